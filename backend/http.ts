@@ -1,0 +1,21 @@
+// What passes between the server and its three services.
+export interface Call {
+  method: string
+  /** The path below the service's own address, without the query. */
+  path: string
+  /** The query as it was sent, without the question mark. */
+  query: string
+  headers: Record<string, string | undefined>
+  body: Buffer
+  /** The address that asked, for limits. */
+  from: string
+}
+
+export interface Answer {
+  status: number
+  headers?: Record<string, string>
+  body?: string | Buffer
+}
+
+export const json = (status: number, value: unknown, headers: Record<string, string> = {}): Answer =>
+  ({ status, headers: { 'content-type': 'application/json; charset=utf-8', ...headers }, body: JSON.stringify(value) })

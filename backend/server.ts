@@ -1,0 +1,97 @@
+// The backend's address: REST, auth and functions behind one port, every answer with its cross-origin headers.
+import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Engine } from './engine.ts'
+import { json, type Answer, type Call } from './http.ts'
+import type { Keys } from './keys.ts'
+import { authService } from './auth/index.ts'
+import { functionService } from './functions.ts'
+import { restService } from './rest/index.ts'
+
+export interface BackendOptions {
+  engine: Engine
+  keys: Keys
+  host?: string
+  port?: number
+  /** Where mails are laid down. */
+  mailDir?: string
+  /** Addresses that a reset link may lead to, besides those on this machine. */
+  returnTo?: string[]
+}
+
+export interface Backend {
+  url: string
+  close(): Promise<void>
+}
+
+const largestBody = 16 * 2 ** 20
+
+export async function startBackend({ engine, keys, host = '127.0.0.1', port = 0, mailDir, returnTo = [] }: BackendOptions): Promise<Backend> {
+  const services: [string, (call: Call) => Promise<Answer>][] = []
+  const server = createServer({ maxHeaderSize: 64 * 1024 }, (request, response) => {
+    void answer(request, services).then(reply => send(request, response, reply))
+  })
+  await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
+  const url = `http://${host.includes(':') ? `[${host}]` : host}:${(server.address() as AddressInfo).port}`
+  services.push(
+    ['/rest/v1', await restService({ pool: engine.pool, keys })],
+    ['/auth/v1', authService({ pool: engine.pool, keys, url, mailDir, returnTo })],
+    ['/functions/v1', functionService({ keys, url })],
+  )
+  return { url, close: () => stop(server) }
+}
+
+async function answer(request: IncomingMessage, services: [string, (call: Call) => Promise<Answer>][]): Promise<Answer> {
+  if (request.method === 'OPTIONS') return { status: 204 }
+  const [path, query] = split(request.url ?? '/', '?')
+  const service = services.find(([prefix]) => path === prefix || path.startsWith(prefix + '/'))
+  if (!service) return json(404, { code: 'not_found', message: 'There is nothing at this address.' })
+  try {
+    const body = await read(request)
+    if (!body) return json(413, { code: 'too_large', message: 'The request is larger than 16 MB.' }, { connection: 'close' })
+    return await service[1]({
+      method: request.method ?? 'GET', path: path.slice(service[0].length) || '/', query, body,
+      headers: request.headers as Record<string, string | undefined>, from: request.socket.remoteAddress ?? '',
+    })
+  } catch (error) {
+    console.error(`${request.method} ${path}`, error)
+    return json(500, { code: 'unexpected', message: 'The service met an error of its own. Nothing was changed.' })
+  }
+}
+
+function split(text: string, at: string): [string, string] {
+  const i = text.indexOf(at)
+  return i < 0 ? [text, ''] : [text.slice(0, i), text.slice(i + 1)]
+}
+
+/** The whole body, or null when it is too large. */
+async function read(request: IncomingMessage): Promise<Buffer | null> {
+  const parts: Buffer[] = []
+  let size = 0
+  for await (const part of request as AsyncIterable<Buffer>) {
+    size += part.length
+    if (size > largestBody) return null
+    parts.push(part)
+  }
+  return Buffer.concat(parts)
+}
+
+function send(request: IncomingMessage, response: ServerResponse, { status, headers, body }: Answer): void {
+  response.writeHead(status, {
+    'access-control-allow-origin': request.headers.origin ?? '*',
+    'access-control-allow-methods': 'GET, HEAD, POST, PATCH, PUT, DELETE, OPTIONS',
+    'access-control-allow-headers': request.headers['access-control-request-headers'] ?? '*',
+    'access-control-expose-headers': 'content-range, content-location, content-profile, location, preference-applied',
+    'access-control-max-age': '86400',
+    vary: 'origin, access-control-request-headers',
+    ...headers,
+    ...(body === undefined ? {} : { 'content-length': String(Buffer.byteLength(body)) }),
+  })
+  response.end(request.method === 'HEAD' ? undefined : body)
+}
+
+const stop = (server: Server) => new Promise<void>(done => {
+  server.close(() => done())
+  server.closeIdleConnections()
+  setTimeout(() => server.closeAllConnections(), 2000).unref()
+})

@@ -1,0 +1,3 @@
+import { prepare } from './kit.ts'
+
+export default prepare

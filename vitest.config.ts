@@ -1,0 +1,21 @@
+import { defineConfig } from 'vitest/config'
+
+export default defineConfig({
+  test: {
+    projects: [
+      { test: { name: 'rules', include: ['tests/rules/**/*.test.ts'] } },
+      {
+        test: {
+          name: 'backend', include: ['tests/backend/**/*.test.ts'], globalSetup: 'tests/backend/setup.ts',
+          testTimeout: 20_000, hookTimeout: 60_000,
+        },
+      },
+      {
+        test: {
+          name: 'pages', include: ['tests/pages/**/*.test.ts'], globalSetup: 'tests/pages/setup.ts',
+          testTimeout: 30_000, hookTimeout: 90_000,
+        },
+      },
+    ],
+  },
+})
