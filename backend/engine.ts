@@ -36,6 +36,11 @@ export async function openEngine({ url, dataDir, from }: EngineOptions = {}): Pr
   })
   // One engine, one connection: the pool queues whoever comes while a transaction runs.
   const pool = new pg.Pool(Object.assign(createPgConfig(lite), { max: 1, idleTimeoutMillis: 0 }))
+  // By itself the pool closes a connection whose query failed, and there is no second one here.
+  pool.query = (async (text: string, values?: unknown[]) => {
+    const client = await pool.connect()
+    return client.query(text, values).finally(() => client.release())
+  }) as typeof pool.query
   return {
     pool,
     dump: () => lite.dumpDataDir('none'),

@@ -1,7 +1,62 @@
 // Runs the edge functions behind `/functions/v1` as the hosted service does.
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { compileFunction } from 'node:vm'
 import { json, type Answer, type Call } from './http.ts'
 import type { Keys } from './keys.ts'
 
-export function functionService(_: { keys: Keys, url: string }): (call: Call) => Promise<Answer> {
-  return async () => json(501, { code: 'not_here', message: 'Being built.' })
+type Handler = (request: Request) => Response | Promise<Response>
+
+declare global {
+  /** What our functions use of the hosted runtime. It is there for them only, not in this process. */
+  const Deno: {
+    env: { get(name: string): string | undefined }
+    serve(handler: Handler): void
+  }
 }
+
+const ours = join(import.meta.dirname, '../supabase/functions')
+
+export function functionService({ keys, url, dir = ours }: { keys: Keys, url: string, dir?: string }): (call: Call) => Promise<Answer> {
+  const names = readdirSync(dir).filter(name => existsSync(join(dir, name, 'index.ts')))
+  const env = new Map([['SUPABASE_URL', url], ['SUPABASE_ANON_KEY', keys.publishable], ['SUPABASE_SERVICE_ROLE_KEY', keys.secret]])
+  const loaded = new Map<string, Promise<Handler>>()
+
+  return async call => {
+    const name = names.find(name => call.path === `/${name}` || call.path.startsWith(`/${name}/`))
+    if (!name) return json(404, { code: 'not_found', message: 'There is no such function.' })
+    try {
+      if (!loaded.has(name)) loaded.set(name, load(join(dir, name, 'index.ts'), env))
+      const handler = await loaded.get(name)!
+      return await answerOf(await handler(requestOf(call, url)))
+    } catch (error) {
+      console.error(`The function ${name} failed`, error)
+      return json(500, { code: 'function_failed', message: 'The function met an error of its own.' })
+    }
+  }
+}
+
+/** One script with everything the function imports: `Deno` and what else this process lacks reach it as arguments. */
+async function load(entry: string, env: Map<string, string>): Promise<Handler> {
+  const { build } = await import('vite')
+  const built = await build({
+    configFile: false, publicDir: false, logLevel: 'warn',
+    build: { write: false, minify: false, target: 'node20', lib: { entry, formats: ['iife'], name: 'edge' } },
+  })
+  const [bundle] = [built].flat()
+  if (!bundle || !('output' in bundle)) throw new Error(`${entry} could not be built`)
+  let handler: Handler | undefined
+  const runtime: typeof Deno = { env: { get: name => env.get(name) }, serve: given => { handler = given } }
+  compileFunction(bundle.output[0].code, ['Deno', 'WebSocket'], { filename: entry })(runtime, globalThis.WebSocket ?? class {})
+  if (!handler) throw new Error(`${entry} serves nothing`)
+  return handler
+}
+
+function requestOf({ method, path, query, headers, body }: Call, url: string): Request {
+  const sent = Object.entries(headers).filter((header): header is [string, string] => typeof header[1] === 'string')
+  const bare = method === 'GET' || method === 'HEAD'
+  return new Request(`${url}/functions/v1${path}?${query}`, { method, headers: sent, body: bare ? null : Uint8Array.from(body) })
+}
+
+const answerOf = async (response: Response): Promise<Answer> =>
+  ({ status: response.status, headers: Object.fromEntries(response.headers), body: Buffer.from(await response.arrayBuffer()) })

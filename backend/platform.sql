@@ -36,6 +36,23 @@ create table auth.users (
 );
 create unique index users_email on auth.users (lower(email));
 
+-- A refresh token names its session and its count; the token itself is stored nowhere.
+create table auth.sessions (
+  id uuid primary key default gen_random_uuid(),
+  user_id uuid not null references auth.users on delete cascade,
+  refresh_token_counter integer not null default 0,
+  created_at timestamptz not null default now()
+);
+create index sessions_user on auth.sessions (user_id);
+
+create table auth.one_time_tokens (
+  token_hash text primary key,
+  user_id uuid not null references auth.users on delete cascade,
+  token_type text not null,
+  created_at timestamptz not null default now()
+);
+create index one_time_tokens_user on auth.one_time_tokens (user_id);
+
 grant usage on schema auth to anon, authenticated, service_role;
 
 create function auth.jwt() returns jsonb language sql stable as $$

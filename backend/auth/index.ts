@@ -1,10 +1,141 @@
 // Sign-in, sessions and logins behind `/auth/v1`.
+import { setTimeout as wait } from 'node:timers/promises'
 import type pg from 'pg'
 import { json, type Answer, type Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
+import { administer } from './admin.ts'
+import { counter } from './limits.ts'
+import { isPassword, shortestPassword } from './passwords.ts'
+import { refuse, weakPassword } from './refusals.ts'
+import { mailResetLink, openResetLink } from './reset.ts'
+import { endSessions, openSession, renewSession } from './sessions.ts'
+import { callerOf, type Claims } from './tokens.ts'
+import { changeUser, readEmail, shownUser, userByEmail, type User } from './users.ts'
 
-export interface AuthOptions { pool: pg.Pool, keys: Keys, url: string, mailDir: string | undefined, returnTo: string[] }
+export interface AuthOptions {
+  pool: pg.Pool
+  keys: Keys
+  /** Where this server is reached: mailed links lead here. */
+  url: string
+  mailDir: string | undefined
+  /** The first is where a link leads that names no address or a foreign one. */
+  returnTo: string[]
+}
 
-export function authService(_: AuthOptions): (call: Call) => Promise<Answer> {
-  return async () => json(501, { code: 'not_here', message: 'Being built.' })
+interface Request { query: URLSearchParams, body: Record<string, unknown>, caller: Claims | null, from: string }
+
+const tenMinutes = 10 * 60_000
+
+export function authService(options: AuthOptions): (call: Call) => Promise<Answer> {
+  const { pool, keys } = options
+  const tries = counter(tenMinutes)
+  const mails = counter(tenMinutes)
+
+  async function signIn({ body: { email: typed, password }, from }: Request): Promise<Answer> {
+    if (typeof typed !== 'string' || typeof password !== 'string') return refuse(400, 'validation_failed', 'Signing in takes an email and a password.')
+    const wrong = refuse(400, 'invalid_credentials', 'Invalid login credentials')
+    const email = readEmail(typed)
+    if (!email) return wrong
+    const limits: [string, number][] = [[`${from} ${email}`, 10], [email, 100], [from, 100]]
+    if (limits.some(([key, most]) => tries.count(key) >= most)) return tooMany('over_request_rate_limit')
+    // Counted before the password is looked at, or a burst of guesses would slip through; a right one is taken off again.
+    for (const [key] of limits) tries.add(key)
+    const user = await userByEmail(pool, email)
+    if (!await isPassword(password, user?.encrypted_password) || !user) return wrong
+    for (const [key] of limits) tries.add(key, -1)
+    if (!user.email_confirmed_at) return refuse(400, 'email_not_confirmed', 'Email not confirmed')
+    const session = await openSession(pool, keys, user.id)
+    return session ? json(200, session) : wrong
+  }
+
+  async function refresh({ body: { refresh_token: token } }: Request): Promise<Answer> {
+    if (typeof token !== 'string') return refuse(400, 'validation_failed', 'A refresh takes the refresh token.')
+    const session = await renewSession(pool, keys, token)
+    if (session === 'unknown') return refuse(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
+    if (session === 'used') return refuse(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used')
+    return json(200, session)
+  }
+
+  async function recover({ query, body, from }: Request): Promise<Answer> {
+    const email = readEmail(body.email)
+    if (!email) return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
+    if (mails.count(email) >= 5 || mails.count(from) >= 50) return tooMany('over_email_send_rate_limit')
+    mails.add(email)
+    mails.add(from)
+    // Neither the answer nor the time it takes tells whether there is such a login.
+    const mailed = mailResetLink(options, email, query.get('redirect_to')).catch((error: unknown) => console.error('A reset mail failed', error))
+    await Promise.all([mailed, wait(250)])
+    return json(200, {})
+  }
+
+  /** The login and session that a request speaks for, or the refusal when they are gone. */
+  async function signedIn({ caller }: Request): Promise<{ user: User, session: string | null } | Answer> {
+    if (caller?.role !== 'authenticated' || !caller.sub) return refuse(403, 'bad_jwt', 'This takes a valid session.')
+    const session = typeof caller.session_id === 'string' ? caller.session_id : null
+    const { rows: [user] } = await pool.query<User & { open: boolean }>(`
+      select u.*, $2::uuid is null or exists (select from auth.sessions s where s.id = $2 and s.user_id = u.id) as open
+      from auth.users u where u.id = $1`, [caller.sub, session])
+    if (!user) return refuse(403, 'user_not_found', 'User from sub claim in JWT does not exist')
+    return user.open ? { user, session } : refuse(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
+  }
+
+  async function showUser(request: Request): Promise<Answer> {
+    const who = await signedIn(request)
+    return 'status' in who ? who : json(200, shownUser(who.user))
+  }
+
+  async function changePassword(request: Request): Promise<Answer> {
+    const who = await signedIn(request)
+    if ('status' in who) return who
+    const { password, email, data } = request.body
+    if (typeof password !== 'string' || email !== undefined || data !== undefined) {
+      return refuse(400, 'validation_failed', 'A login changes its own password here, nothing else.')
+    }
+    if (password.length < shortestPassword) return weakPassword()
+    const user = await changeUser(pool, who.user.id, { password }, who.session)
+    return user ? json(200, shownUser(user)) : refuse(403, 'user_not_found', 'User from sub claim in JWT does not exist')
+  }
+
+  async function signOut(request: Request): Promise<Answer> {
+    const who = await signedIn(request)
+    if ('status' in who) return who
+    await endSessions(pool, who.user.id, who.session, request.query.get('scope') ?? 'global')
+    return { status: 204 }
+  }
+
+  const routes: Record<string, (request: Request) => Promise<Answer>> = {
+    'GET /health': async () => json(200, { name: 'auth' }),
+    'POST /token?password': signIn,
+    'POST /token?refresh_token': refresh,
+    'POST /signup': async () => refuse(422, 'signup_disabled', 'Signups not allowed for this instance'),
+    'POST /recover': recover,
+    'GET /verify': async ({ query }) => openResetLink(options, query),
+    'GET /user': showUser,
+    'PUT /user': changePassword,
+    'POST /logout': signOut,
+  }
+
+  return async call => {
+    const body = readBody(call.body)
+    if (!body) return refuse(400, 'bad_json', 'The request holds no JSON object.')
+    const query = new URLSearchParams(call.query)
+    const caller = callerOf(call.headers, keys)
+    const [, users, id] = /^\/admin\/(users)(?:\/([^/]+))?$/.exec(call.path) ?? []
+    if (users) return caller?.role === 'service_role' ? administer(pool, call.method, id, body) : refuse(403, 'not_admin', 'User not allowed')
+    const grant = call.path === '/token' ? `?${query.get('grant_type')}` : ''
+    const route = routes[`${call.method} ${call.path}${grant}`]
+    return route ? route({ query, body, caller, from: call.from }) : refuse(404, 'not_found', 'The auth service has nothing at this address.')
+  }
+}
+
+const tooMany = (code: string) => refuse(429, code, 'Too many attempts. Wait ten minutes and try again.')
+
+function readBody(body: Buffer): Record<string, unknown> | null {
+  if (!body.length) return {}
+  try {
+    const value: unknown = JSON.parse(body.toString())
+    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value as Record<string, unknown> : null
+  } catch {
+    return null
+  }
 }

@@ -1,4 +1,4 @@
-// Access tokens (HS256) and who a request speaks for.
+// Access tokens (HS256), refresh tokens, and who a request speaks for.
 import { createHmac, timingSafeEqual } from 'node:crypto'
 import type { Keys } from '../keys.ts'
 
@@ -27,6 +27,20 @@ export function readToken(token: string, signing: string, now = Date.now()): Cla
   if (given.length !== right.length || !timingSafeEqual(given, right)) return null
   const claims = JSON.parse(Buffer.from(second, 'base64url').toString()) as Claims
   return typeof claims.exp === 'number' && claims.exp * 1000 > now ? claims : null
+}
+
+/** A refresh token says which session it renews and how often that was renewed before: nothing of it has to be stored. */
+export function refreshToken(session: string, count: number, signing: string): string {
+  const text = `${session}.${count}`
+  return `${text}.${mark(text, signing).toString('base64url')}`
+}
+
+export function readRefreshToken(token: string, signing: string): { session: string, count: number } | null {
+  const [session, count] = token.split('.')
+  if (!session || !count) return null
+  const right = Buffer.from(refreshToken(session, Number(count), signing))
+  const given = Buffer.from(token)
+  return given.length === right.length && timingSafeEqual(given, right) ? { session, count: Number(count) } : null
 }
 
 /** Who asks: the token in `authorization`, else the key in `apikey`. Null when neither is good. */

@@ -1,8 +1,40 @@
-// Tables, views and functions behind `/rest/v1`.
+// Tables, views and functions behind `/rest/v1`, in the dialect of the published client.
 import type pg from 'pg'
-import { json, type Answer, type Call } from '../http.ts'
+import { callerOf, type Claims } from '../auth/tokens.ts'
+import type { Answer, Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
+import { readCatalogue, type Catalogue } from './catalogue.ts'
+import { compose } from './compose.ts'
+import { refusal, refuse } from './refusal.ts'
+import { run } from './run.ts'
 
-export async function restService(_: { pool: pg.Pool, keys: Keys }): Promise<(call: Call) => Promise<Answer>> {
-  return async () => json(501, { code: 'not_here', message: 'Being built.' })
+export async function restService({ pool, keys }: { pool: pg.Pool, keys: Keys }): Promise<(call: Call) => Promise<Answer>> {
+  let known = await readCatalogue(pool)
+  return async call => {
+    const caller = callerOf(call.headers, keys)
+    try {
+      if (!caller) return refuse(401, 'PGRST301', 'This session is not valid or has ended.')
+      try {
+        return await answer(known, call, caller)
+      } catch (error) {
+        if (!namesSomething.has((error as { code?: string }).code ?? '')) throw error
+        known = await readCatalogue(pool)
+        return await answer(known, call, caller)
+      }
+    } catch (error) {
+      const refused = refusal(error as Error, caller?.role === 'anon')
+      if (!refused) throw error
+      // To a HEAD, which brings no reason along, the client takes 404 for "no rows".
+      return call.method === 'HEAD' && refused.status === 404 ? { ...refused, status: 400 } : refused
+    }
+  }
+
+  async function answer(catalogue: Catalogue, call: Call, caller: Claims): Promise<Answer> {
+    const values: string[] = []
+    const { text, reply } = compose(catalogue, call, value => `$${values.push(value)}`)
+    return reply(await run(pool, caller, catalogue.mark, { text, values }))
+  }
 }
+
+/** Errors about something that a newer catalogue may have, or have no longer. */
+const namesSomething = new Set(['42703', '42883', '42P01', '42P10', 'PGRST200', 'PGRST201', 'PGRST202', 'PGRST203', 'PGRST205'])

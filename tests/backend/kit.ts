@@ -8,7 +8,7 @@ import { signToken } from '../../backend/auth/tokens.ts'
 import { openEngine, type Engine } from '../../backend/engine.ts'
 import { newKeys, type Keys } from '../../backend/keys.ts'
 import { migrate, schemaText } from '../../backend/migrate.ts'
-import { startBackend } from '../../backend/server.ts'
+import { startBackend, type BackendOptions } from '../../backend/server.ts'
 
 const server = process.env.DATABASE_URL
 const cache = join(import.meta.dirname, '../.cache')
@@ -97,10 +97,10 @@ export async function freshEngine(): Promise<Engine> {
   }
 }
 
-export async function testBackend(): Promise<TestBackend> {
+export async function testBackend(options: Partial<BackendOptions> = {}): Promise<TestBackend> {
   const engine = await freshEngine()
   const keys = newKeys()
-  const backend = await startBackend({ engine, keys })
+  const backend = await startBackend({ engine, keys, ...options })
   const client = (token?: string) => createClient(backend.url, keys.publishable, {
     ...(token ? { accessToken: async () => token } : {}),
     auth: { persistSession: false, autoRefreshToken: false },

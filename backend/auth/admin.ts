@@ -1,0 +1,44 @@
+// What the edge functions do with logins: made, read, changed and deleted with the service's own key.
+import { randomUUID } from 'node:crypto'
+import type pg from 'pg'
+import { json, type Answer } from '../http.ts'
+import { refuse, weakPassword } from './refusals.ts'
+import { shortestPassword } from './passwords.ts'
+import { changeUser, makeUser, readEmail, shownUser, userById, type Changes } from './users.ts'
+
+const isId = (text: unknown): text is string => typeof text === 'string' && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
+
+export async function administer(pool: pg.Pool, method: string, id: string | undefined, body: Record<string, unknown>): Promise<Answer> {
+  if (id === undefined) return method === 'POST' ? create(pool, body) : refuse(405, 'validation_failed', 'Logins are made here, nothing else.')
+  if (!isId(id)) return refuse(404, 'validation_failed', 'The id of a login is a UUID.')
+  if (method === 'GET') return shown(await userById(pool, id))
+  if (method === 'PUT') {
+    const changes = read(body)
+    return 'status' in changes ? changes : shown(await changeUser(pool, id, changes))
+  }
+  if (method !== 'DELETE') return refuse(405, 'validation_failed', 'A login is read, changed or deleted.')
+  const { rowCount } = await pool.query('delete from auth.users where id = $1', [id])
+  return rowCount ? json(200, {}) : shown(undefined)
+}
+
+async function create(pool: pg.Pool, { id = randomUUID(), ...body }: Record<string, unknown>): Promise<Answer> {
+  const values = read(body)
+  if ('status' in values) return values
+  if (!isId(id) || !values.email) return refuse(400, 'validation_failed', 'A login needs an email address, and an id that is a UUID.')
+  return shown(await makeUser(pool, id, values))
+}
+
+/** Anything unknown is refused: it would be lost without a word here and count on the hosted service. */
+function read({ email, password, email_confirm, ...more }: Record<string, unknown>): Changes | Answer {
+  const address = readEmail(email)
+  if (email !== undefined && !address) return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
+  if (password !== undefined && typeof password !== 'string') return refuse(400, 'validation_failed', 'A password is a text.')
+  if (password !== undefined && password.length < shortestPassword) return weakPassword()
+  if (Object.keys(more).length) return refuse(400, 'validation_failed', `Not known here: ${Object.keys(more).join(', ')}`)
+  return { email: address ?? undefined, password, confirmed: email_confirm === true }
+}
+
+function shown(user: Awaited<ReturnType<typeof changeUser>>): Answer {
+  if (user === null) return refuse(422, 'email_exists', 'A user with this email address has already been registered')
+  return user ? json(200, shownUser(user)) : refuse(404, 'user_not_found', 'User not found')
+}

@@ -1,0 +1,34 @@
+// Passwords as they are stored: a slow hash that carries its own parameters.
+import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
+
+export const shortestPassword = 6
+
+interface Hash { N: number, r: number, p: number, salt: Buffer, hash: Buffer }
+
+const cost = { N: 2 ** 15, r: 8, p: 3 }
+const size = 32
+// Compared against where there is no login, so that it takes as long as a wrong password.
+const nobody: Hash = { ...cost, salt: randomBytes(16), hash: randomBytes(size) }
+
+export async function hashPassword(password: string): Promise<string> {
+  const salt = randomBytes(16)
+  const hash = await derive(password, { ...cost, salt }, size)
+  return `scrypt$${cost.N}$${cost.r}$${cost.p}$${salt.toString('base64url')}$${hash.toString('base64url')}`
+}
+
+export async function isPassword(password: string, stored: string | null | undefined): Promise<boolean> {
+  const known = read(stored ?? '')
+  const right = known ?? nobody
+  const same = timingSafeEqual(await derive(password, right, right.hash.length), right.hash)
+  return same && known !== null
+}
+
+function read(stored: string): Hash | null {
+  const [, N, r, p, salt, hash] = /^scrypt\$(\d+)\$(\d+)\$(\d+)\$([\w-]+)\$([\w-]+)$/.exec(stored) ?? []
+  if (!salt || !hash) return null
+  return { N: Number(N), r: Number(r), p: Number(p), salt: Buffer.from(salt, 'base64url'), hash: Buffer.from(hash, 'base64url') }
+}
+
+const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length: number) => new Promise<Buffer>((done, failed) => {
+  scrypt(password, salt, length, { N, r, p, maxmem: 256 * N * r }, (error, hash) => (error ? failed(error) : done(hash)))
+})

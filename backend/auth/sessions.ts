@@ -1,0 +1,67 @@
+// Sessions: an access token for an hour, and a refresh token that works once and names its successor.
+import type pg from 'pg'
+import { transaction } from '../engine.ts'
+import type { Keys } from '../keys.ts'
+import { readRefreshToken, refreshToken, signToken } from './tokens.ts'
+import { shownUser, type User } from './users.ts'
+
+export const tokenLife = 3600
+
+/** What the client keeps on the device. */
+function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
+  const now = Math.floor(Date.now() / 1000)
+  return {
+    access_token: signToken({
+      sub: user.id, role: 'authenticated', aud: 'authenticated', email: user.email, session_id: id, iat: now, exp: now + tokenLife,
+      app_metadata: user.raw_app_meta_data, user_metadata: user.raw_user_meta_data,
+    }, signing),
+    token_type: 'bearer',
+    expires_in: tokenLife,
+    expires_at: now + tokenLife,
+    refresh_token: refreshToken(id, count, signing),
+    user: shownUser(user),
+  }
+}
+
+export type Session = ReturnType<typeof sessionOf>
+
+/** Null when the login went meanwhile. */
+export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Promise<Session | null> {
+  const { rows: [user] } = await pool.query<User & { session: string }>(`
+    with
+      seen as (update auth.users set last_sign_in_at = now() where id = $1 returning *),
+      opened as (insert into auth.sessions (user_id) select id from seen returning id)
+    select seen.*, opened.id as session from seen, opened`, [userId])
+  return user ? sessionOf(user, user.session, 0, keys) : null
+}
+
+/**
+ * The next session for a refresh token. One that comes back while its successor is unused gets the same successor: an answer was
+ * lost in a basement, or two tabs asked at once. Once the successor was used, the old token is in two hands and the session ends.
+ */
+export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Promise<Session | 'unknown' | 'used'> {
+  const given = readRefreshToken(token, keys.signing)
+  if (!given) return 'unknown'
+  return transaction(pool, async client => {
+    const { rows: [user] } = await client.query<User & { count: number }>(`
+      select u.*, s.refresh_token_counter as count
+      from auth.sessions s join auth.users u on u.id = s.user_id
+      where s.id = $1 for update of s`, [given.session])
+    if (!user) return 'unknown'
+    const next = given.count + 1
+    if (user.count === given.count) {
+      await client.query('update auth.sessions set refresh_token_counter = $2 where id = $1', [given.session, next])
+    } else if (user.count !== next) {
+      await client.query('delete from auth.sessions where id = $1', [given.session])
+      return 'used'
+    }
+    return sessionOf(user, given.session, next, keys)
+  })
+}
+
+/** `scope` as the client names it: this session, all others, or every one. */
+export async function endSessions(pool: pg.Pool, userId: string, session: string | null, scope: string): Promise<void> {
+  await pool.query(`
+    delete from auth.sessions
+    where user_id = $1 and case $3 when 'local' then id = $2 when 'others' then id is distinct from $2 else true end`, [userId, session, scope])
+}

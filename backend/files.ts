@@ -1,0 +1,67 @@
+// Serves the built application, on a port of its own.
+import { createReadStream } from 'node:fs'
+import { stat } from 'node:fs/promises'
+import { createServer, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { extname, join, normalize, sep } from 'node:path'
+
+const types: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8', '.js': 'text/javascript; charset=utf-8', '.css': 'text/css; charset=utf-8',
+  '.map': 'application/json', '.json': 'application/json', '.webmanifest': 'application/manifest+json', '.svg': 'image/svg+xml',
+  '.png': 'image/png', '.jpg': 'image/jpeg', '.ico': 'image/x-icon', '.apk': 'application/vnd.android.package-archive', '.woff2': 'font/woff2',
+}
+
+export interface FileServer {
+  url: string
+  close(): Promise<void>
+}
+
+/** `settings` tells the pages where the backend is and which key to send; it is served as `settings.js`. */
+export async function serveFiles({ dir, settings, host = '127.0.0.1', port = 0 }: {
+  dir: string, settings: { url: string, key: string }, host?: string, port?: number,
+}): Promise<FileServer> {
+  const server = createServer((request, response) => {
+    if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405, { allow: 'GET, HEAD' }).end()
+    const path = fileOf(request.url ?? '/')
+    if (path === 'settings.js') return text(response, settingsScript(settings), types['.js']!)
+    void serve(path && join(dir, path), request.method === 'HEAD', request.headers['if-none-match'], response)
+  })
+  await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
+  return {
+    url: `http://${host === '127.0.0.1' ? 'localhost' : host}:${(server.address() as AddressInfo).port}/`,
+    close: () => new Promise(done => {
+      server.close(() => done())
+      server.closeAllConnections()
+    }),
+  }
+}
+
+export const settingsScript = (settings: { url: string, key: string }) => `window.RN_BACKEND = ${JSON.stringify(settings)}\n`
+
+/** The file that an address names below the served folder; null when it would lead out of it. */
+function fileOf(address: string): string | null {
+  let path: string
+  try {
+    path = decodeURIComponent(address.split('?')[0]!)
+  } catch {
+    return null
+  }
+  const file = normalize(path).replace(/^[/\\]+/, '')
+  if (file.includes('\0') || file.split(sep).some(part => part === '..' || part.startsWith('.'))) return null
+  return file === '' || file.endsWith(sep) ? file + 'index.html' : file
+}
+
+async function serve(file: string | null, headOnly: boolean, known: string | undefined, response: ServerResponse): Promise<void> {
+  const found = file === null ? null : await stat(file).catch(() => null)
+  if (!file || !found?.isFile()) return text(response, 'There is no such page.', 'text/plain; charset=utf-8', 404)
+  const tag = `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`
+  const headers = { 'content-type': types[extname(file)] ?? 'application/octet-stream', 'cache-control': 'no-cache', etag: tag }
+  if (known === tag) return void response.writeHead(304, headers).end()
+  response.writeHead(200, { ...headers, 'content-length': found.size })
+  if (headOnly) return void response.end()
+  createReadStream(file).on('error', () => response.destroy()).pipe(response)
+}
+
+function text(response: ServerResponse, body: string, type: string, status = 200): void {
+  response.writeHead(status, { 'content-type': type, 'cache-control': 'no-cache', 'content-length': Buffer.byteLength(body) }).end(body)
+}

@@ -1,0 +1,90 @@
+// What can be asked for: relations, columns, keys and functions of the schema `public`, as the database has them.
+import type pg from 'pg'
+
+export interface Relation {
+  name: string
+  /** Each column with the expression of its default. */
+  columns: Map<string, string | null>
+  /** The columns of the primary key. */
+  key: string[]
+}
+
+/** A foreign key: `columns` of `from` point to `targets` of `to`. */
+export interface Link { from: string, to: string, columns: string[], targets: string[] }
+
+export interface Routine {
+  name: string
+  takes: { name: string, type: string, needed: boolean }[]
+  /** Nothing, one value, or rows with these columns. */
+  answers: 'nothing' | 'value' | string[]
+}
+
+export interface Catalogue {
+  /** Stands for the state of the schema: see `newest`. */
+  mark: string
+  relations: Map<string, Relation>
+  links: Link[]
+  routines: Map<string, Routine[]>
+}
+
+/** The youngest function, constraint or default. All take their number from one counter, so a new one moves it. */
+export const newest = `greatest((select max(oid) from pg_proc), (select max(oid) from pg_constraint), (select max(oid) from pg_attrdef))`
+
+const relations = `
+  select c.relname as name,
+    (select json_agg(json_build_array(a.attname, case when a.attgenerated = '' then pg_get_expr(d.adbin, d.adrelid) end) order by a.attnum)
+      from pg_attribute a left join pg_attrdef d on d.adrelid = a.attrelid and d.adnum = a.attnum
+      where a.attrelid = c.oid and a.attnum > 0 and not a.attisdropped) as columns,
+    array(select a.attname::text from pg_constraint k join pg_attribute a on a.attrelid = k.conrelid and a.attnum = any (k.conkey)
+      where k.conrelid = c.oid and k.contype = 'p' order by array_position(k.conkey, a.attnum)) as key
+  from pg_class c
+  where c.relnamespace = 'public'::regnamespace and c.relkind in ('r', 'p', 'v', 'm')`
+
+const links = `
+  select f.relname as from, t.relname as to,
+    array(select attname::text from unnest(k.conkey) with ordinality as n (num, i)
+      join pg_attribute on attrelid = k.conrelid and attnum = num order by i) as columns,
+    array(select attname::text from unnest(k.confkey) with ordinality as n (num, i)
+      join pg_attribute on attrelid = k.confrelid and attnum = num order by i) as targets
+  from pg_constraint k join pg_class f on f.oid = k.conrelid join pg_class t on t.oid = k.confrelid
+  where k.contype = 'f' and k.conparentid = 0
+    and f.relnamespace = 'public'::regnamespace and t.relnamespace = 'public'::regnamespace`
+
+const routines = `
+  select p.proname as name, coalesce(i.takes, '[]') as takes,
+    case when p.prorettype = 'void'::regtype then to_json('nothing'::text)
+      when not p.proretset then to_json('value'::text)
+      else coalesce(o.columns, (select json_agg(attname order by attnum) from pg_attribute
+        where attrelid = t.typrelid and attnum > 0 and not attisdropped)) end as answers
+  from pg_proc p
+  join pg_type t on t.oid = p.prorettype
+  cross join lateral (
+    select json_agg(json_build_object('name', name, 'type', format_type(type, null), 'needed', place <= p.pronargs - p.pronargdefaults) order by place)
+      as takes
+    from (select name, type, row_number() over (order by i) as place
+      from unnest(p.proargnames, coalesce(p.proallargtypes, p.proargtypes::oid[]), p.proargmodes) with ordinality as a (name, type, mode, i)
+      where coalesce(mode, 'i') in ('i', 'b')) a) i
+  cross join lateral (
+    select json_agg(name order by i) as columns from unnest(p.proargnames, p.proargmodes) with ordinality as a (name, mode, i)
+    where mode in ('o', 'b', 't')) o
+  where p.pronamespace = 'public'::regnamespace and p.prokind = 'f' and p.provariadic = 0
+    and p.prorettype not in ('trigger'::regtype, 'event_trigger'::regtype)
+    and (p.pronargs = 0 or p.proargnames is not null)
+    and (not p.proretset or t.typrelid <> 0 or o.columns is not null)`
+
+export async function readCatalogue(pool: pg.Pool): Promise<Catalogue> {
+  const { rows: [row] } = await pool.query(`select ${newest}::text as mark,
+    (select coalesce(json_agg(r), '[]') from (${relations}) r) as relations,
+    (select coalesce(json_agg(l), '[]') from (${links}) l) as links,
+    (select coalesce(json_agg(f), '[]') from (${routines}) f) as routines`)
+  const found = row as {
+    mark: string, links: Link[], routines: Routine[]
+    relations: { name: string, columns: [string, string | null][], key: string[] }[]
+  }
+  const byName = new Map<string, Routine[]>()
+  for (const routine of found.routines) byName.set(routine.name, [...byName.get(routine.name) ?? [], routine])
+  return {
+    mark: found.mark, links: found.links, routines: byName,
+    relations: new Map(found.relations.map(({ name, columns, key }) => [name, { name, key, columns: new Map(columns) }])),
+  }
+}

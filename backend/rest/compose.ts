@@ -1,0 +1,80 @@
+// Makes one SQL statement of a call, and its reply of what the statement answers. Postgres writes the JSON itself.
+import { json, type Answer, type Call } from '../http.ts'
+import type { Catalogue, Relation } from './catalogue.ts'
+import { badRequest, noRelation, notOne, refuse } from './refusal.ts'
+import { only, readRequest, type Ask } from './request.ts'
+import type { Row } from './run.ts'
+import { listed, select, type Put, type Source } from './select.ts'
+import { callOf, insert, remove, update } from './write.ts'
+
+interface Composed { text: string, reply: (row: Row) => Answer }
+
+export function compose(known: Catalogue, call: Call, put: Put): Composed {
+  const ask = readRequest(call)
+  const path = readPath(call.path)
+  const body = call.body.toString()
+  if (path.startsWith('rpc/')) {
+    return call.method === 'POST' ? callRoutine(known, path.slice(4), ask, body, put) : notServed(call.method)
+  }
+  const relation = known.relations.get(path) ?? noRelation(path)
+  switch (call.method) {
+    case 'GET': return rows(known, relation, `public."${path}" t`, ask, put)
+    case 'HEAD': return number(known, relation, ask, put)
+    case 'POST':
+      only(ask, 'select', 'columns', 'on_conflict', 'resolution', 'missing')
+      return written(relation, insert(relation, ask, body, put), ask, 201)
+    case 'PATCH':
+      only(ask, 'select', 'filter')
+      return written(relation, update(relation, ask, body, put), ask, 200)
+    case 'DELETE':
+      only(ask, 'select', 'filter')
+      return written(relation, remove(relation, ask, put), ask, 200)
+    default: return notServed(call.method)
+  }
+}
+
+const notServed = (method: string) => refuse(405, 'PGRST117', `${method} is not served here.`)
+
+function readPath(path: string): string {
+  try {
+    return decodeURIComponent(path.slice(1))
+  } catch {
+    return badRequest('The address can\'t be read.')
+  }
+}
+
+/** The rows as one JSON text. Of one row Postgres itself refuses a second, and takes back what made it. */
+const asJson = (source: string, { one }: Ask) =>
+  `with r as (${source}) select (select ${one ? 'to_json(r.*)' : `coalesce(json_agg(r.*), '[]')`} from r)::text`
+
+const answer = (status: number, text: string | null | undefined, headers: Record<string, string> = {}): Answer =>
+  (text ? { status, headers: { 'content-type': 'application/json; charset=utf-8', ...headers }, body: text } : json(406, notOne('0 rows')))
+
+const reading = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset', 'count']
+
+function rows(known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed {
+  only(ask, ...reading)
+  const { page, count } = select(known, source, from, ask, put)
+  if (!ask.count) return { text: asJson(page, ask), reply: ([text]) => answer(200, text) }
+  return { text: `${asJson(page, ask)}, (${count})::text`, reply: ([text, all]) => answer(200, text, { 'content-range': `*/${all}` }) }
+}
+
+function number(known: Catalogue, relation: Relation, ask: Ask, put: Put): Composed {
+  only(ask, ...reading)
+  const { count } = select(known, relation, `public."${relation.name}" t`, ask, put)
+  return { text: count, reply: ([all]) => ({ status: 200, headers: { 'content-range': `*/${all}` } }) }
+}
+
+function written(relation: Relation, write: string, ask: Ask, status: number): Composed {
+  if (ask.back) return { text: asJson(`${write} returning ${listed(relation, ask.columns, 't')}`, ask), reply: ([text]) => answer(status, text) }
+  if (ask.one) badRequest('One row is asked for, but no columns of it.')
+  return { text: write, reply: () => ({ status: status === 200 ? 204 : status }) }
+}
+
+function callRoutine(known: Catalogue, name: string, ask: Ask, body: string, put: Put): Composed {
+  const { routine: { answers }, from, call } = callOf(known, name, body, put)
+  if (typeof answers !== 'string') return rows(known, { name, columns: new Set(answers) }, `${from} cross join lateral ${call} t`, ask, put)
+  only(ask)
+  if (answers === 'nothing') return { text: `select ${call} from ${from}`, reply: () => ({ status: 204 }) }
+  return { text: `select coalesce(to_json(${call}), 'null')::text from ${from}`, reply: ([text]) => answer(200, text) }
+}

@@ -1,0 +1,37 @@
+// What a request that can't be served is told, in the fields that the client reads.
+import { json, type Answer } from '../http.ts'
+
+interface Refusal extends Error { status: number, code: string, details: string | null }
+interface DatabaseError extends Error { severity: string, code: string, detail?: string, hint?: string, where?: string }
+
+export function refuse(status: number, code: string, message: string, details: string | null = null): never {
+  throw Object.assign(new Error(message), { status, code, details })
+}
+
+export const badRequest = (message: string) => refuse(400, 'PGRST100', message)
+export const badBody = (message: string) => refuse(400, 'PGRST102', message)
+export const noRelation = (name: string) => refuse(404, 'PGRST205', `There is no table or view "${name}".`)
+export const noColumn = (relation: string, name: string) => refuse(400, '42703', `"${relation}" has no column "${name}".`)
+
+export const notOne = (found: string) =>
+  ({ code: 'PGRST116', message: 'JSON object requested, multiple (or no) rows returned', details: `The result contains ${found}`, hint: null })
+
+/** Statuses of the database's own errors, by code or by its class. All others are bad requests. */
+const statuses: Record<string, number> = {
+  23503: 409, 23505: 409, 42883: 404, '42P01': 404,
+  '08': 503, 40: 500, 53: 503, 57: 503, 58: 500, XX: 500,
+}
+
+/** The answer to an error that is meant for the caller; null for any other. */
+export function refusal(error: Error, anonymous: boolean): Answer | null {
+  if ('status' in error) {
+    const { status, code, message, details } = error as Refusal
+    return json(status, { code, message, details, hint: null })
+  }
+  if (!('severity' in error)) return null
+  const { code, message, detail = null, hint = null, where } = error as DatabaseError
+  // The one-row mode's own question. Out of a function or a trigger the same error brings its place along.
+  if (code === '21000' && !where && message.startsWith('more than one row')) return json(406, notOne('more than 1 row'))
+  const status = code === '42501' ? (anonymous ? 401 : 403) : statuses[code] ?? statuses[code.slice(0, 2)] ?? 400
+  return json(status, { code, message, details: detail, hint })
+}

@@ -1,0 +1,151 @@
+// Reads what a request asks, from its address and headers into one plain record. Names are checked later, against the catalogue.
+import type { Call } from '../http.ts'
+import { badRequest, refuse } from './refusal.ts'
+
+export interface Test { column: string, not: boolean, operator: string, value: string | string[] | null }
+/** Tests that all hold, or one of which holds. */
+export type Condition = Test | { either: Test[] }
+/** Columns of another relation, or the number of its rows. */
+export interface Embedded { relation: string, inner: boolean, columns: string[], where: Condition[] }
+
+export interface Ask {
+  columns: string[]
+  embedded: Embedded[]
+  where: Condition[]
+  order: { column: string, way: string }[]
+  limit: number
+  offset: number
+  /** The columns that the rows of an insert bring, where the client names them. */
+  sent: string[] | null
+  /** The columns by which an upsert knows a row, where the client names them. */
+  conflict: string[] | null
+  duplicates: 'refuse' | 'merge' | 'ignore'
+  /** Whether a column that some rows lack takes its default there. */
+  defaults: boolean
+  count: boolean
+  /** Whether written rows come back. */
+  back: boolean
+  /** Whether the answer is exactly one row. */
+  one: boolean
+  /** Each part that was used, so that none is passed over where it means nothing. */
+  parts: Set<string>
+}
+
+/** One answer holds no more rows than this. */
+const cap = 1000
+
+export function readRequest({ query, headers }: Call): Ask {
+  const ask: Ask = {
+    columns: ['*'], embedded: [], where: [], order: [], limit: cap, offset: 0, sent: null, conflict: null,
+    duplicates: 'refuse', defaults: false, count: false, back: false, one: false, parts: new Set(),
+  }
+  const parameters = new URLSearchParams(query)
+  const select = parameters.get('select')
+  if (select !== null) readColumns(select, ask)
+  for (const [key, value] of parameters) readParameter(key, value, ask)
+  for (const wish of headers['prefer']?.split(',') ?? []) readWish(wish.trim(), ask)
+
+  const accept = headers['accept'] ?? '*/*'
+  ask.one = accept === 'application/vnd.pgrst.object+json'
+  if (!ask.one && !/\*\/\*|application\/json/.test(accept)) refuse(406, 'PGRST107', `There are no answers of the kind "${accept}".`)
+  const schema = headers['content-profile'] ?? headers['accept-profile'] ?? 'public'
+  if (schema !== 'public') refuse(406, 'PGRST106', `There is no schema "${schema}" here.`)
+  return ask
+}
+
+/** Refuses a request with a part that means nothing to it. */
+export function only(ask: Ask, ...parts: string[]): void {
+  for (const part of ask.parts) if (!parts.includes(part)) badRequest(`"${part}" means nothing to this request.`)
+}
+
+function readParameter(key: string, value: string, ask: Ask): void {
+  const once = ['select', 'order', 'limit', 'offset', 'columns', 'on_conflict'].includes(key)
+  if (once && ask.parts.has(key)) badRequest(`"${key}" is given twice.`)
+  ask.parts.add(once ? key : 'filter')
+  switch (key) {
+    case 'select': break
+    case 'order': ask.order = value.split(',').map(readOrder); break
+    case 'limit': ask.limit = Math.min(wholeNumber(key, value), cap); break
+    case 'offset': ask.offset = wholeNumber(key, value); break
+    case 'columns': ask.sent = names(value); break
+    case 'on_conflict': ask.conflict = names(value); break
+    case 'or': ask.where.push({ either: readEither(value) }); break
+    default: {
+      const [, relation, column] = /^(?:([^.]*)\.)?(.*)$/s.exec(key)!
+      const where = relation === undefined ? ask.where : ask.embedded.find(one => one.relation === relation)?.where
+      if (!where) return badRequest(`"${key}" tests a relation that the columns do not bring.`)
+      where.push(readTest(column!, value))
+    }
+  }
+}
+
+function readWish(wish: string, ask: Ask): void {
+  const [part] = wish.split('=') as [string]
+  switch (wish) {
+    case 'return=minimal': return
+    case 'return=representation': ask.back = true; return
+    case 'resolution=merge-duplicates': ask.duplicates = 'merge'; break
+    case 'resolution=ignore-duplicates': ask.duplicates = 'ignore'; break
+    case 'missing=default': ask.defaults = true; break
+    case 'count=exact': ask.count = true; break
+    default: return refuse(400, 'PGRST122', `The preference "${wish}" is not known.`)
+  }
+  ask.parts.add(part)
+}
+
+const wholeNumber = (key: string, value: string) =>
+  (/^\d{1,15}$/.test(value) ? Number(value) : badRequest(`"${key}" takes a whole number, not "${value}".`))
+
+const names = (list: string) => list.split(',').map(name => name.replace(/^"(.*)"$/s, '$1'))
+
+/** `id,name,runs!inner(week_ending),lines(count)` */
+function readColumns(list: string, ask: Ask): void {
+  const item = /([^,()!]+)(?:(!inner)?\(([^()]+)\))?(?:,(?!$)|$)/y
+  ask.columns = []
+  do {
+    const [, name, inner, inside] = item.exec(list) ?? badRequest(`The columns "${list}" can't be read.`)
+    if (inside === undefined) ask.columns.push(...names(name!))
+    else ask.embedded.push({ relation: name!, inner: inner !== undefined, columns: names(inside), where: [] })
+  } while (item.lastIndex < list.length)
+  if (ask.embedded.length) ask.parts.add('embedded rows')
+}
+
+/** `name.desc.nullslast` */
+function readOrder(text: string): Ask['order'][number] {
+  const [, column, way = 'asc', nulls] = /^([^.]+)(?:\.(asc|desc))?(?:\.nulls(first|last))?$/.exec(text) ?? badRequest(`The order "${text}" can't be read.`)
+  return { column: column!, way: nulls ? `${way} nulls ${nulls}` : way }
+}
+
+/** `not.ilike.*oil*`, the test of a column */
+function readTest(column: string, text: string): Test {
+  const [, not, operator, value] = /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The test "${column}=${text}" can't be read.`)
+  return { column, not: not !== undefined, operator: operator!, value: readValue(column, operator!, value!) }
+}
+
+const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
+
+function readValue(column: string, operator: string, value: string): Test['value'] {
+  if (operator === 'is') return value === 'null' ? null : badRequest(`"is" tests "${column}" for null, not for "${value}".`)
+  if (operator !== 'in') return value
+  const [, list] = /^\((.*)\)$/s.exec(value) ?? badRequest(`"in" takes a list in brackets for "${column}".`)
+  const item = /(?:"((?:[^"\\]|\\.)*)"(?=,|$)|([^,]*))(,|$)/ys
+  const values: string[] = []
+  for (let more = list !== ''; more;) {
+    const [, quoted, bare, end] = item.exec(list!)!
+    values.push(quoted === undefined ? bare! : plain(quoted))
+    more = end === ','
+  }
+  return values
+}
+
+/** `(status.eq.open,visit_date.eq.2026-01-01)` */
+function readEither(text: string): Test[] {
+  const item = /([^.,()]+)\.((?:not\.)?[a-z]+\.)(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))(,|\)$)/ys
+  const tests: Test[] = []
+  item.lastIndex = text.startsWith('(') ? 1 : text.length
+  do {
+    const [, column, operator, quoted, bare] = item.exec(text) ?? badRequest(`The tests "${text}" can't be read.`)
+    tests.push(readTest(column!, operator! + (quoted === undefined ? bare! : plain(quoted))))
+  } while (item.lastIndex < text.length)
+  return tests
+}

@@ -1,0 +1,45 @@
+// `npm start`: builds the application when it changed, brings the backend up and serves both.
+import { existsSync, readdirSync, statSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { openEngine } from './engine.ts'
+import { serveFiles } from './files.ts'
+import { keysIn } from './keys.ts'
+import { migrate } from './migrate.ts'
+import { startBackend } from './server.ts'
+
+const root = join(import.meta.dirname, '..')
+const { HOST: host = '127.0.0.1', PORT = '4170', BACKEND_PORT = '4171', DATA_DIR = join(root, 'data'), DATABASE_URL: url } = process.env
+const dist = join(root, 'dist')
+
+const newest = (path: string): number => (statSync(path).isDirectory()
+  ? Math.max(0, ...readdirSync(path).map(name => newest(join(path, name))))
+  : statSync(path).mtimeMs)
+
+async function build(): Promise<void> {
+  const made = join(dist, 'app.js')
+  const sources = ['public', 'vite.config.ts', 'package-lock.json'].map(name => newest(join(root, name)))
+  if (existsSync(made) && statSync(made).mtimeMs > Math.max(...sources)) return
+  const { build: bundle } = await import('vite')
+  await bundle({ root })
+}
+
+const data = resolve(DATA_DIR)
+const keys = keysIn(join(data, 'keys.json'))
+const [engine] = await Promise.all([openEngine({ url, dataDir: join(data, 'db') }), build()])
+const { ran } = await migrate(engine.pool)
+if (ran.length) console.log(`Database brought up to date: ${ran.length} migrations.`)
+
+const backend = await startBackend({ engine, keys, host, port: Number(BACKEND_PORT), mailDir: join(data, 'mail') })
+const files = await serveFiles({ dir: dist, settings: { url: backend.url, key: keys.publishable }, host, port: Number(PORT) })
+console.log(`Fieldhand is at ${files.url}`)
+
+let stopping = false
+async function stop(): Promise<void> {
+  if (stopping) return
+  stopping = true
+  await Promise.all([files.close(), backend.close()])
+  await engine.close()
+  process.exit(0)
+}
+process.on('SIGINT', () => void stop())
+process.on('SIGTERM', () => void stop())

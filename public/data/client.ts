@@ -1,0 +1,122 @@
+// The one maker of the backend client, and the one point that every query passes.
+import { createClient, type Session, type SupabaseClient, type SupabaseClientOptions } from '@supabase/supabase-js'
+import { device, parsed } from '../theme/index.ts'
+import type { Database } from './database.ts'
+import { rnFallback, rnKeyFor, rnReads, type CachedAnswer } from './device.ts'
+import { RN_DATA } from './ledger.ts'
+import { RN_LOGIN_WAIT, RN_OFFLINE_HOLD, rnAuthStuckUntil, rnLeashedFetch, rnProbeSoon, rnSayOffline, rnSayOnline, rnTrustStoredLogin } from './signal.ts'
+
+export type Client = SupabaseClient<Database>
+
+/** The client that this page made last; held work is sent with it. */
+export let RN_SB: Client | null = null
+
+export function rnClient(url: string, key: string, options: SupabaseClientOptions<'public'> = {}): Client {
+  const real: Client = createClient<Database>(url, key, { ...options, global: { fetch: rnLeashedFetch, ...options.global } })
+  askForLogin(real)
+  RN_SB = new Proxy(real, {
+    get(target, member) {
+      if (member === 'from') return (table: string) => rnWrapBuilder(target.from(table as never), table)
+      if (member === 'rpc') return (...call: Parameters<Client['rpc']>) => rnWrapBuilder(target.rpc(...call), `rpc:${call[0]}`)
+      const value: unknown = Reflect.get(target, member, target)
+      return typeof value === 'function' ? value.bind(target) : value
+    },
+  })
+  return RN_SB
+}
+
+type Builder = PromiseLike<Result> & { url?: URL, retry?: (on: boolean) => unknown }
+interface Result { data: unknown, error: unknown, count?: number | null, status: number, statusText: string }
+
+const isBuilder = (value: unknown): value is Builder => typeof value === 'object' && value !== null && 'then' in value
+
+/** Keeps a chain of filters inside the seam; only its awaited end sends anything. */
+export function rnWrapBuilder<T>(builder: T, what: string): T {
+  if (typeof builder !== 'object' || builder === null) return builder
+  const wrapped: T = new Proxy(builder, {
+    get(target, member) {
+      if (member === 'then') return (...go: Parameters<Promise<unknown>['then']>) => rnGo(target as unknown as Builder, what).then(...go)
+      const value: unknown = Reflect.get(target, member, target)
+      if (typeof value !== 'function') return value
+      return (...args: unknown[]) => {
+        const next: unknown = value.apply(target, args)
+        if (next === target) return wrapped
+        return isBuilder(next) ? rnWrapBuilder(next, what) : next
+      }
+    },
+  })
+  return wrapped
+}
+
+async function fromCopy(key: string | null): Promise<CachedAnswer | null> {
+  const copy = await rnFallback(key)
+  if (copy) {
+    RN_DATA.fromCache += 1
+    RN_DATA.staleAt = Math.min(RN_DATA.staleAt ?? Infinity, copy.cachedAt)
+  }
+  return copy
+}
+
+export async function rnGo(builder: Builder, what: string): Promise<Result> {
+  const start = performance.now()
+  const key = rnKeyFor(builder, what)
+  const took = () => performance.now() - start
+  // The library's own growing pauses would keep a rep waiting for what the copy can answer at once.
+  builder.retry?.(false)
+  let result: Result | undefined
+  try {
+    result = await builder
+  } catch (error) {
+    RN_DATA.note(what, took(), 'threw')
+    const copy = await fromCopy(key)
+    if (copy) return copy
+    throw error
+  }
+  if (!result?.status) {
+    RN_DATA.note(what, took(), 'offline')
+    RN_DATA.wasOffline = true
+    rnProbeSoon(String(builder.url ?? ''))
+    const copy = await fromCopy(key)
+    rnSayOffline({ what, served: !!copy, at: copy ? RN_DATA.staleAt : null })
+    return copy ?? result
+  }
+  RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
+  if (key && !result.error) {
+    void rnReads.put(key, { data: result.data, count: result.count ?? null })
+    if (RN_DATA.calls % 50 === 0) void rnReads.prune()
+  }
+  rnSayOnline()
+  return result
+}
+
+const unreachable = (error: { name?: string, status?: number, message?: string } | null) => !!error
+  && (error.name === 'AuthRetryableFetchError' || error.status === 0 || /fetch|network|load failed|abort/i.test(error.message ?? ''))
+
+/**
+ * Without signal the auth client finds no fresh login, and a rep would look signed out. The one stored on the device
+ * stands in; a login that the server refuses still comes back as none. The library's own requests ask here too.
+ */
+function askForLogin({ auth }: Client): void {
+  const ask = auth.getSession.bind(auth)
+  const { storageKey } = auth as unknown as { storageKey: string }
+  const stored = (): Session | null => {
+    const session = parsed<Session>(device.read(storageKey))
+    return session?.access_token && session.refresh_token && session.user ? session : null
+  }
+  const trust = (session: Session) => {
+    rnTrustStoredLogin(Date.now() + RN_OFFLINE_HOLD)
+    return { data: { session }, error: null }
+  }
+  auth.getSession = async () => {
+    const session = stored()
+    if (!session) return ask()
+    if (Date.now() < rnAuthStuckUntil) return { data: { session }, error: null }
+    const asking = ask()
+    const answer = await Promise.race([asking, new Promise<null>(late => setTimeout(late, RN_LOGIN_WAIT, null))])
+    if (!answer) {
+      asking.then(({ data }) => { if (data.session) rnTrustStoredLogin(0) }, () => {})
+      return trust(session)
+    }
+    return !answer.data.session && unreachable(answer.error) ? trust(session) : answer
+  }
+}

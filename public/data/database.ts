@@ -1,0 +1,4538 @@
+// Made from the migrations by `npm run types`.
+export type Json = string | number | boolean | null | { [key: string]: Json | undefined } | Json[]
+export type Database = {
+"public": {
+Tables: {
+"account_groups": {
+Row: {
+"distributor_id": string,
+"id": string,
+"name": string,
+"parent_group_id": string | null
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"id"?: string,
+"name": string,
+"parent_group_id"?: string | null
+}
+Update: {
+"distributor_id"?: string,
+"id"?: string,
+"name"?: string,
+"parent_group_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "account_groups_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "account_groups_parent_group_id_fkey"
+columns: ["parent_group_id"]
+isOneToOne: false
+referencedRelation: "account_groups"
+referencedColumns: ["id"]
+}
+]
+},
+"accounts": {
+Row: {
+"archived_at": string | null,
+"archived_by": string | null,
+"distributor_id": string,
+"group_id": string | null,
+"id": string,
+"name": string,
+"territory_id": string | null
+}
+ComputedFields: never
+Insert: {
+"archived_at"?: string | null,
+"archived_by"?: string | null,
+"distributor_id": string,
+"group_id"?: string | null,
+"id"?: string,
+"name": string,
+"territory_id"?: string | null
+}
+Update: {
+"archived_at"?: string | null,
+"archived_by"?: string | null,
+"distributor_id"?: string,
+"group_id"?: string | null,
+"id"?: string,
+"name"?: string,
+"territory_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "accounts_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "accounts_group_id_fkey"
+columns: ["group_id"]
+isOneToOne: false
+referencedRelation: "account_groups"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "accounts_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"distributors": {
+Row: {
+"id": string,
+"name": string
+}
+ComputedFields: never
+Insert: {
+"id"?: string,
+"name": string
+}
+Update: {
+"id"?: string,
+"name"?: string
+}
+Relationships: [
+]
+},
+"profiles": {
+Row: {
+"dealer_id": string | null,
+"distributor_id": string | null,
+"email": string,
+"emp_id": string | null,
+"id": string,
+"name": string | null,
+"retired_at": string | null,
+"role": string,
+"territory_id": string | null
+}
+ComputedFields: never
+Insert: {
+"dealer_id"?: string | null,
+"distributor_id"?: string | null,
+"email": string,
+"emp_id"?: string | null,
+"id": string,
+"name"?: string | null,
+"retired_at"?: string | null,
+"role": string,
+"territory_id"?: string | null
+}
+Update: {
+"dealer_id"?: string | null,
+"distributor_id"?: string | null,
+"email"?: string,
+"emp_id"?: string | null,
+"id"?: string,
+"name"?: string | null,
+"retired_at"?: string | null,
+"role"?: string,
+"territory_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "profiles_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "profiles_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_account_contacts": {
+Row: {
+"account_id": string,
+"distributor_id": string,
+"email": string | null,
+"id": string,
+"name": string | null,
+"role_label": string,
+"sort": number | null,
+"updated_at": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"distributor_id": string,
+"email"?: string | null,
+"id"?: string,
+"name"?: string | null,
+"role_label": string,
+"sort"?: number | null,
+"updated_at"?: string | null
+}
+Update: {
+"account_id"?: string,
+"distributor_id"?: string,
+"email"?: string | null,
+"id"?: string,
+"name"?: string | null,
+"role_label"?: string,
+"sort"?: number | null,
+"updated_at"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_account_contacts_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_contacts_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_account_employees": {
+Row: {
+"account_id": string,
+"account_number": string | null,
+"active": boolean | null,
+"address": string | null,
+"city": string | null,
+"created_at": string,
+"distributor_id": string,
+"dms_aliases": (string)[] | null,
+"dob": string | null,
+"email": string | null,
+"employee_id": string | null,
+"id": string,
+"kind": string,
+"name": string,
+"phone": string | null,
+"postal_code": string | null,
+"retired_at": string | null,
+"sort": number | null,
+"source": string,
+"state": string | null,
+"updated_at": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_number"?: string | null,
+"active"?: boolean | null,
+"address"?: string | null,
+"city"?: string | null,
+"created_at"?: string,
+"distributor_id": string,
+"dms_aliases"?: (string)[] | null,
+"dob"?: string | null,
+"email"?: string | null,
+"employee_id"?: string | null,
+"id"?: string,
+"kind": string,
+"name": string,
+"phone"?: string | null,
+"postal_code"?: string | null,
+"retired_at"?: string | null,
+"sort"?: number | null,
+"source"?: string,
+"state"?: string | null,
+"updated_at"?: string | null
+}
+Update: {
+"account_id"?: string,
+"account_number"?: string | null,
+"active"?: boolean | null,
+"address"?: string | null,
+"city"?: string | null,
+"created_at"?: string,
+"distributor_id"?: string,
+"dms_aliases"?: (string)[] | null,
+"dob"?: string | null,
+"email"?: string | null,
+"employee_id"?: string | null,
+"id"?: string,
+"kind"?: string,
+"name"?: string,
+"phone"?: string | null,
+"postal_code"?: string | null,
+"retired_at"?: string | null,
+"sort"?: number | null,
+"source"?: string,
+"state"?: string | null,
+"updated_at"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_account_employees_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_employees_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_account_equipment": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"agreement_id": string | null,
+"cost": number | null,
+"description": string | null,
+"distributor_id": string,
+"fittings_complete": boolean | null,
+"fittings_missing": string | null,
+"id": string,
+"invoice_id": string | null,
+"note": string | null,
+"ownership": string,
+"part_no": string,
+"placed_on": string | null,
+"product_id": string | null,
+"removed_note": string | null,
+"removed_on": string | null,
+"return_id": string | null,
+"returned_condition": string | null,
+"serial_no": string | null,
+"sold_on": string | null,
+"sold_price": number | null,
+"source": string,
+"territory_id": string | null,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_name"?: string | null,
+"agreement_id"?: string | null,
+"cost"?: number | null,
+"description"?: string | null,
+"distributor_id": string,
+"fittings_complete"?: boolean | null,
+"fittings_missing"?: string | null,
+"id"?: string,
+"invoice_id"?: string | null,
+"note"?: string | null,
+"ownership"?: string,
+"part_no": string,
+"placed_on"?: string | null,
+"product_id"?: string | null,
+"removed_note"?: string | null,
+"removed_on"?: string | null,
+"return_id"?: string | null,
+"returned_condition"?: string | null,
+"serial_no"?: string | null,
+"sold_on"?: string | null,
+"sold_price"?: number | null,
+"source"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string,
+"account_name"?: string | null,
+"agreement_id"?: string | null,
+"cost"?: number | null,
+"description"?: string | null,
+"distributor_id"?: string,
+"fittings_complete"?: boolean | null,
+"fittings_missing"?: string | null,
+"id"?: string,
+"invoice_id"?: string | null,
+"note"?: string | null,
+"ownership"?: string,
+"part_no"?: string,
+"placed_on"?: string | null,
+"product_id"?: string | null,
+"removed_note"?: string | null,
+"removed_on"?: string | null,
+"return_id"?: string | null,
+"returned_condition"?: string | null,
+"serial_no"?: string | null,
+"sold_on"?: string | null,
+"sold_price"?: number | null,
+"source"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_account_equipment_agreement_id_fkey"
+columns: ["agreement_id"]
+isOneToOne: false
+referencedRelation: "rn_equipment_agreements"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_equipment_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_equipment_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoices"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_equipment_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_equipment_return_id_fkey"
+columns: ["return_id"]
+isOneToOne: false
+referencedRelation: "rn_equipment_returns"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_account_products": {
+Row: {
+"account_id": string,
+"active": boolean,
+"additional_parts": number | null,
+"advisor_incentive": number | null,
+"alt_incentive": number | null,
+"container_incentive": number | null,
+"distributor_id": string,
+"id": string,
+"in_revenue": boolean,
+"labor_price": number | null,
+"labor_rate": number | null,
+"labor_time": number | null,
+"markup": number | null,
+"par": number | null,
+"part_no": string,
+"product_id": string | null,
+"qts_per_service": number | null,
+"retail_price": number | null,
+"service_label": string | null,
+"shop_edits": Json | null,
+"size_gallons": number | null,
+"sort": number,
+"source": string,
+"tech_incentive": number | null,
+"updated_at": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"active"?: boolean,
+"additional_parts"?: number | null,
+"advisor_incentive"?: number | null,
+"alt_incentive"?: number | null,
+"container_incentive"?: number | null,
+"distributor_id": string,
+"id"?: string,
+"in_revenue"?: boolean,
+"labor_price"?: number | null,
+"labor_rate"?: number | null,
+"labor_time"?: number | null,
+"markup"?: number | null,
+"par"?: number | null,
+"part_no": string,
+"product_id"?: string | null,
+"qts_per_service"?: number | null,
+"retail_price"?: number | null,
+"service_label"?: string | null,
+"shop_edits"?: Json | null,
+"size_gallons"?: number | null,
+"sort"?: number,
+"source"?: string,
+"tech_incentive"?: number | null,
+"updated_at"?: string | null
+}
+Update: {
+"account_id"?: string,
+"active"?: boolean,
+"additional_parts"?: number | null,
+"advisor_incentive"?: number | null,
+"alt_incentive"?: number | null,
+"container_incentive"?: number | null,
+"distributor_id"?: string,
+"id"?: string,
+"in_revenue"?: boolean,
+"labor_price"?: number | null,
+"labor_rate"?: number | null,
+"labor_time"?: number | null,
+"markup"?: number | null,
+"par"?: number | null,
+"part_no"?: string,
+"product_id"?: string | null,
+"qts_per_service"?: number | null,
+"retail_price"?: number | null,
+"service_label"?: string | null,
+"shop_edits"?: Json | null,
+"size_gallons"?: number | null,
+"sort"?: number,
+"source"?: string,
+"tech_incentive"?: number | null,
+"updated_at"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_products_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_products_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_account_requests": {
+Row: {
+"account_id": string | null,
+"account_no": string | null,
+"approved_at": string | null,
+"approved_by": string | null,
+"contacts": Json | null,
+"decline_reason": string | null,
+"declined_at": string | null,
+"declined_by": string | null,
+"distributor_id": string,
+"id": string,
+"name": string,
+"note": string | null,
+"raised_by": string | null,
+"requested_at": string,
+"requested_by": string,
+"revoke_reason": string | null,
+"revoked_at": string | null,
+"revoked_by": string | null,
+"settings": Json | null,
+"status": string,
+"territory_id": string,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id"?: string | null,
+"account_no"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"contacts"?: Json | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"name": string,
+"note"?: string | null,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by": string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"settings"?: Json | null,
+"status"?: string,
+"territory_id": string,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string | null,
+"account_no"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"contacts"?: Json | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"name"?: string,
+"note"?: string | null,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by"?: string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"settings"?: Json | null,
+"status"?: string,
+"territory_id"?: string,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_account_requests_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_requests_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_requests_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_account_settings": {
+Row: {
+"account_id": string,
+"account_no": string | null,
+"account_type_id": string | null,
+"active": boolean | null,
+"address": string | null,
+"advisor_count": number | null,
+"bill_to_address": string | null,
+"bill_to_city": string | null,
+"bill_to_name": string | null,
+"bill_to_postal_code": string | null,
+"bill_to_state": string | null,
+"call_anchor": string | null,
+"call_dow": number | null,
+"call_frequency_weeks": number | null,
+"city": string | null,
+"created_at": string | null,
+"distributor_id": string,
+"group_name": string | null,
+"id": string,
+"in_call_pool": boolean | null,
+"internal_kind": string | null,
+"is_delivery": boolean | null,
+"labor_rate": number | null,
+"manufacturer": string | null,
+"markup": number | null,
+"notes": string | null,
+"oem_account_no": string | null,
+"pay_method": string | null,
+"phone": string | null,
+"po_required": boolean | null,
+"postal_code": string | null,
+"price_list_id": string | null,
+"spiff_mode": string | null,
+"spiff_pay_advisor": string | null,
+"spiff_pay_technician": string | null,
+"state": string | null,
+"technician_count": number | null,
+"terms": string | null,
+"updated_at": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_no"?: string | null,
+"account_type_id"?: string | null,
+"active"?: boolean | null,
+"address"?: string | null,
+"advisor_count"?: number | null,
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"call_anchor"?: string | null,
+"call_dow"?: number | null,
+"call_frequency_weeks"?: number | null,
+"city"?: string | null,
+"created_at"?: string | null,
+"distributor_id": string,
+"group_name"?: string | null,
+"id"?: string,
+"in_call_pool"?: boolean | null,
+"internal_kind"?: string | null,
+"is_delivery"?: boolean | null,
+"labor_rate"?: number | null,
+"manufacturer"?: string | null,
+"markup"?: number | null,
+"notes"?: string | null,
+"oem_account_no"?: string | null,
+"pay_method"?: string | null,
+"phone"?: string | null,
+"po_required"?: boolean | null,
+"postal_code"?: string | null,
+"price_list_id"?: string | null,
+"spiff_mode"?: string | null,
+"spiff_pay_advisor"?: string | null,
+"spiff_pay_technician"?: string | null,
+"state"?: string | null,
+"technician_count"?: number | null,
+"terms"?: string | null,
+"updated_at"?: string | null
+}
+Update: {
+"account_id"?: string,
+"account_no"?: string | null,
+"account_type_id"?: string | null,
+"active"?: boolean | null,
+"address"?: string | null,
+"advisor_count"?: number | null,
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"call_anchor"?: string | null,
+"call_dow"?: number | null,
+"call_frequency_weeks"?: number | null,
+"city"?: string | null,
+"created_at"?: string | null,
+"distributor_id"?: string,
+"group_name"?: string | null,
+"id"?: string,
+"in_call_pool"?: boolean | null,
+"internal_kind"?: string | null,
+"is_delivery"?: boolean | null,
+"labor_rate"?: number | null,
+"manufacturer"?: string | null,
+"markup"?: number | null,
+"notes"?: string | null,
+"oem_account_no"?: string | null,
+"pay_method"?: string | null,
+"phone"?: string | null,
+"po_required"?: boolean | null,
+"postal_code"?: string | null,
+"price_list_id"?: string | null,
+"spiff_mode"?: string | null,
+"spiff_pay_advisor"?: string | null,
+"spiff_pay_technician"?: string | null,
+"state"?: string | null,
+"technician_count"?: number | null,
+"terms"?: string | null,
+"updated_at"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_account_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_settings_account_type_id_fkey"
+columns: ["account_type_id"]
+isOneToOne: false
+referencedRelation: "rn_account_types"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_settings_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_settings_price_list_id_fkey"
+columns: ["price_list_id"]
+isOneToOne: false
+referencedRelation: "rn_price_lists"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_account_spiff_columns": {
+Row: {
+"account_id": string,
+"colour": string | null,
+"created_at": string,
+"distributor_id": string,
+"id": string,
+"kind": string,
+"label": string | null,
+"locked": boolean,
+"ord": number,
+"payout_type": string,
+"product_id": string | null,
+"rate": number,
+"staff_group": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"colour"?: string | null,
+"created_at"?: string,
+"distributor_id": string,
+"id"?: string,
+"kind"?: string,
+"label"?: string | null,
+"locked"?: boolean,
+"ord"?: number,
+"payout_type"?: string,
+"product_id"?: string | null,
+"rate"?: number,
+"staff_group": string
+}
+Update: {
+"account_id"?: string,
+"colour"?: string | null,
+"created_at"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"kind"?: string,
+"label"?: string | null,
+"locked"?: boolean,
+"ord"?: number,
+"payout_type"?: string,
+"product_id"?: string | null,
+"rate"?: number,
+"staff_group"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_account_spiff_columns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_spiff_columns_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_spiff_columns_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_account_types": {
+Row: {
+"distributor_id": string,
+"id": string,
+"name": string,
+"sort": number
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"id"?: string,
+"name": string,
+"sort"?: number
+}
+Update: {
+"distributor_id"?: string,
+"id"?: string,
+"name"?: string,
+"sort"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_account_types_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_calendar_events": {
+Row: {
+"created_by": string | null,
+"created_by_name": string | null,
+"distributor_id": string,
+"from_date": string,
+"id": string,
+"note": string | null,
+"repeat": string | null,
+"repeat_until": string | null,
+"territory_ids": (string)[] | null,
+"title": string,
+"to_date": string,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"created_by"?: string | null,
+"created_by_name"?: string | null,
+"distributor_id": string,
+"from_date": string,
+"id"?: string,
+"note"?: string | null,
+"repeat"?: string | null,
+"repeat_until"?: string | null,
+"territory_ids"?: (string)[] | null,
+"title": string,
+"to_date": string,
+"updated_at"?: string
+}
+Update: {
+"created_by"?: string | null,
+"created_by_name"?: string | null,
+"distributor_id"?: string,
+"from_date"?: string,
+"id"?: string,
+"note"?: string | null,
+"repeat"?: string | null,
+"repeat_until"?: string | null,
+"territory_ids"?: (string)[] | null,
+"title"?: string,
+"to_date"?: string,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_calendar_events_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_calendar_notes": {
+Row: {
+"body": string,
+"created_at": string,
+"created_by": string | null,
+"created_by_name": string | null,
+"day": string,
+"distributor_id": string,
+"id": string,
+"territory_id": string,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"body": string,
+"created_at"?: string,
+"created_by"?: string | null,
+"created_by_name"?: string | null,
+"day": string,
+"distributor_id": string,
+"id"?: string,
+"territory_id": string,
+"updated_at"?: string
+}
+Update: {
+"body"?: string,
+"created_at"?: string,
+"created_by"?: string | null,
+"created_by_name"?: string | null,
+"day"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"territory_id"?: string,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_calendar_notes_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_calendar_notes_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_distributor_settings": {
+Row: {
+"address": string | null,
+"allow_negative_stock": boolean | null,
+"city": string | null,
+"default_markup": number | null,
+"distributor_id": string,
+"document_prefix": string | null,
+"drivers_see_prices": boolean | null,
+"equipment_price_list_id": string | null,
+"fiscal_year_start": string | null,
+"id": string,
+"invoice_template": string | null,
+"last_document": number,
+"legal_name": string | null,
+"load_posts_on_verify": boolean | null,
+"logo_data": string | null,
+"oem_case_high": number | null,
+"oem_case_low": number | null,
+"periods_began_on": string | null,
+"phone": string | null,
+"postal_code": string | null,
+"promo_budget_pct": number | null,
+"promo_budget_show": boolean | null,
+"proving_mode": boolean,
+"quota_additional_rate": number | null,
+"quota_annual_rate": number | null,
+"quota_oem_q_rate": number | null,
+"quota_oem_reward": string | null,
+"quota_q_bonus_rate": number | null,
+"quota_q_weights": (number)[] | null,
+"rep_po_after_close": boolean | null,
+"reps_pull_own_loads": boolean | null,
+"salesperson_from": string | null,
+"short_van_allowance": number | null,
+"signatory_name": string | null,
+"signatory_title": string | null,
+"special_order_turn_down": string | null,
+"spiff_approval": boolean | null,
+"state": string | null,
+"supplier_no": string | null,
+"timezone": string | null,
+"updated_at": string | null,
+"warehouse_email": string | null,
+"week_ends_on": number | null
+}
+ComputedFields: never
+Insert: {
+"address"?: string | null,
+"allow_negative_stock"?: boolean | null,
+"city"?: string | null,
+"default_markup"?: number | null,
+"distributor_id": string,
+"document_prefix"?: string | null,
+"drivers_see_prices"?: boolean | null,
+"equipment_price_list_id"?: string | null,
+"fiscal_year_start"?: string | null,
+"id"?: string,
+"invoice_template"?: string | null,
+"last_document"?: number,
+"legal_name"?: string | null,
+"load_posts_on_verify"?: boolean | null,
+"logo_data"?: string | null,
+"oem_case_high"?: number | null,
+"oem_case_low"?: number | null,
+"periods_began_on"?: string | null,
+"phone"?: string | null,
+"postal_code"?: string | null,
+"promo_budget_pct"?: number | null,
+"promo_budget_show"?: boolean | null,
+"proving_mode"?: boolean,
+"quota_additional_rate"?: number | null,
+"quota_annual_rate"?: number | null,
+"quota_oem_q_rate"?: number | null,
+"quota_oem_reward"?: string | null,
+"quota_q_bonus_rate"?: number | null,
+"quota_q_weights"?: (number)[] | null,
+"rep_po_after_close"?: boolean | null,
+"reps_pull_own_loads"?: boolean | null,
+"salesperson_from"?: string | null,
+"short_van_allowance"?: number | null,
+"signatory_name"?: string | null,
+"signatory_title"?: string | null,
+"special_order_turn_down"?: string | null,
+"spiff_approval"?: boolean | null,
+"state"?: string | null,
+"supplier_no"?: string | null,
+"timezone"?: string | null,
+"updated_at"?: string | null,
+"warehouse_email"?: string | null,
+"week_ends_on"?: number | null
+}
+Update: {
+"address"?: string | null,
+"allow_negative_stock"?: boolean | null,
+"city"?: string | null,
+"default_markup"?: number | null,
+"distributor_id"?: string,
+"document_prefix"?: string | null,
+"drivers_see_prices"?: boolean | null,
+"equipment_price_list_id"?: string | null,
+"fiscal_year_start"?: string | null,
+"id"?: string,
+"invoice_template"?: string | null,
+"last_document"?: number,
+"legal_name"?: string | null,
+"load_posts_on_verify"?: boolean | null,
+"logo_data"?: string | null,
+"oem_case_high"?: number | null,
+"oem_case_low"?: number | null,
+"periods_began_on"?: string | null,
+"phone"?: string | null,
+"postal_code"?: string | null,
+"promo_budget_pct"?: number | null,
+"promo_budget_show"?: boolean | null,
+"proving_mode"?: boolean,
+"quota_additional_rate"?: number | null,
+"quota_annual_rate"?: number | null,
+"quota_oem_q_rate"?: number | null,
+"quota_oem_reward"?: string | null,
+"quota_q_bonus_rate"?: number | null,
+"quota_q_weights"?: (number)[] | null,
+"rep_po_after_close"?: boolean | null,
+"reps_pull_own_loads"?: boolean | null,
+"salesperson_from"?: string | null,
+"short_van_allowance"?: number | null,
+"signatory_name"?: string | null,
+"signatory_title"?: string | null,
+"special_order_turn_down"?: string | null,
+"spiff_approval"?: boolean | null,
+"state"?: string | null,
+"supplier_no"?: string | null,
+"timezone"?: string | null,
+"updated_at"?: string | null,
+"warehouse_email"?: string | null,
+"week_ends_on"?: number | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_distributor_settings_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: true
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_distributor_settings_equipment_price_list_id_fkey"
+columns: ["equipment_price_list_id"]
+isOneToOne: false
+referencedRelation: "rn_price_lists"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_equipment_agreements": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"agreement_date": string,
+"bill_to_address": string | null,
+"bill_to_city": string | null,
+"bill_to_name": string | null,
+"bill_to_postal_code": string | null,
+"bill_to_state": string | null,
+"customer_no": string | null,
+"distributor_id": string,
+"id": string,
+"jurisdiction": string,
+"printed_at": string | null,
+"signature": string | null,
+"signature_cleared_at": string | null,
+"signature_cleared_by": string | null,
+"signature_clears": number,
+"signed_at": string | null,
+"signed_name": string | null,
+"signed_on_paper": boolean,
+"signed_title": string | null,
+"status": string,
+"terms_body": string,
+"terms_id": string | null,
+"terms_title": string,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_name"?: string | null,
+"agreement_date": string,
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"customer_no"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"jurisdiction": string,
+"printed_at"?: string | null,
+"signature"?: string | null,
+"signature_cleared_at"?: string | null,
+"signature_cleared_by"?: string | null,
+"signature_clears"?: number,
+"signed_at"?: string | null,
+"signed_name"?: string | null,
+"signed_on_paper"?: boolean,
+"signed_title"?: string | null,
+"status"?: string,
+"terms_body": string,
+"terms_id"?: string | null,
+"terms_title": string,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string,
+"account_name"?: string | null,
+"agreement_date"?: string,
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"customer_no"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"jurisdiction"?: string,
+"printed_at"?: string | null,
+"signature"?: string | null,
+"signature_cleared_at"?: string | null,
+"signature_cleared_by"?: string | null,
+"signature_clears"?: number,
+"signed_at"?: string | null,
+"signed_name"?: string | null,
+"signed_on_paper"?: boolean,
+"signed_title"?: string | null,
+"status"?: string,
+"terms_body"?: string,
+"terms_id"?: string | null,
+"terms_title"?: string,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_equipment_agreements_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_equipment_agreements_terms_id_fkey"
+columns: ["terms_id"]
+isOneToOne: false
+referencedRelation: "rn_equipment_terms"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_equipment_returns": {
+Row: {
+"account_id": string,
+"bill_to_address": string | null,
+"bill_to_city": string | null,
+"bill_to_name": string | null,
+"bill_to_postal_code": string | null,
+"bill_to_state": string | null,
+"collected_by": string | null,
+"created_by": string | null,
+"customer_no": string | null,
+"distributor_id": string,
+"id": string,
+"printed_at": string | null,
+"return_date": string,
+"signature": string | null,
+"signature_cleared_at": string | null,
+"signature_cleared_by": string | null,
+"signature_clears": number,
+"signed_at": string | null,
+"signed_name": string | null,
+"signed_on_paper": boolean,
+"signed_title": string | null,
+"status": string,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"collected_by"?: string | null,
+"created_by"?: string | null,
+"customer_no"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"printed_at"?: string | null,
+"return_date": string,
+"signature"?: string | null,
+"signature_cleared_at"?: string | null,
+"signature_cleared_by"?: string | null,
+"signature_clears"?: number,
+"signed_at"?: string | null,
+"signed_name"?: string | null,
+"signed_on_paper"?: boolean,
+"signed_title"?: string | null,
+"status"?: string,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string,
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"collected_by"?: string | null,
+"created_by"?: string | null,
+"customer_no"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"printed_at"?: string | null,
+"return_date"?: string,
+"signature"?: string | null,
+"signature_cleared_at"?: string | null,
+"signature_cleared_by"?: string | null,
+"signature_clears"?: number,
+"signed_at"?: string | null,
+"signed_name"?: string | null,
+"signed_on_paper"?: boolean,
+"signed_title"?: string | null,
+"status"?: string,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_equipment_returns_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_equipment_terms": {
+Row: {
+"active": boolean,
+"body": string,
+"code": string | null,
+"distributor_id": string,
+"id": string,
+"jurisdiction": string,
+"title": string,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"active"?: boolean,
+"body": string,
+"code"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"jurisdiction": string,
+"title": string,
+"updated_at"?: string
+}
+Update: {
+"active"?: boolean,
+"body"?: string,
+"code"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"jurisdiction"?: string,
+"title"?: string,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_equipment_terms_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_history_loads": {
+Row: {
+"distributor_id": string,
+"loaded_at": string,
+"version": number
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"loaded_at": string,
+"version": number
+}
+Update: {
+"distributor_id"?: string,
+"loaded_at"?: string,
+"version"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_history_loads_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: true
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_history_months": {
+Row: {
+"account_id": string | null,
+"cost": number | null,
+"cost_incentive": number | null,
+"dealer_group": string | null,
+"dealer_name": string,
+"distributor_id": string,
+"id": number,
+"manufacturer": string | null,
+"month": number,
+"segment": string | null,
+"territory_code": string | null,
+"territory_id": string | null,
+"units": number | null,
+"visits": number | null,
+"year": number
+}
+ComputedFields: never
+Insert: {
+"account_id"?: string | null,
+"cost"?: number | null,
+"cost_incentive"?: number | null,
+"dealer_group"?: string | null,
+"dealer_name": string,
+"distributor_id": string,
+"id"?: never,
+"manufacturer"?: string | null,
+"month": number,
+"segment"?: string | null,
+"territory_code"?: string | null,
+"territory_id"?: string | null,
+"units"?: number | null,
+"visits"?: number | null,
+"year": number
+}
+Update: {
+"account_id"?: string | null,
+"cost"?: number | null,
+"cost_incentive"?: number | null,
+"dealer_group"?: string | null,
+"dealer_name"?: string,
+"distributor_id"?: string,
+"id"?: never,
+"manufacturer"?: string | null,
+"month"?: number,
+"segment"?: string | null,
+"territory_code"?: string | null,
+"territory_id"?: string | null,
+"units"?: number | null,
+"visits"?: number | null,
+"year"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_history_months_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_months_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_months_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_history_price_adjust": {
+Row: {
+"adjusted_at": string,
+"adjusted_by": string,
+"cost": number | null,
+"dealer_name": string,
+"distributor_id": string,
+"id": string,
+"labor_hours": number | null,
+"labor_rate": number | null,
+"markup": number | null,
+"note": string | null,
+"parts": number | null,
+"product_code": string | null,
+"service_price": number,
+"territory_code": string | null,
+"year": number
+}
+ComputedFields: never
+Insert: {
+"adjusted_at": string,
+"adjusted_by": string,
+"cost"?: number | null,
+"dealer_name": string,
+"distributor_id": string,
+"id"?: string,
+"labor_hours"?: number | null,
+"labor_rate"?: number | null,
+"markup"?: number | null,
+"note"?: string | null,
+"parts"?: number | null,
+"product_code"?: string | null,
+"service_price": number,
+"territory_code"?: string | null,
+"year": number
+}
+Update: {
+"adjusted_at"?: string,
+"adjusted_by"?: string,
+"cost"?: number | null,
+"dealer_name"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"labor_hours"?: number | null,
+"labor_rate"?: number | null,
+"markup"?: number | null,
+"note"?: string | null,
+"parts"?: number | null,
+"product_code"?: string | null,
+"service_price"?: number,
+"territory_code"?: string | null,
+"year"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_history_price_adjust_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_history_products": {
+Row: {
+"account_id": string | null,
+"dealer_name": string,
+"distributor_id": string,
+"id": number,
+"monthly": (number)[] | null,
+"price": number | null,
+"product_code": string | null,
+"product_name": string | null,
+"territory_code": string | null,
+"territory_id": string | null,
+"total": number | null,
+"unit_cost": number | null,
+"units": number | null,
+"year": number
+}
+ComputedFields: never
+Insert: {
+"account_id"?: string | null,
+"dealer_name": string,
+"distributor_id": string,
+"id"?: never,
+"monthly"?: (number)[] | null,
+"price"?: number | null,
+"product_code"?: string | null,
+"product_name"?: string | null,
+"territory_code"?: string | null,
+"territory_id"?: string | null,
+"total"?: number | null,
+"unit_cost"?: number | null,
+"units"?: number | null,
+"year": number
+}
+Update: {
+"account_id"?: string | null,
+"dealer_name"?: string,
+"distributor_id"?: string,
+"id"?: never,
+"monthly"?: (number)[] | null,
+"price"?: number | null,
+"product_code"?: string | null,
+"product_name"?: string | null,
+"territory_code"?: string | null,
+"territory_id"?: string | null,
+"total"?: number | null,
+"unit_cost"?: number | null,
+"units"?: number | null,
+"year"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_history_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_products_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_products_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_history_visits": {
+Row: {
+"account_id": string | null,
+"cost": number | null,
+"cost_incentive": number | null,
+"dealer_name": string,
+"distributor_id": string,
+"id": number,
+"territory_code": string | null,
+"territory_id": string | null,
+"units": number | null,
+"visit_date": string
+}
+ComputedFields: never
+Insert: {
+"account_id"?: string | null,
+"cost"?: number | null,
+"cost_incentive"?: number | null,
+"dealer_name": string,
+"distributor_id": string,
+"id"?: never,
+"territory_code"?: string | null,
+"territory_id"?: string | null,
+"units"?: number | null,
+"visit_date": string
+}
+Update: {
+"account_id"?: string | null,
+"cost"?: number | null,
+"cost_incentive"?: number | null,
+"dealer_name"?: string,
+"distributor_id"?: string,
+"id"?: never,
+"territory_code"?: string | null,
+"territory_id"?: string | null,
+"units"?: number | null,
+"visit_date"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_history_visits_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_visits_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_visits_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_invoice_lines": {
+Row: {
+"amount": number | null,
+"description": string | null,
+"distributor_id": string,
+"id": string,
+"incentive_amount": number | null,
+"invoice_id": string,
+"net_amount": number | null,
+"note": string | null,
+"oem": boolean,
+"part_no": string,
+"product_id": string | null,
+"qty": number,
+"qty_asked": number | null,
+"serials": (string)[] | null,
+"short_note": string | null,
+"sort": number,
+"unit": string,
+"unit_incentive": number | null,
+"unit_price": number | null,
+"visit_line_id": string | null
+}
+ComputedFields: never
+Insert: {
+"amount"?: never,
+"description"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"incentive_amount"?: never,
+"invoice_id": string,
+"net_amount"?: never,
+"note"?: string | null,
+"oem"?: boolean,
+"part_no": string,
+"product_id"?: string | null,
+"qty": number,
+"qty_asked"?: number | null,
+"serials"?: (string)[] | null,
+"short_note"?: string | null,
+"sort"?: number,
+"unit"?: string,
+"unit_incentive"?: number | null,
+"unit_price"?: number | null,
+"visit_line_id"?: string | null
+}
+Update: {
+"amount"?: never,
+"description"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"incentive_amount"?: never,
+"invoice_id"?: string,
+"net_amount"?: never,
+"note"?: string | null,
+"oem"?: boolean,
+"part_no"?: string,
+"product_id"?: string | null,
+"qty"?: number,
+"qty_asked"?: number | null,
+"serials"?: (string)[] | null,
+"short_note"?: string | null,
+"sort"?: number,
+"unit"?: string,
+"unit_incentive"?: number | null,
+"unit_price"?: number | null,
+"visit_line_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_invoice_lines_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoice_lines_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoices"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoice_lines_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_invoices": {
+Row: {
+"account_id": string,
+"bill_to_address": string | null,
+"bill_to_city": string | null,
+"bill_to_name": string | null,
+"bill_to_postal_code": string | null,
+"bill_to_state": string | null,
+"created_at": string,
+"customer_no": string | null,
+"customer_po": string | null,
+"delivered_at": string | null,
+"delivered_by": string | null,
+"distributor_id": string,
+"doc_date": string,
+"document_no": string | null,
+"id": string,
+"is_test": boolean,
+"kind": string,
+"notes": string | null,
+"ordered_at": string | null,
+"paid_by": string | null,
+"printed_at": string | null,
+"product_kind": string | null,
+"pulled_at": string | null,
+"pulled_by": string | null,
+"raised_by": string | null,
+"received_by": string | null,
+"rides_on": string | null,
+"salesperson": string | null,
+"sent_at": string | null,
+"ship_to_address": string | null,
+"ship_to_city": string | null,
+"ship_to_name": string | null,
+"ship_to_postal_code": string | null,
+"ship_to_ref": string | null,
+"ship_to_state": string | null,
+"signature": string | null,
+"signature_cleared_at": string | null,
+"signature_cleared_by": string | null,
+"signature_clears": number,
+"signed_at": string | null,
+"signed_on_paper": boolean,
+"spiff_paid_outside_at": string | null,
+"status": string,
+"tax_amount": number | null,
+"territory_id": string | null,
+"visit_id": string | null,
+"voided_at": string | null,
+"warehouse_confirmed_at": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"created_at"?: string,
+"customer_no"?: string | null,
+"customer_po"?: string | null,
+"delivered_at"?: string | null,
+"delivered_by"?: string | null,
+"distributor_id": string,
+"doc_date": string,
+"document_no"?: string | null,
+"id"?: string,
+"is_test"?: boolean,
+"kind": string,
+"notes"?: string | null,
+"ordered_at"?: string | null,
+"paid_by"?: string | null,
+"printed_at"?: string | null,
+"product_kind"?: string | null,
+"pulled_at"?: string | null,
+"pulled_by"?: string | null,
+"raised_by"?: string | null,
+"received_by"?: string | null,
+"rides_on"?: string | null,
+"salesperson"?: string | null,
+"sent_at"?: string | null,
+"ship_to_address"?: string | null,
+"ship_to_city"?: string | null,
+"ship_to_name"?: string | null,
+"ship_to_postal_code"?: string | null,
+"ship_to_ref"?: string | null,
+"ship_to_state"?: string | null,
+"signature"?: string | null,
+"signature_cleared_at"?: string | null,
+"signature_cleared_by"?: string | null,
+"signature_clears"?: number,
+"signed_at"?: string | null,
+"signed_on_paper"?: boolean,
+"spiff_paid_outside_at"?: string | null,
+"status"?: string,
+"tax_amount"?: number | null,
+"territory_id"?: string | null,
+"visit_id"?: string | null,
+"voided_at"?: string | null,
+"warehouse_confirmed_at"?: string | null,
+"week_ending"?: string | null
+}
+Update: {
+"account_id"?: string,
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"created_at"?: string,
+"customer_no"?: string | null,
+"customer_po"?: string | null,
+"delivered_at"?: string | null,
+"delivered_by"?: string | null,
+"distributor_id"?: string,
+"doc_date"?: string,
+"document_no"?: string | null,
+"id"?: string,
+"is_test"?: boolean,
+"kind"?: string,
+"notes"?: string | null,
+"ordered_at"?: string | null,
+"paid_by"?: string | null,
+"printed_at"?: string | null,
+"product_kind"?: string | null,
+"pulled_at"?: string | null,
+"pulled_by"?: string | null,
+"raised_by"?: string | null,
+"received_by"?: string | null,
+"rides_on"?: string | null,
+"salesperson"?: string | null,
+"sent_at"?: string | null,
+"ship_to_address"?: string | null,
+"ship_to_city"?: string | null,
+"ship_to_name"?: string | null,
+"ship_to_postal_code"?: string | null,
+"ship_to_ref"?: string | null,
+"ship_to_state"?: string | null,
+"signature"?: string | null,
+"signature_cleared_at"?: string | null,
+"signature_cleared_by"?: string | null,
+"signature_clears"?: number,
+"signed_at"?: string | null,
+"signed_on_paper"?: boolean,
+"spiff_paid_outside_at"?: string | null,
+"status"?: string,
+"tax_amount"?: number | null,
+"territory_id"?: string | null,
+"visit_id"?: string | null,
+"voided_at"?: string | null,
+"warehouse_confirmed_at"?: string | null,
+"week_ending"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_invoices_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoices_rides_on_fkey"
+columns: ["rides_on"]
+isOneToOne: false
+referencedRelation: "rn_stock_docs"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoices_visit_id_fkey"
+columns: ["visit_id"]
+isOneToOne: false
+referencedRelation: "rn_visits"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_line_prices": {
+Row: {
+"account_id": string,
+"account_labor_rate": number | null,
+"account_markup": number | null,
+"additional_parts": number | null,
+"advisor_incentive": number | null,
+"alt_incentive": number | null,
+"container_incentive": number | null,
+"distributor_id": string,
+"effective_from": string,
+"labor_price": number | null,
+"labor_rate": number | null,
+"labor_time": number | null,
+"markup": number | null,
+"part_no": string,
+"price_list_id": string | null,
+"product_id": string | null,
+"qts_per_service": number | null,
+"retail_price": number | null,
+"size_gallons": number | null,
+"tech_incentive": number | null,
+"written_on": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_labor_rate"?: number | null,
+"account_markup"?: number | null,
+"additional_parts"?: number | null,
+"advisor_incentive"?: number | null,
+"alt_incentive"?: number | null,
+"container_incentive"?: number | null,
+"distributor_id": string,
+"effective_from": string,
+"labor_price"?: number | null,
+"labor_rate"?: number | null,
+"labor_time"?: number | null,
+"markup"?: number | null,
+"part_no": string,
+"price_list_id"?: string | null,
+"product_id"?: string | null,
+"qts_per_service"?: number | null,
+"retail_price"?: number | null,
+"size_gallons"?: number | null,
+"tech_incentive"?: number | null,
+"written_on": string
+}
+Update: {
+"account_id"?: string,
+"account_labor_rate"?: number | null,
+"account_markup"?: number | null,
+"additional_parts"?: number | null,
+"advisor_incentive"?: number | null,
+"alt_incentive"?: number | null,
+"container_incentive"?: number | null,
+"distributor_id"?: string,
+"effective_from"?: string,
+"labor_price"?: number | null,
+"labor_rate"?: number | null,
+"labor_time"?: number | null,
+"markup"?: number | null,
+"part_no"?: string,
+"price_list_id"?: string | null,
+"product_id"?: string | null,
+"qts_per_service"?: number | null,
+"retail_price"?: number | null,
+"size_gallons"?: number | null,
+"tech_incentive"?: number | null,
+"written_on"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_line_prices_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_line_prices_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_login_requests": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"approved_at": string | null,
+"approved_by": string | null,
+"decline_reason": string | null,
+"declined_at": string | null,
+"declined_by": string | null,
+"distributor_id": string,
+"email": string,
+"id": string,
+"login_user_id": string | null,
+"name": string | null,
+"note": string | null,
+"raised_by": string | null,
+"requested_at": string,
+"requested_by": string,
+"revoke_reason": string | null,
+"revoked_at": string | null,
+"revoked_by": string | null,
+"role": string,
+"status": string,
+"territory_id": string | null,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id": string,
+"email": string,
+"id"?: string,
+"login_user_id"?: string | null,
+"name"?: string | null,
+"note"?: string | null,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by": string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"role": string,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id"?: string,
+"email"?: string,
+"id"?: string,
+"login_user_id"?: string | null,
+"name"?: string | null,
+"note"?: string | null,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by"?: string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"role"?: string,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_login_requests_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_login_requests_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_payments": {
+Row: {
+"account_id": string,
+"amount": number,
+"created_at": string,
+"distributor_id": string,
+"id": string,
+"invoice_id": string | null,
+"method": string,
+"notes": string | null,
+"received_by": string | null,
+"received_on": string,
+"reference": string | null,
+"territory_id": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"amount": number,
+"created_at"?: string,
+"distributor_id": string,
+"id"?: string,
+"invoice_id"?: string | null,
+"method": string,
+"notes"?: string | null,
+"received_by"?: string | null,
+"received_on": string,
+"reference"?: string | null,
+"territory_id"?: string | null,
+"week_ending"?: string | null
+}
+Update: {
+"account_id"?: string,
+"amount"?: number,
+"created_at"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"invoice_id"?: string | null,
+"method"?: string,
+"notes"?: string | null,
+"received_by"?: string | null,
+"received_on"?: string,
+"reference"?: string | null,
+"territory_id"?: string | null,
+"week_ending"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_planned_calls": {
+Row: {
+"account_id": string,
+"created_by": string | null,
+"distributor_id": string,
+"id": string,
+"pinned": boolean,
+"planned_on": string,
+"rule_date": string | null,
+"sort": number,
+"status": string,
+"territory_id": string,
+"updated_at": string | null,
+"visit_id": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"created_by"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"pinned"?: boolean,
+"planned_on": string,
+"rule_date"?: string | null,
+"sort"?: number,
+"status"?: string,
+"territory_id": string,
+"updated_at"?: string | null,
+"visit_id"?: string | null
+}
+Update: {
+"account_id"?: string,
+"created_by"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"pinned"?: boolean,
+"planned_on"?: string,
+"rule_date"?: string | null,
+"sort"?: number,
+"status"?: string,
+"territory_id"?: string,
+"updated_at"?: string | null,
+"visit_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_planned_calls_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_planned_calls_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_planned_calls_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_planned_calls_visit_id_fkey"
+columns: ["visit_id"]
+isOneToOne: false
+referencedRelation: "rn_visits"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_price_list_items": {
+Row: {
+"advisor_spiff": number | null,
+"distributor_id": string,
+"effective_from": string,
+"id": string,
+"incentive": number | null,
+"price": number | null,
+"price_list_id": string,
+"price_source": string | null,
+"product_id": string,
+"tech_spiff": number | null,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"advisor_spiff"?: number | null,
+"distributor_id": string,
+"effective_from": string,
+"id"?: string,
+"incentive"?: number | null,
+"price"?: number | null,
+"price_list_id": string,
+"price_source"?: string | null,
+"product_id": string,
+"tech_spiff"?: number | null,
+"updated_at"?: string
+}
+Update: {
+"advisor_spiff"?: number | null,
+"distributor_id"?: string,
+"effective_from"?: string,
+"id"?: string,
+"incentive"?: number | null,
+"price"?: number | null,
+"price_list_id"?: string,
+"price_source"?: string | null,
+"product_id"?: string,
+"tech_spiff"?: number | null,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_price_list_items_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_price_list_items_price_list_id_fkey"
+columns: ["price_list_id"]
+isOneToOne: false
+referencedRelation: "rn_price_lists"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_price_list_items_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_price_lists": {
+Row: {
+"distributor_id": string,
+"id": string,
+"imported_at": string | null,
+"name": string,
+"oem": boolean,
+"source_sheet": string | null
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"id"?: string,
+"imported_at"?: string | null,
+"name": string,
+"oem"?: boolean,
+"source_sheet"?: string | null
+}
+Update: {
+"distributor_id"?: string,
+"id"?: string,
+"imported_at"?: string | null,
+"name"?: string,
+"oem"?: boolean,
+"source_sheet"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_price_lists_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_product_components": {
+Row: {
+"component_part_no": string,
+"distributor_id": string,
+"id": string,
+"parent_id": string,
+"position": number,
+"qty": number,
+"resolved_id": string | null
+}
+ComputedFields: never
+Insert: {
+"component_part_no": string,
+"distributor_id": string,
+"id"?: string,
+"parent_id": string,
+"position": number,
+"qty"?: number,
+"resolved_id"?: string | null
+}
+Update: {
+"component_part_no"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"parent_id"?: string,
+"position"?: number,
+"qty"?: number,
+"resolved_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_product_components_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_product_components_parent_id_fkey"
+columns: ["parent_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_product_components_resolved_id_fkey"
+columns: ["resolved_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_products": {
+Row: {
+"bill_no": string | null,
+"case_qty": number | null,
+"category": string | null,
+"contains_raw": string | null,
+"description": string | null,
+"distributor_id": string,
+"id": string,
+"is_kit": boolean,
+"kind": string,
+"oem": string | null,
+"part_no": string,
+"part_short": string | null,
+"report_as": string | null,
+"size": string | null,
+"size_oz": number | null,
+"special_order": boolean,
+"treat_gallons": number | null,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"bill_no"?: string | null,
+"case_qty"?: number | null,
+"category"?: string | null,
+"contains_raw"?: string | null,
+"description"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"is_kit"?: boolean,
+"kind"?: string,
+"oem"?: string | null,
+"part_no": string,
+"part_short"?: string | null,
+"report_as"?: string | null,
+"size"?: string | null,
+"size_oz"?: number | null,
+"special_order"?: boolean,
+"treat_gallons"?: number | null,
+"updated_at"?: string
+}
+Update: {
+"bill_no"?: string | null,
+"case_qty"?: number | null,
+"category"?: string | null,
+"contains_raw"?: string | null,
+"description"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"is_kit"?: boolean,
+"kind"?: string,
+"oem"?: string | null,
+"part_no"?: string,
+"part_short"?: string | null,
+"report_as"?: string | null,
+"size"?: string | null,
+"size_oz"?: number | null,
+"special_order"?: boolean,
+"treat_gallons"?: number | null,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_products_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_report_groups": {
+Row: {
+"created_by": string | null,
+"distributor_id": string,
+"id": string,
+"members": (string)[],
+"name": string,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"created_by"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"members": (string)[],
+"name": string,
+"updated_at"?: string
+}
+Update: {
+"created_by"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"members"?: (string)[],
+"name"?: string,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_report_groups_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_role_capabilities": {
+Row: {
+"capability": string,
+"distributor_id": string,
+"id": string,
+"role": string
+}
+ComputedFields: never
+Insert: {
+"capability": string,
+"distributor_id": string,
+"id"?: string,
+"role": string
+}
+Update: {
+"capability"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"role"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_role_capabilities_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_sales_plans": {
+Row: {
+"additional_bonus_rate": number | null,
+"annual_bonus_rate": number | null,
+"bonus_quota": number | null,
+"distributor_id": string,
+"first_week_ending": string,
+"fiscal_year": number,
+"id": string,
+"oem_q_bonus_rate": number | null,
+"oem_quota": number | null,
+"oem_year_reward": string | null,
+"q_bonus_rate": number | null,
+"q_weights": (number)[] | null,
+"quota": number | null,
+"territory_id": string,
+"weeks": number
+}
+ComputedFields: never
+Insert: {
+"additional_bonus_rate"?: number | null,
+"annual_bonus_rate"?: number | null,
+"bonus_quota"?: number | null,
+"distributor_id": string,
+"first_week_ending": string,
+"fiscal_year": number,
+"id"?: string,
+"oem_q_bonus_rate"?: number | null,
+"oem_quota"?: number | null,
+"oem_year_reward"?: string | null,
+"q_bonus_rate"?: number | null,
+"q_weights"?: (number)[] | null,
+"quota"?: number | null,
+"territory_id": string,
+"weeks"?: number
+}
+Update: {
+"additional_bonus_rate"?: number | null,
+"annual_bonus_rate"?: number | null,
+"bonus_quota"?: number | null,
+"distributor_id"?: string,
+"first_week_ending"?: string,
+"fiscal_year"?: number,
+"id"?: string,
+"oem_q_bonus_rate"?: number | null,
+"oem_quota"?: number | null,
+"oem_year_reward"?: string | null,
+"q_bonus_rate"?: number | null,
+"q_weights"?: (number)[] | null,
+"quota"?: number | null,
+"territory_id"?: string,
+"weeks"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_sales_plans_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_sales_plans_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_sales_weeks": {
+Row: {
+"distributor_id": string,
+"id": string,
+"oem_sales": number | null,
+"sales": number | null,
+"source": string,
+"territory_id": string,
+"week_ending": string
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"id"?: string,
+"oem_sales"?: number | null,
+"sales"?: number | null,
+"source": string,
+"territory_id": string,
+"week_ending": string
+}
+Update: {
+"distributor_id"?: string,
+"id"?: string,
+"oem_sales"?: number | null,
+"sales"?: number | null,
+"source"?: string,
+"territory_id"?: string,
+"week_ending"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_sales_weeks_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_sales_weeks_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_shop_cards": {
+Row: {
+"body": string | null,
+"distributor_id": string,
+"id": string,
+"link_label": string | null,
+"link_url": string | null,
+"slot": string,
+"title": string | null,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"body"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"link_label"?: string | null,
+"link_url"?: string | null,
+"slot": string,
+"title"?: string | null,
+"updated_at"?: string
+}
+Update: {
+"body"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"link_label"?: string | null,
+"link_url"?: string | null,
+"slot"?: string,
+"title"?: string | null,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_shop_cards_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_shop_cpro": {
+Row: {
+"account_id": string,
+"distributor_id": string,
+"from_date": string,
+"id": string,
+"ro_count": number,
+"to_date": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"distributor_id": string,
+"from_date": string,
+"id"?: string,
+"ro_count": number,
+"to_date": string
+}
+Update: {
+"account_id"?: string,
+"distributor_id"?: string,
+"from_date"?: string,
+"id"?: string,
+"ro_count"?: number,
+"to_date"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_shop_cpro_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_shop_cpro_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_shop_settings": {
+Row: {
+"account_id": string,
+"distributor_id": string,
+"labor_cost": number | null,
+"updated_at": string,
+"updated_by": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"distributor_id": string,
+"labor_cost"?: number | null,
+"updated_at"?: string,
+"updated_by"?: string | null
+}
+Update: {
+"account_id"?: string,
+"distributor_id"?: string,
+"labor_cost"?: number | null,
+"updated_at"?: string,
+"updated_by"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_shop_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_shop_settings_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_special_order_turndowns": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"approved_at": string | null,
+"approved_by": string | null,
+"decline_reason": string | null,
+"declined_at": string | null,
+"declined_by": string | null,
+"distributor_id": string,
+"id": string,
+"part_no": string | null,
+"qty": number | null,
+"raised_by": string | null,
+"reason": string | null,
+"requested_at": string,
+"requested_by": string,
+"revoke_reason": string | null,
+"revoked_at": string | null,
+"revoked_by": string | null,
+"special_order_id": string,
+"status": string,
+"territory_id": string | null,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"part_no"?: string | null,
+"qty"?: number | null,
+"raised_by"?: string | null,
+"reason"?: string | null,
+"requested_at"?: string,
+"requested_by": string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"special_order_id": string,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"part_no"?: string | null,
+"qty"?: number | null,
+"raised_by"?: string | null,
+"reason"?: string | null,
+"requested_at"?: string,
+"requested_by"?: string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"special_order_id"?: string,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_special_order_turndowns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_order_turndowns_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_order_turndowns_special_order_id_fkey"
+columns: ["special_order_id"]
+isOneToOne: false
+referencedRelation: "rn_special_orders"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_special_orders": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"approved_at": string | null,
+"approved_by": string | null,
+"decline_reason": string | null,
+"declined_at": string | null,
+"declined_by": string | null,
+"description": string | null,
+"distributor_id": string,
+"fulfilled_at": string | null,
+"fulfilled_by": string | null,
+"id": string,
+"invoice_id": string | null,
+"invoiced_at": string | null,
+"is_test": boolean,
+"loaded_at": string | null,
+"needed_by": string | null,
+"note": string | null,
+"part_no": string,
+"product_id": string | null,
+"qty": number,
+"raised_by": string | null,
+"refused_at": string | null,
+"requested_at": string,
+"requested_by": string,
+"revoke_reason": string | null,
+"revoked_at": string | null,
+"revoked_by": string | null,
+"status": string,
+"stock_order_id": string | null,
+"territory_id": string | null,
+"updated_at": string,
+"visit_id": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"description"?: string | null,
+"distributor_id": string,
+"fulfilled_at"?: string | null,
+"fulfilled_by"?: string | null,
+"id"?: string,
+"invoice_id"?: string | null,
+"invoiced_at"?: string | null,
+"is_test"?: boolean,
+"loaded_at"?: string | null,
+"needed_by"?: string | null,
+"note"?: string | null,
+"part_no": string,
+"product_id"?: string | null,
+"qty": number,
+"raised_by"?: string | null,
+"refused_at"?: string | null,
+"requested_at"?: string,
+"requested_by": string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"stock_order_id"?: string | null,
+"territory_id"?: string | null,
+"updated_at"?: string,
+"visit_id"?: string | null
+}
+Update: {
+"account_id"?: string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"description"?: string | null,
+"distributor_id"?: string,
+"fulfilled_at"?: string | null,
+"fulfilled_by"?: string | null,
+"id"?: string,
+"invoice_id"?: string | null,
+"invoiced_at"?: string | null,
+"is_test"?: boolean,
+"loaded_at"?: string | null,
+"needed_by"?: string | null,
+"note"?: string | null,
+"part_no"?: string,
+"product_id"?: string | null,
+"qty"?: number,
+"raised_by"?: string | null,
+"refused_at"?: string | null,
+"requested_at"?: string,
+"requested_by"?: string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"stock_order_id"?: string | null,
+"territory_id"?: string | null,
+"updated_at"?: string,
+"visit_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_special_orders_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_orders_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_orders_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoices"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_orders_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_orders_stock_order_id_fkey"
+columns: ["stock_order_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_docs"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_orders_visit_id_fkey"
+columns: ["visit_id"]
+isOneToOne: false
+referencedRelation: "rn_visits"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_spiff_changes": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"account_product_id": string | null,
+"approved_at": string | null,
+"approved_by": string | null,
+"decline_reason": string | null,
+"declined_at": string | null,
+"declined_by": string | null,
+"distributor_id": string,
+"id": string,
+"new_advisor": number | null,
+"new_alt": number | null,
+"new_tech": number | null,
+"note": string | null,
+"old_advisor": number | null,
+"old_alt": number | null,
+"old_tech": number | null,
+"part_no": string,
+"raised_by": string | null,
+"requested_at": string,
+"requested_by": string,
+"revoke_reason": string | null,
+"revoked_at": string | null,
+"revoked_by": string | null,
+"status": string,
+"territory_id": string | null,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_name"?: string | null,
+"account_product_id"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"new_advisor"?: number | null,
+"new_alt"?: number | null,
+"new_tech"?: number | null,
+"note"?: string | null,
+"old_advisor"?: number | null,
+"old_alt"?: number | null,
+"old_tech"?: number | null,
+"part_no": string,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by": string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string,
+"account_name"?: string | null,
+"account_product_id"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"new_advisor"?: number | null,
+"new_alt"?: number | null,
+"new_tech"?: number | null,
+"note"?: string | null,
+"old_advisor"?: number | null,
+"old_alt"?: number | null,
+"old_tech"?: number | null,
+"part_no"?: string,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by"?: string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_spiff_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_changes_account_product_id_fkey"
+columns: ["account_product_id"]
+isOneToOne: false
+referencedRelation: "rn_account_products"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_changes_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_spiff_lines": {
+Row: {
+"account_id": string,
+"colour": string | null,
+"column_id": string | null,
+"distributor_id": string,
+"earned": number,
+"employee_id": string | null,
+"funded_by": string | null,
+"id": string,
+"method": string | null,
+"paid": number,
+"paid_for": string | null,
+"payee_is_store": boolean | null,
+"payee_name": string,
+"payout_type": string | null,
+"product_id": string | null,
+"qty": number | null,
+"run_id": string,
+"staff_group": string | null,
+"territory_id": string | null,
+"unit_value": number | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"colour"?: string | null,
+"column_id"?: string | null,
+"distributor_id": string,
+"earned"?: number,
+"employee_id"?: string | null,
+"funded_by"?: string | null,
+"id"?: string,
+"method"?: string | null,
+"paid"?: number,
+"paid_for"?: string | null,
+"payee_is_store"?: boolean | null,
+"payee_name": string,
+"payout_type"?: string | null,
+"product_id"?: string | null,
+"qty"?: number | null,
+"run_id": string,
+"staff_group"?: string | null,
+"territory_id"?: string | null,
+"unit_value"?: number | null
+}
+Update: {
+"account_id"?: string,
+"colour"?: string | null,
+"column_id"?: string | null,
+"distributor_id"?: string,
+"earned"?: number,
+"employee_id"?: string | null,
+"funded_by"?: string | null,
+"id"?: string,
+"method"?: string | null,
+"paid"?: number,
+"paid_for"?: string | null,
+"payee_is_store"?: boolean | null,
+"payee_name"?: string,
+"payout_type"?: string | null,
+"product_id"?: string | null,
+"qty"?: number | null,
+"run_id"?: string,
+"staff_group"?: string | null,
+"territory_id"?: string | null,
+"unit_value"?: number | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_spiff_lines_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_lines_employee_id_fkey"
+columns: ["employee_id"]
+isOneToOne: false
+referencedRelation: "rn_account_employees"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_lines_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_lines_run_id_fkey"
+columns: ["run_id"]
+isOneToOne: false
+referencedRelation: "rn_spiff_runs"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_spiff_rates": {
+Row: {
+"account_id": string | null,
+"colour": string,
+"distributor_id": string,
+"funded_by": string,
+"id": string,
+"kind": string,
+"method": string,
+"note": string | null,
+"payout_type": string | null,
+"unit_value": number,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id"?: string | null,
+"colour": string,
+"distributor_id": string,
+"funded_by": string,
+"id"?: string,
+"kind"?: string,
+"method": string,
+"note"?: string | null,
+"payout_type"?: string | null,
+"unit_value": number,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string | null,
+"colour"?: string,
+"distributor_id"?: string,
+"funded_by"?: string,
+"id"?: string,
+"kind"?: string,
+"method"?: string,
+"note"?: string | null,
+"payout_type"?: string | null,
+"unit_value"?: number,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_spiff_rates_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_rates_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_spiff_runs": {
+Row: {
+"account_id": string,
+"basis": string,
+"created_at": string,
+"distributor_id": string,
+"id": string,
+"period_end": string | null,
+"period_start": string | null,
+"run_date": string,
+"source_file": string | null,
+"territory_id": string | null,
+"updated_at": string,
+"week_ending": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"basis"?: string,
+"created_at"?: string,
+"distributor_id": string,
+"id"?: string,
+"period_end"?: string | null,
+"period_start"?: string | null,
+"run_date": string,
+"source_file"?: string | null,
+"territory_id"?: string | null,
+"updated_at"?: string,
+"week_ending"?: string | null
+}
+Update: {
+"account_id"?: string,
+"basis"?: string,
+"created_at"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"period_end"?: string | null,
+"period_start"?: string | null,
+"run_date"?: string,
+"source_file"?: string | null,
+"territory_id"?: string | null,
+"updated_at"?: string,
+"week_ending"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_spiff_runs_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_runs_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_stock_doc_lines": {
+Row: {
+"added_at": string | null,
+"created_at": string,
+"distributor_id": string,
+"id": string,
+"note": string | null,
+"part_no": string,
+"product_id": string | null,
+"pulled_at": string | null,
+"pulled_by": string | null,
+"qty_received": number | null,
+"qty_requested": number,
+"sort": number,
+"special_order_id": string | null,
+"stock_doc_id": string
+}
+ComputedFields: never
+Insert: {
+"added_at"?: string | null,
+"created_at"?: string,
+"distributor_id": string,
+"id"?: string,
+"note"?: string | null,
+"part_no": string,
+"product_id"?: string | null,
+"pulled_at"?: string | null,
+"pulled_by"?: string | null,
+"qty_received"?: number | null,
+"qty_requested"?: number,
+"sort"?: number,
+"special_order_id"?: string | null,
+"stock_doc_id": string
+}
+Update: {
+"added_at"?: string | null,
+"created_at"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"note"?: string | null,
+"part_no"?: string,
+"product_id"?: string | null,
+"pulled_at"?: string | null,
+"pulled_by"?: string | null,
+"qty_received"?: number | null,
+"qty_requested"?: number,
+"sort"?: number,
+"special_order_id"?: string | null,
+"stock_doc_id"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_stock_doc_lines_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_doc_lines_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_doc_lines_special_order_id_fkey"
+columns: ["special_order_id"]
+isOneToOne: false
+referencedRelation: "rn_special_orders"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_doc_lines_stock_doc_id_fkey"
+columns: ["stock_doc_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_docs"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_stock_docs": {
+Row: {
+"counterparty_location_id": string | null,
+"created_at": string,
+"created_by": string | null,
+"discard_requested_at": string | null,
+"discard_requested_by": string | null,
+"discard_requested_by_name": string | null,
+"distributor_id": string,
+"doc_date": string,
+"id": string,
+"kind": string,
+"location_id": string,
+"notes": string | null,
+"posted_at": string | null,
+"pulled_at": string | null,
+"pulled_by": string | null,
+"received_at": string | null,
+"received_by": string | null,
+"sent_at": string | null,
+"sent_by": string | null,
+"status": string,
+"verified_at": string | null,
+"verified_by": string | null
+}
+ComputedFields: never
+Insert: {
+"counterparty_location_id"?: string | null,
+"created_at"?: string,
+"created_by"?: string | null,
+"discard_requested_at"?: string | null,
+"discard_requested_by"?: string | null,
+"discard_requested_by_name"?: string | null,
+"distributor_id": string,
+"doc_date": string,
+"id"?: string,
+"kind": string,
+"location_id": string,
+"notes"?: string | null,
+"posted_at"?: string | null,
+"pulled_at"?: string | null,
+"pulled_by"?: string | null,
+"received_at"?: string | null,
+"received_by"?: string | null,
+"sent_at"?: string | null,
+"sent_by"?: string | null,
+"status": string,
+"verified_at"?: string | null,
+"verified_by"?: string | null
+}
+Update: {
+"counterparty_location_id"?: string | null,
+"created_at"?: string,
+"created_by"?: string | null,
+"discard_requested_at"?: string | null,
+"discard_requested_by"?: string | null,
+"discard_requested_by_name"?: string | null,
+"distributor_id"?: string,
+"doc_date"?: string,
+"id"?: string,
+"kind"?: string,
+"location_id"?: string,
+"notes"?: string | null,
+"posted_at"?: string | null,
+"pulled_at"?: string | null,
+"pulled_by"?: string | null,
+"received_at"?: string | null,
+"received_by"?: string | null,
+"sent_at"?: string | null,
+"sent_by"?: string | null,
+"status"?: string,
+"verified_at"?: string | null,
+"verified_by"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_stock_docs_counterparty_location_id_fkey"
+columns: ["counterparty_location_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_locations"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_docs_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_docs_location_id_fkey"
+columns: ["location_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_locations"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_stock_locations": {
+Row: {
+"active": boolean,
+"distributor_id": string,
+"id": string,
+"kind": string,
+"name": string,
+"territory_id": string | null
+}
+ComputedFields: never
+Insert: {
+"active"?: boolean,
+"distributor_id": string,
+"id"?: string,
+"kind": string,
+"name": string,
+"territory_id"?: string | null
+}
+Update: {
+"active"?: boolean,
+"distributor_id"?: string,
+"id"?: string,
+"kind"?: string,
+"name"?: string,
+"territory_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_stock_locations_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_locations_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: true
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_stock_moves": {
+Row: {
+"counted": number | null,
+"created_at": string,
+"created_by": string | null,
+"distributor_id": string,
+"equipment_id": string | null,
+"expected": number | null,
+"id": string,
+"invoice_id": string | null,
+"location_id": string,
+"note": string | null,
+"occurred_at": string,
+"part_no": string,
+"product_id": string | null,
+"qty": number,
+"reason": string,
+"stock_doc_id": string | null
+}
+ComputedFields: never
+Insert: {
+"counted"?: number | null,
+"created_at"?: string,
+"created_by"?: string | null,
+"distributor_id": string,
+"equipment_id"?: string | null,
+"expected"?: number | null,
+"id"?: string,
+"invoice_id"?: string | null,
+"location_id": string,
+"note"?: string | null,
+"occurred_at"?: string,
+"part_no": string,
+"product_id"?: string | null,
+"qty": number,
+"reason": string,
+"stock_doc_id"?: string | null
+}
+Update: {
+"counted"?: number | null,
+"created_at"?: string,
+"created_by"?: string | null,
+"distributor_id"?: string,
+"equipment_id"?: string | null,
+"expected"?: number | null,
+"id"?: string,
+"invoice_id"?: string | null,
+"location_id"?: string,
+"note"?: string | null,
+"occurred_at"?: string,
+"part_no"?: string,
+"product_id"?: string | null,
+"qty"?: number,
+"reason"?: string,
+"stock_doc_id"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_stock_moves_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_moves_equipment_id_fkey"
+columns: ["equipment_id"]
+isOneToOne: false
+referencedRelation: "rn_account_equipment"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_moves_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoices"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_moves_location_id_fkey"
+columns: ["location_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_locations"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_moves_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_moves_stock_doc_id_fkey"
+columns: ["stock_doc_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_docs"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_term_changes": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"approved_at": string | null,
+"approved_by": string | null,
+"decline_reason": string | null,
+"declined_at": string | null,
+"declined_by": string | null,
+"distributor_id": string,
+"id": string,
+"new_terms": string,
+"note": string | null,
+"old_terms": string | null,
+"raised_by": string | null,
+"requested_at": string,
+"requested_by": string,
+"revoke_reason": string | null,
+"revoked_at": string | null,
+"revoked_by": string | null,
+"status": string,
+"territory_id": string | null,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"new_terms": string,
+"note"?: string | null,
+"old_terms"?: string | null,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by": string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"new_terms"?: string,
+"note"?: string | null,
+"old_terms"?: string | null,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by"?: string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_term_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_term_changes_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_territory_counts": {
+Row: {
+"distributor_id": string,
+"id": string,
+"opened_at": string,
+"territory_id": string
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"id"?: string,
+"opened_at"?: string,
+"territory_id": string
+}
+Update: {
+"distributor_id"?: string,
+"id"?: string,
+"opened_at"?: string,
+"territory_id"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_territory_counts_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_territory_counts_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: true
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_territory_price_lists": {
+Row: {
+"created_by": string | null,
+"distributor_id": string,
+"id": string,
+"price_list_id": string,
+"territory_id": string
+}
+ComputedFields: never
+Insert: {
+"created_by"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"price_list_id": string,
+"territory_id": string
+}
+Update: {
+"created_by"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"price_list_id"?: string,
+"territory_id"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_territory_price_lists_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_territory_price_lists_price_list_id_fkey"
+columns: ["price_list_id"]
+isOneToOne: false
+referencedRelation: "rn_price_lists"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_territory_price_lists_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_territory_settings": {
+Row: {
+"delivery_mode": string,
+"distributor_id": string,
+"id": string,
+"salesperson": string | null,
+"territory_id": string,
+"updated_at": string | null,
+"van_no": string | null
+}
+ComputedFields: never
+Insert: {
+"delivery_mode"?: string,
+"distributor_id": string,
+"id"?: string,
+"salesperson"?: string | null,
+"territory_id": string,
+"updated_at"?: string | null,
+"van_no"?: string | null
+}
+Update: {
+"delivery_mode"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"salesperson"?: string | null,
+"territory_id"?: string,
+"updated_at"?: string | null,
+"van_no"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_territory_settings_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_territory_settings_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: true
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_time_off": {
+Row: {
+"approved_at": string | null,
+"approved_by": string | null,
+"decline_reason": string | null,
+"declined_at": string | null,
+"declined_by": string | null,
+"distributor_id": string,
+"from_date": string,
+"id": string,
+"raised_by": string | null,
+"reason": string | null,
+"requested_at": string,
+"requested_by": string,
+"revoke_reason": string | null,
+"revoked_at": string | null,
+"revoked_by": string | null,
+"status": string,
+"territory_id": string,
+"to_date": string,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id": string,
+"from_date": string,
+"id"?: string,
+"raised_by"?: string | null,
+"reason"?: string | null,
+"requested_at"?: string,
+"requested_by": string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"territory_id": string,
+"to_date": string,
+"updated_at"?: string
+}
+Update: {
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id"?: string,
+"from_date"?: string,
+"id"?: string,
+"raised_by"?: string | null,
+"reason"?: string | null,
+"requested_at"?: string,
+"requested_by"?: string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"territory_id"?: string,
+"to_date"?: string,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_time_off_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_time_off_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: false
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_token_changes": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"approved_at": string | null,
+"approved_by": string | null,
+"colour": string,
+"decline_reason": string | null,
+"declined_at": string | null,
+"declined_by": string | null,
+"distributor_id": string,
+"id": string,
+"new_value": number,
+"note": string | null,
+"old_value": number | null,
+"raised_by": string | null,
+"requested_at": string,
+"requested_by": string,
+"revoke_reason": string | null,
+"revoked_at": string | null,
+"revoked_by": string | null,
+"status": string,
+"territory_id": string | null,
+"updated_at": string
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"colour": string,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"new_value": number,
+"note"?: string | null,
+"old_value"?: number | null,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by": string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Update: {
+"account_id"?: string,
+"account_name"?: string | null,
+"approved_at"?: string | null,
+"approved_by"?: string | null,
+"colour"?: string,
+"decline_reason"?: string | null,
+"declined_at"?: string | null,
+"declined_by"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"new_value"?: number,
+"note"?: string | null,
+"old_value"?: number | null,
+"raised_by"?: string | null,
+"requested_at"?: string,
+"requested_by"?: string,
+"revoke_reason"?: string | null,
+"revoked_at"?: string | null,
+"revoked_by"?: string | null,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_token_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_token_changes_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_van_par": {
+Row: {
+"distributor_id": string,
+"id": string,
+"location_id": string,
+"par": number,
+"part_no": string,
+"updated_at": string | null,
+"updated_by": string | null
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"id"?: string,
+"location_id": string,
+"par": number,
+"part_no": string,
+"updated_at"?: string | null,
+"updated_by"?: string | null
+}
+Update: {
+"distributor_id"?: string,
+"id"?: string,
+"location_id"?: string,
+"par"?: number,
+"part_no"?: string,
+"updated_at"?: string | null,
+"updated_by"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_van_par_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_van_par_location_id_fkey"
+columns: ["location_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_locations"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_visit_lines": {
+Row: {
+"counted": number | null,
+"delivered": number | null,
+"distributor_id": string,
+"id": string,
+"lost_qty": number | null,
+"lost_unit_value": number | null,
+"note": string | null,
+"ordered": number | null,
+"par_at_visit": number | null,
+"part_no": string,
+"product_id": string | null,
+"sort": number | null,
+"suggested": number | null,
+"visit_id": string
+}
+ComputedFields: never
+Insert: {
+"counted"?: number | null,
+"delivered"?: number | null,
+"distributor_id": string,
+"id"?: string,
+"lost_qty"?: number | null,
+"lost_unit_value"?: number | null,
+"note"?: string | null,
+"ordered"?: number | null,
+"par_at_visit"?: number | null,
+"part_no": string,
+"product_id"?: string | null,
+"sort"?: number | null,
+"suggested"?: number | null,
+"visit_id": string
+}
+Update: {
+"counted"?: number | null,
+"delivered"?: number | null,
+"distributor_id"?: string,
+"id"?: string,
+"lost_qty"?: number | null,
+"lost_unit_value"?: number | null,
+"note"?: string | null,
+"ordered"?: number | null,
+"par_at_visit"?: number | null,
+"part_no"?: string,
+"product_id"?: string | null,
+"sort"?: number | null,
+"suggested"?: number | null,
+"visit_id"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_visit_lines_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_visit_lines_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_visit_lines_visit_id_fkey"
+columns: ["visit_id"]
+isOneToOne: false
+referencedRelation: "rn_visits"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_visits": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"carried_by_rep": boolean,
+"created_at": string,
+"distributor_id": string,
+"id": string,
+"notes": string | null,
+"outcome": string | null,
+"outcome_reason": string | null,
+"source": string,
+"status": string,
+"territory_id": string | null,
+"updated_at": string,
+"visit_date": string,
+"visited_by": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"account_name"?: string | null,
+"carried_by_rep"?: boolean,
+"created_at"?: string,
+"distributor_id": string,
+"id"?: string,
+"notes"?: string | null,
+"outcome"?: string | null,
+"outcome_reason"?: string | null,
+"source"?: string,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string,
+"visit_date": string,
+"visited_by"?: string | null,
+"week_ending"?: string | null
+}
+Update: {
+"account_id"?: string,
+"account_name"?: string | null,
+"carried_by_rep"?: boolean,
+"created_at"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"notes"?: string | null,
+"outcome"?: string | null,
+"outcome_reason"?: string | null,
+"source"?: string,
+"status"?: string,
+"territory_id"?: string | null,
+"updated_at"?: string,
+"visit_date"?: string,
+"visited_by"?: string | null,
+"week_ending"?: string | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_visits_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_week_checkin_items": {
+Row: {
+"amount": number | null,
+"checkin_id": string,
+"description": string | null,
+"distributor_id": string,
+"id": string,
+"kind": string,
+"sort": number
+}
+ComputedFields: never
+Insert: {
+"amount"?: number | null,
+"checkin_id": string,
+"description"?: string | null,
+"distributor_id": string,
+"id"?: string,
+"kind"?: string,
+"sort"?: number
+}
+Update: {
+"amount"?: number | null,
+"checkin_id"?: string,
+"description"?: string | null,
+"distributor_id"?: string,
+"id"?: string,
+"kind"?: string,
+"sort"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_week_checkin_items_checkin_id_fkey"
+columns: ["checkin_id"]
+isOneToOne: false
+referencedRelation: "rn_week_checkins"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_week_checkin_items_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_week_checkins": {
+Row: {
+"distributor_id": string,
+"ending_mileage": number | null,
+"exp_auto": number | null,
+"exp_demo": number | null,
+"exp_gas": number | null,
+"exp_rings": number | null,
+"exp_travel": number | null,
+"id": string,
+"notes": string | null,
+"submitted_at": string | null,
+"submitted_by": string | null,
+"territory_id": string,
+"updated_at": string | null,
+"week_ending": string
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"ending_mileage"?: number | null,
+"exp_auto"?: number | null,
+"exp_demo"?: number | null,
+"exp_gas"?: number | null,
+"exp_rings"?: number | null,
+"exp_travel"?: number | null,
+"id"?: string,
+"notes"?: string | null,
+"submitted_at"?: string | null,
+"submitted_by"?: string | null,
+"territory_id": string,
+"updated_at"?: string | null,
+"week_ending": string
+}
+Update: {
+"distributor_id"?: string,
+"ending_mileage"?: number | null,
+"exp_auto"?: number | null,
+"exp_demo"?: number | null,
+"exp_gas"?: number | null,
+"exp_rings"?: number | null,
+"exp_travel"?: number | null,
+"id"?: string,
+"notes"?: string | null,
+"submitted_at"?: string | null,
+"submitted_by"?: string | null,
+"territory_id"?: string,
+"updated_at"?: string | null,
+"week_ending"?: string
+}
+Relationships: [
+{
+foreignKeyName: "rn_week_checkins_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"role_assignments": {
+Row: {
+"distributor_id": string,
+"ends_on": string | null,
+"id": string,
+"person_id": string,
+"person_name": string | null,
+"role": string,
+"scope_id": string,
+"scope_kind": string,
+"starts_on": string
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"ends_on"?: string | null,
+"id"?: string,
+"person_id": string,
+"person_name"?: string | null,
+"role": string,
+"scope_id": string,
+"scope_kind": string,
+"starts_on"?: string
+}
+Update: {
+"distributor_id"?: string,
+"ends_on"?: string | null,
+"id"?: string,
+"person_id"?: string,
+"person_name"?: string | null,
+"role"?: string,
+"scope_id"?: string,
+"scope_kind"?: string,
+"starts_on"?: string
+}
+Relationships: [
+{
+foreignKeyName: "role_assignments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"role_capabilities": {
+Row: {
+"capability": string,
+"distributor_id": string,
+"id": string,
+"role": string
+}
+ComputedFields: never
+Insert: {
+"capability": string,
+"distributor_id": string,
+"id"?: string,
+"role": string
+}
+Update: {
+"capability"?: string,
+"distributor_id"?: string,
+"id"?: string,
+"role"?: string
+}
+Relationships: [
+{
+foreignKeyName: "role_capabilities_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+},
+"territories": {
+Row: {
+"distributor_id": string,
+"id": string,
+"name": string
+}
+ComputedFields: never
+Insert: {
+"distributor_id": string,
+"id"?: string,
+"name": string
+}
+Update: {
+"distributor_id"?: string,
+"id"?: string,
+"name"?: string
+}
+Relationships: [
+{
+foreignKeyName: "territories_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+}
+]
+}
+}
+Views: {
+[_ in never]: never
+}
+Functions: {
+"norm_account_name":
+{ Args: { "": string }; Returns: string
+},
+"rn_can":
+{ Args: { "cap": string }; Returns: boolean
+},
+"rn_person_name":
+{ Args: { "p_id": string }; Returns: string
+}
+}
+Enums: {
+[_ in never]: never
+}
+CompositeTypes: {
+[_ in never]: never
+}
+}
+}
+type DatabaseWithoutInternals = Omit<Database, '__InternalSupabase'>
+type DefaultSchema = DatabaseWithoutInternals[Extract<keyof Database, "public">]
+export type Tables<
+DefaultSchemaTableNameOrOptions extends
+| keyof (DefaultSchema["Tables"] & DefaultSchema["Views"])
+| { schema: keyof DatabaseWithoutInternals },
+TableName extends DefaultSchemaTableNameOrOptions extends {
+schema: keyof DatabaseWithoutInternals
+}
+? keyof (DatabaseWithoutInternals[DefaultSchemaTableNameOrOptions["schema"]]["Tables"] &
+DatabaseWithoutInternals[DefaultSchemaTableNameOrOptions["schema"]]["Views"])
+: never = never
+> = DefaultSchemaTableNameOrOptions extends { schema: keyof DatabaseWithoutInternals }
+? (DatabaseWithoutInternals[DefaultSchemaTableNameOrOptions["schema"]]["Tables"] &
+DatabaseWithoutInternals[DefaultSchemaTableNameOrOptions["schema"]]["Views"])[TableName] extends {
+Row: infer R
+}
+? R
+: never
+: DefaultSchemaTableNameOrOptions extends keyof (DefaultSchema["Tables"] & DefaultSchema["Views"])
+? (DefaultSchema["Tables"] & DefaultSchema["Views"])[DefaultSchemaTableNameOrOptions] extends {
+Row: infer R
+}
+? R
+: never
+: never
+export type TablesInsert<
+DefaultSchemaTableNameOrOptions extends
+| keyof DefaultSchema["Tables"]
+| { schema: keyof DatabaseWithoutInternals },
+TableName extends DefaultSchemaTableNameOrOptions extends {
+schema: keyof DatabaseWithoutInternals
+}
+? keyof DatabaseWithoutInternals[DefaultSchemaTableNameOrOptions["schema"]]["Tables"]
+: never = never
+> = DefaultSchemaTableNameOrOptions extends { schema: keyof DatabaseWithoutInternals }
+? DatabaseWithoutInternals[DefaultSchemaTableNameOrOptions["schema"]]["Tables"][TableName] extends {
+Insert: infer I
+}
+? I
+: never
+: DefaultSchemaTableNameOrOptions extends keyof DefaultSchema["Tables"]
+? DefaultSchema["Tables"][DefaultSchemaTableNameOrOptions] extends {
+Insert: infer I
+}
+? I
+: never
+: never
+export type TablesUpdate<
+DefaultSchemaTableNameOrOptions extends
+| keyof DefaultSchema["Tables"]
+| { schema: keyof DatabaseWithoutInternals },
+TableName extends DefaultSchemaTableNameOrOptions extends {
+schema: keyof DatabaseWithoutInternals
+}
+? keyof DatabaseWithoutInternals[DefaultSchemaTableNameOrOptions["schema"]]["Tables"]
+: never = never
+> = DefaultSchemaTableNameOrOptions extends { schema: keyof DatabaseWithoutInternals }
+? DatabaseWithoutInternals[DefaultSchemaTableNameOrOptions["schema"]]["Tables"][TableName] extends {
+Update: infer U
+}
+? U
+: never
+: DefaultSchemaTableNameOrOptions extends keyof DefaultSchema["Tables"]
+? DefaultSchema["Tables"][DefaultSchemaTableNameOrOptions] extends {
+Update: infer U
+}
+? U
+: never
+: never
+export type Enums<
+DefaultSchemaEnumNameOrOptions extends
+| keyof DefaultSchema["Enums"]
+| { schema: keyof DatabaseWithoutInternals },
+EnumName extends DefaultSchemaEnumNameOrOptions extends {
+schema: keyof DatabaseWithoutInternals
+}
+? keyof DatabaseWithoutInternals[DefaultSchemaEnumNameOrOptions["schema"]]["Enums"]
+: never = never
+> = DefaultSchemaEnumNameOrOptions extends { schema: keyof DatabaseWithoutInternals }
+? DatabaseWithoutInternals[DefaultSchemaEnumNameOrOptions["schema"]]["Enums"][EnumName]
+: DefaultSchemaEnumNameOrOptions extends keyof DefaultSchema["Enums"]
+? DefaultSchema["Enums"][DefaultSchemaEnumNameOrOptions]
+: never
+export type CompositeTypes<
+PublicCompositeTypeNameOrOptions extends
+| keyof DefaultSchema["CompositeTypes"]
+| { schema: keyof DatabaseWithoutInternals },
+CompositeTypeName extends PublicCompositeTypeNameOrOptions extends {
+schema: keyof DatabaseWithoutInternals
+}
+? keyof DatabaseWithoutInternals[PublicCompositeTypeNameOrOptions["schema"]]["CompositeTypes"]
+: never = never
+> = PublicCompositeTypeNameOrOptions extends { schema: keyof DatabaseWithoutInternals }
+? DatabaseWithoutInternals[PublicCompositeTypeNameOrOptions["schema"]]["CompositeTypes"][CompositeTypeName]
+: PublicCompositeTypeNameOrOptions extends keyof DefaultSchema["CompositeTypes"]
+? DefaultSchema["CompositeTypes"][PublicCompositeTypeNameOrOptions]
+: never
+export const Constants = {
+"public": {
+Enums: {
+}
+}
+} as const

@@ -1,0 +1,51 @@
+// What this page asked of the backend, how long it took, and how old what it shows may be.
+import { RN_CACHEABLE, rnReads } from './device.ts'
+
+export type Outcome = 'ok' | 'error' | 'offline' | 'threw'
+
+export const RN_DATA = {
+  calls: 0,
+  failed: 0,
+  ms: 0,
+  /** Answers served from the device's copy. */
+  fromCache: 0,
+  /** The oldest storing time among them, in milliseconds. */
+  staleAt: null as number | null,
+  /** Nothing answers just now. */
+  wasOffline: false,
+  slowest: { what: null as string | null, ms: 0 },
+  byTable: {} as Record<string, { n: number, ms: number, failed: number }>,
+
+  note(what: string, ms: number, outcome: Outcome): void {
+    const failed = outcome === 'ok' ? 0 : 1
+    RN_DATA.calls += 1
+    RN_DATA.ms += ms
+    RN_DATA.failed += failed
+    if (ms > RN_DATA.slowest.ms) RN_DATA.slowest = { what, ms: Math.round(ms) }
+    const row = RN_DATA.byTable[what] ??= { n: 0, ms: 0, failed: 0 }
+    row.n += 1
+    row.ms += ms
+    row.failed += failed
+  },
+
+  /** For a person who looks into a page; no page calls these three. */
+  stats() {
+    return {
+      requests: RN_DATA.calls,
+      failed: RN_DATA.failed,
+      total_ms: Math.round(RN_DATA.ms),
+      from_cache: RN_DATA.fromCache,
+      showing_data_as_old_as: RN_DATA.staleAt === null ? null : new Date(RN_DATA.staleAt).toISOString(),
+      slowest: RN_DATA.slowest,
+      by_table: Object.entries(RN_DATA.byTable)
+        .map(([what, { n, ms, failed }]) => ({ what, calls: n, total_ms: Math.round(ms), avg_ms: Math.round(ms / n), failed }))
+        .sort((a, b) => b.total_ms - a.total_ms),
+    }
+  },
+  cache: async () => ({ rows: await rnReads.size(), cacheable_tables: RN_CACHEABLE }),
+  forget: () => rnReads.clear(),
+}
+
+export type Ledger = typeof RN_DATA
+
+window.RN_DATA = RN_DATA

@@ -1,0 +1,135 @@
+// Writes held work to the backend. Every row carries an id made on the device and every step first asks what exists or
+// names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
+import { rnLoadSigners, rnRememberSigner } from '../session/index.ts'
+import type { Client } from './client.ts'
+import type { Insert, Row } from './types.ts'
+
+export interface VisitJob {
+  head: Insert<'rn_visits'> & { id: string }
+  rows: (Insert<'rn_visit_lines'> & { id: string })[]
+  parRows: Insert<'rn_account_products'>[]
+  newShelfRows?: Insert<'rn_account_products'>[]
+}
+
+export interface HeldDocument {
+  head: Insert<'rn_invoices'> & { id: string }
+  lines: Insert<'rn_invoice_lines'>[]
+  ink: { signature?: string, signed_on_paper?: boolean, signed_at: string, received_by: string | null } | null
+  payment: (Insert<'rn_payments'> & { id: string }) | null
+  submit: { status: 'signed', delivered_at: string, delivered_by: string | null, doc_date: string, week_ending?: string } | null
+}
+
+export interface DocumentsJob { account_id: string, visitId: string, docs?: HeldDocument[] }
+
+export interface NoAnswer { offline: true, ok?: undefined }
+/** `status` tells a lost login from a refusal. */
+export interface Refused { ok: false, error: string, where?: string, status: number, offline?: undefined }
+export type VisitSent = { ok: true, saved: Row<'rn_visits'>, shelf: { id: string, part_no: string }[], offline?: undefined }
+export type DocumentsSent = { ok: true, numbers: string[], firstId: string | null, offline?: undefined }
+
+/** Ends a send from within a step. */
+const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
+
+interface Answer { error: { message: string } | null, status: number }
+
+/** The answer, when there is one; a refused step stops the send when it has words for it. */
+async function step<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
+  const answer = await request
+  if (!answer.status) throw stopped({ offline: true })
+  if (answer.error && (where !== undefined || answer.status === 401)) {
+    throw stopped({ ok: false, where: where ?? '', error: answer.error.message, status: answer.status })
+  }
+  return answer
+}
+
+async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refused> {
+  try {
+    return await send()
+  } catch (error) {
+    if (error instanceof Error && 'outcome' in error) return error.outcome as NoAnswer | Refused
+    throw error
+  }
+}
+
+export const rnSendVisitJob = (client: Client, { head, rows, parRows, newShelfRows }: VisitJob): Promise<VisitSent | NoAnswer | Refused> => outcomeOf(async () => {
+  const saved = await step(client.from('rn_visits').upsert(head).select().single(), 'Failed: ')
+  const there = await step(client.from('rn_visit_lines').select('id').eq('visit_id', head.id))
+  const kept = new Set(rows.map(row => row.id))
+  const surplus = (there.data ?? []).map(line => line.id).filter(id => !kept.has(id))
+  // Paper may point at a surplus line, so that it stays: no reason to keep the rest of the count back.
+  for (const ids of inGroups(surplus)) await step(client.from('rn_visit_lines').delete().in('id', ids))
+  if (rows.length) await step(client.from('rn_visit_lines').upsert(rows), 'Visit saved, but the lines failed: ')
+  if (parRows.length) await step(client.from('rn_account_products').upsert(parRows), 'Visit saved, but the stock level changes failed: ')
+  let shelf: VisitSent['shelf'] = []
+  if (newShelfRows?.length) {
+    const joined = await step(
+      client.from('rn_account_products').upsert(newShelfRows, { onConflict: 'account_id,part_no' }).select('id, part_no'),
+      'Visit saved, but the new product could not join the account’s list: ')
+    shelf = joined.data ?? []
+  }
+  return { ok: true, saved: saved.data!, shelf }
+})
+
+/** Ids travel in the address, which has an end. */
+function inGroups(ids: string[]): string[][] {
+  return Array.from({ length: Math.ceil(ids.length / 150) }, (_, i) => ids.slice(i * 150, (i + 1) * 150))
+}
+
+const nameOf = (kind: string | null | undefined) => (kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice')
+
+const asked = 'id, status, signature, signed_on_paper, delivered_at, document_no'
+type Standing = Pick<Row<'rn_invoices'>, 'id' | 'status' | 'signature' | 'signed_on_paper' | 'delivered_at' | 'document_no'>
+
+export async function rnSendInvoiceJob(client: Client, { docs = [] }: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> {
+  const sent = await outcomeOf<DocumentsSent>(async () => {
+    const numbers: string[] = []
+    for (const doc of docs) numbers.push((await sendDocument(client, doc)).document_no ?? '')
+    return { ok: true, numbers, firstId: docs[0]?.head.id ?? null }
+  })
+  if (sent.offline) return sent
+  if (!sent.ok) return { ...sent, error: (sent.where ?? '') + sent.error, where: undefined }
+  await rememberSigners(client, docs)
+  return sent
+}
+
+async function sendDocument(client: Client, { head, lines, ink, payment, submit }: HeldDocument): Promise<Standing> {
+  const name = nameOf(head.kind)
+  const table = () => client.from('rn_invoices')
+  const found = await step(table().select(asked).eq('id', head.id).maybeSingle(), '')
+  let doc: Standing = found.data ?? (await step(table().insert(head).select(asked).single(), `${name} was refused: `)).data!
+
+  const { count } = await step(client.from('rn_invoice_lines').select('id', { count: 'exact', head: true }).eq('invoice_id', head.id))
+  if (!count && lines.length) await step(client.from('rn_invoice_lines').insert(lines), `the lines of ${name} were refused: `)
+
+  const move = async (change: Partial<Insert<'rn_invoices'>>, from: string[], where: string) => {
+    if (!from.includes(doc.status)) return
+    const moved = await step(table().update(change).eq('id', head.id).in('status', from).select(asked).maybeSingle(), where)
+    doc = moved.data ?? doc
+  }
+  const inked = () => !!doc.signature || doc.signed_on_paper
+
+  if (ink && !inked()) await move(ink, ['draft', 'issued', 'ordered'], `the signature on ${name} was refused: `)
+  if (payment) {
+    const paid = await step(client.from('rn_payments').select('id').eq('id', payment.id).maybeSingle())
+    if (!paid.data) await step(client.from('rn_payments').insert(payment), `the payment on ${name} was refused: `)
+  }
+  if (submit && inked()) {
+    // Two moves, as the screens make them: the van's stock moves on the first.
+    await move({ status: 'issued' }, ['draft'], `Submit on ${name} was refused: `)
+    if (!doc.delivered_at) await move(submit, ['issued', 'ordered'], `marking ${name} signed was refused: `)
+  }
+  return doc
+}
+
+/** Who signed joins the store's parts people, as when signing with signal. The paper is sent whatever comes of it. */
+async function rememberSigners(client: Client, docs: HeldDocument[]): Promise<void> {
+  const [first] = docs
+  const names = docs.map(doc => doc.ink?.received_by).filter(name => !!name)
+  if (!first || !names.length) return
+  try {
+    const roster = await rnLoadSigners(client, first.head.account_id)
+    for (const name of names) await rnRememberSigner(client, roster, first.head.account_id, first.head.distributor_id, name)
+  } catch {
+    // The next signature offers the name again.
+  }
+}

@@ -1,0 +1,6 @@
+// Rows as the database has them.
+import type { Database } from './database.ts'
+
+type Public = Database['public']
+export type Row<Name extends keyof (Public['Tables'] & Public['Views'])> = (Public['Tables'] & Public['Views'])[Name]['Row']
+export type Insert<Name extends keyof Public['Tables']> = Public['Tables'][Name]['Insert']

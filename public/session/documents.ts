@@ -1,0 +1,31 @@
+// The words for documents and for a territory's own accounts, and the two tests that every reader asks of a document.
+
+export interface DocumentState {
+  status?: string | null
+  voided_at?: string | null
+  signed_at?: string | null
+  signed_on_paper?: boolean | null
+  delivered_at?: string | null
+}
+
+type Kind = string | null | undefined
+
+/** Heads a sheet, a title or a row. */
+export const rnKindLabel = (kind: Kind): string => (kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'Credit memo' : 'Invoice')
+
+/** The same in the middle of a sentence. */
+export const rnKindWord = (kind: Kind): string => (kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'credit memo' : 'invoice')
+
+export const rnVoid = (doc: DocumentState | null | undefined): boolean => !!doc && (doc.status === 'void' || !!doc.voided_at)
+
+/** Signed and handed over, and not void. */
+export const rnCompleted = (doc: DocumentState | null | undefined): boolean =>
+  !!doc && !!(doc.signed_at || doc.signed_on_paper) && !!doc.delivered_at && !rnVoid(doc)
+
+/** The accounts that a territory keeps for itself, by kind: those that are still made. */
+export const RN_INTERNAL: Record<string, string> = { writeoff: 'Throw-away' }
+
+const internal: Record<string, string> = { ...RN_INTERNAL, equipment: 'Equipment', promo: 'Promo' }
+
+export const rnInternalLabel = (kind: Kind): string => (kind && Object.hasOwn(internal, kind) ? internal[kind]! : '')
+export const rnInternalName = (territoryName: string, kind: string): string => `${territoryName} ${RN_INTERNAL[kind]}`

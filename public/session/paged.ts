@@ -1,0 +1,34 @@
+// One answer of the backend holds at most 1000 rows and does not say that it stopped: whatever grows is read in pages.
+
+export interface ReadError { message: string, code?: string, details?: string | null, hint?: string | null }
+
+interface Answer<Row> { data: Row[] | null, error: ReadError | null }
+
+interface PagedQuery<Row> extends PromiseLike<Answer<Row>> {
+  order(column: string, options?: { ascending?: boolean }): PagedQuery<Row>
+  range(from: number, to: number): PromiseLike<Answer<Row>>
+}
+
+type RowOf<Query> = Query extends PromiseLike<{ data: (infer Row)[] | null }> ? Row : never
+
+const pageSize = 1000
+
+/** Every row of a query that `make` builds anew for each page. Never throws: a failed page ends the read with its error. */
+export async function rnFetchAll<Query extends PromiseLike<{ data: unknown[] | null, error: ReadError | null }>>(
+  make: () => Query, key: string | string[] = 'id',
+): Promise<{ data: RowOf<Query>[], error: ReadError | null }> {
+  const rows: RowOf<Query>[] = []
+  for (let from = 0; ; from += pageSize) {
+    let answer: Answer<RowOf<Query>>
+    try {
+      let query = make() as unknown as PagedQuery<RowOf<Query>>
+      for (const column of [key].flat()) query = query.order(column, { ascending: true })
+      answer = await query.range(from, from + pageSize - 1)
+    } catch (error) {
+      return { data: rows, error: { message: error instanceof Error ? error.message : String(error) } }
+    }
+    if (answer.error) return { data: rows, error: answer.error }
+    rows.push(...(answer.data ?? []))
+    if ((answer.data?.length ?? 0) < pageSize) return { data: rows, error: null }
+  }
+}

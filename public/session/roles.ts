@@ -1,0 +1,45 @@
+// What each role is called, and the questions that pages ask of it. They decide what is drawn; the database decides the rest.
+
+export const RN_ROLE_LABEL: Record<string, string> = {
+  admin: 'Super Admin',
+  super_admin: 'Super Admin',
+  distributor_admin: 'Distributor Admin',
+  sales_manager: 'Sales Manager',
+  fieldhand: 'Fieldhand',
+  driver: 'Driver',
+  warehouse_manager: 'Warehouse Manager',
+  manager: 'Account Manager',
+  advisor: 'Advisor',
+  parts: 'Parts',
+}
+
+export const RN_ADMIN_ROLES = ['admin', 'super_admin', 'distributor_admin']
+export const RN_REP_ROLES = ['fieldhand', 'sales_manager']
+/** Columns of a store's settings row that say nothing about whether somebody set the store up. */
+export const RN_NOT_CONFIG = ['id', 'account_id', 'distributor_id', 'created_at', 'updated_at', 'account_type_id']
+
+type Role = string | null | undefined
+
+export const rnRoleLabel = (role: Role): string => (role && Object.hasOwn(RN_ROLE_LABEL, role) ? RN_ROLE_LABEL[role]! : role ?? '')
+
+export const rnIsAdmin = (role: Role): boolean => RN_ADMIN_ROLES.includes(role ?? '')
+
+export function rnLevel(role: Role): 'distributor' | 'territory' | null {
+  if (rnIsAdmin(role) || role === 'sales_manager') return 'distributor'
+  return role === 'fieldhand' ? 'territory' : null
+}
+
+export const rnCanWork = (role: Role): boolean => rnIsAdmin(role) || role === 'fieldhand' || role === 'sales_manager'
+
+export const rnRepsTerritory = (role: Role): boolean => rnIsAdmin(role) || RN_REP_ROLES.includes(role ?? '')
+
+/** Whether anybody has set anything up in a store's settings row; switches have defaults and never count. */
+export const rnConfigured = (row: object | null | undefined): boolean => !!row && Object.entries(row).some(([column, value]) =>
+  !RN_NOT_CONFIG.includes(column) && typeof value !== 'boolean' && value !== null && value !== undefined && value !== '')
+
+/** The pot that a payout comes out of; makers' names all share one. */
+export function rnPot(payoutType: string | null | undefined): 'spiff' | 'rebate' | 'oem' {
+  const type = (payoutType ?? '').trim()
+  if (type === 'Rebate') return 'rebate'
+  return type === 'Spiff' ? 'spiff' : 'oem'
+}

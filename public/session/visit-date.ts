@@ -1,0 +1,50 @@
+// Can a call's date and its week ending both be true? Typed years are often wrong.
+import { rnAddDays, rnIsRealDate, rnIsWeekEnd, rnMidday, rnToday } from './dates.ts'
+
+export interface VisitDateVerdict {
+  date: string | null
+  week_ending: string | null
+  why: string
+  options?: { date: string, week_ending: string }[]
+}
+
+type Day = string | null | undefined
+
+const daysBetween = (from: string, to: string) => Math.round((rnMidday(to).getTime() - rnMidday(from).getTime()) / 86_400_000)
+
+const fits = (date: string, weekEnding: string) => {
+  const days = daysBetween(date, weekEnding)
+  return days >= -14 && days <= 60
+}
+
+const withYear = (date: string, year: number) => String(year).padStart(4, '0') + date.slice(4)
+
+/** Null when the pair is believable, else what is wrong and what it should read where that can be told. */
+export function rnVisitDateCheck(date: Day, weekEnding: Day, today: string = rnToday()): VisitDateVerdict | null {
+  if (!date) return null
+  const latest = rnAddDays(today, 7)
+  const inRange = (day: Day): day is string => rnIsRealDate(day) && day! >= '2015-01-01' && day! <= latest
+  if (inRange(date) && (!weekEnding || (inRange(weekEnding) && fits(date, weekEnding)))) return null
+
+  const year = Number((weekEnding ?? '').slice(0, 4))
+  const rightDate = inRange(weekEnding)
+    ? [year, year - 1, year + 1].map(y => withYear(date, y)).find(day => inRange(day) && fits(day, weekEnding))
+    : undefined
+  const visitYear = Number(date.slice(0, 4))
+  const rightWeek = weekEnding && inRange(date)
+    ? [visitYear, visitYear + 1, visitYear - 1].map(y => withYear(weekEnding, y)).find(day => inRange(day) && rnIsWeekEnd(day) && fits(date, day))
+    : undefined
+
+  if (rightDate && rightWeek && rnIsRealDate(weekEnding) && rnIsWeekEnd(weekEnding)) {
+    return {
+      date: null, week_ending: null, why: 'the date and its week ending disagree, and either could be the typo',
+      options: [{ date: rightDate, week_ending: weekEnding! }, { date, week_ending: rightWeek }],
+    }
+  }
+  if (rightWeek) return { date, week_ending: rightWeek, why: 'the week ending’s year' }
+  if (rightDate) return { date: rightDate, week_ending: weekEnding!, why: 'the date’s year' }
+  return {
+    date: null, week_ending: null,
+    why: weekEnding ? 'the date and its week ending do not agree' : 'a date no call could have, and no week ending to read it from',
+  }
+}

@@ -1,0 +1,44 @@
+// The one way to markup: every value is escaped, and one function puts the result on the page.
+
+export interface Markup { readonly markup: string }
+
+const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+
+export const esc = (value: unknown): string =>
+  value === null || value === undefined ? '' : String(value).replace(/[&<>"']/g, sign => entities[sign]!)
+
+const piece = (value: unknown): string => {
+  if (Array.isArray(value)) return value.map(piece).join('')
+  if (value === false) return ''
+  return isMarkup(value) ? value.markup : esc(value)
+}
+
+// Only what `html` made counts: a record from the database that happens to have a field `markup` is text.
+const made = new WeakSet<object>()
+const isMarkup = (value: unknown): value is Markup => typeof value === 'object' && value !== null && made.has(value)
+
+/** Markup from a template; values are text unless they are markup themselves, lists are joined, `false` and null are nothing. */
+export function html(parts: TemplateStringsArray, ...values: unknown[]): Markup {
+  const result = { markup: parts.reduce((text, part, i) => text + piece(values[i - 1]) + part) }
+  made.add(result)
+  return result
+}
+
+/** Replaces what an element holds. */
+export function draw(host: Element, markup: Markup): void {
+  host.innerHTML = markup.markup
+}
+
+/** The first element of some markup, not on the page yet. */
+export function element<E extends HTMLElement = HTMLElement>(markup: Markup): E {
+  const host = document.createElement('template')
+  draw(host, markup)
+  return host.content.firstElementChild as E
+}
+
+/** The element with this id; a page whose own markup lacks it is broken, and says which. */
+export function $<E extends HTMLElement = HTMLElement>(id: string): E {
+  const found = document.getElementById(id)
+  if (!found) throw new Error(`The page has no element "${id}".`)
+  return found as E
+}

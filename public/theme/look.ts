@@ -1,0 +1,118 @@
+// The look that a person gave this device: a preset, with colours of their own over it.
+import { rnHexToRgb, rnInkOn, rnReadable, rnRelLum, rnShade } from './colours.ts'
+import { device, parsed } from './storage.ts'
+
+export interface Theme { preset?: string, accent?: string, gold?: string, bg?: string, panel?: string, ink?: string }
+
+const base = {
+  '--bg': '#0f1620', '--panel': '#16212e', '--panel2': '#1d2c3d', '--line': '#2a3c52', '--ink': '#e8eef5', '--muted': '#9fb2c8',
+  '--accent': '#2f80ed', '--gold': '#e0a82e',
+}
+type Variable = keyof typeof base
+
+export const RN_DEFAULT_PRESET = 'default'
+export const RN_PRESETS: Record<string, { label: string, vars: Partial<Record<Variable, string>> }> = {
+  default: { label: 'Default (dark)', vars: { '--panel': '#16212e' } },
+  midnight: {
+    label: 'Midnight',
+    vars: { '--bg': '#0a0f18', '--panel': '#111a28', '--panel2': '#18263a', '--line': '#243449', '--ink': '#e9eef6', '--muted': '#93a6bd', '--accent': '#3b82f6' },
+  },
+  slate: {
+    label: 'Slate',
+    vars: { '--bg': '#1b2027', '--panel': '#232a34', '--panel2': '#2c3540', '--line': '#3a4552', '--ink': '#eef1f5', '--muted': '#a6b1be', '--accent': '#5b8def' },
+  },
+  graphite: {
+    label: 'Graphite',
+    vars: { '--bg': '#141414', '--panel': '#1e1e1e', '--panel2': '#282828', '--line': '#3a3a3a', '--ink': '#f0f0f0', '--muted': '#a8a8a8', '--accent': '#e0a82e' },
+  },
+  light: {
+    label: 'Light',
+    vars: { '--bg': '#f4f6f9', '--panel': '#ffffff', '--panel2': '#eef2f7', '--line': '#d3dbe4', '--ink': '#1a2330', '--muted': '#5b6b7d', '--accent': '#2f80ed' },
+  },
+}
+
+const picks = { accent: '--accent', gold: '--gold', bg: '--bg', panel: '--panel', ink: '--ink' } as const
+
+const isLight = (hex: string) => rnRelLum(rnHexToRgb(hex)) > 0.5
+
+/** Every variable that a look sets, and nothing that it leaves to the stylesheet's base. */
+export function rnLookOf(theme: Theme | null | undefined): Record<string, string> {
+  const { preset, ...colours } = theme ?? {}
+  const chosen = preset && Object.hasOwn(RN_PRESETS, preset) ? preset : RN_DEFAULT_PRESET
+  const vars: Record<string, string> = { ...RN_PRESETS[chosen]!.vars }
+  for (const [pick, variable] of Object.entries(picks)) {
+    const colour = colours[pick as keyof typeof picks]
+    if (colour) vars[variable] = colour
+  }
+  if (colours.panel) {
+    const light = isLight(colours.panel)
+    vars['--panel2'] = rnShade(colours.panel, light ? -0.06 : 0.08)
+    vars['--line'] = rnShade(colours.panel, light ? -0.16 : 0.2)
+  }
+  const inForce = (variable: Variable) => vars[variable] ?? base[variable]
+  const accentInk = rnInkOn(inForce('--accent'))
+  const light = isLight(inForce('--panel'))
+  // Words in these colours stand on cards, on buttons and on the page itself.
+  const surfaces = [inForce('--panel'), inForce('--panel2'), inForce('--bg')]
+  return {
+    ...vars,
+    '--accent-ink': accentInk,
+    '--pinput': light ? '#eef2f7' : '#0c141d',
+    '--pinput-focus': light ? '#ffffff' : '#0a1520',
+    '--go': rnReadable(inForce('--accent'), [accentInk]),
+    '--link': rnReadable(inForce('--accent'), surfaces),
+    '--mark': rnReadable(inForce('--gold'), surfaces),
+    '--bad': rnReadable(light ? '#b3342c' : '#ff8a80', surfaces),
+    '--good': rnReadable(light ? '#1f7a4d' : '#5fd39a', surfaces),
+    '--edge': rnReadable(inForce('--line'), [inForce('--panel'), light ? '#eef2f7' : '#0c141d'], 3),
+    'color-scheme': light ? 'light' : 'dark',
+  }
+}
+
+const everyVariable = [...new Set(Object.keys(RN_PRESETS).flatMap(preset => Object.keys(rnLookOf({ preset, gold: '#000000' }))))]
+
+export function rnApplyTheme(theme: Theme | null | undefined, host: HTMLElement = document.documentElement): void {
+  for (const variable of everyVariable) host.style.removeProperty(variable)
+  for (const [variable, value] of Object.entries(rnLookOf(theme))) host.style.setProperty(variable, value)
+}
+
+export function rnReadTheme(): Theme {
+  const theme = parsed<Theme>(device.read('rn.theme'))
+  return theme && typeof theme === 'object' && !Array.isArray(theme) ? theme : {}
+}
+
+/** A device that refuses the look says so to the caller, and the page keeps the old one. */
+export function rnSaveTheme(theme: Theme | null | undefined): void {
+  localStorage.setItem('rn.theme', JSON.stringify(theme ?? {}))
+  rnApplyTheme(theme)
+}
+
+const codeMark = 'RNT1.'
+
+/** The look as a short text to pass to somebody else. */
+export function rnThemeCode(theme: Theme = rnReadTheme()): string {
+  const filled = Object.fromEntries(Object.entries(theme).filter(([, value]) => value))
+  return codeMark + btoa(String.fromCharCode(...new TextEncoder().encode(JSON.stringify(filled))))
+}
+
+/** Nothing when the code is no look; what is not recognised is left out. */
+export function rnThemeFromCode(code: string | null | undefined): Theme | null {
+  const text = (code ?? '').trim()
+  if (!text.startsWith(codeMark)) return null
+  let sent: unknown
+  try {
+    const bytes = Uint8Array.from(atob(text.slice(codeMark.length)), sign => sign.charCodeAt(0))
+    sent = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(bytes))
+  } catch {
+    return null
+  }
+  if (typeof sent !== 'object' || sent === null || Array.isArray(sent)) return null
+  const fields = sent as Record<string, unknown>
+  const theme: Theme = {}
+  if (typeof fields.preset === 'string' && Object.hasOwn(RN_PRESETS, fields.preset)) theme.preset = fields.preset
+  for (const pick of Object.keys(picks) as (keyof typeof picks)[]) {
+    const colour = fields[pick]
+    if (typeof colour === 'string' && /^#[0-9a-f]{6}$/i.test(colour)) theme[pick] = colour
+  }
+  return Object.keys(theme).length ? theme : null
+}

@@ -1,0 +1,22 @@
+// What pages and shared scripts find on the window instead of importing it.
+interface Window {
+  /** Where the backend is and which key to send: `settings.js`. */
+  RN_BACKEND: { url: string, key: string }
+  /** The page's request ledger; there once the data script has run. */
+  RN_DATA?: import('./data/index.ts').Ledger
+  /** While an arriving page is held back: hears the number of loads still out. */
+  rnArrived?: (loads: number) => void
+  /** Whether the open screen may close; published by pages that hold unsaved work. */
+  rnScreenGuard?: (card: HTMLElement) => Promise<boolean>
+  /** Set by pages whose cards open as full screens on small and touched devices. */
+  RN_CARD_SCREENS?: boolean
+  /** Whether the page is working on the call of this held job just now. */
+  rnOutboxSkip?: (job: import('./data/index.ts').Job) => boolean
+  /** Marks the sheets to print; published by the paper script. */
+  rnPrintPrep?: () => boolean
+  /** Set by pages on which printed sheets are only a part. */
+  RN_PAPER_SCOPED?: boolean
+  /** The Android shell's bridges. */
+  RNPrintBridge?: { print(jobName: string): void }
+  RNShareBridge?: { emailPdf(to: string, subject: string, text: string, fileName: string, base64Pdf: string): void }
+}

@@ -1,0 +1,159 @@
+// The one way to make, re-password, re-address or delete a login. It holds the service's key and acts for nobody without a check.
+import { corsHeaders } from '@supabase/supabase-js/cors'
+import { ask, callerOf, connect, holdsTerritory, loginColumns, storeInReach, type Caller, type Login } from './caller.ts'
+import { readPassword } from './password.ts'
+import type { Role } from './roles.ts'
+
+const refusals = {
+  bad_email: [400, 'A valid email is needed — it is the username.'],
+  weak_password: [400, 'A password must be at least 6 characters.'],
+  no_territory: [400, 'Pick a territory.'],
+  no_store: [400, 'Pick the store this login belongs to.'],
+  approval_required: [403, "This account needs the distributor's approval for a login."],
+  not_signed_in: [401, 'Your session has ended. Sign in again.'],
+  role_not_allowed: [403, 'Your login may not issue this role.'],
+  out_of_reach: [403, 'That territory or store is outside your reach.'],
+  not_yours: [403, 'Your login may not manage this one.'],
+  own_login: [403, 'You cannot delete your own login.'],
+  email_taken: [409, 'That email already has a login.'],
+  bad_request: [400, 'The request was not understood.'],
+  failed: [500, 'The login service did not answer. Nothing was changed.'],
+} as const
+
+type Refusal = keyof typeof refusals
+type Body = Record<string, unknown>
+/** What is answered, or the code of the refusal. */
+type Outcome = Body | Refusal
+
+const service = connect(Deno.env.get('SUPABASE_SERVICE_ROLE_KEY')!)
+const { admin } = service.auth
+
+/** Refusals of the auth service that say for certain that nothing was changed. */
+const refused = new Map<string | undefined, Refusal>([
+  ['email_exists', 'email_taken'], ['email_address_invalid', 'bad_email'], ['weak_password', 'weak_password'], ['user_not_found', 'not_yours'],
+])
+
+async function create(caller: Caller, body: Body): Promise<Outcome> {
+  const role = caller.roles.find(({ role }) => role === body.role)
+  if (!role) return 'role_not_allowed'
+  const email = readEmail(body.email)
+  if (!email) return 'bad_email'
+  const password = readPassword(body.password)
+  if (!password) return 'weak_password'
+  const place = await placeOf(caller, role, body)
+  if (typeof place === 'string') return place
+
+  // With an id of our own the login can be taken back even when the answer that it was made is lost.
+  const id = crypto.randomUUID()
+  const { error } = await admin.createUser({ id, email, password, email_confirm: true })
+  const refusal = refused.get(error?.code)
+  if (refusal) return refusal
+  const profile = {
+    id, email, role: role.role, distributor_id: caller.login!.distributor_id, name: readText(body.name), emp_id: readText(body.emp_id), ...place,
+  }
+  const problem = error ?? (await service.from('profiles').insert(profile)).error
+  if (!problem) return { userId: id, tempPassword: password }
+  await admin.deleteUser(id)
+  throw new Error(`A login was not made: ${problem.message}`)
+}
+
+async function reset(caller: Caller, body: Body): Promise<Outcome> {
+  const login = await managed(caller, body.userId)
+  if (!login) return 'not_yours'
+  const password = readPassword(body.password)
+  if (!password) return 'weak_password'
+  const { error } = await admin.updateUserById(login.id, { password })
+  if (error && !refused.has(error.code)) throw error
+  return refused.get(error?.code) ?? { tempPassword: password }
+}
+
+async function readdress(caller: Caller, body: Body): Promise<Outcome> {
+  const login = await managed(caller, body.userId)
+  if (!login) return 'not_yours'
+  const email = readEmail(body.email)
+  if (!email) return 'bad_email'
+  const { error } = await admin.updateUserById(login.id, { email, email_confirm: true })
+  const refusal = refused.get(error?.code)
+  if (refusal) return refusal
+  const problem = error ?? (await service.from('profiles').update({ email }).eq('id', login.id)).error
+  if (!problem) return { ok: true }
+  await admin.updateUserById(login.id, { email: login.email, email_confirm: true })
+  throw new Error(`An address was not changed: ${problem.message}`)
+}
+
+async function remove(caller: Caller, body: Body): Promise<Outcome> {
+  const login = await managed(caller, body.userId)
+  if (!login) return 'not_yours'
+  if (login.id === caller.id) return 'own_login'
+  // The profile goes with it.
+  const { error } = await admin.deleteUser(login.id)
+  if (error && !refused.has(error.code)) throw error
+  return refused.get(error?.code) ?? { ok: true }
+}
+
+const actions = new Map<unknown, (caller: Caller, body: Body) => Outcome | Promise<Outcome>>([
+  ['grantable', ({ roles }) => ({ roles })], ['create', create], ['reset', reset], ['email', readdress], ['delete', remove],
+])
+
+/** Where a new login belongs, when the caller may put one there. */
+async function placeOf(caller: Caller, { scope_kind }: Role, body: Body): Promise<Pick<Login, 'territory_id' | 'dealer_id'> | Refusal> {
+  if (scope_kind === 'distributor') return { territory_id: null, dealer_id: null }
+  if (scope_kind === 'territory') {
+    const territory_id = readId(body.territory_id)
+    if (!territory_id) return 'no_territory'
+    return await holdsTerritory(caller, territory_id) ? { territory_id, dealer_id: null } : 'out_of_reach'
+  }
+  const dealer_id = readId(body.dealer_id)
+  if (!dealer_id) return 'no_store'
+  const store = await storeInReach(caller, dealer_id)
+  if (!store) return 'out_of_reach'
+  // The distributor decides about a store's first login; its rep adds further ones alone.
+  if (!caller.isAdmin && !caller.approvesLogins) {
+    const others = await ask<unknown[]>(service.from('profiles').select('id').eq('dealer_id', dealer_id).limit(1))
+    if (!others.length) return 'approval_required'
+  }
+  return { territory_id: store.territory_id, dealer_id }
+}
+
+/** The login with this id when the caller may manage it: itself always, others by the roles it issues and by its reach. */
+async function managed(caller: Caller, userId: unknown): Promise<Login | null> {
+  const id = readId(userId)
+  const login = id && await ask<Login | null>(service.from('profiles').select(loginColumns).eq('id', id).maybeSingle())
+  if (!login) return null
+  if (login.id === caller.id) return login
+  const role = caller.roles.find(({ role }) => role === login.role)
+  if (!role || login.distributor_id !== caller.login?.distributor_id) return null
+  // Who manages the whole distributor also manages those whose territory or store is gone.
+  if (role.scope_kind === 'distributor' || caller.isAdmin && caller.managesUsers) return login
+  const reached = role.scope_kind === 'territory'
+    ? login.territory_id && await holdsTerritory(caller, login.territory_id)
+    : login.dealer_id && await storeInReach(caller, login.dealer_id)
+  return reached ? login : null
+}
+
+const readText = (value: unknown) => (typeof value === 'string' && value.trim()) || null
+const readId = (value: unknown) => (typeof value === 'string' && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(value) ? value.toLowerCase() : null)
+
+function readEmail(value: unknown): string | null {
+  const email = typeof value === 'string' ? value.trim().toLowerCase() : ''
+  return email.length <= 254 && /^[^\s@]+@[^\s@]+$/.test(email) ? email : null
+}
+
+async function answer(request: Request): Promise<Outcome> {
+  const caller = await callerOf(request)
+  if (!caller) return 'not_signed_in'
+  const body = await request.json().catch(() => null) as Body | null
+  const act = actions.get(body?.action)
+  return body && act ? act(caller, body) : 'bad_request'
+}
+
+Deno.serve(async request => {
+  if (request.method === 'OPTIONS') return new Response(null, { status: 204, headers: corsHeaders })
+  const outcome = await answer(request).catch((error: unknown): Refusal => {
+    console.error('admin-users', error)
+    return 'failed'
+  })
+  if (typeof outcome !== 'string') return Response.json(outcome, { headers: corsHeaders })
+  const [status, error] = refusals[outcome]
+  return Response.json({ error, code: outcome }, { status, headers: corsHeaders })
+})

@@ -1,0 +1,19 @@
+// Passwords for issued logins. Signs that are easily misread are left out.
+const signs = '23456789abcdefghjkmnpqrstuvwxyz'
+
+export function madePassword(): string {
+  let made = ''
+  while (made.length < 8) {
+    const [byte] = crypto.getRandomValues(new Uint8Array(1))
+    // The few values past the last whole round would make the first signs likelier.
+    if (byte! < 256 - 256 % signs.length) made += signs[byte! % signs.length]
+  }
+  return `${made.slice(0, 4)}-${made.slice(4)}`
+}
+
+/** The password to set: the one that was sent, else a new one. Null when the one sent is too short. */
+export function readPassword(sent: unknown): string | null {
+  if (sent === undefined || sent === null) return madePassword()
+  const password = typeof sent === 'string' ? sent.trim() : ''
+  return password.length >= 6 ? password : null
+}

@@ -1,0 +1,55 @@
+-- Who may touch what unless a later file says otherwise, and small helpers that every topic uses.
+
+-- The service hands everything new in `public` to everybody. Here nobody reads or calls anything without a session,
+-- and a login gets what row rules can narrow: `truncate`, for one, passes them.
+alter default privileges revoke execute on functions from public;
+alter default privileges in schema public revoke all on tables from anon, authenticated;
+alter default privileges in schema public revoke all on sequences from anon, authenticated;
+alter default privileges in schema public revoke all on functions from anon;
+alter default privileges in schema public grant select, insert, update, delete on tables to authenticated;
+alter default privileges in schema public grant execute on functions to authenticated, service_role;
+
+-- Helpers of rules and triggers. REST does not expose this schema.
+create schema private;
+grant usage on schema private to authenticated, service_role;
+alter default privileges in schema private grant execute on functions to authenticated, service_role;
+
+-- Guards bind what a client itself writes. Effects and functions that run as their owner pass them.
+create function private.from_page() returns boolean language sql stable parallel safe as $$
+  select current_user = 'authenticated' $$;
+
+-- The test of a row rule that refuses with a sentence for the person instead of the engine's words.
+create function private.check(ok boolean, why text) returns boolean language plpgsql parallel safe as $$
+begin
+  if ok then return true; end if;
+  raise exception '%', why;
+end $$;
+
+-- A part number as `rn_part_canon` keys it: capitals, without any white space.
+create function private.part_key(written text) returns text language sql immutable parallel safe as $$
+  select upper(regexp_replace(coalesce(written, ''), '[\s\u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]+', '', 'g')) $$;
+
+-- Trigger for tables whose `updated_at` is the database's clock.
+create function private.touch() returns trigger language plpgsql as $$
+begin
+  new.updated_at := now();
+  return new;
+end $$;
+
+-- Trigger, `after insert or update`, for the columns in its arguments: a page records who did something under its own login only.
+-- After the write, because a `before insert` also sees upserts that leave a colleague's name as it stands.
+create function private.own_login() returns trigger language plpgsql as $$
+declare
+  written jsonb := to_jsonb(new);
+  stood jsonb := to_jsonb(old);
+  person text;
+begin
+  if private.from_page() then
+    foreach person in array tg_argv loop
+      if written ->> person <> auth.uid()::text and written -> person is distinct from stood -> person then
+        raise exception 'This can only be recorded under your own login.';
+      end if;
+    end loop;
+  end if;
+  return null;
+end $$;

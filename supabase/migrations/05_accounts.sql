@@ -1,0 +1,247 @@
+-- Stores: the account itself, how the distributor deals with it, and its people.
+set local check_function_bodies = off;
+
+-- Pages compare account names by the very same rule.
+create function norm_account_name(text) returns text language sql immutable parallel safe as $$
+  select lower(btrim(regexp_replace($1, '[\t-\r \u00a0\u1680\u2000-\u200a\u2028\u2029\u202f\u205f\u3000\ufeff]+', ' ', 'g'))) $$;
+
+-- A store. A retired one stays readable and goes on counting.
+create table accounts (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  name text not null check (name ~ '\S'),
+  territory_id uuid references territories on delete restrict,
+  group_id uuid references account_groups on delete set null,
+  archived_at timestamptz,
+  archived_by uuid
+);
+create unique index accounts_name_uniq on accounts (distributor_id, norm_account_name(name));
+create index accounts_territory on accounts (distributor_id, territory_id);
+create index accounts_group on accounts (group_id);
+
+alter table accounts enable row level security;
+-- Judged by the row's own columns: an insert that asks its row back is tested before any function could find the new row.
+create policy reads on accounts for select to authenticated using (distributor_id = (select private.my_distributor()) and (
+  (select private.is_admin() or private.my_role() = 'warehouse_manager')
+  or territory_id = any ((select private.my_territories())::uuid[])
+  or (select private.is_store()) and id in (select private.my_accounts())));
+create policy adds on accounts for insert to authenticated with check (private.check(
+  (select private.works()) and distributor_id = (select private.my_distributor())
+    and (territory_id = any ((select private.my_territories())::uuid[]) or territory_id is null and (select private.is_admin())),
+  'You can only add accounts on your own territories.'));
+create policy changes on accounts for update to authenticated using ((select private.works()) and distributor_id = (select private.my_distributor())
+  and (territory_id = any ((select private.my_territories())::uuid[]) or territory_id is null and (select private.is_admin())));
+create policy removes on accounts for delete to authenticated using (distributor_id = (select private.administered()));
+
+-- What a page may change. Reps rename their stores; where a store stands is the distributor's business.
+create function private.guard_account() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check((new.distributor_id <> old.distributor_id) is not true, 'An account stays with its distributor.');
+  perform private.check(tg_op = 'INSERT' or new.territory_id is not distinct from old.territory_id or private.is_admin(),
+    'Only a distributor admin can move an account to another territory.');
+  perform private.check(new.archived_at is not distinct from old.archived_at or private.is_admin(),
+    'Only a distributor admin can retire or restore an account.');
+  new.archived_by := case
+    when new.archived_at is null then null
+    when new.archived_at is distinct from old.archived_at then auth.uid()
+    else old.archived_by end;
+  -- The group hands the store to further logins. Whoever put several stores into one sees from the ids that come back which were left out.
+  if new.group_id is distinct from old.group_id and not (old.group_id is null and private.may('manage_groups')
+      and exists (select from account_groups where id = new.group_id and distributor_id = new.distributor_id)) then
+    if tg_op = 'UPDATE' then return null; end if;
+    new.group_id := null;
+  end if;
+  return new;
+end $$;
+create trigger rn_accounts_10_columns before insert or update on accounts
+  for each row when (private.from_page()) execute function private.guard_account();
+
+-- Says in words what the unique index refuses. An insert whose id is on file is left to the primary key: the page learns from that
+-- refusal that its first try landed.
+create function private.refuse_taken_name() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  taken text := (select name from accounts
+                 where distributor_id = new.distributor_id and norm_account_name(name) = norm_account_name(new.name) and id <> new.id);
+begin
+  if taken is not null and (tg_op = 'UPDATE' or not exists (select from accounts where id = new.id)) then
+    raise exception '% already exists.', taken;
+  end if;
+  return new;
+end $$;
+create trigger rn_accounts_11_name before insert or update of name on accounts for each row execute function private.refuse_taken_name();
+
+-- The plan moves along with the store, from today on.
+create function private.move_planned_calls() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_planned_calls set territory_id = new.territory_id
+  where account_id = new.id and planned_on >= private.today(new.distributor_id);
+  return null;
+end $$;
+create trigger rn_accounts_30_calls after update of territory_id on accounts
+  for each row when (new.territory_id <> old.territory_id) execute function private.move_planned_calls();
+
+create function private.keep_busy_account() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if exists (select from rn_visits where account_id = old.id) or exists (select from rn_invoices where account_id = old.id)
+    or exists (select from rn_spiff_runs where account_id = old.id) then
+    raise exception 'This account still has calls, documents or payout runs. Clear them first.';
+  end if;
+  if exists (select from profiles where dealer_id = old.id) then
+    raise exception 'This account still has store logins. Move or remove them first.';
+  end if;
+  return old;
+end $$;
+create trigger rn_accounts_10_busy before delete on accounts for each row execute function private.keep_busy_account();
+
+-- How a store counts in reports.
+create table rn_account_types (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  name text not null,
+  sort integer not null default 0,
+  unique (distributor_id, name)
+);
+
+alter table rn_account_types enable row level security;
+create policy reads on rn_account_types for select to authenticated using (
+  (select private.works() or private.my_role() = 'warehouse_manager') and distributor_id = (select private.my_distributor()));
+create policy adds on rn_account_types for insert to authenticated with check (
+  private.check(distributor_id = (select private.administered()), 'Only a distributor admin can change the account types.'));
+create policy changes on rn_account_types for update to authenticated using (distributor_id = (select private.administered()));
+create policy removes on rn_account_types for delete to authenticated using (distributor_id = (select private.administered()));
+
+-- How the distributor deals with one store. Pages call a store configured as soon as its row holds anything but ids, times, type and
+-- booleans: no other column may have a default.
+create table rn_account_settings (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null unique references accounts on delete cascade,
+  price_list_id uuid references rn_price_lists,
+  account_type_id uuid references rn_account_types on delete set null,
+  account_no text,
+  oem_account_no text,
+  terms text,
+  pay_method text check (pay_method in ('net30', 'check', 'cash', 'card')),
+  call_frequency_weeks integer,
+  call_anchor date,
+  call_dow smallint check (call_dow between 0 and 6),
+  in_call_pool boolean,
+  labor_rate numeric,
+  markup numeric,
+  manufacturer text,
+  group_name text,
+  phone text,
+  address text,
+  city text,
+  state text,
+  postal_code text,
+  notes text,
+  bill_to_name text,
+  bill_to_address text,
+  bill_to_city text,
+  bill_to_state text,
+  bill_to_postal_code text,
+  advisor_count integer,
+  technician_count integer,
+  po_required boolean,
+  is_delivery boolean,
+  active boolean,
+  internal_kind text check (internal_kind in ('writeoff', 'equipment', 'promo')),
+  spiff_mode text check (spiff_mode in ('rebate', 'product', 'band')),
+  spiff_pay_advisor text check (spiff_pay_advisor in ('card', 'cash')),
+  spiff_pay_technician text check (spiff_pay_technician in ('card', 'cash')),
+  created_at timestamptz default now(),
+  updated_at timestamptz
+);
+create index rn_account_settings_distributor on rn_account_settings (distributor_id);
+
+alter table rn_account_settings enable row level security;
+create policy reads on rn_account_settings for select to authenticated using (distributor_id = (select private.my_distributor()) and (
+  (select private.is_admin() or private.my_role() = 'warehouse_manager')
+  or (select private.works()) and account_id in (select private.my_accounts())));
+create policy adds on rn_account_settings for insert to authenticated with check (private.check(
+  (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()),
+  'That store is outside your reach.'));
+create policy changes on rn_account_settings for update to authenticated using (
+  (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()));
+create policy removes on rn_account_settings for delete to authenticated using (distributor_id = (select private.administered()));
+
+-- The first row of a store may carry any terms.
+create function private.guard_terms() returns trigger language plpgsql as $$
+begin
+  perform private.check(private.may('approve_term_change'), 'A change of terms needs approval. Ask for it on the account.');
+  return new;
+end $$;
+create trigger rn_account_settings_10_terms before update of terms on rn_account_settings for each row
+  when (private.from_page() and coalesce(btrim(new.terms), '') <> coalesce(btrim(old.terms), '')) execute function private.guard_terms();
+
+create function private.guard_internal_kind() returns trigger language plpgsql as $$
+begin
+  perform private.check(private.is_admin(), 'Only a distributor admin can mark an account as the territory''s own.');
+  return new;
+end $$;
+create trigger rn_account_settings_11_internal before update of internal_kind on rn_account_settings for each row
+  when (private.from_page() and new.internal_kind is distinct from old.internal_kind) execute function private.guard_internal_kind();
+-- After the insert: before it, an upsert that ends as an update would be refused for a mark that the row already has.
+create trigger rn_account_settings_12_internal after insert on rn_account_settings for each row
+  when (private.from_page() and new.internal_kind is not null) execute function private.guard_internal_kind();
+
+-- The titled people whom the distributor deals with.
+create table rn_account_contacts (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete cascade,
+  role_label text not null,
+  name text,
+  email text,
+  sort integer,
+  updated_at timestamptz,
+  check (name is not null or email is not null)
+);
+create index rn_account_contacts_account on rn_account_contacts (account_id);
+
+alter table rn_account_contacts enable row level security;
+create policy store_workers on rn_account_contacts to authenticated
+  using (distributor_id = (select private.my_distributor())
+    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
+  with check (private.check(
+    (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()),
+    'That store is outside your reach.'));
+
+-- Advisors, technicians and parts people, with what pays them.
+create table rn_account_employees (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete cascade,
+  name text not null,
+  kind text not null check (kind in ('advisor', 'technician', 'parts')),
+  sort integer,
+  source text not null default 'manual' check (source in ('manual', 'spiff-tab', 'signature', 'bank-sheet')),
+  active boolean default true,
+  account_number text,
+  employee_id text,
+  email text,
+  phone text,
+  address text,
+  city text,
+  state text,
+  postal_code text,
+  dob date,
+  retired_at timestamptz,
+  dms_aliases text[],
+  created_at timestamptz not null default now(),
+  updated_at timestamptz
+);
+create index rn_account_employees_account on rn_account_employees (account_id);
+
+alter table rn_account_employees enable row level security;
+create policy store_workers on rn_account_employees to authenticated
+  using (distributor_id = (select private.my_distributor())
+    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
+  with check (private.check(
+    (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()),
+    'That store is outside your reach.'));

@@ -1,0 +1,119 @@
+-- The shelf of a store, and what each line on it costs and sells at.
+set local check_function_bodies = off;
+
+-- One row for each store and part, in walking order. A line that is put away stays, inactive.
+create table rn_account_products (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete cascade,
+  part_no text not null,
+  product_id uuid references rn_products on delete set null,
+  par numeric,
+  service_label text,
+  advisor_incentive numeric,
+  tech_incentive numeric,
+  alt_incentive numeric,
+  container_incentive numeric,
+  additional_parts numeric,
+  labor_time numeric,
+  size_gallons numeric,
+  qts_per_service numeric,
+  retail_price numeric,
+  labor_price numeric,
+  labor_rate numeric,
+  markup numeric,
+  in_revenue boolean not null default true,
+  active boolean not null default true,
+  source text not null default 'card' check (source in ('card', 'manual', 'visit')),
+  shop_edits jsonb,
+  sort integer not null default 0,
+  updated_at timestamptz,
+  unique (account_id, part_no)
+);
+create index rn_account_products_unresolved on rn_account_products (distributor_id) where product_id is null;
+
+alter table rn_account_products enable row level security;
+create policy store_workers on rn_account_products to authenticated
+  using (distributor_id = (select private.my_distributor())
+    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
+  with check (private.check(
+    (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()),
+    'That store is outside your reach.'));
+
+-- While incentive changes wait for approval, a save leaves the three incentives as they stand and writes the rest. Never a refusal: a page
+-- sends the figures it knew, and one approval landing in between must not fail a whole shelf.
+create function private.keep_incentives() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if (select spiff_approval from rn_distributor_settings where distributor_id = old.distributor_id) and not private.may('approve_spiff_change') then
+    new.advisor_incentive := old.advisor_incentive;
+    new.tech_incentive := old.tech_incentive;
+    new.alt_incentive := old.alt_incentive;
+  end if;
+  return new;
+end $$;
+create trigger rn_sc_gate before update of advisor_incentive, tech_incentive, alt_incentive on rn_account_products for each row
+  when (private.from_page() and (new.advisor_incentive, new.tech_incentive, new.alt_incentive)
+    is distinct from (old.advisor_incentive, old.tech_incentive, old.alt_incentive))
+  execute function private.keep_incentives();
+
+-- A product that comes in, or gets another spelling, takes over the lines that were waiting for it.
+create function private.resolve_shelves() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  distributor uuid;
+begin
+  if tg_op = 'UPDATE' then
+    if not exists (select id, part_no, part_short from written except select id, part_no, part_short from was) then return null; end if;
+  end if;
+  for distributor in select distinct distributor_id from written loop
+    update rn_account_products l set product_id = c.product_id
+    from rn_part_canon c
+    where l.distributor_id = distributor and l.product_id is null
+      and c.distributor_id = distributor and c.k = private.part_key(l.part_no) and not c.ambiguous;
+  end loop;
+  return null;
+end $$;
+create trigger rn_products_40_shelves after insert on rn_products referencing new table as written
+  for each statement execute function private.resolve_shelves();
+create trigger rn_products_41_shelves after update on rn_products referencing old table as was new table as written
+  for each statement execute function private.resolve_shelves();
+
+-- What a line costs and sells at. The accounts page works the same figures out while somebody types: a change here is a change there.
+-- `markup` and `labor_rate` are handed in as they apply. Null runs through; only what is billed for a container is rounded.
+create function rn_line_figures(cost numeric, size_gallons numeric, qts_per_service numeric, advisor numeric, tech numeric, alt numeric,
+  container_incentive numeric, additional_parts numeric, retail_price numeric, markup numeric,
+  labor_time numeric, labor_rate numeric, labor_price numeric)
+returns table (services_per_container numeric, incentive_per_container numeric, incentive_per_service numeric, cost_per_service numeric,
+  cost_with_incentives numeric, container_cost_with_incentives numeric, retail_parts numeric, markup_in_force numeric, labor_charge numeric,
+  labor_rate_in_force numeric, total_service numeric)
+language sql immutable as $$
+  select s.services, i.billed, i.a_service, c.a_service, c.basis, cost + coalesce(i.billed, 0), r.retail,
+    case when cost is null then null when retail_price is null then markup when c.basis > 0 then (retail_price - c.basis) / c.basis end,
+    w.charge,
+    case when labor_price is null then labor_rate when labor_time > 0 then labor_price / labor_time end,
+    case when coalesce(r.retail, w.charge, additional_parts) is not null
+      then coalesce(r.retail, 0) + coalesce(additional_parts, 0) + coalesce(w.charge, 0) end
+  from (select case when coalesce(advisor, tech, alt) is not null then coalesce(advisor, 0) + coalesce(tech, 0) + coalesce(alt, 0) end as pot,
+               case when size_gallons > 0 and qts_per_service > 0 then size_gallons * 4 / qts_per_service end as services) s,
+  lateral (select coalesce(container_incentive, round(s.pot * coalesce(s.services, 1), 2)) as billed) b,
+  lateral (select b.billed, b.billed / coalesce(s.services, 1) as a_service) i,
+  lateral (select cost / greatest(coalesce(size_gallons, 0) * 4, 1) * case when qts_per_service > 0 then qts_per_service else 1 end as a_service) p,
+  lateral (select p.a_service, p.a_service + coalesce(i.a_service, 0) as basis) c,
+  lateral (select case when cost is not null then coalesce(retail_price, c.basis * (1 + markup)) end as retail) r,
+  lateral (select coalesce(labor_price, labor_time * labor_rate) as charge) w $$;
+
+-- The price in force of each active line, one row for each store and part.
+create view rn_account_pricing with (security_invoker = true) as
+select l.account_id, l.part_no, c.price as container_cost, f.*
+from rn_account_products l
+join (select id, private.today(id) as today from distributors offset 0) d on d.id = l.distributor_id
+left join rn_account_settings a on a.account_id = l.account_id
+left join rn_distributor_settings s on s.distributor_id = l.distributor_id
+left join lateral (select i.price from rn_price_list_items i
+                   where i.price_list_id = a.price_list_id and i.product_id = l.product_id and i.effective_from <= d.today
+                   order by i.effective_from desc limit 1) c on true
+cross join lateral rn_line_figures(c.price, l.size_gallons, l.qts_per_service, l.advisor_incentive, l.tech_incentive, l.alt_incentive,
+  l.container_incentive, l.additional_parts, l.retail_price, coalesce(l.markup, a.markup, s.default_markup, 0.67), l.labor_time,
+  coalesce(l.labor_rate, a.labor_rate), l.labor_price) f
+where l.active;

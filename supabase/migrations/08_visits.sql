@@ -1,0 +1,127 @@
+-- Calls on stores: one row a call, one line a part that was counted, ordered or lost on it.
+set local check_function_bodies = off;
+
+-- A record may name anybody of the distributor: work held on a device is sent under whichever login is there by then.
+-- Somebody whose login is gone passes too, or the last calls of a rep who left could never be sent.
+create function private.is_colleague(person uuid) returns boolean
+language sql stable security definer parallel safe set search_path = public, pg_temp as $$
+  select not exists (select from profiles where id = person and distributor_id is distinct from private.my_distributor()) $$;
+
+-- What the paper of a call says of it: open while some is live, complete once what remains is signed, null without either.
+create function private.paper_says(call uuid) returns text
+language sql stable security definer parallel safe set search_path = public, pg_temp as $$
+  select case when bool_or(status in ('draft', 'ordered', 'issued')) then 'open' when bool_or(status = 'signed') then 'complete' end
+  from rn_invoices where visit_id = call $$;
+
+create table rn_visits (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null,
+  account_name text,
+  territory_id uuid,
+  visit_date date not null,
+  week_ending date,
+  notes text,
+  source text not null default 'import' check (source in ('app', 'import')),
+  status text not null default 'open' check (status in ('open', 'complete')),
+  visited_by uuid,
+  outcome text check (outcome = 'no_sale'),
+  outcome_reason text,
+  carried_by_rep boolean not null default false,
+  created_at timestamptz not null default now(),
+  -- The device's clock: drafts on devices compare with it, so nothing here moves it.
+  updated_at timestamptz not null default now()
+);
+create index on rn_visits (account_id, visit_date);
+create index on rn_visits (week_ending);
+create index on rn_visits (distributor_id);
+create index on rn_visits (account_id) where status = 'open';
+
+alter table rn_visits enable row level security;
+create policy worked on rn_visits to authenticated
+  using (
+    distributor_id = (select private.my_distributor())
+    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
+  with check (
+    private.check(distributor_id = (select private.my_distributor()) and (select private.works())
+      and account_id in (select private.my_accounts()), 'That store is outside your reach.')
+    and private.check(private.is_colleague(visited_by), 'That person does not belong to this distributor.'));
+
+create function private.keep_visit() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.account_name := coalesce((select name from accounts where id = new.account_id), new.account_name);
+  if tg_op = 'INSERT' then return new; end if;
+
+  new.source := old.source;
+  new.created_at := old.created_at;
+  -- A count held on a device can land after the last signature. Only a rep who takes the delivery back reopens the call himself.
+  if old.status = 'complete' and (old.carried_by_rep or not new.carried_by_rep) and private.paper_says(new.id) = 'complete' then
+    new.status := 'complete';
+  end if;
+  return new;
+end $$;
+create trigger rn_visits_10_keep before insert or update on rn_visits for each row execute function private.keep_visit();
+
+create function private.keep_committed_visit() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(not exists (select from rn_invoices where visit_id = old.id and status in ('ordered', 'issued', 'signed')),
+    'This visit has a submitted or signed document, so it cannot be deleted. Void the document first.');
+  return old;
+end $$;
+create trigger rn_visits_20_delete before delete on rn_visits for each row execute function private.keep_committed_visit();
+
+create view rn_last_visit with (security_invoker = true) as
+select account_id, max(visit_date) as last_visit from rn_visits group by account_id;
+
+-- A line repeats its call's store: row rules then judge half a million lines without looking at one call.
+create table rn_visit_lines (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  visit_id uuid not null references rn_visits on delete cascade,
+  account_id uuid,
+  part_no text not null,
+  product_id uuid references rn_products on delete set null,
+  par_at_visit numeric,
+  counted numeric,
+  suggested numeric,
+  ordered numeric,
+  lost_qty numeric,
+  lost_unit_value numeric(12,2),
+  note text,
+  sort integer,
+  delivered numeric,
+  unique (visit_id, part_no)
+);
+
+alter table rn_visit_lines enable row level security;
+create policy worked on rn_visit_lines to authenticated
+  using (
+    distributor_id = (select private.my_distributor())
+    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
+  with check (
+    private.check(distributor_id = (select private.my_distributor()) and (select private.works())
+      and account_id in (select private.my_accounts()), 'That store is outside your reach.'));
+
+create function private.keep_visit_line() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.account_id := (select account_id from rn_visits where id = new.visit_id);
+  -- An order stated anew has not gone out short yet.
+  if tg_op = 'UPDATE' and new.ordered is distinct from old.ordered and new.delivered is not distinct from old.delivered then
+    new.delivered := null;
+  end if;
+  return new;
+end $$;
+create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
+
+-- The lines of a call that is put right to another store follow it.
+create function private.move_visit_lines() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_visit_lines set account_id = new.account_id where visit_id = new.id;
+  return null;
+end $$;
+create trigger rn_visits_40_lines after update of account_id on rn_visits for each row
+  when (old.account_id <> new.account_id) execute function private.move_visit_lines();

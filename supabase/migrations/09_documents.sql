@@ -1,0 +1,617 @@
+-- The paper of a call (invoices, OEM slips, credit memos), its lines, and the money taken for it.
+-- A document is inked when it carries a signature or its printed copy came back signed; ink moves no status, Submit does.
+set local check_function_bodies = off;
+
+create table rn_invoices (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null,
+  territory_id uuid,
+  visit_id uuid references rn_visits on delete set null,
+  raised_by uuid,
+  kind text not null check (kind in ('product', 'oem', 'credit')),
+  product_kind text check (product_kind in ('product', 'equipment', 'promo')),
+  status text not null default 'draft' check (status in ('draft', 'ordered', 'issued', 'signed', 'void')),
+  document_no text,
+  doc_date date not null default private.today(private.my_distributor()),
+  week_ending date,
+  customer_no text,
+  salesperson text,
+  bill_to_name text,
+  bill_to_address text,
+  bill_to_city text,
+  bill_to_state text,
+  bill_to_postal_code text,
+  ship_to_name text,
+  ship_to_address text,
+  ship_to_city text,
+  ship_to_state text,
+  ship_to_postal_code text,
+  ship_to_ref text,
+  customer_po text,
+  notes text,
+  tax_amount numeric(12,2),
+  signature text,
+  signed_on_paper boolean not null default false,
+  signed_at timestamptz,
+  received_by text,
+  paid_by text check (paid_by in ('charge', 'check', 'cash', 'card')),
+  signature_cleared_at timestamptz,
+  signature_cleared_by uuid,
+  signature_clears integer not null default 0,
+  ordered_at timestamptz,
+  pulled_by uuid,
+  pulled_at timestamptz,
+  warehouse_confirmed_at timestamptz,
+  rides_on uuid references rn_stock_docs on delete set null,
+  delivered_at timestamptz,
+  delivered_by uuid,
+  printed_at timestamptz,
+  sent_at timestamptz,
+  voided_at timestamptz,
+  spiff_paid_outside_at timestamptz,
+  is_test boolean not null default false,
+  created_at timestamptz not null default now(),
+  unique (distributor_id, document_no)
+);
+create index on rn_invoices (visit_id);
+create index on rn_invoices (account_id, doc_date);
+create index on rn_invoices (week_ending);
+create index on rn_invoices (distributor_id, doc_date, created_at);
+create index on rn_invoices (rides_on);
+create index on rn_invoices (distributor_id, status) where ordered_at is not null;
+
+alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices on delete set null;
+
+-- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
+create function private.makes_deliveries() returns boolean
+language sql stable security definer parallel safe set search_path = public, pg_temp as $$
+  select private.my_role() in ('warehouse_manager', 'driver') and (private.may('deliver') or private.may('pull_orders')) $$;
+
+alter table rn_invoices enable row level security;
+create policy reading on rn_invoices for select to authenticated using (
+  distributor_id = (select private.my_distributor())
+  and ((select private.is_admin())
+    or ordered_at is not null and (select private.makes_deliveries())
+    or ((select private.works()) or status = 'signed') and account_id in (select private.my_accounts())));
+create policy raising on rn_invoices for insert to authenticated with check (
+  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
+    and account_id in (select private.my_accounts()), 'That store is outside your reach.')
+  and private.check(private.is_colleague(raised_by), 'That person does not belong to this distributor.'));
+create policy changing on rn_invoices for update to authenticated
+  using (
+    distributor_id = (select private.my_distributor())
+    and ((select private.is_admin())
+      or ordered_at is not null and (select private.makes_deliveries())
+      or (select private.works()) and account_id in (select private.my_accounts())))
+  with check (
+    private.check(distributor_id = (select private.my_distributor())
+      and ((select private.makes_deliveries()) or account_id in (select private.my_accounts())), 'That store is outside your reach.')
+    and private.check(private.is_colleague(raised_by) and private.is_colleague(delivered_by), 'That person does not belong to this distributor.'));
+create policy deleting on rn_invoices for delete to authenticated using (
+  distributor_id = (select private.my_distributor())
+  and ((select private.is_admin()) or status <> 'void' and (select private.works()) and account_id in (select private.my_accounts())));
+
+-- What a page may write
+
+-- Goods come off the van of the store's territory, or of another one in the login's reach.
+create function private.giving_territory(asked uuid, store uuid) returns uuid
+language sql stable security definer parallel safe set search_path = public, pg_temp as $$
+  select case when asked is null or asked = any (private.my_territories()) then asked else territory_id end from accounts where id = store $$;
+
+create function private.check_call(call uuid) returns void language plpgsql as $$
+declare
+  origin constant text := (select source from rn_visits where id = call);
+begin
+  perform private.check(call is null or origin is not null, 'The visit of this document has not been saved yet.');
+  perform private.check(origin is distinct from 'import', 'This visit was imported and invoiced at the time. No document can be raised on it.');
+end $$;
+
+create function private.guard_new_invoice() returns trigger language plpgsql as $$
+begin
+  -- An id on file is left to the key: that refusal tells the page that its first try landed. The lock keeps the row until then.
+  perform from rn_invoices where id = new.id for key share;
+  if found then return new; end if;
+
+  perform private.check(rn_can('invoice') and private.works() and new.account_id in (select private.my_accounts()),
+    'Your login may not raise documents for this store.');
+  perform private.check(exists (select from rn_distributor_settings where distributor_id = new.distributor_id and document_prefix is not null),
+    'This distributor is not set up yet, so its documents cannot be numbered.');
+  perform private.check_call(new.visit_id);
+  perform private.check(new.status = 'draft' or new.status = 'ordered' and new.kind <> 'credit', 'A new document starts as a draft.');
+
+  new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+  new.signature := null; new.signed_on_paper := false; new.signed_at := null; new.received_by := null; new.paid_by := null;
+  new.signature_cleared_at := null; new.signature_cleared_by := null; new.signature_clears := 0;
+  new.pulled_by := null; new.pulled_at := null; new.warehouse_confirmed_at := null; new.rides_on := null;
+  new.delivered_at := null; new.delivered_by := null; new.sent_at := null; new.voided_at := null;
+  if new.status = 'draft' then new.ordered_at := null; end if;
+  return new;
+end $$;
+create trigger rn_invoices_10_guard_insert before insert on rn_invoices
+  for each row when (private.from_page()) execute function private.guard_new_invoice();
+
+-- Whether a change is no more than people do to a delivery who work no store: pull it, have it signed, complete it.
+create function private.only_delivers(was rn_invoices, wanted rn_invoices) returns boolean language plpgsql as $$
+begin
+  if private.may('deliver') then
+    was.customer_po := wanted.customer_po; was.printed_at := wanted.printed_at;
+    if wanted.signature is not null or wanted.signed_on_paper then
+      was.signature := wanted.signature; was.signed_on_paper := wanted.signed_on_paper; was.signed_at := wanted.signed_at;
+      was.received_by := wanted.received_by; was.paid_by := wanted.paid_by;
+    end if;
+    if wanted.status = 'signed' then
+      was.status := wanted.status; was.delivered_at := wanted.delivered_at; was.delivered_by := wanted.delivered_by;
+      was.doc_date := wanted.doc_date; was.week_ending := wanted.week_ending;
+    end if;
+  end if;
+  if private.may('pull_orders') then
+    was.pulled_by := wanted.pulled_by; was.warehouse_confirmed_at := wanted.warehouse_confirmed_at; was.rides_on := wanted.rides_on;
+  end if;
+  return was is not distinct from wanted;
+end $$;
+
+create function private.guard_invoice() returns trigger language plpgsql as $$
+declare
+  frozen constant text := 'This document has been submitted, so its store, addresses and dates can no longer change.';
+  was_inked constant boolean := old.signature is not null or old.signed_on_paper;
+  inked constant boolean := new.signature is not null or new.signed_on_paper;
+begin
+  -- Kept without a word: what the database alone writes, clocks that come without their status, and a handover that has happened.
+  new.id := old.id; new.document_no := old.document_no; new.salesperson := old.salesperson; new.is_test := old.is_test;
+  new.created_at := old.created_at; new.sent_at := old.sent_at; new.pulled_at := old.pulled_at;
+  new.signature_cleared_at := old.signature_cleared_at; new.signature_cleared_by := old.signature_cleared_by;
+  new.signature_clears := old.signature_clears;
+  if new.status <> 'ordered' or old.status = 'ordered' then new.ordered_at := old.ordered_at; end if;
+  if new.status <> 'void' or old.status = 'void' then new.voided_at := old.voided_at; end if;
+  if old.delivered_at is not null then new.doc_date := old.doc_date; new.week_ending := old.week_ending; end if;
+  if old.delivered_at is not null or new.status <> 'signed' or old.status = 'signed' then
+    new.delivered_at := old.delivered_at; new.delivered_by := old.delivered_by;
+  end if;
+  if was_inked and not inked then new.received_by := old.received_by; new.paid_by := old.paid_by; end if;
+
+  -- The pull sheet counts the rows that come back, so a pull that may not be is no error.
+  if new.pulled_by is distinct from old.pulled_by then
+    if old.status <> 'ordered' or not private.may('pull_orders') then return null; end if;
+    perform private.check(new.pulled_by is null or new.pulled_by = auth.uid(), 'This can only be recorded under your own login.');
+  end if;
+
+  perform private.check(private.works() or private.only_delivers(old, new), 'Your login may not change this on a delivery.');
+
+  if new.status <> old.status then
+    perform private.check(old.status <> 'void', 'A void document is never changed back.');
+    perform private.check(new.status <> 'ordered' or new.kind <> 'credit', 'A credit memo is not sent to the warehouse.');
+    perform private.check(new.status <> 'signed' or inked, 'Capture the signature first — Submit is the last step.');
+    perform private.check((old.status, new.status) in (('draft', 'ordered'), ('draft', 'issued'), ('ordered', 'signed'), ('issued', 'signed'),
+      ('ordered', 'void'), ('issued', 'void'), ('signed', 'void')), format('This document is %s and cannot become %s.', old.status, new.status));
+  end if;
+
+  if (new.signature, new.signed_on_paper, new.signed_at, new.received_by, new.paid_by)
+     is distinct from (old.signature, old.signed_on_paper, old.signed_at, old.received_by, old.paid_by) then
+    perform private.check(old.status <> 'void', 'A void document is never changed back.');
+    perform private.check(not (was_inked and inked), 'This document is already signed. Clear the signature first, then sign again.');
+  end if;
+  perform private.check(new.tax_amount is not distinct from old.tax_amount
+    or not was_inked and old.status in ('draft', 'ordered', 'issued'), frozen);
+
+  if old.status = 'draft' then
+    if new.visit_id is distinct from old.visit_id then perform private.check_call(new.visit_id); end if;
+    if (new.territory_id, new.account_id) is distinct from (old.territory_id, old.account_id) then
+      new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+    end if;
+  else
+    perform private.check(
+      (new.account_id, new.distributor_id, new.territory_id, new.visit_id, new.raised_by, new.kind, new.product_kind, new.customer_no,
+       new.bill_to_name, new.bill_to_address, new.bill_to_city, new.bill_to_state, new.bill_to_postal_code,
+       new.ship_to_name, new.ship_to_address, new.ship_to_city, new.ship_to_state, new.ship_to_postal_code, new.ship_to_ref)
+      is not distinct from
+      (old.account_id, old.distributor_id, old.territory_id, old.visit_id, old.raised_by, old.kind, old.product_kind, old.customer_no,
+       old.bill_to_name, old.bill_to_address, old.bill_to_city, old.bill_to_state, old.bill_to_postal_code,
+       old.ship_to_name, old.ship_to_address, old.ship_to_city, old.ship_to_state, old.ship_to_postal_code, old.ship_to_ref), frozen);
+    perform private.check((new.doc_date, new.week_ending) is not distinct from (old.doc_date, old.week_ending)
+      or new.status = 'signed' and old.status <> 'signed', frozen);
+  end if;
+
+  if (new.warehouse_confirmed_at, new.rides_on) is distinct from (old.warehouse_confirmed_at, old.rides_on) then
+    perform private.check(old.status = 'ordered', frozen);
+    perform private.check(private.may('pull_orders'), 'Your login may not change this on a delivery.');
+  end if;
+
+  if new.customer_po is distinct from old.customer_po and was_inked and old.delivered_at is not null and old.status <> 'void' then
+    perform private.check(private.is_admin()
+      or coalesce((select rep_po_after_close from rn_distributor_settings where distributor_id = old.distributor_id), true),
+      'This document is closed. Only a distributor admin can change its PO.');
+  end if;
+  return new;
+end $$;
+create trigger rn_invoices_10_guard_update before update on rn_invoices
+  for each row when (private.from_page()) execute function private.guard_invoice();
+
+create function private.guard_committed_invoice() returns trigger language plpgsql as $$
+begin
+  perform private.check(old.status in ('draft', 'void')
+    or old.status = 'ordered' and not exists (select from rn_invoice_lines where invoice_id = old.id),
+    'This document has been submitted. Void it instead of deleting it.');
+  return old;
+end $$;
+create trigger rn_invoices_10_guard_delete before delete on rn_invoices
+  for each row when (private.from_page()) execute function private.guard_committed_invoice();
+
+-- What the database writes itself: number, salesperson, clocks, and the clearing of the ink
+
+-- The territory's rep is who raised the document when that person holds the territory, else whose home it is, else who covers it.
+create function private.salesperson(document rn_invoices) returns text
+language sql stable security definer parallel safe set search_path = public, pg_temp as $$
+  select coalesce((select salesperson from rn_territory_settings where territory_id = document.territory_id and salesperson ~ '\S'), (
+    select split_part(p.email, '@', 1)
+    from profiles p
+    left join rn_distributor_settings s on s.distributor_id = p.distributor_id,
+    lateral (select p.id = coalesce(document.raised_by, auth.uid()) as raised,
+                    p.role in ('fieldhand', 'sales_manager', 'distributor_admin', 'super_admin', 'admin') and p.retired_at is null as works) w,
+    lateral (select w.works and p.territory_id = document.territory_id as home,
+                    w.works and exists (select from role_assignments a
+                      where a.person_id = p.id and a.role = p.role and a.scope_kind = 'territory' and a.scope_id = document.territory_id
+                        and private.today(p.distributor_id) between a.starts_on and coalesce(a.ends_on, 'infinity')) as covers) h
+    where p.distributor_id = document.distributor_id and (w.raised or h.home or h.covers)
+    order by case when w.raised and (s.salesperson_from = 'creator' or h.home or h.covers) then 1 when h.home then 2 when h.covers then 3 else 4 end,
+             array_position(array['fieldhand', 'sales_manager'], p.role), p.name
+    limit 1)) $$;
+
+create function private.stamp_invoice() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  inked constant boolean := new.signature is not null or new.signed_on_paper;
+begin
+  if tg_op = 'INSERT' then
+    -- Inserts wait for each other here. Only then is it certain that the id is new, and no number is spent on one that is not.
+    perform from rn_distributor_settings where distributor_id = new.distributor_id for update;
+    perform from rn_invoices where id = new.id for key share;
+    if found then return new; end if;
+    update rn_distributor_settings set last_document = last_document + 1 where distributor_id = new.distributor_id
+      returning document_prefix || '-' || lpad(last_document::text, greatest(6, length(last_document::text)), '0'), proving_mode
+      into new.document_no, new.is_test;
+    new.is_test := coalesce(new.is_test, false);
+    new.salesperson := private.salesperson(new);
+  else
+    if new.pulled_by is distinct from old.pulled_by then new.pulled_at := case when new.pulled_by is not null then now() end; end if;
+    if not inked and (old.signature is not null or old.signed_on_paper) then
+      new.signature_cleared_at := now(); new.signature_cleared_by := auth.uid(); new.signature_clears := old.signature_clears + 1;
+      if new.status = 'signed' then new.status := case when new.ordered_at is null then 'issued' else 'ordered' end; end if;
+    end if;
+  end if;
+
+  new.signed_at := case when inked then coalesce(new.signed_at, now()) end;
+  if new.status is distinct from old.status then
+    if new.status = 'ordered' then new.ordered_at := coalesce(new.ordered_at, now()); end if;
+    if new.status = 'void' then new.voided_at := coalesce(new.voided_at, now()); end if;
+    if new.status = 'signed' then
+      new.delivered_at := coalesce(new.delivered_at, now());
+      new.delivered_by := coalesce(new.delivered_by, auth.uid());
+    end if;
+  end if;
+  return new;
+end $$;
+create trigger rn_invoices_20_stamp before insert or update on rn_invoices for each row execute function private.stamp_invoice();
+
+-- What a document moves
+
+create function private.release_invoice() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if old.status = 'draft' then delete from rn_payments where invoice_id = old.id; end if;
+  perform private.carry_special_orders(old.id, true);
+  return old;
+end $$;
+create trigger rn_invoices_30_release before delete on rn_invoices for each row execute function private.release_invoice();
+
+-- A slip moves nothing; a credit memo's quantities are negative, so its goods come back onto the van.
+create function private.move_van_stock() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if old.status = 'draft' and new.status = 'issued' and new.kind <> 'oem' then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
+    select new.distributor_id, van.id, l.product_id, l.part_no, -l.qty, case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
+    from rn_stock_locations van, rn_invoice_lines l
+    where van.territory_id = new.territory_id and van.active and l.invoice_id = new.id and l.qty <> 0;
+  elsif new.status = 'void' then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
+    select distributor_id, location_id, product_id, part_no, -qty, 'return', invoice_id, auth.uid() from rn_stock_moves where invoice_id = new.id;
+  end if;
+  return null;
+end $$;
+create trigger rn_invoices_40_stock after update on rn_invoices for each row
+  when (old.status <> new.status) execute function private.move_van_stock();
+
+-- A machine sold is the store's own from the handover on: one row per unit, written once however often the document is signed.
+create function private.hand_over_machines() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if new.status = 'void' then
+    delete from rn_account_equipment where invoice_id = new.id;
+  elsif new.status = 'signed' and not exists (select from rn_account_equipment where invoice_id = new.id)
+    and not exists (select from rn_account_settings where account_id = new.account_id and internal_kind is not null) then
+    insert into rn_account_equipment (distributor_id, account_id, part_no, product_id, description, serial_no, placed_on, sold_on, sold_price,
+                                      ownership, source, invoice_id)
+    select new.distributor_id, new.account_id, l.part_no, l.product_id, l.description, nullif(btrim(l.serials[nth]), ''), new.doc_date, new.doc_date,
+           l.unit_price + coalesce(l.unit_incentive, 0), 'owned', 'sale', new.id
+    from rn_invoice_lines l
+    join rn_products p on p.id = l.product_id and p.kind = 'equipment',
+    generate_series(1, floor(l.qty)::integer) nth
+    where l.invoice_id = new.id;
+  end if;
+  return null;
+end $$;
+create trigger rn_invoices_50_machines after update on rn_invoices for each row
+  when (old.status <> new.status) execute function private.hand_over_machines();
+
+-- A special order that has arrived goes to its store on a line of its part: the oldest one whole, whatever the line's quantity, further ones
+-- while some of the quantity is left. When its line goes, another document of the call that has the part takes it over; without one the
+-- order counts as arrived again. So goods are never billed twice, nor ordered again.
+create function private.carry_special_orders(document uuid, going boolean default false) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  d record;
+begin
+  select distributor_id, account_id, visit_id into d from rn_invoices where id = document;
+  if not exists (select from rn_special_orders where account_id = d.account_id
+                 and (invoice_id = document or invoice_id is null and status = 'fulfilled' and refused_at is null)) then return; end if;
+
+  with canon as materialized (
+    select k, product_id from rn_part_canon where distributor_id = d.distributor_id and not ambiguous
+  ), line as (
+    select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty
+    from rn_invoices i
+    join rn_invoice_lines l on l.invoice_id = i.id and l.qty > 0
+    left join canon c on l.product_id is null and c.k = private.part_key(l.part_no),
+    lateral (select coalesce(l.product_id::text, c.product_id::text, ltrim(private.part_key(l.part_no), '0')) as part) p
+    where (i.id = document and not going or i.id <> document and i.visit_id = d.visit_id) and i.status <> 'void'
+    group by i.id, p.part
+  ), waiting as (
+    select o.id, o.invoice_id, p.part, coalesce(sum(o.qty) over (
+             partition by p.part order by o.invoice_id is null, o.fulfilled_at, o.id rows between unbounded preceding and 1 preceding), 0) as before
+    from rn_special_orders o
+    left join canon c on o.product_id is null and c.k = private.part_key(o.part_no),
+    lateral (select coalesce(o.product_id::text, c.product_id::text, ltrim(private.part_key(o.part_no), '0')) as part) p
+    where o.account_id = d.account_id and (o.invoice_id = document or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null)
+  ), settled as (
+    select w.id, case
+      when here.part is not null then case when w.invoice_id = document or w.before < here.qty then document end
+      when w.invoice_id = document then (select carrier from line where part = w.part order by created_at, carrier limit 1)
+    end as carrier
+    from waiting w left join line here on here.carrier = document and here.part = w.part
+  )
+  update rn_special_orders o set invoice_id = s.carrier, invoiced_at = case when s.carrier is not null then now() end
+  from settled s
+  where o.id = s.id and o.invoice_id is distinct from s.carrier and (o.invoice_id is null or o.invoice_id = document);
+end $$;
+
+create function private.release_special_orders() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.carry_special_orders(new.id);
+  return null;
+end $$;
+create trigger rn_invoices_55_specials after update on rn_invoices for each row
+  when (old.status <> 'void' and new.status = 'void') execute function private.release_special_orders();
+
+-- The call is locked before its paper is read, so that of two documents submitted at once the second sees the first.
+create function private.settle_visit() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  call uuid;
+  says text;
+begin
+  if new.status is not distinct from old.status and new.visit_id is not distinct from old.visit_id then return null; end if;
+  for call in select distinct id from (values (old.visit_id), (new.visit_id)) v (id) where id is not null order by id loop
+    perform from rn_visits where id = call for no key update;
+    says := private.paper_says(call);
+    update rn_visits set status = coalesce(says, 'open')
+    where id = call and status <> coalesce(says, 'open') and (says is not null or outcome is distinct from 'no_sale');
+  end loop;
+  return null;
+end $$;
+create trigger rn_invoices_60_settle after insert or update or delete on rn_invoices for each row execute function private.settle_visit();
+
+-- Lines. Halves of a cent go up, below zero too: devices reckon held paper the same way.
+create table rn_invoice_lines (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  invoice_id uuid not null references rn_invoices on delete cascade,
+  account_id uuid,
+  visit_line_id uuid,
+  product_id uuid references rn_products on delete set null,
+  part_no text not null,
+  description text,
+  oem boolean not null default false,
+  qty numeric(12,3) not null,
+  unit text not null default 'EACH',
+  unit_price numeric(12,2),
+  unit_incentive numeric(12,2),
+  note text,
+  sort integer not null default 0,
+  serials text[],
+  qty_asked numeric(12,3),
+  short_note text,
+  net_amount numeric(12,2) generated always as (floor(qty * unit_price * 100 + 0.5) / 100) stored,
+  incentive_amount numeric(12,2) generated always as (floor(qty * coalesce(unit_incentive, 0) * 100 + 0.5) / 100) stored,
+  amount numeric(12,2) generated always as (floor(qty * (unit_price + coalesce(unit_incentive, 0)) * 100 + 0.5) / 100) stored
+);
+create index on rn_invoice_lines (invoice_id, sort);
+
+create function private.sees_prices() returns boolean
+language sql stable security definer parallel safe set search_path = public, pg_temp as $$
+  select private.my_role() <> 'driver'
+    or coalesce((select drivers_see_prices from rn_distributor_settings where distributor_id = private.my_distributor()), true) $$;
+
+-- The documents of a login that works no store: deliveries, unless their prices are kept from it, and a store's own signed paper.
+create function private.papers_at_hand() returns setof uuid
+language sql stable security definer parallel safe set search_path = public, pg_temp as $$
+  select id from rn_invoices
+  where distributor_id = (select private.my_distributor()) and ordered_at is not null
+    and (select private.makes_deliveries() and private.sees_prices())
+  union all
+  select id from rn_invoices where status = 'signed' and account_id in (select private.my_accounts()) and (select private.is_store()) $$;
+
+alter table rn_invoice_lines enable row level security;
+create policy reading on rn_invoice_lines for select to authenticated using (
+  distributor_id = (select private.my_distributor())
+  and case when (select private.is_admin()) then true when (select private.works()) then account_id in (select private.my_accounts())
+           else invoice_id in (select private.papers_at_hand()) end);
+create policy writing on rn_invoice_lines for insert to authenticated with check (
+  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
+    and account_id in (select private.my_accounts()), 'That store is outside your reach.'));
+create policy changing on rn_invoice_lines for update to authenticated using (
+  distributor_id = (select private.my_distributor())
+  and case when (select private.works()) then account_id in (select private.my_accounts())
+           else (select private.makes_deliveries()) and invoice_id in (select private.papers_at_hand()) end);
+create policy deleting on rn_invoice_lines for delete to authenticated using (
+  distributor_id = (select private.my_distributor()) and (select private.works()) and account_id in (select private.my_accounts()));
+
+-- `open`: every line may change; `issued`: its stock has moved; `closed`: nothing changes. The lock makes a signature or an issue
+-- wait for the line that is being written, and the line for them.
+create function private.lines_of(document uuid) returns text
+language sql security definer set search_path = public, pg_temp as $$
+  select case when status in ('signed', 'void') or signature is not null or signed_on_paper or warehouse_confirmed_at is not null then 'closed'
+              when status = 'issued' then 'issued' else 'open' end
+  from rn_invoices where id = document for share $$;
+
+create function private.guard_invoice_line() returns trigger language plpgsql as $$
+declare
+  state constant text := private.lines_of(coalesce(new.invoice_id, old.invoice_id));
+  asked constant numeric := coalesce(old.qty_asked, old.qty);
+  other_goods boolean := true;
+  other_count boolean := true;
+  other_remark boolean := true;
+begin
+  if tg_op = 'UPDATE' then
+    new.invoice_id := old.invoice_id;
+    other_goods :=
+      (new.part_no, new.product_id, new.description, new.oem, new.unit, new.unit_price, new.unit_incentive, new.visit_line_id, new.sort)
+      is distinct from
+      (old.part_no, old.product_id, old.description, old.oem, old.unit, old.unit_price, old.unit_incentive, old.visit_line_id, old.sort);
+    other_count := (new.qty, new.qty_asked, new.short_note) is distinct from (old.qty, old.qty_asked, old.short_note);
+    other_remark := (new.note, new.serials) is distinct from (old.note, old.serials);
+  end if;
+
+  perform private.check(state is distinct from 'closed' or not (other_goods or other_count or other_remark),
+    'This document is signed, confirmed or void, so its lines can no longer change.');
+  perform private.check(state is distinct from 'issued' or not (other_goods or other_count),
+    'This document has been issued and its stock has moved. Void it and raise it again to change a line.');
+  if tg_op = 'UPDATE' and not private.works() then
+    perform private.check(private.may('pull_orders') and not (other_goods or other_remark), 'Your login may not change this on a delivery.');
+    perform private.check(new.qty between 0 and asked and (new.qty_asked is not distinct from old.qty_asked or new.qty_asked = asked),
+      'A short pick only goes down.');
+  end if;
+  return coalesce(new, old);
+end $$;
+create trigger rn_invoice_lines_10_guard before insert or update or delete on rn_invoice_lines
+  for each row when (private.from_page()) execute function private.guard_invoice_line();
+
+create function private.stamp_invoice_line() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.account_id := (select account_id from rn_invoices where id = new.invoice_id);
+  return new;
+end $$;
+create trigger rn_invoice_lines_20_store before insert on rn_invoice_lines for each row execute function private.stamp_invoice_line();
+
+create function private.move_invoice_lines() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_invoice_lines set account_id = new.account_id where invoice_id = new.id;
+  return null;
+end $$;
+create trigger rn_invoices_40_lines after update of account_id on rn_invoices for each row
+  when (old.account_id <> new.account_id) execute function private.move_invoice_lines();
+
+create function private.carry_on_lines() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if tg_op = 'UPDATE' then
+    perform private.carry_special_orders(new.invoice_id);
+  else
+    perform private.carry_special_orders(invoice_id) from (select distinct invoice_id from written) w;
+  end if;
+  return null;
+end $$;
+create trigger rn_invoice_lines_30_specials_insert after insert on rn_invoice_lines referencing new table as written
+  for each statement execute function private.carry_on_lines();
+create trigger rn_invoice_lines_30_specials_update after update of qty, part_no, product_id on rn_invoice_lines for each row
+  when ((old.qty, old.part_no, old.product_id) is distinct from (new.qty, new.part_no, new.product_id)) execute function private.carry_on_lines();
+create trigger rn_invoice_lines_30_specials_delete after delete on rn_invoice_lines referencing old table as written
+  for each statement execute function private.carry_on_lines();
+
+create view rn_invoice_summary with (security_invoker = true) as
+select i.id, i.distributor_id, i.account_id, i.territory_id, i.visit_id, i.raised_by, i.kind, i.status, i.document_no, i.doc_date, i.week_ending,
+  i.customer_no, i.salesperson, i.bill_to_name, i.bill_to_address, i.bill_to_city, i.bill_to_state, i.bill_to_postal_code,
+  i.ship_to_name, i.ship_to_address, i.ship_to_city, i.ship_to_state, i.ship_to_postal_code, i.ship_to_ref, i.customer_po, i.notes, i.tax_amount,
+  i.signature, i.signed_on_paper, i.signed_at, i.received_by, i.signature_cleared_at, i.signature_cleared_by, i.signature_clears,
+  i.ordered_at, i.pulled_by, i.pulled_at, i.warehouse_confirmed_at, i.delivered_at, i.delivered_by, i.printed_at, i.sent_at, i.voided_at,
+  i.is_test, i.created_at,
+  (select a.name from accounts a where a.id = i.account_id) as account_name,
+  t.amount as invoice_total, t.amount as billed_total, t.net_amount as cost_total, t.incentive_amount as incentive_total,
+  t.qty as units, t.lines as line_count, t.unpriced as unpriced_lines
+from rn_invoices i
+cross join lateral (
+  select case when i.kind <> 'oem' then sum(amount) end as amount, case when i.kind <> 'oem' then sum(net_amount) end as net_amount,
+         sum(incentive_amount) as incentive_amount, sum(qty) as qty,
+         count(*)::integer as lines, count(*) filter (where unit_price is null)::integer as unpriced
+  from rn_invoice_lines where invoice_id = i.id) t;
+
+-- Money received, against a document or on account. The payment of a document that is gone stays.
+create table rn_payments (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete cascade,
+  territory_id uuid,
+  invoice_id uuid,
+  method text not null check (method in ('check', 'cash', 'card')),
+  amount numeric(12,2) not null check (amount > 0),
+  reference text,
+  notes text,
+  received_on date not null,
+  week_ending date,
+  received_by uuid,
+  created_at timestamptz not null default now()
+);
+create index on rn_payments (invoice_id);
+create index on rn_payments (account_id);
+create index on rn_payments (week_ending);
+
+alter table rn_payments enable row level security;
+create policy reading on rn_payments for select to authenticated using (
+  distributor_id = (select private.my_distributor())
+  and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())));
+create policy taking on rn_payments for insert to authenticated with check (
+  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
+    and account_id in (select private.my_accounts()), 'That store is outside your reach.')
+  and private.check(private.is_colleague(received_by), 'That person does not belong to this distributor.'));
+create policy moving on rn_payments for update to authenticated using (
+  distributor_id = (select private.my_distributor()) and (select private.works()) and account_id in (select private.my_accounts()));
+create policy deleting on rn_payments for delete to authenticated using (
+  distributor_id = (select private.my_distributor()) and (select private.is_admin()));
+
+-- Money taken on a voided document moves to the one that replaces it, so that it counts once.
+create function private.move_payment() returns trigger language plpgsql as $$
+declare
+  moved rn_payments := old;
+begin
+  perform private.check(exists (
+    select from rn_invoices void
+    join rn_invoices next on next.account_id = void.account_id and next.visit_id is not distinct from void.visit_id
+    where void.id = old.invoice_id and void.status = 'void' and next.id = new.invoice_id and next.status <> 'void'),
+    'A payment only moves from a void document to the one that replaces it.');
+  moved.invoice_id := new.invoice_id; moved.method := new.method; moved.amount := new.amount;
+  moved.reference := new.reference; moved.notes := new.notes;
+  return moved;
+end $$;
+create trigger rn_payments_10_guard before update on rn_payments
+  for each row when (private.from_page()) execute function private.move_payment();
+
+-- What stands at the head of printed paper, for everybody who prints it.
+create view rn_letterhead with (security_invoker = true) as
+select d.id as distributor_id, d.name, s.legal_name, s.address, s.city, s.state, s.postal_code, s.phone, s.supplier_no, s.logo_data,
+       s.invoice_template, s.signatory_name, s.signatory_title
+from distributors d
+left join rn_distributor_settings s on s.distributor_id = d.id
+where d.id = (select private.my_distributor()) and not (select private.is_store());

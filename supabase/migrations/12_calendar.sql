@@ -1,0 +1,77 @@
+-- The calendar of a territory: the calls planned on its stores, and notes on its days.
+
+-- One planned call on a store. `rule_date` is the day of the store's series that it stands for, null when it was placed by hand.
+create table rn_planned_calls (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  territory_id uuid not null references territories on delete cascade,
+  account_id uuid not null references accounts on delete cascade,
+  planned_on date not null,
+  rule_date date,
+  pinned boolean not null default false,
+  status text not null default 'planned' check (status in ('planned', 'done', 'skipped')),
+  visit_id uuid references rn_visits on delete set null,
+  sort integer not null default 0,
+  created_by uuid,
+  updated_at timestamptz,
+  unique (account_id, planned_on)
+);
+create index on rn_planned_calls (territory_id, planned_on);
+create index on rn_planned_calls (visit_id);
+
+create function private.is_our_store(store uuid) returns boolean
+language sql stable security definer parallel safe set search_path = public, pg_temp as $$
+  select exists (select from accounts where id = store and distributor_id = private.my_distributor()) $$;
+
+-- By the territory or by the store: calls of the past stay on the calendar that made them when a store moves on.
+alter table rn_planned_calls enable row level security;
+create policy reach on rn_planned_calls
+  using ((select private.works()) and distributor_id = (select private.my_distributor())
+    and (territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select private.my_accounts())))
+  with check (private.check((select private.works()) and distributor_id = (select private.my_distributor()) and private.is_our_store(account_id)
+    and (territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select private.my_accounts())),
+    'This calendar is outside your reach.'));
+create trigger rn_planned_calls_10_login after insert or update on rn_planned_calls
+  for each row execute function private.own_login('created_by');
+
+create table rn_calendar_notes (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  territory_id uuid not null references territories on delete cascade,
+  day date not null,
+  body text not null check (body ~ '\S'),
+  created_by uuid,
+  created_by_name text,
+  created_at timestamptz not null default now(),
+  updated_at timestamptz not null default now()
+);
+create index on rn_calendar_notes (territory_id, day);
+
+alter table rn_calendar_notes enable row level security;
+create policy reach on rn_calendar_notes
+  using ((select private.works()) and territory_id = any ((select private.my_territories())::uuid[]))
+  with check (private.check((select private.works()) and territory_id = any ((select private.my_territories())::uuid[])
+    and distributor_id = (select private.my_distributor()), 'This calendar is outside your reach.'));
+
+create function private.guard_calendar_note() returns trigger
+language plpgsql set search_path = public, pg_temp as $$
+begin
+  perform private.check(coalesce(old.created_by, auth.uid()) = auth.uid() or private.is_admin(),
+    'Only its writer or a distributor admin can change this note.');
+  return coalesce(new, old);
+end $$;
+create trigger rn_calendar_notes_10_guard before update or delete on rn_calendar_notes
+  for each row when (private.from_page()) execute function private.guard_calendar_note();
+
+-- The writer is whoever put the note there, whatever is sent, and stays it.
+create function private.stamp_calendar_note() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.created_by := case tg_op when 'INSERT' then auth.uid() else old.created_by end;
+  new.created_by_name := case tg_op when 'INSERT' then rn_person_name(auth.uid()) else old.created_by_name end;
+  new.created_at := coalesce(old.created_at, now());
+  new.updated_at := now();
+  return new;
+end $$;
+create trigger rn_calendar_notes_20_stamp before insert or update on rn_calendar_notes
+  for each row when (auth.uid() is not null) execute function private.stamp_calendar_note();

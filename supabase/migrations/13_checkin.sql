@@ -1,0 +1,58 @@
+-- The weekly check-in: a territory's sheet for one week ending, and its receipts.
+
+-- A turned-in sheet closes the pay period that ends there. A closed period outlives its territory, so there is no key to it.
+create table rn_week_checkins (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  territory_id uuid not null,
+  week_ending date not null,
+  ending_mileage numeric(10,1),
+  exp_rings numeric(12,2),
+  exp_auto numeric(12,2),
+  exp_travel numeric(12,2),
+  exp_gas numeric(12,2),
+  exp_demo numeric(12,2),
+  notes text,
+  submitted_at timestamptz,
+  submitted_by uuid,
+  updated_at timestamptz,
+  unique (territory_id, week_ending)
+);
+create index on rn_week_checkins (distributor_id, week_ending);
+
+-- Everybody who works reads the turned-in sheets: all of them together make the pay periods.
+alter table rn_week_checkins enable row level security;
+create policy reads on rn_week_checkins for select using (
+  (select private.works()) and distributor_id = (select private.my_distributor())
+  and (submitted_at is not null or territory_id = any ((select private.my_territories())::uuid[])));
+create policy adds on rn_week_checkins for insert with check (private.check(
+  (select private.works()) and distributor_id = (select private.my_distributor()) and territory_id = any ((select private.my_territories())::uuid[]),
+  'This territory''s sheet is not yours to fill in.'));
+create policy changes on rn_week_checkins for update
+  using ((select private.works()) and distributor_id = (select private.my_distributor()))
+  with check (private.check(
+    distributor_id = (select private.my_distributor()) and territory_id = any ((select private.my_territories())::uuid[]),
+    'This territory''s sheet is not yours to fill in.'));
+create trigger rn_week_checkins_10_login after insert or update on rn_week_checkins
+  for each row execute function private.own_login('submitted_by');
+
+create table rn_week_checkin_items (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  checkin_id uuid not null references rn_week_checkins on delete cascade,
+  kind text not null default 'misc' check (kind in ('misc')),
+  description text,
+  amount numeric(12,2),
+  sort integer not null default 0
+);
+create index on rn_week_checkin_items (checkin_id);
+
+alter table rn_week_checkin_items enable row level security;
+create policy reads on rn_week_checkin_items for select using (exists (select from rn_week_checkins c where c.id = checkin_id));
+create policy writes on rn_week_checkin_items
+  using (exists (
+    select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.my_territories())::uuid[])))
+  with check (private.check(
+    distributor_id = (select private.my_distributor()) and exists (
+      select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.my_territories())::uuid[])),
+    'This territory''s sheet is not yours to fill in.'));

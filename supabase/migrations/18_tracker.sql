@@ -1,0 +1,120 @@
+-- The sales tracker: a territory's goals for the year, the weekly sales that no document here carries, and what sold off the shelves.
+-- Whoever reads a plan or a week may try to change it: the test of the new values then says why not.
+
+create table rn_sales_plans (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  territory_id uuid not null references territories on delete cascade,
+  fiscal_year integer not null,
+  first_week_ending date not null,
+  weeks integer not null default 52 check (weeks between 4 and 53),
+  quota numeric(14, 2),
+  bonus_quota numeric(14, 2),
+  oem_quota numeric(14, 2),
+  q_weights numeric[] default '{0.22,0.26,0.26,0.26}' check (cardinality(q_weights) = 4),
+  q_bonus_rate numeric default 0.02 check (q_bonus_rate between 0 and 0.5),
+  annual_bonus_rate numeric default 0.005 check (annual_bonus_rate between 0 and 0.5),
+  additional_bonus_rate numeric default 0.015 check (additional_bonus_rate between 0 and 0.5),
+  oem_q_bonus_rate numeric default 0.005 check (oem_q_bonus_rate between 0 and 0.5),
+  oem_year_reward text,
+  unique (territory_id, fiscal_year)
+);
+create index on rn_sales_plans (distributor_id);
+
+alter table rn_sales_plans enable row level security;
+create policy reads on rn_sales_plans for select using (
+  distributor_id = (select private.my_distributor()) and (select private.works())
+  and ((select private.my_role()) <> 'fieldhand' or territory_id = any ((select private.my_territories())::uuid[])));
+create policy adds on rn_sales_plans for insert with check (
+  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
+    and territory_id = any ((select private.my_territories())::uuid[]), 'This territory''s figures are not yours to change.')
+  and private.check((select private.may('set_quotas')), 'Your login may not set quotas.'));
+create policy changes on rn_sales_plans for update using (
+  distributor_id = (select private.my_distributor()) and (select private.works())
+  and ((select private.my_role()) <> 'fieldhand' or territory_id = any ((select private.my_territories())::uuid[])))
+with check (
+  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
+    and territory_id = any ((select private.my_territories())::uuid[]), 'This territory''s figures are not yours to change.')
+  and private.check((select private.may('set_quotas')), 'Your login may not set quotas.'));
+create policy removes on rn_sales_plans for delete using (
+  distributor_id = (select private.my_distributor()) and (select private.works())
+  and territory_id = any ((select private.my_territories())::uuid[]) and (select private.may('set_quotas')));
+
+-- What a year pays is the distributor admin's word. Everybody else's new year starts with the distributor's rates and keeps them.
+create function private.plan_terms() returns trigger language plpgsql as $$
+declare
+  usual rn_distributor_settings;
+begin
+  if not private.from_page() or private.my_role() = 'distributor_admin' then return new; end if;
+  if tg_op = 'UPDATE' then
+    new.q_weights := old.q_weights;
+    new.q_bonus_rate := old.q_bonus_rate;
+    new.annual_bonus_rate := old.annual_bonus_rate;
+    new.additional_bonus_rate := old.additional_bonus_rate;
+    new.oem_q_bonus_rate := old.oem_q_bonus_rate;
+    new.oem_year_reward := old.oem_year_reward;
+  else
+    select * into usual from rn_distributor_settings where distributor_id = new.distributor_id;
+    new.q_bonus_rate := coalesce(usual.quota_q_bonus_rate, 0.02);
+    new.annual_bonus_rate := coalesce(usual.quota_annual_rate, 0.005);
+    new.additional_bonus_rate := coalesce(usual.quota_additional_rate, 0.015);
+    new.oem_q_bonus_rate := coalesce(usual.quota_oem_q_rate, 0.005);
+    new.oem_year_reward := usual.quota_oem_reward;
+  end if;
+  return new;
+end $$;
+create trigger rn_plan_terms_guard before insert or update on rn_sales_plans for each row execute function private.plan_terms();
+
+create table rn_sales_weeks (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  territory_id uuid not null references territories on delete cascade,
+  week_ending date not null,
+  sales numeric(12, 2),
+  oem_sales numeric(12, 2),
+  source text not null check (source in ('typed', 'import')),
+  unique (territory_id, week_ending)
+);
+create index on rn_sales_weeks (distributor_id, week_ending);
+
+alter table rn_sales_weeks enable row level security;
+create policy reads on rn_sales_weeks for select using (
+  distributor_id = (select private.my_distributor()) and (select private.works())
+  and ((select private.my_role()) <> 'fieldhand' or territory_id = any ((select private.my_territories())::uuid[])));
+create policy adds on rn_sales_weeks for insert with check (
+  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
+    and territory_id = any ((select private.my_territories())::uuid[]), 'This territory''s figures are not yours to change.'));
+create policy changes on rn_sales_weeks for update using (
+  distributor_id = (select private.my_distributor()) and (select private.works())
+  and ((select private.my_role()) <> 'fieldhand' or territory_id = any ((select private.my_territories())::uuid[])))
+with check (
+  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
+    and territory_id = any ((select private.my_territories())::uuid[]), 'This territory''s figures are not yours to change.'));
+create policy removes on rn_sales_weeks for delete using (
+  distributor_id = (select private.my_distributor()) and (select private.works())
+  and territory_id = any ((select private.my_territories())::uuid[]));
+
+-- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach.
+-- One value, since the service cuts a list of rows. Only what lies between two counts is known to have sold.
+create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns jsonb language plpgsql stable as $$
+declare
+  stores uuid[] := coalesce(p_accounts, array (
+    select id from accounts where id not in (select account_id from rn_account_settings where internal_kind is not null)));
+begin
+  return (
+    with moved as (
+      select account_id, part, sum(sold) as sold, sum(moved) as restocked
+      from private.count_spans(stores, p_year)
+      where visit_id is not null
+      group by account_id, part
+    ), priced as (
+      select p.account_id, coalesce(c.part_no, regexp_replace(private.part_key(p.part_no), '^0+(?=.)', '')) as part, max(p.total_service) as price
+      from rn_account_pricing p
+      left join rn_part_canon c on c.k = private.part_key(p.part_no) and not c.ambiguous
+      where p.account_id = any (stores)
+      group by 1, 2
+    )
+    select coalesce(jsonb_agg(jsonb_build_object('account_id', account_id, 'part', part, 'sold', sold, 'restocked', restocked,
+                                                 'price', price, 'revenue', sold * price)), '[]')
+    from moved left join priced using (account_id, part));
+end $$;

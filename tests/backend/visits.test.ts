@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { testBackend, type Login, type TestBackend } from './kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory } from './make.ts'
+
+type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
+
+let backend: TestBackend
+let distributor_id: string
+let north: Row, store: Row, elsewhere: Row
+/** `rep` and `mate` run the north, `stranger` the south. */
+let who: Record<'admin' | 'rep' | 'mate' | 'stranger' | 'warehouse' | 'driver' | 'store', Login>
+
+beforeAll(async () => {
+  backend = await testBackend()
+  distributor_id = (await aDistributor(backend)).id
+  north = await aTerritory(backend, distributor_id)
+  const south = await aTerritory(backend, distributor_id)
+  elsewhere = await aStore(backend, south)
+  const home = await aStore(backend, north)
+  const login = (role: string, more: Row = {}) => backend.login({ role, distributor_id, ...more })
+  who = {
+    admin: await login('distributor_admin'),
+    rep: await login('fieldhand', { territory_id: north.id }),
+    mate: await login('fieldhand', { territory_id: north.id }),
+    stranger: await login('fieldhand', { territory_id: south.id }),
+    warehouse: await login('warehouse_manager'),
+    driver: await login('driver'),
+    store: await login('manager', { dealer_id: home.id }),
+  }
+})
+afterAll(() => backend?.stop())
+beforeEach(async () => { store = await aStore(backend, north) })
+
+const visits = ({ client }: Login) => client.from('rn_visits')
+const lines = ({ client }: Login) => client.from('rn_visit_lines')
+
+/** A count as a device holds it: every row with an id of its own. */
+function count(parts: Record<string, Row>, head: Row = {}) {
+  const id = randomUUID()
+  return {
+    head: {
+      id, account_id: store.id, distributor_id, territory_id: north.id, visit_date: '2026-03-02', week_ending: '2026-03-06', notes: null,
+      source: 'app', status: 'open', visited_by: who.rep.id, updated_at: '2026-03-02T17:00:00+00:00', outcome: null, outcome_reason: null, ...head,
+    },
+    rows: Object.entries(parts).map(([part_no, line], sort) => ({
+      id: randomUUID(), visit_id: id, distributor_id, part_no, product_id: null, par_at_visit: 12, counted: null, suggested: null, ordered: null,
+      lost_qty: null, lost_unit_value: null, note: null, sort, ...line,
+    })),
+  }
+}
+
+async function send(login: Login, { head, rows }: ReturnType<typeof count>) {
+  const saved = await visits(login).upsert(head).select().single()
+  const there = await lines(login).select('id').eq('visit_id', head.id)
+  const surplus = there.data!.map(line => line.id as string).filter(id => !rows.some(row => row.id === id))
+  if (surplus.length) await lines(login).delete().in('id', surplus)
+  return { saved, lines: await lines(login).upsert(rows).select() }
+}
+
+const stored = async (call: string) => ({
+  head: (await backend.sql('select * from rn_visits where id = $1', [call]))[0]!,
+  rows: await backend.sql('select * from rn_visit_lines where visit_id = $1 order by sort', [call]),
+})
+
+test('a held count lands the same rows however often it is sent, days later and under another login', async () => {
+  const job = count({ 'K7-5': { counted: 2.5, ordered: 10 }, '0B5': { counted: null, lost_qty: 3, lost_unit_value: 12.5 } })
+  const first = await send(who.rep, job)
+  expect(first.saved.error ?? first.lines.error).toBeNull()
+  expect(first.saved.data).toMatchObject({ ...job.head, account_name: store.name, carried_by_rep: false })
+
+  const landed = await stored(job.head.id)
+  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: job.head.id, part_no: 'from another device' })
+  const again = await send(who.mate, job)
+  expect(again.saved.error ?? again.lines.error).toBeNull()
+  expect(await stored(job.head.id)).toEqual(landed)
+})
+
+test('a call keeps the source and the moment it began with', async () => {
+  const call = await aCall(backend, store, { source: 'import', created_at: '2026-01-05T10:00:00Z' })
+  const { data } = await visits(who.rep).update({ source: 'app', created_at: '2026-03-05T10:00:00Z', notes: 'seen' }).eq('id', call.id).select()
+  expect(data).toMatchObject([{ source: 'import', created_at: '2026-01-05T10:00:00+00:00', notes: 'seen' }])
+})
+
+test('whoever does not work the store reads nothing, changes nothing, and is told why an insert is refused', async () => {
+  const job = count({ 'K7-5': { ordered: 1 } })
+  await send(who.rep, job)
+  for (const name of ['stranger', 'warehouse', 'driver', 'store'] as const) {
+    const login = who[name]
+    for (const table of [visits, lines]) {
+      expect([name, (await table(login).select()).data]).toEqual([name, []])
+      expect([name, (await table(login).delete().eq('distributor_id', distributor_id).select()).data]).toEqual([name, []])
+    }
+    const outside = { message: 'That store is outside your reach.' }
+    expect((await visits(login).insert(count({}).head)).error).toMatchObject(outside)
+    expect((await lines(login).insert(count({ 'K7-6': {} }).rows.map(row => ({ ...row, visit_id: job.head.id })))).error).toMatchObject(outside)
+  }
+  expect((await visits(who.rep).update({ account_id: elsewhere.id }).eq('id', job.head.id)).error?.message).toBe('That store is outside your reach.')
+  expect((await stored(job.head.id)).rows).toHaveLength(1)
+})
+
+test('a call names somebody of the distributor, also when the login is gone since', async () => {
+  const outsider = await backend.login({ role: 'fieldhand', distributor_id: (await aDistributor(backend)).id })
+  const refused = await visits(who.rep).insert(count({}, { visited_by: outsider.id }).head)
+  expect(refused.error?.message).toBe('That person does not belong to this distributor.')
+  expect((await visits(who.rep).insert(count({}, { visited_by: randomUUID() }).head)).error).toBeNull()
+})
+
+test('an order stated anew has not gone out short', async () => {
+  const job = count({ 'K7-5': { ordered: 10 } })
+  await send(who.rep, job)
+  const line = (values: Row) => lines(who.rep).update(values).eq('id', job.rows[0]!.id).select('ordered, delivered').single()
+  expect((await line({ delivered: 7 })).data).toEqual({ ordered: 10, delivered: 7 })
+  expect((await line({ ordered: 10, note: 'short' })).data).toEqual({ ordered: 10, delivered: 7 })
+  expect((await line({ ordered: 12 })).data).toEqual({ ordered: 12, delivered: null })
+  expect((await line({ ordered: 9, delivered: 9 })).data).toEqual({ ordered: 9, delivered: 9 })
+})
+
+test('a count that lands after the last signature leaves the call complete; a delivery taken back reopens it', async () => {
+  const job = count({ 'K7-5': { ordered: 10 } })
+  await send(who.rep, job)
+  await aDocument(backend, store, { visit_id: job.head.id, status: 'signed', signed_on_paper: true })
+  const status = async (values: Row) => (await visits(who.rep).update(values).eq('id', job.head.id).select('status').single()).data!.status
+  expect((await send(who.mate, job)).saved.data.status).toBe('complete')
+  expect(await status({ status: 'open', carried_by_rep: true })).toBe('open')
+  expect(await status({ status: 'complete' })).toBe('complete')
+  expect(await status({ status: 'open' })).toBe('complete')
+
+  const draft = await aDocument(backend, store, { visit_id: job.head.id })
+  expect((await stored(job.head.id)).head.status).toBe('open')
+  await backend.sql('delete from rn_invoices where id = $1', [draft.id])
+  expect((await stored(job.head.id)).head.status).toBe('complete')
+})
+
+test.each([
+  ['ordered', false], ['issued', false], ['signed', false], ['draft', true], ['void', true],
+])('a call with a document that is %s: may it be deleted? %s', async (status, may) => {
+  const call = await aCall(backend, store)
+  const document = await aDocument(backend, store, { visit_id: call.id, status })
+  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'K7-5' })
+  const { data, error } = await visits(who.rep).delete().eq('id', call.id).select('id')
+  if (may) {
+    expect(data).toEqual([{ id: call.id }])
+    expect(await backend.sql('select visit_id, status from rn_invoices where id = $1', [document.id])).toEqual([{ visit_id: null, status }])
+  } else {
+    expect(error?.message).toBe('This visit has a submitted or signed document, so it cannot be deleted. Void the document first.')
+  }
+  expect((await stored(call.id)).rows).toHaveLength(may ? 0 : 1)
+})
+
+test('lines follow the call they are merged into, and a call that is put right to another store', async () => {
+  const [from, into] = [count({ 'K7-5': { ordered: 1 } }), count({ '0B5': { ordered: 2 } })]
+  await send(who.rep, from)
+  await send(who.rep, into)
+  expect((await lines(who.rep).update({ visit_id: into.head.id }).eq('id', from.rows[0]!.id).select()).data).toHaveLength(1)
+  expect((await visits(who.rep).delete().eq('id', from.head.id).select()).data).toHaveLength(1)
+  expect((await lines(who.rep).select('part_no').eq('visit_id', into.head.id)).data).toHaveLength(2)
+
+  await visits(who.admin).update({ account_id: elsewhere.id }).eq('id', into.head.id)
+  expect((await lines(who.rep).select('part_no').eq('visit_id', into.head.id)).data).toEqual([])
+  expect((await lines(who.stranger).select('part_no').eq('visit_id', into.head.id)).data).toHaveLength(2)
+})
+
+test('the last visit is the latest date of any call, of whatever kind', async () => {
+  const never = await aStore(backend, north)
+  await aCall(backend, store, { visit_date: '2026-02-02', source: 'import', status: 'complete' })
+  await aCall(backend, store, { visit_date: '2026-05-04' })
+  await aCall(backend, store, { visit_date: '2026-03-03' })
+  const { data } = await who.rep.client.from('rn_last_visit').select('account_id, last_visit').in('account_id', [store.id, never.id])
+  expect(data).toEqual([{ account_id: store.id, last_visit: '2026-05-04' }])
+})

@@ -1,0 +1,74 @@
+import { afterEach, describe, expect, test } from 'vitest'
+import {
+  rnCheckinWeek, rnDayAfter, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnPayWeek, rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName,
+} from '../../public/session/dates.ts'
+import { rnVisitDateCheck } from '../../public/session/visit-date.ts'
+
+process.env.TZ = 'America/Denver'
+afterEach(() => { rnSetWeekEnd(5) })
+
+describe('weeks', () => {
+  test.each([
+    // date, pay week, last week end, check-in week, snapped
+    ['2026-09-25', '2026-09-25', '2026-09-25', '2026-09-25', '2026-09-25'],
+    ['2026-09-26', '2026-09-25', '2026-09-25', '2026-09-25', '2026-09-25'],
+    ['2026-09-27', '2026-09-25', '2026-09-25', '2026-09-25', '2026-09-25'],
+    ['2026-09-28', '2026-10-02', '2026-09-25', '2026-09-25', '2026-09-25'],
+    ['2026-09-29', '2026-10-02', '2026-09-25', '2026-10-02', '2026-10-02'],
+    ['2026-09-30', '2026-10-02', '2026-09-25', '2026-10-02', '2026-10-02'],
+    ['2026-10-01', '2026-10-02', '2026-09-25', '2026-10-02', '2026-10-02'],
+  ])('of %s, ending on Friday', (date, pay, last, checkin, snapped) => {
+    expect([rnPayWeek(date), rnLastWeekEnd(date), rnCheckinWeek(date), rnSnapWeekEnd(date)]).toEqual([pay, last, checkin, snapped])
+  })
+
+  test('follow another closing day', () => {
+    expect(rnSetWeekEnd(6)).toBe(6)
+    expect(rnWeekEndName()).toBe('Saturday')
+    expect(['2026-09-26', '2026-09-27', '2026-09-28', '2026-09-29'].map(day => rnPayWeek(day))).toEqual(['2026-09-26', '2026-09-26', '2026-09-26', '2026-10-03'])
+    rnSetWeekEnd(3)
+    expect(['2026-10-01', '2026-10-02', '2026-10-03', '2026-10-04'].map(day => rnCheckinWeek(day))).toEqual(['2026-09-30', '2026-09-30', '2026-09-30', '2026-10-07'])
+  })
+
+  test('a day that is none changes nothing', async () => {
+    expect([rnSetWeekEnd(7), rnSetWeekEnd(null), rnSetWeekEnd(''), await rnLoadWeekEnd(null, 'x')]).toEqual([5, 5, 5, 5])
+    expect(rnSetWeekEnd(0)).toBe(0)
+    expect([rnIsWeekEnd(''), rnIsWeekEnd('soon'), rnSnapWeekEnd('soon'), rnSnapWeekEnd('')]).toEqual([false, false, 'soon', ''])
+  })
+})
+
+test('today is the day on the wall, also when the clocks change', () => {
+  expect(rnToday('2026-07-02T05:30:00Z')).toBe('2026-07-01')
+  expect(rnPayWeek('2026-03-08')).toBe('2026-03-06')
+  expect([rnDayAfter('2026-03-07'), rnDayAfter('2026-10-31'), rnDayAfter('2026-12-31')]).toEqual(['2026-03-08', '2026-11-01', '2027-01-01'])
+  expect([rnIsRealDate('2024-02-29'), rnIsRealDate('2026-02-30'), rnIsRealDate('2026-2-3'), rnIsRealDate(null)]).toEqual([true, false, false, false])
+})
+
+describe('a call’s date against its week ending', () => {
+  const year = 'the date’s year', week = 'the week ending’s year'
+  const no = 'the date and its week ending do not agree', either = 'the date and its week ending disagree, and either could be the typo'
+  const alone = 'a date no call could have, and no week ending to read it from'
+  test.each([
+    [null, '2026-10-02', null],
+    ['2026-09-28', '2026-10-02', null],
+    ['2026-09-28', '2026-10-01', null],
+    ['2026-09-11', '2026-08-28', null],
+    ['2026-09-11', '2026-08-27', [null, null, no]],
+    ['2026-06-01', '2026-07-31', null],
+    ['2026-06-01', '2026-08-01', [null, null, no]],
+    ['2035-06-10', '2025-06-13', ['2025-06-10', '2025-06-13', year]],
+    ['2025-06-10', '2035-06-13', ['2025-06-10', '2025-06-13', week]],
+    ['2025-12-29', '2025-01-02', ['2025-12-29', '2026-01-02', week]],
+    ['2026-06-30', '2015-07-03', [null, null, either, ['2015-06-30', '2015-07-03'], ['2026-06-30', '2026-07-03']]],
+    ['2014-05-02', null, [null, null, alone]],
+    ['2014-05-02', '2026-05-01', ['2026-05-02', '2026-05-01', year]],
+    ['2026-10-08', null, null],
+    ['2026-10-09', null, [null, null, alone]],
+    ['2026-10-08', '2026-10-09', [null, null, no]],
+    ['2026-02-30', '2026-03-06', [null, null, no]],
+    ['2025-02-29', '2024-03-01', ['2024-02-29', '2024-03-01', year]],
+  ])('%s under %s', (date, weekEnding, expected) => {
+    const verdict = rnVisitDateCheck(date, weekEnding, '2026-10-01')
+    const said = verdict && [verdict.date, verdict.week_ending, verdict.why, ...(verdict.options ?? []).map(o => [o.date, o.week_ending])]
+    expect(said).toEqual(expected)
+  })
+})

@@ -1,0 +1,143 @@
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import type { Client } from '../../public/data/index.ts'
+import { rnCompleted, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from '../../public/session/documents.ts'
+import { rnFetchAll } from '../../public/session/paged.ts'
+import { RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep } from '../../public/session/periods.ts'
+import { rnCanWork, rnConfigured, rnIsAdmin, rnLevel, rnPot, rnRepsTerritory, rnRoleLabel } from '../../public/session/roles.ts'
+import { rnTabs } from '../../public/session/tabs.ts'
+
+test.each([
+  ['admin', 'Super Admin', true, 'distributor', true, true],
+  ['super_admin', 'Super Admin', true, 'distributor', true, true],
+  ['distributor_admin', 'Distributor Admin', true, 'distributor', true, true],
+  ['sales_manager', 'Sales Manager', false, 'distributor', true, true],
+  ['fieldhand', 'Fieldhand', false, 'territory', true, true],
+  ['driver', 'Driver', false, null, false, false],
+  ['warehouse_manager', 'Warehouse Manager', false, null, false, false],
+  ['manager', 'Account Manager', false, null, false, false],
+  ['advisor', 'Advisor', false, null, false, false],
+  ['parts', 'Parts', false, null, false, false],
+  ['constructor', 'constructor', false, null, false, false],
+  [null, '', false, null, false, false],
+])('the role %s', (role, ...answers) => {
+  expect([rnRoleLabel(role), rnIsAdmin(role), rnLevel(role), rnCanWork(role), rnRepsTerritory(role)]).toEqual(answers)
+})
+
+test('a store is set up by what somebody chose, not by defaults', () => {
+  const bare = { id: '1', account_id: '2', account_type_id: '3', po_required: true, active: false, terms: '', markup: null }
+  expect([rnConfigured(null), rnConfigured(bare), rnConfigured({ ...bare, markup: 0 }), rnConfigured({ ...bare, terms: 'COD' })]).toEqual([false, false, true, true])
+  expect([' Spiff ', 'spiff', 'Rebate', 'Ford', '', null].map(rnPot)).toEqual(['spiff', 'oem', 'rebate', 'oem', 'oem', 'oem'])
+})
+
+test('documents by their words and their state', () => {
+  expect(['product', 'oem', 'credit', null].map(kind => [rnKindLabel(kind), rnKindWord(kind)]))
+    .toEqual([['Invoice', 'invoice'], ['OEM slip', 'OEM slip'], ['Credit memo', 'credit memo'], ['Invoice', 'invoice']])
+  const done = { status: 'signed', signed_on_paper: true, delivered_at: '2026-01-01' }
+  expect([done, { ...done, voided_at: 'x' }, { ...done, delivered_at: null }, { status: 'void' }, null].map(doc => [rnCompleted(doc), rnVoid(doc)]))
+    .toEqual([[true, false], [false, true], [false, false], [false, true], [false, false]])
+  expect([rnInternalLabel('promo'), rnInternalLabel(null), rnInternalName('North', 'writeoff')]).toEqual(['Promo', '', 'North Throw-away'])
+})
+
+describe('tabs', () => {
+  const of = (...login: Parameters<typeof rnTabs>) => rnTabs(...login).map(tab => `${tab.label} ${tab.page.replace('.html', '')}${tab.query}`)
+  test('a rep’s carry the territory on screen, else the own one', () => {
+    expect(of('fieldhand', 'x&y', 'home')).toEqual([
+      'Home app', 'Accounts accounts?t=x%26y', 'Inventory stock?t=x%26y', 'Calendar calendar?t=x%26y', 'Visits visit?t=x%26y', 'Invoices invoice?t=x%26y',
+      'Incentives spiffs?t=x%26y', 'Check-in checkin?t=x%26y',
+    ])
+    expect(of('distributor_admin', null, '32')[1]).toBe('Accounts accounts?t=32')
+  })
+  test('above every territory, the organisation’s views stand in', () => {
+    const admin = ['Home app', 'Accounts accounts', 'Inventory app?v=orginv', 'Calendar app?v=orgcal', 'Visits visit', 'Invoices app?v=orginvoice', 'Incentives spiffs', 'Check-in checkin']
+    expect(of('distributor_admin', '01', null)).toEqual([...admin, 'Warehouse warehouse'])
+    expect(of('sales_manager', '01', null)).toEqual(admin)
+    expect(of('driver', '01', '01')).toEqual(['Warehouse warehouse', 'Help help'])
+  })
+})
+
+describe('pay periods', () => {
+  const sheets = [['T1', '2026-09-11'], ['T1', '2026-09-25'], ['T2', '2026-09-18'], ['T2', '2026-09-25']]
+  const load = (rows: string[][], began: string | null, error: { message: string } | null = null) => {
+    const sheetRead = { data: error ? null : rows.map(([territory_id, week_ending]) => ({ territory_id, week_ending })), error }
+    const chain = (answer: unknown): unknown => new Proxy({}, {
+      get: (_, member) => (member === 'then' ? (go: (value: unknown) => unknown) => Promise.resolve(answer).then(go) : () => chain(answer)),
+    })
+    const client = { from: (table: string) => chain(table === 'rn_week_checkins' ? sheetRead : { data: { periods_began_on: began }, error: null }) }
+    return rnLoadPeriods(client as unknown as Client, 'd')
+  }
+  const say = (week: string, territory?: string) => {
+    const period = rnPeriodFor(week, territory)
+    return [period.start, period.end, period.list.map(day => day.slice(5)).join(' '), rnPeriodLabel(period)]
+  }
+  beforeEach(() => load(sheets, '2026-08-29'))
+
+  test.each([
+    ['2026-09-04', ['2026-08-29', '2026-09-11', '09-04 09-11', '2 weeks ending'], null],
+    ['2026-09-18', ['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'], ['2026-09-12', '2026-09-18', '09-18', 'Week ending']],
+    ['2026-09-25', ['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'], ['2026-09-19', '2026-09-25', '09-25', 'Week ending']],
+    ['2026-10-02', ['2026-09-26', '2026-10-02', '10-02', 'Open — week ending'], null],
+    ['2026-10-09', ['2026-09-26', '2026-10-09', '10-02 10-09', 'Open — 2 weeks ending'], null],
+  ])('asked for %s', (week, own, everybody) => {
+    expect(say(week, 'T1')).toEqual(own)
+    expect(say(week)).toEqual(everybody ?? own)
+  })
+
+  test('step from close to close, then by weeks', () => {
+    expect([['2026-10-02', -1], ['2026-09-25', -1], ['2026-09-04', -1], ['2026-09-25', 1]].map(([day, dir]) => rnPeriodStep(String(day), Number(dir))))
+      .toEqual(['2026-09-25', '2026-09-18', '2026-08-28', '2026-10-02'])
+  })
+
+  test('without a known beginning a week stands alone', async () => {
+    await load([['T1', '2026-09-11'], ['T1', '2026-09-25']], null)
+    expect(say('2026-09-04')).toEqual(['2026-09-04', '2026-09-11', '09-04', 'Week ending'])
+    expect(say('2026-09-18')).toEqual(['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'])
+    await load([], '2026-08-29')
+    expect(say('2026-10-02')[3]).toBe('Open — 5 weeks ending')
+    expect(rnPeriodLabel(null)).toBe('Week ending')
+  })
+
+  test('a failed read leaves its reason, so that nobody closes a week on the strength of it', async () => {
+    await load([], null, { message: 'no such thing' })
+    expect(RN_SHEETS_ERROR).toBe('no such thing')
+  })
+})
+
+describe('paged reads', () => {
+  const table = (rows: number, failAt = Infinity) => {
+    const asked: string[] = []
+    const make = () => {
+      const orders: string[] = []
+      const query = {
+        order: (column: string) => (orders.push(column), query),
+        range: async (from: number, to: number) => {
+          asked.push(`${orders.join()} ${from}-${to}`)
+          if (asked.length === failAt) return { data: null, error: { message: 'gone' } }
+          return { data: Array.from({ length: Math.max(0, Math.min(rows, to + 1) - from) }, (_, i) => from + i), error: null }
+        },
+      }
+      return query as unknown as PromiseLike<{ data: number[], error: null }>
+    }
+    return { make, asked }
+  }
+  test.each([[0, 1], [999, 1], [2000, 3], [11_358, 12]])('%i rows in %i requests', async (rows, requests) => {
+    const { make, asked } = table(rows)
+    const { data, error } = await rnFetchAll(make, ['a', 'b'])
+    expect([data.length, data.at(-1) ?? -1, error, asked.length, asked[0]]).toEqual([rows, rows - 1, null, requests, 'a,b 0-999'])
+  })
+  test('a failure ends the read with what was read before it', async () => {
+    expect(await rnFetchAll(table(5000, 3).make).then(({ data, error }) => [data.length, error?.message])).toEqual([2000, 'gone'])
+    expect(await rnFetchAll(() => { throw new Error('broken') })).toEqual({ data: [], error: { message: 'broken' } })
+  })
+})
+
+describe('the way back', () => {
+  test.each([
+    ['calendar.html?t=12&w=2026-09-25#day', true], ['accounts.html', true], ['https://elsewhere.example/app.html', false], ['//elsewhere.example', false],
+    ['/app.html', false], ['../app.html', false], ['help/app.html', false], ['app.html\n//x', false], ['%E0%A4%A', false], ['javascript:alert(1)', false],
+  ])('%s', async (from, good) => {
+    vi.stubGlobal('location', { search: `?from=${encodeURIComponent(encodeURIComponent(from))}`, pathname: '/x.html', hash: '' })
+    vi.resetModules()
+    const { rnReturnUrl } = await import('../../public/session/address.ts')
+    expect(rnReturnUrl()).toBe(good ? from : null)
+  })
+})

@@ -1,0 +1,55 @@
+// Builds the application: each folder of `public/` with an `index.ts` becomes one script of that name, each library
+// one file, each page is copied with its shared parts (`<!-- part: head -->`). Names carry no hashes, so that the file
+// worker can list them.
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { defineConfig, type Plugin } from 'vite'
+
+const pub = join(import.meta.dirname, 'public')
+const scripts = readdirSync(pub).filter(name => existsSync(join(pub, name, 'index.ts')))
+
+/** Library files, by the name that they are served under. */
+const libraries: Record<string, RegExp> = {
+  supabase: /node_modules[\\/]@supabase[\\/]/,
+}
+
+const isStatic = (name: string) => /\.(webmanifest|png|ico|jpg|svg)$/.test(name)
+
+const markup = (file: string): string => readFileSync(file, 'utf8')
+  .replace(/^([ \t]*)<!-- part: ([\w/-]+) -->$/gm, (_, indent: string, name: string) => markup(join(pub, 'parts', `${name}.html`)).trimEnd().replace(/^(?=.)/gm, indent))
+
+const pages = (): Plugin => ({
+  name: 'pages',
+  writeBundle({ dir }) {
+    for (const name of readdirSync(pub)) {
+      if (isStatic(name)) cpSync(join(pub, name), join(dir!, name))
+      if (name.endsWith('.html')) writeFileSync(join(dir!, name), markup(join(pub, name)))
+    }
+    if (existsSync(join(pub, 'help'))) cpSync(join(pub, 'help'), join(dir!, 'help'), { recursive: true, filter: from => !from.endsWith('.ts') })
+    const parts = readdirSync(join(pub, 'look')).filter(name => name.endsWith('.css')).sort()
+    writeFileSync(join(dir!, 'look.css'), parts.map(name => readFileSync(join(pub, 'look', name), 'utf8')).join('\n'))
+  },
+})
+
+export default defineConfig({
+  root: import.meta.dirname,
+  publicDir: false,
+  logLevel: 'warn',
+  plugins: [pages()],
+  build: {
+    outDir: 'dist',
+    sourcemap: true,
+    target: 'es2022',
+    modulePreload: false,
+    rolldownOptions: {
+      input: Object.fromEntries(scripts.map(name => [name, join(pub, name, 'index.ts')])),
+      preserveEntrySignatures: 'allow-extension',
+      output: {
+        entryFileNames: '[name].js',
+        chunkFileNames: '[name].js',
+        assetFileNames: '[name][extname]',
+        codeSplitting: { groups: Object.entries(libraries).map(([name, test]) => ({ name, test })) },
+      },
+    },
+  },
+})
