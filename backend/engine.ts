@@ -34,6 +34,8 @@ export async function openEngine({ url, dataDir, from }: EngineOptions = {}): Pr
     ...(from ? { loadDataDir: from } : {}),
     extensions: { btree_gist },
   })
+  // Here the stack is short, and running out of it ends in an endless loop: recursion has to stop before.
+  await lite.exec(`set max_stack_depth = '200kB'`)
   // One engine, one connection: the pool queues whoever comes while a transaction runs.
   const pool = new pg.Pool(Object.assign(createPgConfig(lite), { max: 1, idleTimeoutMillis: 0 }))
   // By itself the pool closes a connection whose query failed, and there is no second one here.

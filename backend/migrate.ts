@@ -1,14 +1,20 @@
 // Brings a database up to date: the platform once, then every migration that has not run yet.
 import { readFileSync, readdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import type pg from 'pg'
 import { transaction } from './engine.ts'
 
 const migrationsDir = process.env.MIGRATIONS_DIR ?? join(import.meta.dirname, '../supabase/migrations')
+const seedsDir = join(import.meta.dirname, '../supabase/seeds')
 
 /** Everything that shapes an empty database, in order: equal text, equal database. */
 export const schemaText = () => [join(import.meta.dirname, 'platform.sql'), ...migrations().map(({ file }) => join(migrationsDir, file))]
   .map(file => readFileSync(file, 'utf8')).join('\n')
+
+const seeds = () => readdirSync(seedsDir).filter(file => file.endsWith('.sql')).sort().map(file => join(seedsDir, file))
+
+/** What `seed` puts in. Its dates are told from the day it runs on. */
+export const seedText = () => seeds().map(file => readFileSync(file, 'utf8')).join('\n')
 
 const migrations = () => readdirSync(migrationsDir)
   .map(file => /^(\d+)_(.*)\.sql$/.exec(file))
@@ -27,11 +33,7 @@ export async function migrate(pool: pg.Pool): Promise<{ fresh: boolean, ran: str
   for (const { file, version, name } of migrations()) {
     if (done.has(version)) continue
     await transaction(pool, async client => {
-      try {
-        await client.query(readFileSync(join(migrationsDir, file), 'utf8'))
-      } catch (error) {
-        throw new Error(`${file}: ${whereIn(file, error as pg.DatabaseError)}`, { cause: error })
-      }
+      await run(client, join(migrationsDir, file))
       await client.query('insert into supabase_migrations.schema_migrations (version, name) values ($1, $2)', [version, name])
     })
     ran.push(file)
@@ -39,9 +41,24 @@ export async function migrate(pool: pg.Pool): Promise<{ fresh: boolean, ran: str
   return { fresh, ran }
 }
 
-function whereIn(file: string, error: pg.DatabaseError): string {
+/** Puts the demonstration distributor into a database that has just been made: all of it or nothing. */
+export async function seed(pool: pg.Pool): Promise<void> {
+  await transaction(pool, async client => {
+    for (const file of seeds()) await run(client, file)
+  })
+}
+
+async function run(client: pg.PoolClient, file: string): Promise<void> {
+  const text = readFileSync(file, 'utf8')
+  try {
+    await client.query(text)
+  } catch (error) {
+    throw new Error(`${basename(file)}: ${whereIn(text, error as pg.DatabaseError)}`, { cause: error })
+  }
+}
+
+function whereIn(text: string, error: pg.DatabaseError): string {
   const at = Number(error.position)
   if (!at) return [error.message, error.where].filter(Boolean).join(' · ')
-  const before = readFileSync(join(migrationsDir, file), 'utf8').slice(0, at)
-  return `line ${before.split('\n').length}: ${error.message}`
+  return `line ${text.slice(0, at).split('\n').length}: ${error.message}`
 }

@@ -7,9 +7,12 @@ interface Window {
   /** While an arriving page is held back: hears the number of loads still out. */
   rnArrived?: (loads: number) => void
   /** Whether the open screen may close; published by pages that hold unsaved work. */
-  rnScreenGuard?: (card: HTMLElement) => Promise<boolean>
+  rnScreenGuard?: (card: HTMLElement) => boolean | Promise<boolean>
   /** Set by pages whose cards open as full screens on small and touched devices. */
   RN_CARD_SCREENS?: boolean
+  /** The work held on this device, and the words for what was sent of it; there once the data script has run. */
+  rnOutbox?: typeof import('./data/index.ts').rnOutbox
+  rnSentWords?: typeof import('./data/index.ts').rnSentWords
   /** Whether the page is working on the call of this held job just now. */
   rnOutboxSkip?: (job: import('./data/index.ts').Job) => boolean
   /** Marks the sheets to print; published by the paper script. */
@@ -19,4 +22,11 @@ interface Window {
   /** The Android shell's bridges. */
   RNPrintBridge?: { print(jobName: string): void }
   RNShareBridge?: { emailPdf(to: string, subject: string, text: string, fileName: string, base64Pdf: string): void }
+}
+
+interface WindowEventMap {
+  'rn-data-offline': CustomEvent<import('./data/index.ts').OfflineDetail>
+  'rn-data-online': Event
+  'rn-outbox-changed': Event
+  'rn-outbox-sent': CustomEvent<import('./data/index.ts').SentDetail>
 }

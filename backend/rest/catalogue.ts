@@ -51,26 +51,26 @@ const links = `
     and f.relnamespace = 'public'::regnamespace and t.relnamespace = 'public'::regnamespace`
 
 const routines = `
-  select p.proname as name, coalesce(i.takes, '[]') as takes,
+  select p.proname as name, coalesce(input.list, '[]') as takes,
     case when p.prorettype = 'void'::regtype then to_json('nothing'::text)
       when not p.proretset then to_json('value'::text)
-      else coalesce(o.columns, (select json_agg(attname order by attnum) from pg_attribute
+      else coalesce(output.list, (select json_agg(attname order by attnum) from pg_attribute
         where attrelid = t.typrelid and attnum > 0 and not attisdropped)) end as answers
   from pg_proc p
   join pg_type t on t.oid = p.prorettype
   cross join lateral (
-    select json_agg(json_build_object('name', name, 'type', format_type(type, null), 'needed', place <= p.pronargs - p.pronargdefaults) order by place)
-      as takes
-    from (select name, type, row_number() over (order by i) as place
+    select json_agg(json_build_object('name', name, 'type', type, 'needed', place <= p.pronargs - p.pronargdefaults) order by place) as list
+    from (select name, format_type(type, null) as type, row_number() over (order by i) as place
       from unnest(p.proargnames, coalesce(p.proallargtypes, p.proargtypes::oid[]), p.proargmodes) with ordinality as a (name, type, mode, i)
-      where coalesce(mode, 'i') in ('i', 'b')) a) i
+      where coalesce(mode, 'i') in ('i', 'b')) a) input
   cross join lateral (
-    select json_agg(name order by i) as columns from unnest(p.proargnames, p.proargmodes) with ordinality as a (name, mode, i)
-    where mode in ('o', 'b', 't')) o
+    select json_agg(name order by i) as list from unnest(p.proargnames, p.proargmodes) with ordinality as a (name, mode, i)
+    where mode in ('o', 'b', 't')) output
   where p.pronamespace = 'public'::regnamespace and p.prokind = 'f' and p.provariadic = 0
     and p.prorettype not in ('trigger'::regtype, 'event_trigger'::regtype)
+    -- Arguments go by name, and a set is one of rows.
     and (p.pronargs = 0 or p.proargnames is not null)
-    and (not p.proretset or t.typrelid <> 0 or o.columns is not null)`
+    and (not p.proretset or t.typrelid <> 0 or output.list is not null)`
 
 export async function readCatalogue(pool: pg.Pool): Promise<Catalogue> {
   const { rows: [row] } = await pool.query(`select ${newest}::text as mark,

@@ -4,7 +4,7 @@ import type { Catalogue, Relation } from './catalogue.ts'
 import { badRequest, noRelation, notOne, refuse } from './refusal.ts'
 import { only, readRequest, type Ask } from './request.ts'
 import type { Row } from './run.ts'
-import { listed, select, type Put, type Source } from './select.ts'
+import { listed, select, table, type Put, type Source } from './select.ts'
 import { callOf, insert, remove, update } from './write.ts'
 
 interface Composed { text: string, reply: (row: Row) => Answer }
@@ -18,8 +18,9 @@ export function compose(known: Catalogue, call: Call, put: Put): Composed {
   }
   const relation = known.relations.get(path) ?? noRelation(path)
   switch (call.method) {
-    case 'GET': return rows(known, relation, `public."${path}" t`, ask, put)
-    case 'HEAD': return number(known, relation, ask, put)
+    case 'GET': case 'HEAD':
+      only(ask, ...reading, 'count')
+      return call.method === 'GET' ? rows(known, relation, `${table(path)} t`, ask, put) : number(known, relation, ask, put)
     case 'POST':
       only(ask, 'select', 'columns', 'on_conflict', 'resolution', 'missing')
       return written(relation, insert(relation, ask, body, put), ask, 201)
@@ -50,18 +51,16 @@ const asJson = (source: string, { one }: Ask) =>
 const answer = (status: number, text: string | null | undefined, headers: Record<string, string> = {}): Answer =>
   (text ? { status, headers: { 'content-type': 'application/json; charset=utf-8', ...headers }, body: text } : json(406, notOne('0 rows')))
 
-const reading = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset', 'count']
+const reading = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset']
 
 function rows(known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed {
-  only(ask, ...reading)
   const { page, count } = select(known, source, from, ask, put)
   if (!ask.count) return { text: asJson(page, ask), reply: ([text]) => answer(200, text) }
   return { text: `${asJson(page, ask)}, (${count})::text`, reply: ([text, all]) => answer(200, text, { 'content-range': `*/${all}` }) }
 }
 
 function number(known: Catalogue, relation: Relation, ask: Ask, put: Put): Composed {
-  only(ask, ...reading)
-  const { count } = select(known, relation, `public."${relation.name}" t`, ask, put)
+  const { count } = select(known, relation, `${table(relation.name)} t`, ask, put)
   return { text: count, reply: ([all]) => ({ status: 200, headers: { 'content-range': `*/${all}` } }) }
 }
 
@@ -73,7 +72,10 @@ function written(relation: Relation, write: string, ask: Ask, status: number): C
 
 function callRoutine(known: Catalogue, name: string, ask: Ask, body: string, put: Put): Composed {
   const { routine: { answers }, from, call } = callOf(known, name, body, put)
-  if (typeof answers !== 'string') return rows(known, { name, columns: new Set(answers) }, `${from} cross join lateral ${call} t`, ask, put)
+  if (typeof answers !== 'string') {
+    only(ask, ...reading)
+    return rows(known, { name, columns: new Set(answers) }, `${from} cross join lateral ${call} t`, ask, put)
+  }
   only(ask)
   if (answers === 'nothing') return { text: `select ${call} from ${from}`, reply: () => ({ status: 204 }) }
   return { text: `select coalesce(to_json(${call}), 'null')::text from ${from}`, reply: ([text]) => answer(200, text) }

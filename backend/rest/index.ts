@@ -3,24 +3,32 @@ import type pg from 'pg'
 import { callerOf, type Claims } from '../auth/tokens.ts'
 import type { Answer, Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
-import { readCatalogue, type Catalogue } from './catalogue.ts'
+import { readCatalogue } from './catalogue.ts'
 import { compose } from './compose.ts'
 import { refusal, refuse } from './refusal.ts'
 import { run } from './run.ts'
 
+/** Errors about something that a newer catalogue may have, or have no longer. */
+const aboutNames = new Set(['42703', '42883', '42P01', '42P10', 'PGRST200', 'PGRST201', 'PGRST202', 'PGRST203', 'PGRST205'])
+
 export async function restService({ pool, keys }: { pool: pg.Pool, keys: Keys }): Promise<(call: Call) => Promise<Answer>> {
   let known = await readCatalogue(pool)
+
+  async function answer(call: Call, caller: Claims): Promise<Answer> {
+    const values: string[] = []
+    const { text, reply } = compose(known, call, value => `$${values.push(value)}`)
+    return reply(await run(pool, caller, known.mark, { text, values }))
+  }
+
   return async call => {
     const caller = callerOf(call.headers, keys)
     try {
       if (!caller) return refuse(401, 'PGRST301', 'This session is not valid or has ended.')
-      try {
-        return await answer(known, call, caller)
-      } catch (error) {
-        if (!namesSomething.has((error as { code?: string }).code ?? '')) throw error
+      return await answer(call, caller).catch(async (error: { code?: string }) => {
+        if (!aboutNames.has(error.code ?? '')) throw error
         known = await readCatalogue(pool)
-        return await answer(known, call, caller)
-      }
+        return answer(call, caller)
+      })
     } catch (error) {
       const refused = refusal(error as Error, caller?.role === 'anon')
       if (!refused) throw error
@@ -28,13 +36,4 @@ export async function restService({ pool, keys }: { pool: pg.Pool, keys: Keys })
       return call.method === 'HEAD' && refused.status === 404 ? { ...refused, status: 400 } : refused
     }
   }
-
-  async function answer(catalogue: Catalogue, call: Call, caller: Claims): Promise<Answer> {
-    const values: string[] = []
-    const { text, reply } = compose(catalogue, call, value => `$${values.push(value)}`)
-    return reply(await run(pool, caller, catalogue.mark, { text, values }))
-  }
 }
-
-/** Errors about something that a newer catalogue may have, or have no longer. */
-const namesSomething = new Set(['42703', '42883', '42P01', '42P10', 'PGRST200', 'PGRST201', 'PGRST202', 'PGRST203', 'PGRST205'])

@@ -1,11 +1,11 @@
 // What a request that can't be served is told, in the fields that the client reads.
 import { json, type Answer } from '../http.ts'
 
-interface Refusal extends Error { status: number, code: string, details: string | null }
+interface Refusal extends Error { status: number, code: string }
 interface DatabaseError extends Error { severity: string, code: string, detail?: string, hint?: string, where?: string }
 
-export function refuse(status: number, code: string, message: string, details: string | null = null): never {
-  throw Object.assign(new Error(message), { status, code, details })
+export function refuse(status: number, code: string, message: string): never {
+  throw Object.assign(new Error(message), { status, code })
 }
 
 export const badRequest = (message: string) => refuse(400, 'PGRST100', message)
@@ -17,16 +17,13 @@ export const notOne = (found: string) =>
   ({ code: 'PGRST116', message: 'JSON object requested, multiple (or no) rows returned', details: `The result contains ${found}`, hint: null })
 
 /** Statuses of the database's own errors, by code or by its class. All others are bad requests. */
-const statuses: Record<string, number> = {
-  23503: 409, 23505: 409, 42883: 404, '42P01': 404,
-  '08': 503, 40: 500, 53: 503, 57: 503, 58: 500, XX: 500,
-}
+const statuses: Record<string, number> = { 23503: 409, 23505: 409, '08': 503, 40: 500, 53: 503, 57: 503, 58: 500, XX: 500 }
 
 /** The answer to an error that is meant for the caller; null for any other. */
 export function refusal(error: Error, anonymous: boolean): Answer | null {
   if ('status' in error) {
-    const { status, code, message, details } = error as Refusal
-    return json(status, { code, message, details, hint: null })
+    const { status, code, message } = error as Refusal
+    return json(status, { code, message, details: null, hint: null })
   }
   if (!('severity' in error)) return null
   const { code, message, detail = null, hint = null, where } = error as DatabaseError

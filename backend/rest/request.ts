@@ -3,7 +3,7 @@ import type { Call } from '../http.ts'
 import { badRequest, refuse } from './refusal.ts'
 
 export interface Test { column: string, not: boolean, operator: string, value: string | string[] | null }
-/** Tests that all hold, or one of which holds. */
+/** A test, or several of which one has to hold. */
 export type Condition = Test | { either: Test[] }
 /** Columns of another relation, or the number of its rows. */
 export interface Embedded { relation: string, inner: boolean, columns: string[], where: Condition[] }
@@ -73,7 +73,7 @@ function readParameter(key: string, value: string, ask: Ask): void {
     default: {
       const [, relation, column] = /^(?:([^.]*)\.)?(.*)$/s.exec(key)!
       const where = relation === undefined ? ask.where : ask.embedded.find(one => one.relation === relation)?.where
-      if (!where) return badRequest(`"${key}" tests a relation that the columns do not bring.`)
+      if (!where) return badRequest(`"${key}" filters a relation that the columns do not bring.`)
       where.push(readTest(column!, value))
     }
   }
@@ -112,20 +112,21 @@ function readColumns(list: string, ask: Ask): void {
 
 /** `name.desc.nullslast` */
 function readOrder(text: string): Ask['order'][number] {
-  const [, column, way = 'asc', nulls] = /^([^.]+)(?:\.(asc|desc))?(?:\.nulls(first|last))?$/.exec(text) ?? badRequest(`The order "${text}" can't be read.`)
+  const [, column, way = 'asc', nulls] = /^([^.]+)(?:\.(asc|desc))?(?:\.nulls(first|last))?$/.exec(text)
+    ?? badRequest(`The order "${text}" can't be read.`)
   return { column: column!, way: nulls ? `${way} nulls ${nulls}` : way }
 }
 
-/** `not.ilike.*oil*`, the test of a column */
+/** `not.ilike.*oil*` */
 function readTest(column: string, text: string): Test {
-  const [, not, operator, value] = /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The test "${column}=${text}" can't be read.`)
+  const [, not, operator, value] = /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The filter "${column}=${text}" can't be read.`)
   return { column, not: not !== undefined, operator: operator!, value: readValue(column, operator!, value!) }
 }
 
 const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
 
 function readValue(column: string, operator: string, value: string): Test['value'] {
-  if (operator === 'is') return value === 'null' ? null : badRequest(`"is" tests "${column}" for null, not for "${value}".`)
+  if (operator === 'is') return value === 'null' ? null : badRequest(`"is" compares "${column}" with null, not with "${value}".`)
   if (operator !== 'in') return value
   const [, list] = /^\((.*)\)$/s.exec(value) ?? badRequest(`"in" takes a list in brackets for "${column}".`)
   const item = /(?:"((?:[^"\\]|\\.)*)"(?=,|$)|([^,]*))(,|$)/ys
@@ -144,7 +145,7 @@ function readEither(text: string): Test[] {
   const tests: Test[] = []
   item.lastIndex = text.startsWith('(') ? 1 : text.length
   do {
-    const [, column, operator, quoted, bare] = item.exec(text) ?? badRequest(`The tests "${text}" can't be read.`)
+    const [, column, operator, quoted, bare] = item.exec(text) ?? badRequest(`The filters "${text}" can't be read.`)
     tests.push(readTest(column!, operator! + (quoted === undefined ? bare! : plain(quoted))))
   } while (item.lastIndex < text.length)
   return tests

@@ -1,8 +1,11 @@
 // Runs a request's statement as its caller. Everything travels in one go: what stands between two syncs is one transaction,
 // so role and claims end with it, and whatever fails takes all of it back.
+import { createHash } from 'node:crypto'
 import type pg from 'pg'
 import type { Claims } from '../auth/tokens.ts'
 import { newest } from './catalogue.ts'
+
+export interface Statement { text: string, values: string[] }
 
 /** The columns of a row, as Postgres wrote them. */
 export type Row = (string | null)[]
@@ -10,51 +13,85 @@ export type Row = (string | null)[]
 /** The part of the driver's connection that its own queries are sent with. */
 interface Wire {
   stream: { cork?(): void, uncork?(): void }
-  parsedStatements: Record<string, string>
+  close(what: { type: 'S', name: string }): void
   parse(statement: { name: string, text: string }): void
   bind(call: { statement: string, values: string[] }): void
   execute(): void
   sync(): void
 }
 
-const name = 'caller'
-// Stops with "undefined table" when something was created after the catalogue was read.
-const text = `select set_config('role', $1, true), set_config('request.jwt.claims', $2, true),
+// Without a role this would reset to the owner's. Stops with "undefined table" when something was created after the catalogue was read.
+const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config('request.jwt.claims', $2, true),
   case when ${newest}::text <> $3 then ('changed_since_' || $3)::regclass end`
 
 /** Answers the statement's only row, or an empty one when it has none. */
-export async function run(pool: pg.Pool, caller: Claims, mark: string, statement: { text: string, values: string[] }): Promise<Row> {
+export async function run(pool: pg.Pool, caller: Claims, mark: string, statement: Statement): Promise<Row> {
   const client = await pool.connect()
   // A connection that drops rejects the query below; unheard, the same news would end the process.
   const heard = () => {}
   client.on('error', heard)
   try {
-    return await new Promise((resolve, reject) => {
-      let row: Row = []
-      const query = {
-        name, text,
-        submit(wire: Wire) {
-          wire.stream.cork?.()
-          if (!wire.parsedStatements[name]) wire.parse({ name, text })
-          wire.bind({ statement: name, values: [caller.role, JSON.stringify(caller), mark] })
-          wire.execute()
-          wire.parse({ name: '', text: statement.text })
-          wire.bind({ statement: '', values: statement.values })
-          wire.execute()
-          wire.sync()
-          wire.stream.uncork?.()
-        },
-        handleDataRow(message: { fields: Row }) { row = message.fields },
-        handleCommandComplete() {},
-        // Never sent here: it is what the embedded engine answers when it ran out of stack.
-        handleEmptyQuery() { reject(new Error('The engine gave up.')) },
-        handleError: reject,
-        handleReadyForQuery() { resolve(row) },
-      }
-      client.query(query as unknown as pg.Submittable)
-    })
+    return await send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement])
   } finally {
     client.off('error', heard)
     client.release()
   }
+}
+
+/** Sends all statements before it waits, and answers the last one's row. */
+function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
+  return new Promise((resolve, reject) => {
+    let forget = () => {}
+    let row: Row = []
+    let done = 0
+    const fail = (error: Error) => {
+      forget()
+      reject(error)
+    }
+    const query = {
+      submit(wire: Wire) {
+        const ready = prepared.get(wire) ?? new Set()
+        prepared.set(wire, ready)
+        wire.stream.cork?.()
+        const names = statements.map(({ text, values }) => {
+          const name = prepare(wire, ready, text)
+          wire.bind({ statement: name, values })
+          wire.execute()
+          return name
+        })
+        wire.sync()
+        wire.stream.uncork?.()
+        forget = () => names.forEach(name => ready.delete(name))
+      },
+      handleDataRow(message: { fields: Row }) { row = message.fields },
+      handleCommandComplete() { if (++done < statements.length) row = [] },
+      handleEmptyQuery() {},
+      handleError: fail,
+      handleReadyForQuery() {
+        if (done === statements.length) resolve(row)
+        else fail(new Error('The database stopped in the middle of a statement.'))
+      },
+    }
+    client.query(query as unknown as pg.Submittable)
+  })
+}
+
+/** The names of the statements that a connection has ready, the longest unused first. */
+const prepared = new WeakMap<Wire, Set<string>>()
+
+/** Pages ask the same few hundred things again and again: each is read and planned once. */
+function prepare(wire: Wire, ready: Set<string>, text: string): string {
+  const name = text.length < 4000 ? createHash('md5').update(text).digest('hex') : ''
+  if (!ready.delete(name)) {
+    const [unused] = ready
+    if (unused && ready.size >= 400) {
+      wire.close({ type: 'S', name: unused })
+      ready.delete(unused)
+    }
+    // One that failed was forgotten here, but may still be there.
+    wire.close({ type: 'S', name })
+    wire.parse({ name, text })
+  }
+  if (name) ready.add(name)
+  return name
 }

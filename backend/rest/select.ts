@@ -1,6 +1,6 @@
 // From what a request asks to the SQL that reads it. Names come from the catalogue, values are parameters.
 import type { Catalogue, Link } from './catalogue.ts'
-import { badRequest, noColumn, noRelation, refuse } from './refusal.ts'
+import { badRequest, noColumn, refuse } from './refusal.ts'
 import type { Ask, Condition, Embedded, Test } from './request.ts'
 
 /** Whatever has columns: a relation, or the rows of a function. */
@@ -27,9 +27,15 @@ function test(source: Source, alias: string, { column: name, not, operator, valu
   const list = (values: string[]) => `{${values.map(one => `"${one.replace(/["\\]/g, '\\$&')}"`).join()}}`
   const holds = value === null ? `${subject} is null`
     : typeof value !== 'string' ? `${subject} = any (${put(list(value))})`
-    : sign ? `${subject} ${sign} ${put(sign === 'ilike' ? value.replaceAll('*', '%') : value)}`
-    : badRequest(`There is no test "${operator}".`)
+    : sign ? `${subject} ${sign} ${put(sign === 'ilike' ? pattern(value) : value)}`
+    : badRequest(`There is no filter "${operator}".`)
   return not ? `not (${holds})` : holds
+}
+
+/** The client may write `*` for `%`. Postgres matches each of them by recursion; the embedded one has little stack for it. */
+function pattern(value: string): string {
+  const parts = value.split(/[*%]/)
+  return parts.length > 100 ? badRequest('A pattern holds at most 99 wildcards.') : parts.join('%')
 }
 
 export function where(source: Source, alias: string, conditions: Condition[], put: Put): string {
@@ -57,17 +63,17 @@ export function select(known: Catalogue, source: Source, from: string, ask: Ask,
 
 /** A parent's columns as an object, or the number of a row's children as the client expects it: `[{"count": 3}]`. */
 function embed(known: Catalogue, source: Source, { relation, inner, columns, where: conditions }: Embedded, alias: string, put: Put) {
-  const other = known.relations.get(relation) ?? noRelation(relation)
   const link = linkBetween(known, source.name, relation)
+  const other = known.relations.get(relation)!
   const children = link.from === relation
   if (children && (inner || columns.join() !== 'count')) badRequest(`"${source.name}" can bring the count of its "${relation}", nothing else.`)
   const [mine, theirs] = children ? [link.targets, link.columns] : [link.columns, link.targets]
   const joined = mine.map((name, i) => `o.${quote(theirs[i]!)} = t.${quote(name)}`).join(' and ')
-  const list = children ? 'count(*)' : listed(other, columns, 'o')
+  const from = `from ${table(relation)} o where ${joined} and ${where(other, 'o', conditions, put)}`
+  if (children) return { shown: `(select json_build_array(json_build_object('count', count(*))) ${from})`, join: '' }
   return {
-    shown: children ? `json_build_array(${alias}.*)` : `to_json(${alias}.*)`,
-    join: `${inner ? '' : 'left '}join lateral (select ${list} from ${table(relation)} o
-      where ${joined} and ${where(other, 'o', conditions, put)}) ${alias} on true`,
+    shown: `to_json(${alias}.*)`,
+    join: `${inner ? '' : 'left '}join lateral (select ${listed(other, columns, 'o')} ${from}) ${alias} on true`,
   }
 }
 

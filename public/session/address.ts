@@ -1,4 +1,5 @@
 // The address says which view shows, and where to go back to.
+import { tab } from '../theme/index.ts'
 
 const arrivalKey = 'rn.sayOnArrival'
 
@@ -43,22 +44,12 @@ export const rnReturnUrl = (): string | null => rnReturnAddress(rnParam('from') 
 
 /** Leaves for another page; the message is shown there, so that no write goes unacknowledged. */
 export function rnReturnTo(url: string, message?: string): void {
-  if (message) {
-    try {
-      sessionStorage.setItem(arrivalKey, message)
-    } catch {
-      // The message is lost, the way is not.
-    }
-  }
+  if (message) tab.write(arrivalKey, message)
   location.assign(url)
 }
 
 export function rnTakeArrivalMessage(): string | null {
-  try {
-    const message = sessionStorage.getItem(arrivalKey)
-    sessionStorage.removeItem(arrivalKey)
-    return message || null
-  } catch {
-    return null
-  }
+  const message = tab.read(arrivalKey)
+  tab.remove(arrivalKey)
+  return message || null
 }

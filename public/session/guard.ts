@@ -1,7 +1,7 @@
 // Watches who is signed in for as long as a page lives: the same person carries on, anybody else gets the page built anew.
 import type { Session } from '@supabase/supabase-js'
 import type { Client, Row } from '../data/index.ts'
-import { device, parsed } from '../theme/index.ts'
+import { device, parsed, tab } from '../theme/index.ts'
 import { rnEyes } from './eyes.ts'
 
 /** The page was opened from a password-reset link. Noted before any client exists: making one takes the fragment away. */
@@ -24,41 +24,43 @@ const part = <E extends HTMLElement>(id: string) => document.getElementById(id) 
 export const rnSessionSwapped = (seen: string | null | undefined, incoming: string | null | undefined): boolean =>
   !!seen && !!incoming && seen !== incoming
 
+const timedOut = 'Your session timed out. Sign in to carry on — nothing on screen has been lost.'
+const timedOutUnseen = 'Your session timed out while this was in the background. Sign in to carry on — nothing on screen has been lost.'
+
 export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard {
   rnEyes()
-  const guard = { showLogin, hideLogin }
+  // Without signal the client reports no session, too, for one that has only run out. Its session query knows better.
+  const lookAgain = (why: string) => void client.auth.getSession().then(({ data }) => { if (!data.session) showLogin(why) })
   client.auth.onAuthStateChange((event, session) => {
-    if (event === 'SIGNED_OUT' || (!session && alreadyIn())) {
-      return showLogin('Your session timed out. Sign in to carry on — nothing on screen has been lost.')
-    }
-    if (session) void arrived(session.user.id)
+    if (event === 'SIGNED_OUT') showLogin(timedOut)
+    else if (session) void arrived(session.user.id)
+    else if (alreadyIn()) lookAgain(timedOut)
   })
   document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState !== 'visible' || !alreadyIn()) return
-    void client.auth.getSession().then(({ data }) => {
-      if (!data.session) showLogin('Your session timed out while this was in the background. Sign in to carry on — nothing on screen has been lost.')
-    })
+    if (document.visibilityState === 'visible' && alreadyIn()) lookAgain(timedOutUnseen)
   })
-  return guard
+  return { showLogin, hideLogin }
 }
 
+/** This page makes way for somebody else's. */
+let leaving = false
+
 async function arrived(id: string): Promise<void> {
-  const swapped = rnSessionSwapped(RN_SEEN_UID ?? device.read('rn.lastUid'), id)
+  if (leaving) return
+  const seen = RN_SEEN_UID ?? device.read('rn.lastUid')
   const recovering = RN_RECOVERY_LINK && RN_SEEN_UID === null
-  if (!swapped || recovering) RN_SEEN_UID = id
+  leaving = rnSessionSwapped(seen, id) && !recovering
+  if (!leaving) RN_SEEN_UID = id
+  // What somebody else has read must not be served to this person. Only then is it theirs: a page may be closed in between.
+  if (seen !== id) await window.RN_DATA?.forget(leaving)
   // An old name that cannot be replaced would look like a swap at every load: better none at all.
   if (!device.write('rn.lastUid', id)) device.remove('rn.lastUid')
-  if (!swapped) return
-  // What the last person read must not be served to this one.
-  await window.RN_DATA?.forget()
-  if (recovering || rnSessionSwapped(device.read('rn.lastUid'), id)) return
+  if (!leaving || rnSessionSwapped(device.read('rn.lastUid'), id)) return
   const query = new URLSearchParams(location.search)
   if (!query.has('t')) return location.reload()
   query.delete('t')
   const rest = query.toString()
-  const address = location.pathname + (rest && `?${rest}`)
-  // A new address that differs in nothing but its fragment would not load anything.
-  location.replace(address + location.hash)
+  location.replace(location.pathname + (rest && `?${rest}`) + location.hash)
 }
 
 function showLogin(why?: string): void {
@@ -87,10 +89,10 @@ function hideLogin(): void {
   }
 }
 
-const sessionKeys = () => device.keys().filter(key => key.endsWith('-auth-token'))
+const sessionKeys = (store: typeof device) => store.keys().filter(key => key.endsWith('-auth-token'))
 
 function lastEmail(): string | undefined {
-  const [key] = sessionKeys()
+  const [key] = sessionKeys(device)
   const email = key && parsed<{ user?: { email?: unknown } }>(device.read(key))?.user?.email
   return typeof email === 'string' ? email : undefined
 }
@@ -104,8 +106,8 @@ export async function rnProfile(client: Client, session: Session) {
     if (answer.data?.id) keepProfile(answer.data)
     return answer
   }
-  void read().then(({ data, error }) => {
-    if (error || !data) return
+  void read().then(({ data, error, statusText }) => {
+    if (error || !data || statusText === 'cached') return
     const kept = keepProfile(data)
     if (kept && RN_ME_FACTS.some(fact => (data[fact] ?? null) !== (copy[fact] ?? null))) location.reload()
   }, () => {})
@@ -130,12 +132,12 @@ export async function rnSignIn(
 }
 
 export async function rnSignOut(client: Client): Promise<void> {
-  try {
-    await client.auth.signOut()
-  } catch {
-    // Signed out here all the same.
-  }
+  // Shop wifi may never answer; whatever comes of it, this device is signed out.
+  const patience = new Promise(done => setTimeout(done, 8000))
+  await Promise.race([client.auth.signOut().catch(() => {}), patience])
   // Without signal the client keeps its session, and the next page would open as the same person.
-  for (const key of sessionKeys()) device.remove(key)
+  for (const store of [device, tab]) {
+    for (const key of sessionKeys(store)) store.remove(key)
+  }
   location.replace('app.html')
 }

@@ -36,7 +36,8 @@ export function rnPickTerritory(territories: Territory[], page: string, what = '
         : html`<p class="muted">No territories yet.</p>`}
       <a href="app.html">← Back to the organization</a>
     </div></div>`)
-  panel.style.top = `${Math.round(document.querySelector('header')?.getBoundingClientRect().bottom ?? 0)}px`
+  // Under the header, also when the status bar pushes that down later.
+  panel.style.top = `calc(${document.querySelector('header')?.offsetHeight ?? 0}px + var(--rn-status, 0px))`
   document.body.append(panel)
   return panel
 }

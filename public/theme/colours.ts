@@ -4,7 +4,7 @@ type Rgb = [number, number, number]
 
 export function rnHexToRgb(hex: string): Rgb {
   const bare = hex.replace('#', '')
-  const n = parseInt(bare.length === 3 ? [...bare].map(digit => digit + digit).join('') : bare, 16) || 0
+  const n = parseInt(bare.length === 3 ? bare.replace(/./g, '$&$&') : bare, 16) || 0
   return [(n >> 16) & 255, (n >> 8) & 255, n & 255]
 }
 

@@ -5,7 +5,7 @@ export interface Markup { readonly markup: string }
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
 export const esc = (value: unknown): string =>
-  value === null || value === undefined ? '' : String(value).replace(/[&<>"']/g, sign => entities[sign]!)
+  ((value ?? '') as string | number).toString().replace(/[&<>"']/g, sign => entities[sign]!)
 
 const piece = (value: unknown): string => {
   if (Array.isArray(value)) return value.map(piece).join('')
@@ -34,6 +34,15 @@ export function element<E extends HTMLElement = HTMLElement>(markup: Markup): E 
   const host = document.createElement('template')
   draw(host, markup)
   return host.content.firstElementChild as E
+}
+
+/** Adds a style element to the page's head, once. */
+export function addStyle(id: string, css: string): void {
+  if (document.getElementById(id)) return
+  const style = document.createElement('style')
+  style.id = id
+  style.textContent = css
+  document.head.append(style)
 }
 
 /** The element with this id; a page whose own markup lacks it is broken, and says which. */

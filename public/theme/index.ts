@@ -1,2 +1,16 @@
-export { $, draw, element, esc, html, type Markup } from './html.ts'
+import { start } from './start.ts'
+
+export { rnBackLayer, rnBackLayerDone, rnBackLayerOpened } from './back.ts'
+export { rnMakeCollapsible } from './cards.ts'
+export { rnContrast, rnHexToRgb, rnInkOn, rnRelLum, rnShade } from './colours.ts'
+export { rnConfirm, rnSay } from './dialogs.ts'
+export { $, addStyle, draw, element, esc, html, type Markup } from './html.ts'
+export { RN_LOADS, rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading } from './load-bar.ts'
+export { RN_DEFAULT_PRESET, RN_PRESETS, rnApplyTheme, rnReadTheme, rnSaveTheme, rnThemeCode, rnThemeFromCode, type Theme } from './look.ts'
+export { RN_MOTION_MS } from './motion.ts'
+export { rnCollapseReset, rnScreenOpen, rnScreenShut, rnScreenShutAll, rnScreenShutNow, rnScreenWanted, rnShutSet } from './screens.ts'
+export { rnWhoStyle } from './start.ts'
 export { device, parsed, tab } from './storage.ts'
+
+// Tests of the rules import this without a page.
+if (typeof document !== 'undefined') start()

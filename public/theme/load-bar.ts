@@ -1,0 +1,169 @@
+// A thin bar under the header says that reads are out. It shows only for a load that lasts, and spans a change of page.
+import { addStyle, element, html } from './html.ts'
+import css from './load-bar.css?inline'
+import { parsed, tab } from './storage.ts'
+
+export const RN_BAR_FINISH_MS = 300
+export const RN_BAR_FLY_MS = 130
+export const RN_BAR_FLY_EASE = 'cubic-bezier(.55,0,1,.45)'
+
+/** Loads still out on this page. */
+export let RN_LOADS = 0
+export let RN_BAR: 'idle' | 'running' | 'finishing' = 'idle'
+
+let shown = false
+let timers: number[] = []
+let settling: number | undefined
+let flown: (() => void) | null = null
+let pressed: { control: Element, at: number } | null = null
+
+const later = (ms: number, step: () => void) => void timers.push(window.setTimeout(step, ms))
+
+/** Drops every step still to come; whoever waits for a flight that is cut short goes on at once. */
+function cancelSteps(): void {
+  timers.forEach(clearTimeout)
+  timers = []
+  flown?.()
+  flown = null
+}
+
+const theBar = () => document.getElementById('rnLoadBar')
+const fillOf = (bar: HTMLElement) => bar.firstElementChild as HTMLElement
+const progress = (bar: HTMLElement) => 100 * fillOf(bar).getBoundingClientRect().width / Math.max(1, bar.getBoundingClientRect().width)
+
+function makeBar(): HTMLElement {
+  addStyle('rnLoadCss', css)
+  const bar = element(html`<div id="rnLoadBar"><div class="fill"></div></div>`)
+  document.body.append(bar)
+  return bar
+}
+
+/** Takes a width without moving there; reading the layout makes the next move start from it. */
+function setFill(bar: HTMLElement, width: string): void {
+  const fill = fillOf(bar)
+  fill.style.transition = 'none'
+  fill.style.width = width
+  fill.getBoundingClientRect()
+}
+
+function moveFill(bar: HTMLElement, percent: number, ms: number, ease: string): void {
+  const { style } = fillOf(bar)
+  style.transition = `width ${ms}ms ${ease}`
+  style.width = `${percent}%`
+}
+
+const holdFill = (bar: HTMLElement) => setFill(bar, `${fillOf(bar).getBoundingClientRect().width}px`)
+
+function rest(bar: HTMLElement): void {
+  RN_BAR = 'idle'
+  shown = false
+  setFill(bar, '0')
+}
+
+/** Every read that a screen needs is bracketed by one call with true and, whatever happens, one with false. */
+export function rnLoading(on: boolean): void {
+  RN_LOADS = Math.max(0, RN_LOADS + (on ? 1 : -1))
+  clearTimeout(settling)
+  settling = RN_LOADS ? undefined : window.setTimeout(() => {
+    settling = undefined
+    if (!window.rnArrived) rnBarFinish()
+  }, 80)
+  if (RN_LOADS) rnBarStart()
+  if (on && pressed?.control.isConnected && performance.now() - pressed.at < 1500) pressed.control.classList.add('rnBusy')
+  if (!RN_LOADS) for (const busy of document.querySelectorAll('.rnBusy')) busy.classList.remove('rnBusy')
+  window.rnArrived?.(RN_LOADS)
+}
+
+export function rnBarStart(from = 0, now = false): void {
+  if (RN_BAR === 'running') return
+  const bar = theBar() ?? makeBar()
+  cancelSteps()
+  const start = Math.max(from, RN_BAR === 'finishing' ? progress(bar) : 0)
+  // A bar caught close to the edge never moves back.
+  const first = Math.min(100, Math.max(70, start + 6))
+  RN_BAR = 'running'
+  const header = document.querySelector('body > header')
+  document.documentElement.style.setProperty('--rn-bar-top', `${Math.max(0, Math.round(header?.getBoundingClientRect().bottom ?? 0))}px`)
+  setFill(bar, `${start}%`)
+  moveFill(bar, first, 1100, 'cubic-bezier(.15,.75,.3,1)')
+  const show = () => {
+    // The loads may be over already, and the bar about to finish unseen.
+    if (settling) return later(80, show)
+    bar.classList.add('on')
+    shown = true
+  }
+  if (now || shown) show()
+  else later(120, show)
+  later(1150, () => moveFill(bar, Math.max(94, first), 9000, 'cubic-bezier(.1,.6,.2,1)'))
+}
+
+/** Runs the bar out; answers how long that takes. */
+export function rnBarFinish(): number {
+  const bar = theBar()
+  if (!bar || RN_BAR !== 'running') return 0
+  cancelSteps()
+  if (!shown) {
+    rest(bar)
+    return 0
+  }
+  RN_BAR = 'finishing'
+  holdFill(bar)
+  moveFill(bar, 100, RN_BAR_FINISH_MS, 'cubic-bezier(.3,.7,.4,1)')
+  later(RN_BAR_FINISH_MS + 120, () => bar.classList.remove('on'))
+  later(RN_BAR_FINISH_MS + 380, () => rest(bar))
+  return RN_BAR_FINISH_MS
+}
+
+/** Sends the bar to the right edge and takes it away on that frame; a screen that was waited for is shown then. */
+export function rnBarFly(): Promise<void> {
+  const bar = theBar()
+  if (!bar || RN_BAR !== 'running' || !shown) {
+    rnBarFinish()
+    return Promise.resolve()
+  }
+  cancelSteps()
+  RN_BAR = 'finishing'
+  holdFill(bar)
+  moveFill(bar, 100, RN_BAR_FLY_MS, RN_BAR_FLY_EASE)
+  return new Promise(resolve => {
+    flown = resolve
+    later(RN_BAR_FLY_MS, () => {
+      bar.style.transition = 'none'
+      bar.classList.remove('on')
+      rest(bar)
+      requestAnimationFrame(() => { bar.style.transition = '' })
+      cancelSteps()
+    })
+  })
+}
+
+/** Goes on where the bar of the page just left stopped. */
+export function pickUpBar(betweenPages: boolean): void {
+  const left = parsed<{ p: number, t: number }>(tab.read('rn.bar'))
+  tab.remove('rn.bar')
+  const percent = left && Date.now() - left.t < 3000 ? left.p : 0
+  if (percent > 0 || betweenPages) rnBarStart(Math.max(12, percent), true)
+}
+
+function leaving({ destination, navigationType, downloadRequest, hashChange }: NavigateEvent): void {
+  if (destination.sameDocument || hashChange || navigationType === 'reload' || downloadRequest !== null) return
+  if (new URL(destination.url).origin !== location.origin) return
+  rnBarStart(0, true)
+  // Somebody may stay after all.
+  later(4000, () => { if (!RN_LOADS) rnBarFinish() })
+}
+
+export function setUpLoadBar(): void {
+  document.addEventListener('click', event => {
+    const control = (event.target as Element).closest('button, .btn, tr.click, tr[data-a], .tile')
+    if (control) pressed = { control, at: performance.now() }
+  }, true)
+  // Older browsers do not report navigations; there the next page's bar starts with its own loads.
+  window.navigation?.addEventListener('navigate', leaving)
+  addEventListener('pagehide', () => {
+    const bar = theBar()
+    if (bar && RN_BAR === 'running') tab.write('rn.bar', JSON.stringify({ p: Math.min(90, Math.round(progress(bar))), t: Date.now() }))
+  })
+  // A page that comes back whole still wears the bar it was left with.
+  addEventListener('pageshow', event => { if (event.persisted && !RN_LOADS) void rnBarFly() })
+}

@@ -1,0 +1,112 @@
+// One clean change from one finished screen to the next: an arriving page keeps its content back until its reads are in.
+import { addStyle } from './html.ts'
+import { pickUpBar, RN_LOADS, rnBarFinish, rnBarFly } from './load-bar.ts'
+import { device } from './storage.ts'
+import { lightTabs } from './tabs.ts'
+import { afterLoad, slideIn, watchAddress, watchDialogs, watchViews } from './watchers.ts'
+
+export const RN_MOTION_MS = 230
+export const RN_MOTION_EASE = 'cubic-bezier(.2,.8,.2,1)'
+
+const pieces = ['pages', 'views', 'dialogs'] as const
+type Pieces = Record<(typeof pieces)[number], boolean>
+
+/** What a stored setting asks for; null when nothing may move. */
+export function motionPieces(stored: string | null): Pieces | null {
+  const setting = stored || 'on'
+  if (setting === 'off' || setting === 'tripped') return null
+  const named = setting.split(',')
+  return Object.fromEntries(pieces.map(piece => [piece, setting === 'on' || named.includes(piece)])) as Pieces
+}
+
+/** The system asks for as little motion as possible. */
+export const rnStill = () => matchMedia('(prefers-reduced-motion: reduce)').matches
+
+/** Two page starts in a row that never finished turn motion off: it may be what broke them, the page of its switch included. */
+function tripped(): boolean {
+  const strikes = Number(device.read('rn.motion.boot')) || 0
+  if (strikes >= 2) {
+    device.write('rn.motion', 'tripped')
+    device.remove('rn.motion.boot')
+    return true
+  }
+  device.write('rn.motion.boot', String(strikes + 1))
+  const finished = () => device.remove('rn.motion.boot')
+  afterLoad(3000, finished)
+  addEventListener('pagehide', finished)
+  return false
+}
+
+// Each animation names only where it starts: a transform that stayed would become the frame of every fixed thing inside.
+const style = ({ pages, dialogs }: Pieces) => `
+@media (prefers-reduced-motion: no-preference) {
+  @keyframes rnSlideIn { from { transform: translateX(5%); opacity: .35; } }
+  @keyframes rnRise { from { transform: translateY(26px); opacity: 0; } }
+  .view.rnViewIn, .wrap.rnViewIn { animation: rnSlideIn ${RN_MOTION_MS}ms ${RN_MOTION_EASE}; }
+  :root:has(.rnViewIn), :root:has(.rnViewIn) body { overflow-x: clip; }
+  .rnRiseIn${dialogs ? ', .modal.on > *' : ''} { animation: rnRise ${Math.round(RN_MOTION_MS * 0.85)}ms ${RN_MOTION_EASE}; }
+  ${pages ? `
+  @view-transition { navigation: auto; }
+  @keyframes rnOldOut { to { opacity: 0; } }
+  ::view-transition-old(root) { z-index: 1; animation: rnOldOut ${Math.round(RN_MOTION_MS * 0.45)}ms ease-in forwards; }
+  ::view-transition-new(root) { animation: none; }
+  @media screen { .rnArriving .wrap { visibility: hidden; } }` : ''}
+}`
+
+export function setUpMotion(): void {
+  const wanted = motionPieces(device.read('rn.motion'))
+  if (!wanted || tripped()) return
+  const hold = wanted.pages && !rnStill()
+  let crossing: ViewTransition | null = null
+  addEventListener('pagereveal', event => {
+    crossing = event.viewTransition
+    if (!wanted.pages) return
+    pickUpBar(!!crossing)
+    // Without an arrival to end it, a bar that was handed over could run for ever.
+    if (!hold) afterLoad(500, () => { if (!RN_LOADS) rnBarFinish() })
+  }, { once: true })
+  addStyle('rnMotion', style(wanted))
+  if (hold) holdPage(() => crossing)
+  if (wanted.views) {
+    watchAddress()
+    afterLoad(700, () => {
+      watchViews()
+      if (wanted.dialogs) watchDialogs()
+    })
+  }
+}
+
+function holdPage(crossing: () => ViewTransition | null): void {
+  const root = document.documentElement
+  let settling: number | undefined
+  let revealed = false
+
+  const reveal = () => {
+    if (revealed) return
+    revealed = true
+    delete window.rnArrived
+    void rnBarFly()
+    root.classList.remove('rnArriving')
+    crossing()?.skipTransition()
+    const content = document.querySelector('.wrap')
+    if (content && !document.querySelector('.view.rnViewIn')) slideIn(content)
+  }
+
+  root.classList.add('rnArriving')
+  window.rnArrived = loads => {
+    clearTimeout(settling)
+    if (!loads) settling = window.setTimeout(reveal, 60)
+  }
+  afterLoad(500, () => { if (!RN_LOADS) reveal() })
+  addEventListener('pageshow', event => { if (event.persisted) reveal() })
+  // A blank page is worse than one without motion.
+  setTimeout(reveal, 6000)
+  document.addEventListener('click', lightTapped, true)
+}
+
+/** The picture of this page that stays while the next one comes already shows where the tap leads. */
+function lightTapped(event: MouseEvent): void {
+  const link = (event.target as Element).closest<HTMLAnchorElement>('nav a[href]')
+  if (!link || event.defaultPrevented || link.target || event.ctrlKey || event.metaKey) return
+  lightTabs(link.parentElement!, tab => tab === link)
+}

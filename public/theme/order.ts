@@ -1,0 +1,38 @@
+// How the cells of a column compare.
+
+export type Value = { kind: 'empty' } | { kind: 'number', number: number } | { kind: 'text', text: string }
+
+const empty: Value = { kind: 'empty' }
+const scale: Record<string, number> = { k: 1e3, m: 1e6 }
+
+export function cellValue(written: string): Value {
+  const text = written.trim()
+  if (/^[-–—]*$/.test(text)) return empty
+  const date = /^(\d{1,2})\/(\d{1,2})(?:\/(\d{2,4}))?(?!\d)/.exec(text)
+  if (date) {
+    const [month, day, year = 0] = date.slice(1).filter(Boolean).map(Number) as [number, number, number?]
+    return { kind: 'number', number: (date[3]?.length === 2 ? 2000 + year : year) * 10_000 + month * 100 + day }
+  }
+  const bare = text.replace(/[$,%×\s]/g, '').replace(/^\+/, '').replace(/^\((.*)\)$/, '-$1')
+  const number = /^(-?(?:\d+\.?\d*|\.\d+))([a-z]{0,2})$/i.exec(bare)
+  if (number) return { kind: 'number', number: Number(number[1]) * (scale[number[2]!.toLowerCase()] ?? 1) }
+  return { kind: 'text', text: text.toLowerCase() }
+}
+
+const letters = new Intl.Collator(undefined, { numeric: true })
+
+export const isNumeric = (column: Value[]): boolean => {
+  const count = (kind: Value['kind']) => column.filter(value => value.kind === kind).length
+  return count('number') >= count('text')
+}
+
+/** Empty ones last and the column's own kind first, whatever the direction: 1 ascending, -1 descending. */
+export function sorted<T>(rows: T[], valueOf: (row: T) => Value, numeric: boolean, direction: number): T[] {
+  const rank = { empty: 2, number: numeric ? 0 : 1, text: numeric ? 1 : 0 }
+  const compare = (a: Value, b: Value) => {
+    if (a.kind === 'number' && b.kind === 'number') return (a.number - b.number) * direction
+    if (a.kind === 'text' && b.kind === 'text') return letters.compare(a.text, b.text) * direction
+    return rank[a.kind] - rank[b.kind]
+  }
+  return rows.map(row => ({ row, value: valueOf(row) })).sort((a, b) => compare(a.value, b.value)).map(({ row }) => row)
+}

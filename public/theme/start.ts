@@ -1,0 +1,38 @@
+// What the theme does by itself on every page. This is a deferred script that rendering waits for: the page's markup has
+// been read and nothing has been painted, so the first frame already wears the look, the tabs and the held content.
+import { setUpBack } from './back.ts'
+import { setUpFocusGuard, setUpSearchBoxes } from './boxes.ts'
+import headerCss from './header.css?inline'
+import { addStyle } from './html.ts'
+import { setUpLoadBar } from './load-bar.ts'
+import { rnApplyTheme, rnReadTheme } from './look.ts'
+import { setUpMotion } from './motion.ts'
+import { setUpPrint } from './print.ts'
+import { setUpScreens } from './screens.ts'
+import { setUpSorting } from './sort.ts'
+import { setUpHeader } from './tabs.ts'
+import { setUpTips } from './tips.ts'
+import { setUpWidth } from './width.ts'
+
+/** One header for every page. */
+export const rnWhoStyle = (): void => addStyle('rnWhoCss', headerCss)
+
+export function start(): void {
+  rnApplyTheme(rnReadTheme())
+  rnWhoStyle()
+  setUpLoadBar()
+  try {
+    setUpMotion()
+  } catch (error) {
+    console.warn('This page goes without motion.', error)
+  }
+  setUpBack()
+  setUpScreens()
+  setUpHeader()
+  setUpSorting()
+  setUpTips()
+  setUpWidth()
+  setUpPrint()
+  setUpSearchBoxes()
+  setUpFocusGuard()
+}

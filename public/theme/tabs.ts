@@ -1,0 +1,44 @@
+// The header's tabs and who is signed in, handed from page to page: a new page shows them from its first frame.
+import { parsed, tab } from './storage.ts'
+
+interface Carried { nav: string, who: string, t: number }
+
+export function lightTabs(bar: Element, isOn: (link: HTMLAnchorElement) => boolean): void {
+  for (const link of bar.querySelectorAll('a')) {
+    const on = isOn(link)
+    link.classList.toggle('on', on)
+    if (on) link.setAttribute('aria-current', 'page')
+    else link.removeAttribute('aria-current')
+  }
+}
+
+const theBar = () => document.querySelector('header nav')
+const theWho = () => document.getElementById('who')
+
+/** Markup that a page of ours held; it was escaped when it was drawn there. */
+const nodesOf = (markup: string) => [...new DOMParser().parseFromString(markup, 'text/html').body.childNodes]
+
+function fill(): void {
+  const carried = parsed<Carried>(tab.read('rn.hdr'))
+  if (!carried || !(Date.now() - carried.t <= 60_000)) return
+  const bar = theBar()
+  if (bar && !bar.querySelector('a')) {
+    bar.replaceChildren(...nodesOf(carried.nav))
+    const page = location.pathname.split('/').at(-1) || 'app.html'
+    // A tab may also lead to a view of the home page; that is not where somebody arrives.
+    lightTabs(bar, link => {
+      const [name, query] = (link.getAttribute('href') ?? '').split('?')
+      return name === page && !query?.startsWith('v=')
+    })
+  }
+  const who = theWho()
+  if (who && !who.hasChildNodes() && carried.who) who.replaceChildren(...nodesOf(carried.who))
+}
+
+export function setUpHeader(): void {
+  fill()
+  addEventListener('pagehide', () => {
+    const bar = theBar()
+    if (bar?.querySelector('a')) tab.write('rn.hdr', JSON.stringify({ nav: bar.innerHTML, who: theWho()?.innerHTML ?? '', t: Date.now() } satisfies Carried))
+  })
+}

@@ -1,0 +1,78 @@
+// What moves inside a page: a view that is shown, content under a new address, a dialog that is no `modal`.
+import { isOurs } from './history.ts'
+
+/** How long an element keeps the class that moves it: the slide and a little more. */
+const CLASS_MS = 270
+
+/** So long after the window's load event; a page may be painted only after that. */
+export function afterLoad(ms: number, step: () => void): void {
+  if (document.readyState === 'complete') setTimeout(step, ms)
+  else addEventListener('load', () => setTimeout(step, ms))
+}
+
+function play(box: Element, name: string): void {
+  if (box.classList.contains(name)) return
+  box.classList.add(name)
+  setTimeout(() => box.classList.remove(name), CLASS_MS)
+}
+
+export const slideIn = (content: Element) => play(content, 'rnViewIn')
+
+const wasOn = (classes: string | null) => /(^|\s)on(\s|$)/.test(classes ?? '')
+
+/** Slides in every view that gains the class `on`. */
+export function watchViews(): void {
+  new MutationObserver(changes => {
+    const before = new Map<Element, string | null>()
+    for (const { target, oldValue } of changes) if (!before.has(target as Element)) before.set(target as Element, oldValue)
+    for (const [view, classes] of before) if (view.matches('.view.on') && !wasOn(classes)) slideIn(view)
+  }).observe(document.body, { subtree: true, attributeFilter: ['class'], attributeOldValue: true })
+}
+
+/** Slides the content of a page without views when its address changes. Must be set up before the Back handler, which may stop the event. */
+export function watchAddress(): void {
+  let settled = false
+  afterLoad(700, () => { settled = true })
+  // A Back event tells only the entry that it reached, so the one that shows is kept here.
+  let ours = isOurs(history.state)
+  for (const way of ['pushState', 'replaceState'] as const) {
+    const change = history[way].bind(history)
+    history[way] = (state: unknown, unused, url) => {
+      change(state, unused, url)
+      ours = isOurs(state)
+      if (settled && way === 'pushState' && !ours) slideSoon()
+    }
+  }
+  let left = false
+  addEventListener('popstate', event => {
+    left = ours
+    ours = isOurs(event.state)
+  }, true)
+  addEventListener('popstate', () => { if (settled && !left && !ours) slideSoon() })
+}
+
+function slideSoon(): void {
+  setTimeout(() => {
+    const content = document.querySelector('.wrap')
+    if (content && !document.querySelector('.view, .card.rnScreenIn, .card.rnScreenOut')) slideIn(content)
+  }, 30)
+}
+
+const wasHidden = (style: string | null) => !!style?.replace(/\s/g, '').includes('display:none')
+
+/** Lets every other full-window overlay rise: one added to the page, or one whose display is switched on. */
+export function watchDialogs(): void {
+  new MutationObserver(changes => {
+    for (const { addedNodes } of changes) for (const node of addedNodes) if (node instanceof HTMLElement) rise(node)
+  }).observe(document.body, { childList: true })
+  new MutationObserver(changes => {
+    for (const { target, oldValue } of changes) if (wasHidden(oldValue) && !(target as Element).matches('.modal')) rise(target as Element)
+  }).observe(document.body, { subtree: true, attributeFilter: ['style'], attributeOldValue: true })
+}
+
+function rise(overlay: Element): void {
+  if (overlay.matches('.rn-keypad, .card, #rnLoadBar') || !overlay.firstElementChild) return
+  const { position, display } = getComputedStyle(overlay)
+  if (position !== 'fixed' || display === 'none' || overlay.getBoundingClientRect().width < innerWidth * 0.9) return
+  play(overlay.firstElementChild, 'rnRiseIn')
+}

@@ -1,0 +1,42 @@
+// The page's column widens for a table that would otherwise scroll sideways while the window has room beside it.
+
+const apart = '.modal, .rnSheetHost, .rnScreen'
+
+/** How much of the widest table cannot be seen. */
+function shortfall(column: Element): number {
+  const hidden = [...column.querySelectorAll('table')].map(table => {
+    if (!table.getClientRects().length || table.closest(apart)) return 0
+    for (let box = table.parentElement; box && box !== column; box = box.parentElement) {
+      if (/auto|scroll/.test(getComputedStyle(box).overflowX) && box.scrollWidth > box.clientWidth) return box.scrollWidth - box.clientWidth
+    }
+    return 0
+  })
+  return Math.max(0, ...hidden)
+}
+
+function fit(): void {
+  const column = document.querySelector<HTMLElement>('.wrap')
+  if (!column || matchMedia('print').matches) return
+  column.style.maxWidth = ''
+  const base = parseFloat(getComputedStyle(column).maxWidth)
+  if (!base || innerWidth <= base + 40) return
+  // The second pass is for a table whose column takes only part of the width.
+  for (let width = base, pass = 0; pass < 2; pass++) {
+    const missing = shortfall(column)
+    if (missing <= 1) return
+    width += missing + 2
+    column.style.maxWidth = `${width}px`
+  }
+}
+
+export function setUpWidth(): void {
+  let waiting: number | undefined
+  const soon = () => {
+    clearTimeout(waiting)
+    waiting = window.setTimeout(fit, 120)
+  }
+  addEventListener('resize', soon)
+  new MutationObserver(soon).observe(document.querySelector('.wrap') ?? document.body, { subtree: true, childList: true, attributeFilter: ['class', 'hidden'] })
+  new MutationObserver(soon).observe(document.body, { attributeFilter: ['class'] })
+  soon()
+}

@@ -1,0 +1,314 @@
+import type { Page } from 'playwright-core'
+import { describe, expect, test } from 'vitest'
+import { device, has, open, stopClock, use, type Trial } from './trial.ts'
+
+describe('the first frame of a page', () => {
+  test('wears the look and the tabs, and holds the content back', async () => {
+    const page = await open({ accounts: 'Accounts', stock: 'Stock' }, { moves: true, stored: { 'rn.theme': '{"preset":"light","accent":"#8c2f2f"}' } })
+    await page.addInitScript(() => requestAnimationFrame(() => {
+      const seen = (selector: string) => getComputedStyle(document.querySelector(selector)!)
+      Object.assign(window, { firstFrame: {
+        ground: seen('body').backgroundColor, accent: seen('body').getPropertyValue('--accent'), content: seen('.wrap').visibility,
+        tabs: [...document.querySelectorAll('nav a')].map(tab => tab.textContent + (tab.classList.contains('on') ? '*' : '')).join(' '), who: document.getElementById('who')!.innerHTML,
+      } })
+    }))
+    await page.goto('accounts.html')
+    await page.evaluate(() => {
+      document.querySelector('nav')!.innerHTML = '<a href="app.html">Home</a><a href="accounts.html?t=12" class="on">Accounts</a><a href="stock.html?t=12">Inventory</a>'
+      document.getElementById('who')!.innerHTML = '<b>sam@marsh.example</b>Fieldhand'
+    })
+    // A slow script must not let the browser paint without it.
+    await device.route('**/theme.js', async route => {
+      await new Promise(done => setTimeout(done, 400))
+      await route.continue()
+    })
+    await page.click('nav a:last-child')
+    await page.waitForURL('**/stock.html?t=12')
+    await page.waitForFunction(() => 'firstFrame' in window)
+    expect(await page.evaluate(() => (window as unknown as { firstFrame: unknown }).firstFrame)).toEqual({
+      ground: 'rgb(244, 246, 249)', accent: '#8c2f2f', content: 'hidden', tabs: 'Home Accounts Inventory*', who: '<b>sam@marsh.example</b>Fieldhand',
+    })
+  })
+})
+
+test('the header stands on one row, on two for a tablet, and leaves out who is signed in on a phone', async () => {
+  const page = await open({ trial: '' })
+  await page.goto('trial.html')
+  await page.evaluate(() => {
+    document.querySelector('nav')!.innerHTML = '<a href="#">Home</a><a href="#" class="on">Accounts</a><a href="#">Inventory</a><a href="#">Calendar</a><a href="#">Visits</a>'
+    document.getElementById('who')!.innerHTML = '<b>sam.ortega@marshsupply.example</b>Fieldhand'
+  })
+  const stands = async (width: number) => {
+    await page.setViewportSize({ width, height: 800 })
+    return page.evaluate(() => {
+      const box = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
+      const out = box('#signout')
+      return { tabs: box('nav').top >= out.bottom ? 'below' : 'beside', who: box('#who').width > 0, right: innerWidth - out.right < 30, wide: document.documentElement.scrollWidth > innerWidth }
+    })
+  }
+  expect(await stands(1201)).toEqual({ tabs: 'beside', who: true, right: true, wide: false })
+  expect(await stands(1200)).toEqual({ tabs: 'below', who: true, right: true, wide: false })
+  expect(await stands(600)).toEqual({ tabs: 'below', who: false, right: true, wide: false })
+  expect(await stands(360)).toEqual({ tabs: 'below', who: false, right: true, wide: false })
+})
+
+describe('an arriving page', () => {
+  const loading = '<script type="module">import { rnLoading } from "./theme.js"; rnLoading(true); window.answered = () => rnLoading(false); window.again = () => rnLoading(true)</script>'
+  const answer = (page: Page, what = 'answered') => page.evaluate(name => (window as unknown as Record<string, () => void>)[name]!(), what)
+
+  test('is shown once its reads are in, and no sooner', async () => {
+    const page = await open({ trial: loading }, { moves: true })
+    await stopClock(page)
+    await page.goto('trial.html')
+    await page.clock.runFor(2000)
+    expect(await has(page, '.rnArriving')).toBe(true)
+    await answer(page)
+    await page.clock.runFor(50)
+    await answer(page, 'again')
+    await page.clock.runFor(1000)
+    await answer(page)
+    await page.clock.runFor(59)
+    expect(await has(page, '.rnArriving')).toBe(true)
+    await page.clock.runFor(1)
+    expect([await has(page, '.rnArriving'), await has(page, '.wrap.rnViewIn')]).toEqual([false, true])
+    await page.clock.runFor(270)
+    expect(await has(page, '.rnViewIn')).toBe(false)
+  })
+
+  test('is shown soon when it counts no reads, and after 6 s whatever happens', async () => {
+    const page = await open({ quiet: 'Nothing to read', slow: loading }, { moves: true })
+    await stopClock(page)
+    await page.goto('quiet.html')
+    await page.clock.runFor(499)
+    expect(await has(page, '.rnArriving')).toBe(true)
+    await page.clock.runFor(1)
+    expect(await has(page, '.rnArriving')).toBe(false)
+    await page.goto('slow.html')
+    await page.clock.runFor(5999)
+    expect([await has(page, '.rnArriving'), await has(page, '#rnLoadBar.on')]).toEqual([true, true])
+    await page.clock.runFor(200)
+    expect([await has(page, '.rnArriving'), await has(page, '#rnLoadBar.on')]).toEqual([false, false])
+  })
+
+  test('prints whole at once', async () => {
+    const page = await open({ trial: loading }, { moves: true })
+    await page.goto('trial.html')
+    const seen = () => page.locator('.wrap').evaluate(content => getComputedStyle(content).visibility)
+    expect(await seen()).toBe('hidden')
+    await page.emulateMedia({ media: 'print' })
+    expect(await seen()).toBe('visible')
+  })
+
+  test('counts the starts that never finish, and after two of them goes without motion', async () => {
+    const stored = (page: Page) => page.evaluate(() => [localStorage.getItem('rn.motion'), localStorage.getItem('rn.motion.boot')])
+    const once = await open({ trial: loading }, { moves: true, stored: { 'rn.motion.boot': '1' } })
+    await stopClock(once)
+    await once.goto('trial.html')
+    expect(await stored(once)).toEqual([null, '2'])
+    await once.clock.runFor(3000)
+    expect(await stored(once)).toEqual([null, null])
+    await device.close()
+    const twice = await open({ trial: loading }, { moves: true, stored: { 'rn.motion.boot': '2' } })
+    await twice.goto('trial.html')
+    expect([...await stored(twice), await has(twice, '.rnArriving, #rnMotion')]).toEqual(['tripped', null, false])
+  })
+})
+
+describe('the load bar', () => {
+  const bar = (page: Page) => page.evaluate(() => {
+    const bar = document.getElementById('rnLoadBar')!
+    return `${bar.classList.contains('on') ? 'shown' : 'hidden'} ${(bar.firstElementChild as HTMLElement).style.width}`
+  })
+
+  test('shows only for a load that lasts, and ends with the last one', async () => {
+    const page = await open({ trial: '<button>Open</button>' })
+    await stopClock(page)
+    await page.goto('trial.html')
+    const load = (on: boolean) => on ? use(page, theme => theme.rnLoading(true)) : use(page, theme => theme.rnLoading(false))
+    await load(false)
+    await page.click('button')
+    await load(true)
+    await page.clock.runFor(119)
+    expect(await bar(page)).toBe('hidden 70%')
+    await load(false)
+    await page.clock.runFor(80)
+    expect(await bar(page)).toBe('hidden 0px')
+
+    await load(true)
+    await load(true)
+    await page.clock.runFor(120)
+    expect([await bar(page), await has(page, 'button.rnBusy')]).toEqual(['shown 70%', true])
+    await load(false)
+    await page.clock.runFor(1100)
+    expect(await bar(page)).toBe('shown 94%')
+    await load(false)
+    expect(await has(page, 'button.rnBusy')).toBe(false)
+    await page.clock.runFor(60)
+    await load(true)
+    await page.clock.runFor(60)
+    expect(await bar(page)).toBe('shown 94%')
+    await load(false)
+    await page.clock.runFor(80)
+    expect(await bar(page)).toBe('shown 100%')
+    await page.clock.runFor(420)
+    expect(await bar(page)).toBe('hidden 100%')
+    await page.clock.runFor(260)
+    expect(await bar(page)).toBe('hidden 0px')
+    await page.clock.runFor(1000)
+    await load(true)
+    expect(await has(page, '.rnBusy')).toBe(false)
+  })
+
+  test('never moves back when a new load catches it', async () => {
+    const page = await open({ trial: '' })
+    await page.goto('trial.html')
+    const widths = await use(page, async theme => {
+      const width = () => document.querySelector('#rnLoadBar .fill')!.getBoundingClientRect().width
+      const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
+      theme.rnBarStart(50, true)
+      await pause(100)
+      theme.rnBarFinish()
+      await pause(100)
+      const before = width()
+      theme.rnBarStart()
+      return [before, width()]
+    })
+    expect(widths[0]).toBeGreaterThan(640)
+    expect(widths[1]).toBeGreaterThanOrEqual(widths[0]! - 1)
+  })
+
+  test('lets a waiting screen go on at the edge, and also when a new load stops its flight', async () => {
+    const page = await open({ trial: '' })
+    await stopClock(page)
+    await page.goto('trial.html')
+    await page.evaluate(() => { window.name = '' })
+    await use(page, async theme => {
+      await theme.rnBarDone()
+      theme.rnBarStart(0, true)
+      void theme.rnBarDone().then(() => { window.name += ` edge:${document.getElementById('rnLoadBar')!.className}` })
+    })
+    await page.clock.runFor(129)
+    expect(await page.evaluate(() => window.name)).toBe('')
+    await page.clock.runFor(1)
+    expect(await page.evaluate(() => window.name)).toBe(' edge:')
+    await use(page, theme => {
+      theme.rnBarStart(0, true)
+      void theme.rnBarDone().then(() => { window.name += ' cut' })
+      theme.rnLoading(true)
+    })
+    expect(await page.evaluate(() => window.name)).toBe(' edge: cut')
+  })
+
+  test('spans a change of page', async () => {
+    const page = await open({ one: '<a href="two.html">On</a> <a href="#here">Here</a>', two: 'Arrived' }, { moves: true })
+    await page.addInitScript(() => addEventListener('pagereveal', () => setTimeout(() => { window.name = document.querySelector<HTMLElement>('#rnLoadBar.on .fill')?.style.width ?? 'none' })))
+    await page.goto('one.html')
+    await page.waitForFunction(() => window.name === 'none' && !document.querySelector('.rnArriving, .rnViewIn'))
+    await page.click('text=Here')
+    expect(await has(page, '#rnLoadBar.on')).toBe(false)
+    await page.click('text=On')
+    await page.waitForURL('**/two.html')
+    await page.waitForFunction(() => window.name === '70%')
+    await page.waitForFunction(() => !document.querySelector('.rnArriving, #rnLoadBar.on'))
+  })
+
+  test('that was handed over ends by itself on a still page without reads', async () => {
+    const page = await open({ trial: '' }, { moves: true, reducedMotion: 'reduce' })
+    await page.addInitScript(() => sessionStorage.setItem('rn.bar', JSON.stringify({ p: 40, t: Date.now() })))
+    await page.goto('trial.html')
+    await page.waitForSelector('#rnLoadBar.on', { state: 'attached' })
+    await page.waitForSelector('#rnLoadBar:not(.on)', { state: 'attached' })
+  })
+
+  test('hands over no more than 90 %, and nothing that is old', async () => {
+    const page = await open({ trial: '' }, { moves: true })
+    const handed = () => page.evaluate(() => sessionStorage.getItem('rn.bar'))
+    await page.goto('trial.html')
+    await use(page, theme => theme.rnBarStart(99, true))
+    await page.evaluate(() => dispatchEvent(new PageTransitionEvent('pagehide')))
+    expect(JSON.parse((await handed())!)).toMatchObject({ p: 90 })
+    await page.evaluate(() => addEventListener('pagehide', () => sessionStorage.setItem('rn.bar', JSON.stringify({ p: 40, t: Date.now() - 4000 }))))
+    await page.goto('trial.html?2')
+    expect([await handed(), await has(page, '#rnLoadBar')]).toEqual([null, false])
+  })
+})
+
+describe('inside a page', () => {
+  const views = '<div class="view on" id="a">A</div><div class="view" id="b">B</div><div class="modal" id="dialog"><div class="box">Box</div></div>'
+  /** Notes every slide and rise as it begins. */
+  async function watched(body: string, stored: Record<string, string> = {}, options: Trial = {}): Promise<Page> {
+    const page = await open({ trial: body }, { moves: true, stored, ...options })
+    await page.goto('trial.html')
+    await page.waitForTimeout(1100)
+    await page.evaluate(() => {
+      window.name = ''
+      addEventListener('animationstart', event => {
+        const { id, className } = event.target as HTMLElement
+        window.name += `${id || className.split(' ')[0]}:${event.animationName} `
+      })
+    })
+    return page
+  }
+  const moved = async (page: Page) => {
+    await page.waitForTimeout(400)
+    return page.evaluate(() => {
+      const moves = window.name.trim()
+      window.name = ''
+      return moves
+    })
+  }
+
+  test('a view slides in when it is shown, a dialog rises, and nothing moves twice', async () => {
+    const page = await watched(views)
+    const flip = (show: string) => page.evaluate(show => {
+      for (const view of document.querySelectorAll('.view')) view.classList.remove('on')
+      document.getElementById(show)!.classList.add('on')
+    }, show)
+    await flip('b')
+    expect(await moved(page)).toBe('b:rnSlideIn')
+    await flip('b')
+    await page.evaluate(() => history.pushState({}, '', '?v=b'))
+    expect(await moved(page)).toBe('')
+    await page.evaluate(() => document.getElementById('dialog')!.classList.add('on'))
+    expect(await moved(page)).toBe('box:rnRise')
+    for (const _ of [1, 2]) {
+      await use(page, theme => { void theme.rnSay('Look') })
+      expect(await moved(page)).toBe('box:rnRise')
+      await page.click('#rnSayOk')
+    }
+    await page.evaluate(() => document.body.insertAdjacentHTML('beforeend', '<div class="rn-keypad" style="position:fixed;inset:0"><i>7</i></div><div style="position:fixed;width:80%"><i>Note</i></div>'))
+    expect(await moved(page)).toBe('')
+  })
+
+  test('a new address slides the content of a page without views, a card screen’s does not', async () => {
+    const page = await watched('<section class="card" id="one"><h2>One</h2></section>')
+    await page.evaluate(() => history.pushState({}, '', '?a=1'))
+    expect(await moved(page)).toBe('wrap:rnSlideIn')
+    await page.evaluate(() => history.replaceState({}, '', '?a=2'))
+    expect(await moved(page)).toBe('')
+    await page.evaluate(() => { window.RN_CARD_SCREENS = true })
+    await use(page, theme => {
+      theme.rnMakeCollapsible('one')
+      theme.rnScreenOpen(document.getElementById('one')!)
+    })
+    expect(await moved(page)).toBe('one:rnScreenIn')
+    await page.click('text=‹ Done')
+    expect(await moved(page)).toBe('one:rnScreenOut')
+    await page.evaluate(() => history.back())
+    expect(await moved(page)).toBe('wrap:rnSlideIn')
+  })
+
+  test('only the pieces named move, and none where the system asks for stillness', async () => {
+    const page = await watched(views, { 'rn.motion': 'dialogs' })
+    const act = (on: Page) => on.evaluate(() => {
+      document.getElementById('b')!.classList.add('on')
+      document.getElementById('dialog')!.classList.add('on')
+    })
+    await act(page)
+    expect(await moved(page)).toBe('box:rnRise')
+    await device.close()
+    const still = await watched(views, {}, { reducedMotion: 'reduce' })
+    await act(still)
+    expect(await moved(still)).toBe('')
+  })
+})

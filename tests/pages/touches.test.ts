@@ -1,0 +1,123 @@
+import { describe, expect, test } from 'vitest'
+import { tablet } from './kit.ts'
+import { has, open } from './trial.ts'
+
+describe('a list', () => {
+  const rows = [['MS-3', '2/24/2026', '($12.50)', 'Alder'], ['MS-10', '—', '$1,200.00', 'bluff'], ['MS-2', '9/30', '$88', 'Copper']]
+  const table = (attributes = '', cell = (text: string) => text) => `<table ${attributes}><thead><tr><th colspan="2">Paper</th><th colspan="2">Rest</th></tr><tr><th>Number</th><th>Date</th><th>Total</th><th>Store</th></tr></thead>
+    <tbody>${rows.map(row => `<tr>${row.map(text => `<td>${cell(text)}</td>`).join('')}</tr>`).join('')}</tbody><tfoot><tr><td colspan="4">3</td></tr></tfoot></table>`
+
+  test('sorts by its headings, biggest or A first, and the other way at a second click', async () => {
+    const page = await open({ trial: table() })
+    await page.goto('trial.html')
+    const by = async (heading: string) => {
+      await page.locator('th', { hasText: heading }).click()
+      return `${(await page.locator('tbody td:first-child').allInnerTexts()).join(' ')} ${(await page.locator('thead tr:last-child').innerText()).replace(/\s+/g, ' ')}`
+    }
+    expect(await by('Total')).toBe('MS-10 MS-2 MS-3 Number Date Total ▼ Store')
+    expect(await by('Total')).toBe('MS-3 MS-2 MS-10 Number Date Total ▲ Store')
+    expect(await by('Number')).toBe('MS-2 MS-3 MS-10 Number ▲ Date Total Store')
+    expect(await by('Date')).toBe('MS-3 MS-2 MS-10 Number Date ▼ Total Store')
+    expect(await by('Date')).toBe('MS-2 MS-3 MS-10 Number Date ▲ Total Store')
+    expect(await by('Paper')).toBe('MS-2 MS-3 MS-10 Number Date ▲ Total Store')
+    expect(await page.locator('th', { hasText: 'Total' }).getAttribute('title')).toBe('Sort by this column')
+  })
+
+  test.each([
+    ['one typed into', table('', text => `<input value="${text}">${text}`)],
+    ['one whose order means something', `<div data-nosort>${table()}</div>`],
+    ['a printed one', table('class="sheet"')],
+    ['one that the page sorts', table().replaceAll('<th>', '<th data-sort="x">')],
+  ])('stays as it is: %s', async (_, markup) => {
+    const page = await open({ trial: markup })
+    await page.goto('trial.html')
+    await page.click('text=Store')
+    await page.click('text=Total')
+    expect([await page.locator('tbody td:first-child').allInnerTexts(), await has(page, '.rnSortMark')]).toEqual([['MS-3', 'MS-10', 'MS-2'], false])
+  })
+
+  test('widens the page’s column while it would scroll and the window has room', async () => {
+    const wide = '<div class="scroll"><div id="wide" style="width:1500px"><table><tr><td>Wide</td></tr></table></div></div>'
+    const page = await open({ trial: wide }, { viewport: { width: 1920, height: 900 } })
+    await page.goto('trial.html')
+    const width = (expected: number) => page.waitForFunction(expected => document.querySelector('.wrap')!.getBoundingClientRect().width === expected, expected)
+    await width(1542)
+    await page.setViewportSize({ width: 1280, height: 900 })
+    await width(1240)
+    await page.setViewportSize({ width: 1920, height: 900 })
+    await width(1542)
+    await page.evaluate(() => document.getElementById('wide')!.remove())
+    await width(1240)
+  })
+})
+
+describe('under a finger', () => {
+  test('a tap tells what hovering would, unless it does something already', async () => {
+    const page = await open({ trial: `<p id="top">Top</p><b title="Counted on Monday" id="fact">12</b> <button title="Prints">Print</button>
+      <input class="pending" title="Waits for approval" id="held"> <input title="Digits only" id="plain"><div style="height:2000px"></div>` }, tablet)
+    await page.goto('trial.html')
+    const tip = () => page.locator('.rnTip').allInnerTexts().then(texts => texts.join())
+    await page.tap('#fact')
+    expect(await tip()).toBe('Counted on Monday')
+    await page.tap('#fact')
+    expect(await tip()).toBe('')
+    await page.tap('text=Print')
+    expect(await tip()).toBe('')
+    await page.tap('#plain')
+    expect(await tip()).toBe('')
+    await page.tap('#held')
+    await page.mouse.wheel(0, 40)
+    expect(await tip()).toBe('Waits for approval')
+    await page.tap('#top')
+    expect(await tip()).toBe('')
+    await page.tap('#fact')
+    await page.evaluate(() => scrollBy(0, 50))
+    await page.waitForFunction(() => !document.querySelector('.rnTip'))
+  })
+
+  test('a script raises no keyboard that nobody asked for', async () => {
+    const page = await open({ trial: `<label>Note <input id="note"></label><input id="find" placeholder="Find"><input id="count" data-rn-keypad><button id="go">Go</button>` }, tablet)
+    await page.goto('trial.html')
+    const focused = (id: string) => page.evaluate(id => {
+      (document.activeElement as HTMLElement).blur()
+      document.getElementById(id)!.focus()
+      return document.activeElement!.id
+    }, id)
+    expect([await focused('find'), await focused('count'), await focused('go')]).toEqual(['', 'count', 'go'])
+    await page.tap('text=Note')
+    expect([await focused('note'), await focused('find')]).toEqual(['note', ''])
+    await page.tap('#find')
+    expect(await page.evaluate(() => document.activeElement!.id)).toBe('find')
+  })
+})
+
+test('a search box that holds text is ready to be typed over', async () => {
+  const page = await open({ trial: '<input id="find" placeholder="Filter the accounts" value="alder ford"><input id="name" placeholder="Searchable name" value="alder ford">' })
+  await page.goto('trial.html')
+  for (const [id, text] of [['find', 'x'], ['name', 'alder fordx']] as const) {
+    await page.click(`#${id}`)
+    if (id === 'name') await page.keyboard.press('End')
+    await page.keyboard.type('x')
+    expect(await page.inputValue(`#${id}`)).toBe(text)
+  }
+})
+
+test('print prepares the page, then takes the shell’s bridge, or the browser when that fails', async () => {
+  const page = await open({ trial: '' }, { title: 'Invoices — Fieldhand' })
+  await page.addInitScript(() => { window.print = () => { window.name += 'browser ' } })
+  await page.goto('trial.html')
+  const printed = (bridge?: 'works' | 'fails') => page.evaluate(bridge => {
+    window.name = ''
+    window.rnPrintPrep = () => {
+      window.name += 'prepared '
+      throw new Error('No sheet')
+    }
+    window.RNPrintBridge = bridge && { print: job => {
+      if (bridge === 'fails') throw new Error('No printer')
+      window.name += job
+    } }
+    window.print()
+    return window.name
+  }, bridge)
+  expect([await printed(), await printed('works'), await printed('fails')]).toEqual(['prepared browser ', 'prepared Invoices Fieldhand', 'prepared browser '])
+})
