@@ -183,6 +183,9 @@ select l.invoice_id, l.id, l.sort, l.part_no, l.description, l.qty, l.qty_asked,
 from private.deliveries i
 join rn_invoice_lines l on l.invoice_id = i.id;
 
+-- A write through such a view would pass the rules of the tables below it.
+revoke insert, update, delete on rn_pull_queue, rn_pull_queue_lines, rn_delivery_queue, rn_delivery_queue_lines from authenticated;
+
 -- A van's demand as the stock order adds it up: its builder reads neither calls nor plans, and parts that the van covers count as well.
 create function rn_stock_order_suggest(p_territory uuid, p_from date, p_days integer, p_pct numeric) returns jsonb
 language plpgsql stable security definer set search_path = public, pg_temp as $$

@@ -1,13 +1,13 @@
 // A backend of its own for each test file: the real server on a fresh database, and logins made at a stroke.
 import { createHash, randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, openAsBlob, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, openAsBlob, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createClient, type SupabaseClient } from '@supabase/supabase-js'
 import pg from 'pg'
 import { signToken } from '../../backend/auth/tokens.ts'
 import { openEngine, type Engine } from '../../backend/engine.ts'
 import { newKeys, type Keys } from '../../backend/keys.ts'
-import { migrate, schemaText } from '../../backend/migrate.ts'
+import { migrate, schemaText, seed, seedText } from '../../backend/migrate.ts'
 import { startBackend, type BackendOptions } from '../../backend/server.ts'
 
 const server = process.env.DATABASE_URL
@@ -32,6 +32,8 @@ export interface TestBackend {
   sql<Row = Record<string, any>>(text: string, values?: unknown[]): Promise<Row[]> // oxlint-disable-line typescript/no-explicit-any
   /** A client as a page has it, signed in as a new login with this profile. */
   login(person: Person): Promise<Login>
+  /** Somebody of the demonstration distributor, by first name: `rae`, `ann` … Only with `seeded`. */
+  person(name: string): Promise<Login>
   /** A client without a session. */
   anon: SupabaseClient
   stop(): Promise<void>
@@ -39,38 +41,59 @@ export interface TestBackend {
 
 export interface Login { id: string, email: string, token: string, client: SupabaseClient }
 
-/** The name that a schema's database goes by: another schema, another name. */
-const schemaMark = () => createHash('sha256').update(schemaText()).digest('hex').slice(0, 16)
+/**
+ * The name that a prepared database goes by: another schema, another name. The seed tells its dates from today, so a copy that holds it
+ * carries the distributor's day as well.
+ */
+function nameOf(seeded: boolean): string {
+  const mark = createHash('sha256').update(schemaText() + (seeded ? seedText() : '')).digest('hex').slice(0, 16)
+  const day = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' }).replaceAll('-', '')
+  return seeded ? `fieldhand_seeded_${day}_${mark}` : `fieldhand_${mark}`
+}
+
+/** Does this copy hold the seed of an earlier day? */
+const isStale = (name: string) => name.startsWith('fieldhand_seeded_') && name.slice(0, 25) < nameOf(true).slice(0, 25)
 
 /** Makes the database that every test starts from, once for each state of the schema. */
 export async function prepare(): Promise<void> {
-  const mark = schemaMark()
+  await prepared(false)
+}
+
+async function prepared(seeded: boolean): Promise<string> {
+  const name = nameOf(seeded)
+  const fill = async (engine: Engine) => {
+    await migrate(engine.pool)
+    if (seeded) await seed(engine.pool)
+  }
   if (server) {
-    const name = `fieldhand_${mark}`
     await onServer(async client => {
       await client.query('select pg_advisory_lock(4711)')
-      if ((await client.query('select from pg_database where datname = $1', [name])).rowCount) return
+      const { rows } = await client.query<{ datname: string }>('select datname from pg_database')
+      if (rows.some(row => row.datname === name)) return
+      for (const { datname } of rows) if (isStale(datname)) await client.query(`drop database ${datname}`)
       const draft = `${name}_draft`
       await client.query(`drop database if exists ${draft}`)
       await client.query(`create database ${draft}`)
       const engine = await openEngine({ url: at(draft) })
-      await migrate(engine.pool).finally(() => engine.close())
+      await fill(engine).finally(() => engine.close())
       await client.query(`alter database ${draft} rename to ${name}`)
     })
-    return
+    return name
   }
-  const file = join(cache, `${mark}.tar`)
-  if (existsSync(file)) return
+  const file = join(cache, `${name}.tar`)
+  if (existsSync(file)) return name
   const engine = await openEngine()
   try {
-    await migrate(engine.pool)
+    await fill(engine)
     mkdirSync(cache, { recursive: true })
     const draft = `${file}.${process.pid}`
     writeFileSync(draft, Buffer.from(await (await engine.dump!()).arrayBuffer()))
     renameSync(draft, file)
+    for (const old of readdirSync(cache)) if (isStale(old)) rmSync(join(cache, old), { force: true })
   } finally {
     await engine.close()
   }
+  return name
 }
 
 const at = (database: string) => Object.assign(new URL(server!), { pathname: `/${database}` }).href
@@ -82,11 +105,11 @@ async function onServer(work: (client: pg.Client) => Promise<unknown>): Promise<
 }
 
 /** A database of its own for the caller. */
-export async function freshEngine(): Promise<Engine> {
-  await prepare()
-  if (!server) return openEngine({ from: await openAsBlob(join(cache, `${schemaMark()}.tar`)) })
+export async function freshEngine({ seeded = false } = {}): Promise<Engine> {
+  const template = await prepared(seeded)
+  if (!server) return openEngine({ from: await openAsBlob(join(cache, `${template}.tar`)) })
   const name = `t_${randomUUID().replaceAll('-', '')}`
-  await onServer(client => client.query(`create database ${name} template fieldhand_${schemaMark()}`))
+  await onServer(client => client.query(`create database ${name} template ${template}`))
   const engine = await openEngine({ url: at(name) })
   return {
     pool: engine.pool,
@@ -97,8 +120,9 @@ export async function freshEngine(): Promise<Engine> {
   }
 }
 
-export async function testBackend(options: Partial<BackendOptions> = {}): Promise<TestBackend> {
-  const engine = await freshEngine()
+/** With `seeded` the demonstration distributor is in it. */
+export async function testBackend({ seeded = false, ...options }: Partial<BackendOptions> & { seeded?: boolean } = {}): Promise<TestBackend> {
+  const engine = await freshEngine({ seeded })
   const keys = newKeys()
   const backend = await startBackend({ engine, keys, ...options })
   const client = (token?: string) => createClient(backend.url, keys.publishable, {
@@ -108,6 +132,10 @@ export async function testBackend(options: Partial<BackendOptions> = {}): Promis
     realtime: { transport: class {} as never },
   })
   const sql: TestBackend['sql'] = async (text, values) => (await engine.pool.query(text, values)).rows
+  const signedIn = (id: string, email: string): Login => {
+    const token = signToken({ role: 'authenticated', sub: id, email, aud: 'authenticated', exp: Math.floor(Date.now() / 1000) + 3600 }, keys.signing)
+    return { id, email, token, client: client(token) }
+  }
   return {
     url: backend.url, keys, pool: engine.pool, sql, anon: client(),
     async login(person) {
@@ -119,8 +147,12 @@ export async function testBackend(options: Partial<BackendOptions> = {}): Promis
         const names = Object.keys(columns)
         await sql(`insert into profiles (${names.join(', ')}) values (${names.map((_, i) => `$${i + 1}`).join(', ')})`, Object.values(columns))
       }
-      const token = signToken({ role: 'authenticated', sub: id, email, aud: 'authenticated', exp: Math.floor(Date.now() / 1000) + 3600 }, keys.signing)
-      return { id, email, token, client: client(token) }
+      return signedIn(id, email)
+    },
+    async person(name) {
+      const [known] = await sql<{ id: string, email: string }>(`select id, email from auth.users where email like $1 || '@%'`, [name])
+      if (!known) throw new Error(`Nobody here is called ${name}.`)
+      return signedIn(known.id, known.email)
     },
     async stop() {
       await backend.close()

@@ -1,0 +1,36 @@
+// The demonstration distributor's logins get one password, made on first start and kept beside the other keys.
+import { randomInt } from 'node:crypto'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import type pg from 'pg'
+import { hashPassword } from './auth/passwords.ts'
+import { seed } from './migrate.ts'
+
+const signs = '23456789abcdefghjkmnpqrstuvwxyz'
+const four = () => Array.from({ length: 4 }, () => signs[randomInt(signs.length)]).join('')
+
+/** Fills an empty database with the demonstration distributor; everybody in it signs in with the password in `file`. */
+export async function fillDemonstration(pool: pg.Pool, file: string): Promise<void> {
+  const { rows: [state] } = await pool.query('select not exists (select from distributors) as empty')
+  if (state.empty) {
+    console.log('Filling in the demonstration distributor …')
+    writeFileSync(file, `${four()}-${four()}\n`, { mode: 0o600 })
+    await seed(pool)
+  }
+  // Asked at every start: the first one may have been cut off between the people and their password.
+  const { rows: [left] } = await pool.query('select exists (select from auth.users where encrypted_password is null) as some')
+  if (left.some && existsSync(file)) {
+    await pool.query('update auth.users set encrypted_password = $1 where encrypted_password is null', [await hashPassword(readFileSync(file, 'utf8').trim())])
+  }
+}
+
+/** Who can sign in to the demonstration, as lines for the console; none where there is no demonstration. */
+export async function demonstrationLogins(pool: pg.Pool, file: string): Promise<string[]> {
+  if (!existsSync(file)) return []
+  const { rows } = await pool.query<{ email: string, name: string, role: string }>(`
+    select email, name, role from public.profiles where email like '%@marsh.example' or email like 'pat@%' order by array_position(
+      array['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver', 'parts'], role), email`)
+  return [
+    ...rows.map(({ email, name, role }) => `  ${email.padEnd(24)} ${name}, ${role.replaceAll('_', ' ')}`),
+    `  password for all of them: ${readFileSync(file, 'utf8').trim()}`,
+  ]
+}

@@ -1,0 +1,67 @@
+-- A distributor of the size that reads are measured at: 20 territories, 1,200 stores, each called on in 50 weeks of the year.
+-- No trigger runs; what they fill in is written here.
+set local session_replication_role = replica;
+
+insert into distributors (name) values ('Size');
+insert into rn_distributor_settings (distributor_id, document_prefix, last_document) select id, 'SZ', 60000 from distributors;
+insert into rn_role_capabilities (distributor_id, role, capability) select id, 'sales_manager', 'see_all_territories' from distributors;
+insert into territories (distributor_id, name) select id, lpad(n::text, 2, '0') from distributors, generate_series(1, 20) n;
+insert into rn_stock_locations (distributor_id, territory_id, kind, name) select distributor_id, id, 'territory', name from territories;
+insert into accounts (distributor_id, territory_id, name)
+select t.distributor_id, t.id, 'Store ' || t.name || '-' || lpad(n::text, 2, '0') from territories t, generate_series(1, 60) n;
+
+-- A rep on the first territory, a login of its first store, an admin, and a manager who sees every territory.
+insert into auth.users (email) select person || '@example.com' from unnest('{rep,store,admin,manager}'::text[]) person;
+insert into profiles (id, email, role, distributor_id, territory_id, dealer_id)
+select u.id, u.email, p.role, a.distributor_id, case when p.role = 'fieldhand' then a.territory_id end, case when p.role = 'parts' then a.id end
+from accounts a,
+(values ('rep', 'fieldhand'), ('store', 'parts'), ('admin', 'distributor_admin'), ('manager', 'sales_manager')) p (person, role)
+join auth.users u on u.email = person || '@example.com'
+where a.name = 'Store 01-01';
+
+insert into rn_products (distributor_id, part_no, part_short, description, case_qty)
+select id, 'K' || n || '-' || n % 9, 'K' || n, 'Cleaner ' || n, 12 from distributors, generate_series(1, 1500) n;
+insert into rn_price_lists (distributor_id, name) select id, 'List ' || n from distributors, generate_series(1, 3) n;
+insert into rn_price_list_items (distributor_id, price_list_id, product_id, effective_from, price)
+select l.distributor_id, l.id, p.id, day, 25 from rn_price_lists l, rn_products p, unnest('{1900-01-01,2025-01-01}'::date[]) day;
+insert into rn_account_settings (distributor_id, account_id, price_list_id, account_no, labor_rate)
+select a.distributor_id, a.id, l.id, a.name, 120 from accounts a join rn_price_lists l on l.name = 'List 1';
+
+-- What every shelf holds.
+create temporary table carried on commit drop as
+select id, part_no, row_number() over (order by part_no) as nth from rn_products order by part_no limit 25;
+insert into rn_account_products (distributor_id, account_id, part_no, product_id, par, advisor_incentive, tech_incentive, size_gallons,
+                                 qts_per_service, labor_time, sort)
+select a.distributor_id, a.id, c.part_no, c.id, 12, 2.5, 2.5, 0.25, 1, 0.5, c.nth from accounts a, carried c;
+
+-- 60,000 calls, the oldest first, with 500,000 lines.
+insert into rn_visits (distributor_id, account_id, account_name, territory_id, visit_date, week_ending, source, status, created_at)
+select a.distributor_id, a.id, a.name, a.territory_id, day, day + 3, 'app', 'complete', day
+from generate_series(50, 1, -1) week, lateral (select current_date - week * 7 as day) d, accounts a;
+insert into rn_visit_lines (distributor_id, visit_id, account_id, part_no, product_id, par_at_visit, counted, suggested, ordered, sort)
+select v.distributor_id, v.id, v.account_id, c.part_no, c.id, 12, 5, 7, 7, c.nth
+from (select *, row_number() over (order by created_at, id) as n from rn_visits) v
+join carried c on (c.nth + v.n) % 3 = 0;
+
+-- Each with its document. A signature lies apart from its row, like everything that long; so a short one does here.
+insert into rn_invoices (distributor_id, account_id, territory_id, visit_id, kind, status, document_no, doc_date, week_ending, customer_no, salesperson,
+                         bill_to_name, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code,
+                         ship_to_name, ship_to_address, ship_to_city, ship_to_state, ship_to_postal_code,
+                         signature, signed_at, received_by, delivered_at, created_at)
+select distributor_id, account_id, territory_id, id, 'product', 'signed', 'SZ-' || lpad((row_number() over (order by created_at, id))::text, 6, '0'),
+       visit_date, week_ending, account_name, 'rep',
+       account_name, '1200 South Main Street', 'Salt Lake City', 'UT', '84101', account_name, '1200 South Main Street', 'Salt Lake City', 'UT', '84101',
+       'data:image/png;base64,', created_at, 'Lee', created_at, created_at
+from rn_visits;
+insert into rn_invoice_lines (distributor_id, invoice_id, account_id, product_id, part_no, description, qty, unit_price, unit_incentive, sort)
+select l.distributor_id, i.id, i.account_id, l.product_id, l.part_no, 'Cleaner', l.ordered, 25, 1.25, l.sort
+from rn_invoices i join rn_visit_lines l on l.visit_id = i.visit_id;
+insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id)
+select l.distributor_id, v.id, l.product_id, l.part_no, -l.qty, 'sale', i.id
+from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id join rn_stock_locations v on v.territory_id = i.territory_id;
+
+-- A payout in every fourth week.
+insert into rn_spiff_runs (distributor_id, account_id, territory_id, run_date, week_ending)
+select distributor_id, account_id, territory_id, visit_date, week_ending from rn_visits where (current_date - visit_date) % 28 = 7;
+insert into rn_spiff_lines (distributor_id, run_id, account_id, territory_id, payee_name, staff_group, method, earned, paid)
+select r.distributor_id, r.id, r.account_id, r.territory_id, 'Payee ' || n, 'advisor', 'card', 20, 20 from rn_spiff_runs r, generate_series(1, 4) n;
