@@ -5,6 +5,7 @@ import { demonstrationLogins, fillDemonstration } from './demo.ts'
 import { openEngine } from './engine.ts'
 import { serveFiles } from './files.ts'
 import { keysIn } from './keys.ts'
+import { takeFolder } from './lock.ts'
 import { migrate } from './migrate.ts'
 import { startBackend } from './server.ts'
 
@@ -25,6 +26,10 @@ async function build(): Promise<void> {
 }
 
 const data = resolve(DATA_DIR)
+if (!await takeFolder(data)) {
+  console.error(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
+  process.exit(1)
+}
 const keys = keysIn(join(data, 'keys.json'))
 const [engine] = await Promise.all([openEngine({ url, dataDir: join(data, 'db') }), build()])
 const demonstration = join(data, 'demonstration-password')
