@@ -57,6 +57,9 @@ export async function openEngine({ url, dataDir, from }: EngineOptions = {}): Pr
 export async function transaction<T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> {
   const client = await pool.connect()
   let broken: Error | undefined
+  // A connection that drops also rejects the query under way; unheard, the same news would end the process.
+  const heard = (error: Error) => { broken = error }
+  client.on('error', heard)
   try {
     await client.query('begin')
     const result = await work(client)
@@ -66,6 +69,7 @@ export async function transaction<T>(pool: pg.Pool, work: (client: pg.PoolClient
     await client.query('rollback').catch((e: Error) => { broken = e })
     throw error
   } finally {
+    client.off('error', heard)
     client.release(broken)
   }
 }

@@ -1,6 +1,7 @@
 // The backend's address: REST, auth and functions behind one port, every answer with its cross-origin headers.
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
 import type { Engine } from './engine.ts'
 import { json, type Answer, type Call } from './http.ts'
 import type { Keys } from './keys.ts'
@@ -31,6 +32,7 @@ export async function startBackend({ engine, keys, host = '127.0.0.1', port = 0,
   const server = createServer({ maxHeaderSize: 64 * 1024 }, (request, response) => {
     void answer(request, services).then(reply => send(request, response, reply))
   })
+  server.on('clientError', refuseRaw)
   await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
   const url = `http://${host.includes(':') ? `[${host}]` : host}:${(server.address() as AddressInfo).port}`
   services.push(
@@ -39,6 +41,17 @@ export async function startBackend({ engine, keys, host = '127.0.0.1', port = 0,
     ['/functions/v1', functionService({ keys, url })],
   )
   return { url, close: () => stop(server) }
+}
+
+/** What is no request that can be read still gets an answer that a browser lets its page see. */
+function refuseRaw(error: NodeJS.ErrnoException, socket: Duplex): void {
+  if (!socket.writable) return void socket.destroy()
+  const tooLong = error.code === 'HPE_HEADER_OVERFLOW'
+  const body = JSON.stringify({ code: tooLong ? 'too_large' : 'bad_request', message: tooLong ? 'The address of this request is too long.' : 'The request could not be read.' })
+  socket.end([
+    tooLong ? 'HTTP/1.1 431 Request Header Fields Too Large' : 'HTTP/1.1 400 Bad Request', 'access-control-allow-origin: *', 'connection: close',
+    'content-type: application/json; charset=utf-8', `content-length: ${Buffer.byteLength(body)}`, '', body,
+  ].join('\r\n'))
 }
 
 async function answer(request: IncomingMessage, services: [string, (call: Call) => Promise<Answer>][]): Promise<Answer> {

@@ -15,3 +15,8 @@ test('a failing transaction leaves nothing behind and the next one runs', async 
   await transaction(backend.pool, client => client.query('insert into tried values (2)'))
   expect(await backend.sql('select n from tried')).toEqual([{ n: 2 }])
 })
+
+test('an address that is too long is refused in words that a page may read', async () => {
+  const answer = await fetch(`${backend.url}/rest/v1/territories?id=in.(${'x'.repeat(70_000)})`)
+  expect([answer.status, answer.headers.get('access-control-allow-origin'), (await answer.json()).message]).toEqual([431, '*', 'The address of this request is too long.'])
+})
