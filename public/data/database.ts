@@ -31,6 +31,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "account_groups_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "account_groups_parent_group_id_fkey"
 columns: ["parent_group_id"]
 isOneToOne: false
@@ -75,6 +81,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "accounts_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "accounts_group_id_fkey"
 columns: ["group_id"]
@@ -150,6 +162,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "profiles_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "profiles_territory_id_fkey"
 columns: ["territory_id"]
 isOneToOne: false
@@ -203,6 +221,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_contacts_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -290,6 +314,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_employees_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -388,6 +418,18 @@ foreignKeyName: "rn_account_equipment_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_equipment_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
+foreignKeyName: "rn_account_equipment_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoice_summary"
 referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_account_equipment_invoice_id_fkey"
@@ -507,6 +549,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_account_products_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_account_products_product_id_fkey"
 columns: ["product_id"]
 isOneToOne: false
@@ -602,6 +650,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_requests_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_account_requests_territory_id_fkey"
 columns: ["territory_id"]
@@ -756,6 +810,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_account_settings_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_account_settings_price_list_id_fkey"
 columns: ["price_list_id"]
 isOneToOne: false
@@ -825,6 +885,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_account_spiff_columns_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_account_spiff_columns_product_id_fkey"
 columns: ["product_id"]
 isOneToOne: false
@@ -860,6 +926,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_types_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -914,6 +986,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_calendar_events_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -959,6 +1037,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_calendar_notes_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_calendar_notes_territory_id_fkey"
 columns: ["territory_id"]
@@ -1113,6 +1197,12 @@ isOneToOne: true
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_distributor_settings_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: true
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_distributor_settings_equipment_price_list_id_fkey"
 columns: ["equipment_price_list_id"]
 isOneToOne: false
@@ -1215,6 +1305,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_equipment_agreements_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_equipment_agreements_terms_id_fkey"
 columns: ["terms_id"]
 isOneToOne: false
@@ -1307,6 +1403,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_equipment_returns_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -1349,6 +1451,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_equipment_terms_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -1376,6 +1484,12 @@ columns: ["distributor_id"]
 isOneToOne: true
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_loads_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: true
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -1446,6 +1560,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_history_months_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_history_months_territory_id_fkey"
 columns: ["territory_id"]
 isOneToOne: false
@@ -1514,6 +1634,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_price_adjust_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -1581,6 +1707,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_history_products_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_history_products_territory_id_fkey"
 columns: ["territory_id"]
 isOneToOne: false
@@ -1641,6 +1773,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_history_visits_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_history_visits_territory_id_fkey"
 columns: ["territory_id"]
 isOneToOne: false
@@ -1651,6 +1789,7 @@ referencedColumns: ["id"]
 },
 "rn_invoice_lines": {
 Row: {
+"account_id": string | null,
 "amount": number | null,
 "description": string | null,
 "distributor_id": string,
@@ -1674,6 +1813,7 @@ Row: {
 }
 ComputedFields: never
 Insert: {
+"account_id"?: string | null,
 "amount"?: never,
 "description"?: string | null,
 "distributor_id": string,
@@ -1696,6 +1836,7 @@ Insert: {
 "visit_line_id"?: string | null
 }
 Update: {
+"account_id"?: string | null,
 "amount"?: never,
 "description"?: string | null,
 "distributor_id"?: string,
@@ -1723,6 +1864,18 @@ foreignKeyName: "rn_invoice_lines_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoice_lines_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
+foreignKeyName: "rn_invoice_lines_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoice_summary"
 referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_invoice_lines_invoice_id_fkey"
@@ -1805,7 +1958,7 @@ Insert: {
 "delivered_at"?: string | null,
 "delivered_by"?: string | null,
 "distributor_id": string,
-"doc_date": string,
+"doc_date"?: string,
 "document_no"?: string | null,
 "id"?: string,
 "is_test"?: boolean,
@@ -1901,6 +2054,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoices_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_invoices_rides_on_fkey"
 columns: ["rides_on"]
@@ -2000,6 +2159,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_line_prices_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2093,6 +2258,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_login_requests_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2156,6 +2327,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_payments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2216,6 +2393,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_planned_calls_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_planned_calls_territory_id_fkey"
 columns: ["territory_id"]
@@ -2280,6 +2463,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_price_list_items_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_price_list_items_price_list_id_fkey"
 columns: ["price_list_id"]
 isOneToOne: false
@@ -2327,6 +2516,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_price_lists_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2366,6 +2561,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_product_components_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_product_components_parent_id_fkey"
 columns: ["parent_id"]
@@ -2450,6 +2651,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_products_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2486,6 +2693,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_report_groups_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2516,6 +2729,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_role_capabilities_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2580,6 +2799,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_sales_plans_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_sales_plans_territory_id_fkey"
 columns: ["territory_id"]
 isOneToOne: false
@@ -2624,6 +2849,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_sales_weeks_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_sales_weeks_territory_id_fkey"
 columns: ["territory_id"]
@@ -2672,6 +2903,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_shop_cards_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2714,6 +2951,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_shop_cpro_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2753,6 +2996,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_shop_settings_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -2843,6 +3092,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_order_turndowns_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_special_order_turndowns_special_order_id_fkey"
 columns: ["special_order_id"]
@@ -2971,6 +3226,18 @@ foreignKeyName: "rn_special_orders_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_orders_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
+foreignKeyName: "rn_special_orders_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoice_summary"
 referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_special_orders_invoice_id_fkey"
@@ -3107,6 +3374,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_changes_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -3186,6 +3459,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_spiff_lines_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_spiff_lines_employee_id_fkey"
 columns: ["employee_id"]
 isOneToOne: false
@@ -3260,6 +3539,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_rates_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -3320,6 +3605,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_runs_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -3381,6 +3672,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_stock_doc_lines_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_stock_doc_lines_product_id_fkey"
 columns: ["product_id"]
 isOneToOne: false
@@ -3435,7 +3732,7 @@ Insert: {
 "discard_requested_by"?: string | null,
 "discard_requested_by_name"?: string | null,
 "distributor_id": string,
-"doc_date": string,
+"doc_date"?: string,
 "id"?: string,
 "kind": string,
 "location_id": string,
@@ -3489,6 +3786,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_stock_docs_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_stock_docs_location_id_fkey"
 columns: ["location_id"]
 isOneToOne: false
@@ -3530,6 +3833,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_locations_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_stock_locations_territory_id_fkey"
 columns: ["territory_id"]
@@ -3603,10 +3912,22 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_stock_moves_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_stock_moves_equipment_id_fkey"
 columns: ["equipment_id"]
 isOneToOne: false
 referencedRelation: "rn_account_equipment"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_stock_moves_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoice_summary"
 referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_stock_moves_invoice_id_fkey"
@@ -3719,6 +4040,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_term_changes_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -3749,6 +4076,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_territory_counts_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_territory_counts_territory_id_fkey"
 columns: ["territory_id"]
@@ -3788,6 +4121,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_territory_price_lists_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_territory_price_lists_price_list_id_fkey"
 columns: ["price_list_id"]
@@ -3839,6 +4178,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_territory_settings_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_territory_settings_territory_id_fkey"
 columns: ["territory_id"]
@@ -3920,6 +4265,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_time_off_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_time_off_territory_id_fkey"
 columns: ["territory_id"]
@@ -4016,6 +4367,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_token_changes_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -4056,6 +4413,12 @@ isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_van_par_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
 foreignKeyName: "rn_van_par_location_id_fkey"
 columns: ["location_id"]
 isOneToOne: false
@@ -4066,6 +4429,7 @@ referencedColumns: ["id"]
 },
 "rn_visit_lines": {
 Row: {
+"account_id": string | null,
 "counted": number | null,
 "delivered": number | null,
 "distributor_id": string,
@@ -4083,6 +4447,7 @@ Row: {
 }
 ComputedFields: never
 Insert: {
+"account_id"?: string | null,
 "counted"?: number | null,
 "delivered"?: number | null,
 "distributor_id": string,
@@ -4099,6 +4464,7 @@ Insert: {
 "visit_id": string
 }
 Update: {
+"account_id"?: string | null,
 "counted"?: number | null,
 "delivered"?: number | null,
 "distributor_id"?: string,
@@ -4121,6 +4487,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_visit_lines_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_visit_lines_product_id_fkey"
 columns: ["product_id"]
@@ -4199,6 +4571,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_visits_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -4244,6 +4622,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_week_checkin_items_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -4304,6 +4688,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_week_checkins_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -4349,6 +4739,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "role_assignments_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -4379,6 +4775,12 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "role_capabilities_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 },
@@ -4406,12 +4808,500 @@ columns: ["distributor_id"]
 isOneToOne: false
 referencedRelation: "distributors"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "territories_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
 }
 ]
 }
 }
 Views: {
-[_ in never]: never
+"rn_account_pricing": {
+Row: {
+"account_id": string,
+"container_cost": number | null,
+"container_cost_with_incentives": number | null,
+"cost_per_service": number | null,
+"cost_with_incentives": number | null,
+"incentive_per_container": number | null,
+"incentive_per_service": number | null,
+"labor_charge": number | null,
+"labor_rate_in_force": number | null,
+"markup_in_force": number | null,
+"part_no": string,
+"retail_parts": number | null,
+"services_per_container": number | null,
+"total_service": number | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_current_prices": {
+Row: {
+"advisor_spiff": number | null,
+"effective_from": string,
+"id": string,
+"incentive": number | null,
+"price": number | null,
+"price_list_id": string,
+"price_source": string | null,
+"product_id": string,
+"tech_spiff": number | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_price_list_items_price_list_id_fkey"
+columns: ["price_list_id"]
+isOneToOne: false
+referencedRelation: "rn_price_lists"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_price_list_items_product_id_fkey"
+columns: ["product_id"]
+isOneToOne: false
+referencedRelation: "rn_products"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_delivery_queue": {
+Row: {
+"bill_to_address": string | null,
+"bill_to_city": string | null,
+"bill_to_name": string | null,
+"bill_to_postal_code": string | null,
+"bill_to_state": string | null,
+"customer_no": string | null,
+"customer_po": string | null,
+"delivered_at": string | null,
+"delivered_by": string | null,
+"delivered_by_name": string | null,
+"distributor_id": string,
+"doc_date": string,
+"document_no": string | null,
+"id": string,
+"kind": string,
+"line_count": number | null,
+"may_see_prices": boolean | null,
+"order_total": number | null,
+"ordered_at": string | null,
+"printed_at": string | null,
+"pulled_at": string | null,
+"pulled_by": string | null,
+"pulled_by_name": string | null,
+"received_by": string | null,
+"rides_on": string | null,
+"salesperson": string | null,
+"sent_at": string | null,
+"ship_to_address": string | null,
+"ship_to_city": string | null,
+"ship_to_name": string | null,
+"ship_to_postal_code": string | null,
+"ship_to_ref": string | null,
+"ship_to_state": string | null,
+"signature": string | null,
+"signed": boolean | null,
+"signed_at": string | null,
+"signed_on_paper": boolean,
+"status": string,
+"tax_amount": number | null,
+"territory_id": string | null,
+"warehouse_confirmed_at": string | null
+}
+ComputedFields: never
+Insert: {
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"customer_no"?: string | null,
+"customer_po"?: string | null,
+"delivered_at"?: string | null,
+"delivered_by"?: string | null,
+"delivered_by_name"?: never,
+"distributor_id"?: string | null,
+"doc_date"?: string | null,
+"document_no"?: string | null,
+"id"?: string | null,
+"kind"?: string | null,
+"line_count"?: never,
+"may_see_prices"?: never,
+"order_total"?: never,
+"ordered_at"?: string | null,
+"printed_at"?: string | null,
+"pulled_at"?: string | null,
+"pulled_by"?: string | null,
+"pulled_by_name"?: never,
+"received_by"?: string | null,
+"rides_on"?: string | null,
+"salesperson"?: string | null,
+"sent_at"?: string | null,
+"ship_to_address"?: string | null,
+"ship_to_city"?: string | null,
+"ship_to_name"?: string | null,
+"ship_to_postal_code"?: string | null,
+"ship_to_ref"?: string | null,
+"ship_to_state"?: string | null,
+"signature"?: string | null,
+"signed"?: never,
+"signed_at"?: string | null,
+"signed_on_paper"?: boolean | null,
+"status"?: string | null,
+"tax_amount"?: never,
+"territory_id"?: string | null,
+"warehouse_confirmed_at"?: string | null
+}
+Update: {
+"bill_to_address"?: string | null,
+"bill_to_city"?: string | null,
+"bill_to_name"?: string | null,
+"bill_to_postal_code"?: string | null,
+"bill_to_state"?: string | null,
+"customer_no"?: string | null,
+"customer_po"?: string | null,
+"delivered_at"?: string | null,
+"delivered_by"?: string | null,
+"delivered_by_name"?: never,
+"distributor_id"?: string | null,
+"doc_date"?: string | null,
+"document_no"?: string | null,
+"id"?: string | null,
+"kind"?: string | null,
+"line_count"?: never,
+"may_see_prices"?: never,
+"order_total"?: never,
+"ordered_at"?: string | null,
+"printed_at"?: string | null,
+"pulled_at"?: string | null,
+"pulled_by"?: string | null,
+"pulled_by_name"?: never,
+"received_by"?: string | null,
+"rides_on"?: string | null,
+"salesperson"?: string | null,
+"sent_at"?: string | null,
+"ship_to_address"?: string | null,
+"ship_to_city"?: string | null,
+"ship_to_name"?: string | null,
+"ship_to_postal_code"?: string | null,
+"ship_to_ref"?: string | null,
+"ship_to_state"?: string | null,
+"signature"?: string | null,
+"signed"?: never,
+"signed_at"?: string | null,
+"signed_on_paper"?: boolean | null,
+"status"?: string | null,
+"tax_amount"?: never,
+"territory_id"?: string | null,
+"warehouse_confirmed_at"?: string | null
+}
+Relationships: [
+]
+},
+"rn_delivery_queue_lines": {
+Row: {
+"amount": number | null,
+"description": string | null,
+"id": string,
+"invoice_id": string,
+"note": string | null,
+"part_no": string,
+"qty": number,
+"qty_asked": number | null,
+"serials": (string)[] | null,
+"short_note": string | null,
+"sort": number,
+"unit": string,
+"unit_incentive": number | null,
+"unit_price": number | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_invoice_lines_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoice_summary"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoice_lines_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: false
+referencedRelation: "rn_invoices"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_history_visit_months": {
+Row: {
+"account_id": string | null,
+"cost": number | null,
+"dealer_name": string,
+"month": number,
+"territory_code": string | null,
+"units": number | null,
+"visits": number | null,
+"year": number
+}
+ComputedFields: never
+Insert: {
+"account_id"?: string | null,
+"cost"?: number | null,
+"dealer_name"?: string | null,
+"month"?: number | null,
+"territory_code"?: string | null,
+"units"?: number | null,
+"visits"?: number | null,
+"year"?: number | null
+}
+Update: {
+"account_id"?: string | null,
+"cost"?: number | null,
+"dealer_name"?: string | null,
+"month"?: number | null,
+"territory_code"?: string | null,
+"units"?: number | null,
+"visits"?: number | null,
+"year"?: number | null
+}
+Relationships: [
+{
+foreignKeyName: "rn_history_months_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "accounts"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_invoice_summary": {
+Row: {
+"account_id": string,
+"account_name": string | null,
+"bill_to_address": string | null,
+"bill_to_city": string | null,
+"bill_to_name": string | null,
+"bill_to_postal_code": string | null,
+"bill_to_state": string | null,
+"billed_total": number | null,
+"cost_total": number | null,
+"created_at": string,
+"customer_no": string | null,
+"customer_po": string | null,
+"delivered_at": string | null,
+"delivered_by": string | null,
+"distributor_id": string,
+"doc_date": string,
+"document_no": string | null,
+"id": string,
+"incentive_total": number | null,
+"invoice_total": number | null,
+"is_test": boolean,
+"kind": string,
+"line_count": number | null,
+"notes": string | null,
+"ordered_at": string | null,
+"printed_at": string | null,
+"pulled_at": string | null,
+"pulled_by": string | null,
+"raised_by": string | null,
+"received_by": string | null,
+"salesperson": string | null,
+"sent_at": string | null,
+"ship_to_address": string | null,
+"ship_to_city": string | null,
+"ship_to_name": string | null,
+"ship_to_postal_code": string | null,
+"ship_to_ref": string | null,
+"ship_to_state": string | null,
+"signature": string | null,
+"signature_cleared_at": string | null,
+"signature_cleared_by": string | null,
+"signature_clears": number,
+"signed_at": string | null,
+"signed_on_paper": boolean,
+"status": string,
+"tax_amount": number | null,
+"territory_id": string | null,
+"units": number | null,
+"unpriced_lines": number | null,
+"visit_id": string | null,
+"voided_at": string | null,
+"warehouse_confirmed_at": string | null,
+"week_ending": string | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_invoices_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoices_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
+foreignKeyName: "rn_invoices_visit_id_fkey"
+columns: ["visit_id"]
+isOneToOne: false
+referencedRelation: "rn_visits"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_last_visit": {
+Row: {
+"account_id": string,
+"last_visit": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
+"rn_letterhead": {
+Row: {
+"address": string | null,
+"city": string | null,
+"distributor_id": string,
+"invoice_template": string | null,
+"legal_name": string | null,
+"logo_data": string | null,
+"name": string,
+"phone": string | null,
+"postal_code": string | null,
+"signatory_name": string | null,
+"signatory_title": string | null,
+"state": string | null,
+"supplier_no": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
+"rn_open_requests": {
+Row: {
+"account_name": string | null,
+"distributor_id": string | null,
+"id": string | null,
+"kind": string | null,
+"needed_by": string | null,
+"requested_at": string | null,
+"requested_by": string | null,
+"summary": string | null,
+"territory_id": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
+"rn_part_canon": {
+Row: {
+"ambiguous": boolean | null,
+"description": string | null,
+"distributor_id": string | null,
+"k": string | null,
+"part_no": string | null,
+"product_id": string | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
+"rn_pull_queue": {
+Row: {
+"distributor_id": string,
+"doc_date": string,
+"id": string,
+"line_count": number | null,
+"location_name": string,
+"notes": string | null,
+"pulled_at": string | null,
+"pulled_by": string | null,
+"status": string,
+"territory_id": string | null,
+"units_requested": number | null,
+"verified_at": string | null
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_stock_locations_territory_id_fkey"
+columns: ["territory_id"]
+isOneToOne: true
+referencedRelation: "territories"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_pull_queue_lines": {
+Row: {
+"bill_no": string | null,
+"case_qty": number | null,
+"description": string | null,
+"id": string,
+"part_no": string | null,
+"qty_received": number | null,
+"qty_requested": number,
+"sort": number,
+"stock_doc_id": string
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_stock_doc_lines_stock_doc_id_fkey"
+columns: ["stock_doc_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_docs"
+referencedColumns: ["id"]
+}
+]
+},
+"rn_spiff_pot": {
+Row: {
+"account_id": string,
+"earned": number | null,
+"last_paid_on": string | null,
+"owed": number | null,
+"paid": number | null
+}
+ComputedFields: never
+Relationships: [
+]
+},
+"rn_stock_on_hand": {
+Row: {
+"last_moved": string | null,
+"location_id": string,
+"on_hand": number | null,
+"part_no": string
+}
+ComputedFields: never
+Relationships: [
+{
+foreignKeyName: "rn_stock_moves_location_id_fkey"
+columns: ["location_id"]
+isOneToOne: false
+referencedRelation: "rn_stock_locations"
+referencedColumns: ["id"]
+}
+]
+}
 }
 Functions: {
 "norm_account_name":
@@ -4420,8 +5310,110 @@ Functions: {
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
 },
+"rn_history_bundle":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
+"rn_history_version":
+{ Args: Record<PropertyKey, never>; Returns: string
+},
+"rn_home_rollup":
+{ Args: { "p_today": string,
+"p_week": string }; Returns: Json
+},
+"rn_line_figures":
+{ Args: { "additional_parts": number,
+"advisor": number,
+"alt": number,
+"container_incentive": number,
+"cost": number,
+"labor_price": number,
+"labor_rate": number,
+"labor_time": number,
+"markup": number,
+"qts_per_service": number,
+"retail_price": number,
+"size_gallons": number,
+"tech": number }; Returns: {
+"container_cost_with_incentives": number,
+"cost_per_service": number,
+"cost_with_incentives": number,
+"incentive_per_container": number,
+"incentive_per_service": number,
+"labor_charge": number,
+"labor_rate_in_force": number,
+"markup_in_force": number,
+"retail_parts": number,
+"services_per_container": number,
+"total_service": number
+}[]
+},
+"rn_load_previous":
+{ Args: { "p_accounts": (string)[] }; Returns: Json
+},
+"rn_my_account_line_set":
+{ Args: { "p_additional_parts": number,
+"p_effective_from": string,
+"p_labor_price": number,
+"p_labor_rate": number,
+"p_labor_time": number,
+"p_part_no": string,
+"p_retail_price": number }; Returns: Json
+},
+"rn_my_account_lines":
+{ Args: { "p_account": string }; Returns: Json
+},
+"rn_my_account_shop_set":
+{ Args: { "p_labor_cost": number }; Returns: undefined
+},
+"rn_my_account_spans":
+{ Args: { "p_account": string }; Returns: Json
+},
 "rn_person_name":
 { Args: { "p_id": string }; Returns: string
+},
+"rn_purge_documents":
+{ Args: { "p_ids": (string)[] }; Returns: number
+},
+"rn_report_live_months":
+{ Args: { "p_with_test": boolean }; Returns: Json
+},
+"rn_setup_distributor":
+{ Args: { "p_prefix": string,
+"p_timezone": string,
+"p_week_ends_on": number }; Returns: Json
+},
+"rn_shop_cpro_set":
+{ Args: { "p_count": number,
+"p_from": string,
+"p_to": string }; Returns: Json
+},
+"rn_sold_vs_restocked_json":
+{ Args: { "p_accounts": (string)[],
+"p_year": number }; Returns: Json
+},
+"rn_stock_order_place":
+{ Args: { "p_lines": Json,
+"p_notes": string,
+"p_specials": (string)[] }; Returns: string
+},
+"rn_stock_order_receive":
+{ Args: { "p_doc": string,
+"p_received": Json }; Returns: Json
+},
+"rn_stock_order_specials":
+{ Args: Record<PropertyKey, never>; Returns: Json
+},
+"rn_stock_order_suggest":
+{ Args: { "p_days": number,
+"p_from": string,
+"p_pct": number,
+"p_territory": string }; Returns: Json
+},
+"rn_suggest_load":
+{ Args: { "p_days": number,
+"p_from": string,
+"p_pct": number,
+"p_territory": string }; Returns: Json
 }
 }
 Enums: {
