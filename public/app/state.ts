@@ -26,7 +26,7 @@ export const page = {
   TERRSET: new Map<string, Row<'rn_territory_settings'>>(),
   ASSIGNS: [] as Assignment[],
   ORG_NAME: '',
-  /** Which reads of the last organisation load failed: what rests on them must not be written. */
+  /** Which reads of the last organisation load failed, or came from the device's copy: what rests on them must not be written. */
   FAILED: new Set<OrgRead>(),
   /** The territory that a distributor-level login has dropped into. */
   VIEWING: null as Territory | null,

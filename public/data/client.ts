@@ -1,10 +1,12 @@
 // The one maker of the backend client, and the one point that every query passes.
 import { createClient, type Session, type SupabaseClient, type SupabaseClientOptions } from '@supabase/supabase-js'
-import { device, parsed } from '../theme/index.ts'
+import { device, parsed, tab } from '../theme/index.ts'
 import type { Database } from './database.ts'
 import { rnFallback, rnKeyFor, rnReads, type CachedAnswer } from './device.ts'
 import { RN_DATA } from './ledger.ts'
-import { RN_LOGIN_WAIT, RN_OFFLINE_HOLD, rnAuthStuckUntil, rnLeashedFetch, rnProbeSoon, rnSayOffline, rnSayOnline, rnTrustStoredLogin } from './signal.ts'
+import {
+  RN_LOGIN_WAIT, RN_OFFLINE_HOLD, rnAuthStuckUntil, rnLeashedFetch, rnProbeSoon, rnSayOffline, rnSayOnline, rnTrustStoredLogin,
+} from './signal.ts'
 
 export type Client = SupabaseClient<Database>
 
@@ -12,7 +14,9 @@ export type Client = SupabaseClient<Database>
 export let RN_SB: Client | null = null
 
 export function rnClient(url: string, key: string, options: SupabaseClientOptions<'public'> = {}): Client {
-  const real: Client = createClient<Database>(url, key, { ...options, global: { fetch: rnLeashedFetch, ...options.global } })
+  const real: Client = createClient<Database>(url, key, {
+    ...options, auth: { storage: loginStorage, ...options.auth }, global: { fetch: rnLeashedFetch, ...options.global },
+  })
   askForLogin(real)
   RN_SB = new Proxy(real, {
     get(target, member) {
@@ -89,8 +93,26 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   return result
 }
 
+/** Keeps the login on the device; a full one leaves it to the tab, so that its person can work all the same. */
+const loginStorage = {
+  getItem: (key: string) => device.read(key) ?? tab.read(key),
+  setItem(key: string, login: string) {
+    // The old login may be what leaves no room for the new one.
+    if (!device.write(key, login)) device.remove(key)
+    if (device.write(key, login)) tab.remove(key)
+    else tab.write(key, login)
+  },
+  removeItem(key: string) {
+    device.remove(key)
+    tab.remove(key)
+  },
+}
+
 const unreachable = (error: { name?: string, status?: number, message?: string } | null) => !!error
   && (error.name === 'AuthRetryableFetchError' || error.status === 0 || /fetch|network|load failed|abort/i.test(error.message ?? ''))
+
+/** What the auth client keeps to itself and this seam has to know. */
+interface AuthInside { storageKey: string, lastRefreshFailure: unknown }
 
 /**
  * Without signal the auth client finds no fresh login, and a rep would look signed out. The one stored on the device
@@ -98,25 +120,29 @@ const unreachable = (error: { name?: string, status?: number, message?: string }
  */
 function askForLogin({ auth }: Client): void {
   const ask = auth.getSession.bind(auth)
-  const { storageKey } = auth as unknown as { storageKey: string }
+  const inside = auth as unknown as AuthInside
   const stored = (): Session | null => {
-    const session = parsed<Session>(device.read(storageKey))
+    const session = parsed<Session>(loginStorage.getItem(inside.storageKey))
     return session?.access_token && session.refresh_token && session.user ? session : null
   }
-  const trust = (session: Session) => {
+  const standIn = () => ({ data: { session: stored() }, error: null }) as Awaited<ReturnType<typeof ask>>
+  const trust = () => {
     rnTrustStoredLogin(Date.now() + RN_OFFLINE_HOLD)
-    return { data: { session }, error: null }
+    return standIn()
   }
   auth.getSession = async () => {
-    const session = stored()
-    if (!session) return ask()
-    if (Date.now() < rnAuthStuckUntil) return { data: { session }, error: null }
+    if (!stored()) return ask()
+    if (Date.now() < rnAuthStuckUntil) return standIn()
     const asking = ask()
-    const answer = await Promise.race([asking, new Promise<null>(late => setTimeout(late, RN_LOGIN_WAIT, null))])
+    let timer: number | undefined
+    const answer = await Promise.race([asking, new Promise<null>(late => { timer = window.setTimeout(late, RN_LOGIN_WAIT, null) })])
+    clearTimeout(timer)
     if (!answer) {
       asking.then(({ data }) => { if (data.session) rnTrustStoredLogin(0) }, () => {})
-      return trust(session)
+      return trust()
     }
-    return !answer.data.session && unreachable(answer.error) ? trust(session) : answer
+    return !answer.data.session && unreachable(answer.error) ? trust() : answer
   }
+  // For a minute after an outage the auth client would repeat its failure, and every request carry a login that has run out.
+  window.addEventListener('rn-data-online', () => { inside.lastRefreshFailure = null })
 }

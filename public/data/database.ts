@@ -216,6 +216,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_account_contacts_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_account_contacts_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -308,6 +314,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_employees_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_account_employees_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -543,6 +555,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_account_products_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -644,6 +662,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_requests_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_account_requests_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -798,6 +822,12 @@ isOneToOne: true
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_account_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_account_settings_account_type_id_fkey"
 columns: ["account_type_id"]
 isOneToOne: false
@@ -878,6 +908,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_spiff_columns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_account_spiff_columns_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -1554,6 +1590,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_history_months_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_history_months_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -1701,6 +1743,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_history_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_history_products_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -1766,6 +1814,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_visits_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_history_visits_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -2154,6 +2208,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_line_prices_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_line_prices_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -2253,6 +2313,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_login_requests_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_login_requests_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -2322,6 +2388,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_payments_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_payments_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -2387,6 +2459,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_planned_calls_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_planned_calls_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -2946,6 +3024,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_shop_cpro_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_shop_cpro_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -2990,6 +3074,12 @@ columns: ["account_id"]
 isOneToOne: true
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_shop_settings_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: true
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_shop_settings_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3086,6 +3176,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_order_turndowns_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_special_order_turndowns_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3221,6 +3317,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_special_orders_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_special_orders_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3362,6 +3464,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_spiff_changes_account_product_id_fkey"
 columns: ["account_product_id"]
@@ -3534,6 +3642,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_spiff_rates_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_spiff_rates_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -3599,6 +3713,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_spiff_runs_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_spiff_runs_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -4035,6 +4155,12 @@ isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
 },{
+foreignKeyName: "rn_term_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
+},{
 foreignKeyName: "rn_term_changes_distributor_id_fkey"
 columns: ["distributor_id"]
 isOneToOne: false
@@ -4361,6 +4487,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_token_changes_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_token_changes_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -4844,6 +4976,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_account_products_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 }
 ]
 },
@@ -5083,6 +5221,12 @@ columns: ["account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
 referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_history_months_account_id_fkey"
+columns: ["account_id"]
+isOneToOne: false
+referencedRelation: "rn_last_visit"
+referencedColumns: ["account_id"]
 }
 ]
 },
@@ -5168,7 +5312,7 @@ referencedColumns: ["id"]
 "rn_last_visit": {
 Row: {
 "account_id": string,
-"last_visit": string | null
+"last_visit": string
 }
 ComputedFields: never
 Relationships: [

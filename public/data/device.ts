@@ -26,6 +26,10 @@ export const rnDb = (): Promise<IDBDatabase | undefined> => opening ??= new Prom
     request.onsuccess = () => {
       // A later version of the application must not wait for this page.
       request.result.onversionchange = () => request.result.close()
+      // Tablets take the connection from a page that was long in the background; the next use makes a new one.
+      request.result.onclose = () => { opening = undefined }
+      // One that comes late, after the device slept over it perhaps, still serves from here on.
+      opening = Promise.resolve(request.result)
       done(request.result)
     }
     request.onerror = none
@@ -41,7 +45,8 @@ export async function rnTx<T>(store: 'reads' | 'outbox', mode: IDBTransactionMod
   if (!db) return undefined
   return new Promise(done => {
     try {
-      const transaction = db.transaction(store, mode)
+      // A rep's work counts as taken only once it would survive a dead battery.
+      const transaction = db.transaction(store, mode, { durability: store === 'outbox' ? 'strict' : 'relaxed' })
       const result = work(transaction.objectStore(store))
       transaction.oncomplete = () => done(result instanceof IDBRequest ? result.result : result)
       transaction.onabort = () => done(undefined)
@@ -51,9 +56,12 @@ export async function rnTx<T>(store: 'reads' | 'outbox', mode: IDBTransactionMod
   })
 }
 
+let keepsReads = true
+
 export const rnReads = {
   get: (key: string) => rnTx<CachedRead | undefined>('reads', 'readonly', store => store.get(key)),
   async put(key: string, { data, count }: CachedRead['v']): Promise<void> {
+    if (!keepsReads) return
     await rnTx('reads', 'readwrite', store => store.put({ k: key, at: Date.now(), v: { data, count } }))
   },
   /** Deletes what was stored longest ago until 800 remain; answers how many were over. */
@@ -68,11 +76,12 @@ export const rnReads = {
         walk.result.delete()
         walk.result.continue()
       }
-      return left
+      return walk
     })
     return over
   },
-  async clear(): Promise<true> {
+  async clear(forGood = false): Promise<true> {
+    keepsReads &&= !forGood
     await rnTx('reads', 'readwrite', store => store.clear())
     return true
   },

@@ -43,7 +43,8 @@ export const RN_DATA = {
     }
   },
   cache: async () => ({ rows: await rnReads.size(), cacheable_tables: RN_CACHEABLE }),
-  forget: () => rnReads.clear(),
+  /** `forGood`: nor does this page keep anything more, because somebody else has signed in. */
+  forget: (forGood = false) => rnReads.clear(forGood),
 }
 
 export type Ledger = typeof RN_DATA

@@ -9,6 +9,8 @@ export interface VisitJob {
   rows: (Insert<'rn_visit_lines'> & { id: string })[]
   parRows: Insert<'rn_account_products'>[]
   newShelfRows?: Insert<'rn_account_products'>[]
+  /** Ids under which an unanswered save may have left this call on file, before it took the id of one already held. */
+  strays?: string[]
 }
 
 export interface HeldDocument {
@@ -30,15 +32,25 @@ export type DocumentsSent = { ok: true, numbers: string[], firstId: string | nul
 /** Ends a send from within a step. */
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
 
-interface Answer { error: { message: string } | null, status: number }
+interface Answer { error: { message: string, code?: string } | null, status: number }
+
+/** The id exists: the row landed before, from another page or with an answer that got lost. */
+const landed = ({ error }: Answer) => error?.code === '23505'
 
 /** The answer, when there is one; a refused step stops the send when it has words for it. */
 async function step<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
   const answer = await request
   if (!answer.status) throw stopped({ offline: true })
-  if (answer.error && (where !== undefined || answer.status === 401)) {
-    throw stopped({ ok: false, where: where ?? '', error: answer.error.message, status: answer.status })
-  }
+  if (answer.error && (where !== undefined || answer.status === 401)) throw refusal(answer, where)
+  return answer
+}
+
+const refusal = ({ error, status }: Answer, where = '') => stopped({ ok: false, where, error: error?.message ?? '', status })
+
+/** A new row with an id of the device's making: that it exists already is as good as writing it. */
+async function insert<A extends Answer>(request: PromiseLike<A>, where: string): Promise<A> {
+  const answer = await step(request)
+  if (answer.error && !landed(answer)) throw refusal(answer, where)
   return answer
 }
 
@@ -51,7 +63,7 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
   }
 }
 
-export const rnSendVisitJob = (client: Client, { head, rows, parRows, newShelfRows }: VisitJob): Promise<VisitSent | NoAnswer | Refused> => outcomeOf(async () => {
+export const sendVisit = (client: Client, { head, rows, parRows, newShelfRows, strays = [] }: VisitJob): Promise<VisitSent | NoAnswer | Refused> => outcomeOf(async () => {
   const saved = await step(client.from('rn_visits').upsert(head).select().single(), 'Failed: ')
   const there = await step(client.from('rn_visit_lines').select('id').eq('visit_id', head.id))
   const kept = new Set(rows.map(row => row.id))
@@ -67,6 +79,7 @@ export const rnSendVisitJob = (client: Client, { head, rows, parRows, newShelfRo
       'Visit saved, but the new product could not join the account’s list: ')
     shelf = joined.data ?? []
   }
+  if (strays.length) await step(client.from('rn_visits').delete().in('id', strays))
   return { ok: true, saved: saved.data!, shelf }
 })
 
@@ -80,7 +93,7 @@ const nameOf = (kind: string | null | undefined) => (kind === 'oem' ? 'the OEM s
 const asked = 'id, status, signature, signed_on_paper, delivered_at, document_no'
 type Standing = Pick<Row<'rn_invoices'>, 'id' | 'status' | 'signature' | 'signed_on_paper' | 'delivered_at' | 'document_no'>
 
-export async function rnSendInvoiceJob(client: Client, { docs = [] }: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> {
+export async function sendDocuments(client: Client, { docs = [] }: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> {
   const sent = await outcomeOf<DocumentsSent>(async () => {
     const numbers: string[] = []
     for (const doc of docs) numbers.push((await sendDocument(client, doc)).document_no ?? '')
@@ -95,23 +108,24 @@ export async function rnSendInvoiceJob(client: Client, { docs = [] }: DocumentsJ
 async function sendDocument(client: Client, { head, lines, ink, payment, submit }: HeldDocument): Promise<Standing> {
   const name = nameOf(head.kind)
   const table = () => client.from('rn_invoices')
-  const found = await step(table().select(asked).eq('id', head.id).maybeSingle(), '')
-  let doc: Standing = found.data ?? (await step(table().insert(head).select(asked).single(), `${name} was refused: `)).data!
+  const stands = async () => (await step(table().select(asked).eq('id', head.id).maybeSingle(), '')).data
+  let doc = await stands() ?? await raise()
 
   const { count } = await step(client.from('rn_invoice_lines').select('id', { count: 'exact', head: true }).eq('invoice_id', head.id))
-  if (!count && lines.length) await step(client.from('rn_invoice_lines').insert(lines), `the lines of ${name} were refused: `)
+  if (!count && lines.length) await insert(client.from('rn_invoice_lines').insert(lines), `the lines of ${name} were refused: `)
 
   const move = async (change: Partial<Insert<'rn_invoices'>>, from: string[], where: string) => {
     if (!from.includes(doc.status)) return
     const moved = await step(table().update(change).eq('id', head.id).in('status', from).select(asked).maybeSingle(), where)
-    doc = moved.data ?? doc
+    // No row: it moved before, perhaps by this very request, which browsers repeat when a connection breaks.
+    doc = moved.data ?? await stands() ?? doc
   }
   const inked = () => !!doc.signature || doc.signed_on_paper
 
   if (ink && !inked()) await move(ink, ['draft', 'issued', 'ordered'], `the signature on ${name} was refused: `)
   if (payment) {
     const paid = await step(client.from('rn_payments').select('id').eq('id', payment.id).maybeSingle())
-    if (!paid.data) await step(client.from('rn_payments').insert(payment), `the payment on ${name} was refused: `)
+    if (!paid.data) await insert(client.from('rn_payments').insert(payment), `the payment on ${name} was refused: `)
   }
   if (submit && inked()) {
     // Two moves, as the screens make them: the van's stock moves on the first.
@@ -119,6 +133,14 @@ async function sendDocument(client: Client, { head, lines, ink, payment, submit 
     if (!doc.delivered_at) await move(submit, ['issued', 'ordered'], `marking ${name} signed was refused: `)
   }
   return doc
+
+  async function raise(): Promise<Standing> {
+    const where = `${name} was refused: `
+    const made = await insert(table().insert(head).select(asked).single(), where)
+    const raised = made.data ?? await stands()
+    if (!raised) throw refusal(made, where)
+    return raised
+  }
 }
 
 /** Who signed joins the store's parts people, as when signing with signal. The paper is sent whatever comes of it. */

@@ -63,10 +63,11 @@ async function within(ms: number, input: RequestInfo | URL, init: RequestInit, w
 }
 
 /** What the client library sends every request through. */
-export async function rnLeashedFetch(input: RequestInfo | URL, init: RequestInit = {}): Promise<Response> {
+export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: RequestInit = {}): Promise<Response> {
+  if (input instanceof Request) init.signal ??= input.signal
   const address = input instanceof Request ? input.url : String(input)
   rnProbeBase ||= originOf(address)
-  if (address.includes('/auth/v1/token') && address.includes('refresh_token')) return rnHeard(await within(RN_AUTH_MS, input, init))
+  if (address.includes('/auth/v1/token') && address.includes('refresh_token')) return rnHeard(await renewLogin(input, init))
   if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return rnHeard(await fetch(input, init))
   const method = (init.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
   const reads = method === 'GET' || method === 'HEAD'
@@ -80,6 +81,25 @@ export async function rnLeashedFetch(input: RequestInfo | URL, init: RequestInit
     return rnHeard(await fetch(input, { ...init, signal: cut.signal }))
   } finally {
     rnInflight.delete(cut)
+  }
+}
+
+/**
+ * The auth client's pauses between its attempts grow long, and until it succeeds the database refuses everybody. So a failure
+ * without signal is handed on only when something answers again, or when the time is over.
+ */
+async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<Response> {
+  const end = Date.now() + RN_AUTH_MS
+  try {
+    return await within(RN_AUTH_MS, input, init)
+  } catch (error) {
+    if (RN_DATA.wasOffline) {
+      await new Promise(done => {
+        window.addEventListener('rn-data-online', done, { once: true })
+        setTimeout(done, end - Date.now())
+      })
+    }
+    throw error
   }
 }
 

@@ -15,8 +15,8 @@ export const RN_ME_FACTS = ['role', 'territory_id', 'distributor_id', 'dealer_id
 export type Profile = Row<'profiles'>
 
 export interface Guard {
-  showLogin(why?: string): void
-  hideLogin(): void
+  showLogin: (why?: string) => void
+  hideLogin: () => void
 }
 
 const part = <E extends HTMLElement>(id: string) => document.getElementById(id) as E | null

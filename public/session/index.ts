@@ -1,17 +1,33 @@
 export { rnParam, rnPushView, rnReturnHere, rnReturnTo, rnReturnUrl, rnTakeArrivalMessage, rnViewUrl } from './address.ts'
 export {
+  RN_CANON, RN_CANON_LOOSE, RN_CANON_ROWS, exactPart, normPart, partLayers, resolvePart, rnCanonRow, rnKeyOf, rnLoadCanon, type CanonRow, type PartLayers,
+} from './canon.ts'
+export { rnCaseChips, roundToCase } from './cases.ts'
+export {
   RN_DAYS, RN_WEEK_END, rnAddDays, rnCheckinWeek, rnDayAfter, rnIsoOf, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnMidday, rnPayWeek,
   rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName, rnWeekEndsOn,
 } from './dates.ts'
 export { RN_INTERNAL, rnCompleted, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from './documents.ts'
+export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './eml.ts'
 export { rnEyes } from './eyes.ts'
 export { RN_RECOVERY_LINK, rnProfile, rnSessionGuard, rnSessionSwapped, rnSignIn, rnSignOut, type Guard, type Profile } from './guard.ts'
+export { rnKeepInView } from './keep-in-view.ts'
+export { rnKeypad } from './keypad.ts'
+export { rnMailDesk, rnMailDialog, type MailOptions } from './mail.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav.ts'
+export { rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
 export { rnFetchAll, type ReadError } from './paged.ts'
+export { rnRoaDialog, type PaymentOptions, type PaymentResult } from './payment.ts'
 export {
   RN_PERIODS_BEGAN, RN_SHEETS, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep, type CheckinPeriod,
 } from './periods.ts'
+export { RN_REPEAT_WORDS, rnManagerGroups, rnNoticeCovers, rnRepeatWords, type ManagerGroup } from './repeats.ts'
 export { RN_ROLE_LABEL, rnCanWork, rnConfigured, rnIsAdmin, rnLevel, rnPot, rnRepsTerritory, rnRoleLabel } from './roles.ts'
+export { rnShortPick, type ShortPick } from './short-pick.ts'
 export { rnCleanName, rnLoadSigners, rnRememberSigner, rnSignerChips, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
+export {
+  RN_REQ_WORDS, rnEditSpecialOrder, rnRaiseSpecialOrder, type Adjusted, type OpenOrder, type Raised, type SpecialOrderRequest,
+} from './special-orders.ts'
 export { rnTabs } from './tabs.ts'
+export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } from './undo.ts'
 export { rnVisitDateCheck, type VisitDateVerdict } from './visit-date.ts'

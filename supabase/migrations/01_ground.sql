@@ -46,9 +46,8 @@ declare
 begin
   if private.from_page() then
     foreach person in array tg_argv loop
-      if written ->> person <> auth.uid()::text and written -> person is distinct from stood -> person then
-        raise exception 'This can only be recorded under your own login.';
-      end if;
+      perform private.check(written ->> person is null or written ->> person = auth.uid()::text or written -> person = stood -> person,
+        'This can only be recorded under your own login.');
     end loop;
   end if;
   return null;

@@ -1,141 +1,195 @@
 -- The tenant, its territories, its logins, what each login may do, and how far it reaches.
 
--- Reach: what the signed-in login holds. Row rules ask so that a helper runs once a statement and long reads stay parallel:
---   territory_id = any ((select private.my_territories())::uuid[])
---   case when (select private.is_admin()) then distributor_id = (select private.my_distributor())
---        else account_id in (select * from private.my_accounts()) end
--- The helpers are in plpgsql, whose plans a session keeps: planned anew each time they would cost more than most reads.
--- They stand on `private.me` and `private.my_scopes`, below beside `profiles` and `role_assignments`.
+-- What the signed-in login holds. Row rules call these as `(select private.x())`, and lists as `in (select * from private.x())`: so each runs
+-- once a statement. They are in plpgsql, whose plans a session keeps; planned anew each time they would cost more than most reads. The lists
+-- are parallel restricted: every worker process would make its own, which costs short reads more than long ones gain.
+-- All stand on the views `private.me`, `private.my_scopes` and `private.my_reach` at the end of this file.
 
 create function private.my_distributor() returns uuid
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return (select distributor_id from private.me);
 end $$;
 
 create function private.my_role() returns text
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return (select role from private.me);
 end $$;
 
 create function private.is_admin() returns boolean
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return exists (select from private.me where is_admin);
 end $$;
 
 create function private.works() returns boolean
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return exists (select from private.me where works);
 end $$;
 
+-- An admin role or a sales manager.
+create function private.manages() returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (select from private.me where is_admin or role = 'sales_manager');
+end $$;
+
 create function private.is_store() returns boolean
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return exists (select from private.me where is_store);
 end $$;
 
+-- The distributor, for an admin role alone.
+create function private.administered() returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (select distributor_id from private.me where is_admin);
+end $$;
+
 create function rn_can(cap text) returns boolean
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return exists (
     select from private.me m
     where m.is_super
-      or exists (select from public.rn_role_capabilities c where c.distributor_id = m.distributor_id and c.role = m.role and c.capability = cap)
-      or exists (select from public.role_capabilities c where c.distributor_id = m.distributor_id and c.role = m.role and c.capability = cap));
+      or exists (select from rn_role_capabilities c where c.distributor_id = m.distributor_id and c.role = m.role and c.capability = cap)
+      or exists (select from role_capabilities c where c.distributor_id = m.distributor_id and c.role = m.role and c.capability = cap));
 end $$;
 
 -- As `rn_can`; an admin role also delivers and pulls orders, whatever the grid says.
 create function private.may(cap text) returns boolean
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  return public.rn_can(cap) or cap in ('deliver', 'pull_orders') and private.is_admin();
+  return rn_can(cap) or cap in ('deliver', 'pull_orders') and private.is_admin();
 end $$;
 
 -- The territories that a working login runs or oversees itself.
 create function private.held_territories() returns uuid[]
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  return array (
-    select t.id
-    from private.me m
-    join public.territories t on t.distributor_id = m.distributor_id
-    where m.works and (t.id = m.territory_id or t.id in (select scope_id from private.my_scopes where scope_kind = 'territory')));
+  return array (select territory_id from private.my_reach where is_held);
 end $$;
 
--- The territories in reach. With `see_all_territories` a warehouse or driver login reaches them too, but to read only:
--- rules for writing ask `private.works()` as well.
+-- Those that a working login reaches.
+create function private.worked_territories() returns uuid[]
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return array (select territory_id from private.my_reach where works);
+end $$;
+
+-- Those in anybody's reach: `see_all_territories` opens them to warehouse people and drivers too, to read reports.
 create function private.my_territories() returns uuid[]
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  if private.is_admin() or public.rn_can('see_all_territories') then
-    return array (select id from public.territories where distributor_id = (select private.my_distributor()));
-  end if;
-  return private.held_territories();
+  return array (select territory_id from private.my_reach);
 end $$;
 
--- The stores in reach, retired ones included.
-create function private.my_accounts() returns setof uuid
-language plpgsql stable security definer parallel safe set search_path = '' as $$
-declare
-  me record;
-  reach uuid[];
+-- The stores that a working login reaches, retired ones included. Those on no territory are the admins' alone.
+create function private.worked_accounts() returns setof uuid
+language plpgsql stable security definer parallel restricted rows 100 set search_path = public, pg_temp as $$
 begin
-  select * into me from private.me;
-  if me.is_admin then
-    return query select id from public.accounts where distributor_id = me.distributor_id;
-  elsif me.works then
-    reach := private.my_territories();
-    return query select id from public.accounts where distributor_id = me.distributor_id and territory_id = any (reach);
-  elsif me.is_store then
-    return query select id from public.accounts where distributor_id = me.distributor_id
-      and (id = me.dealer_id or group_id in (select scope_id from private.my_scopes where scope_kind = 'group'));
+  if exists (select from private.me where works and sees_all) then
+    return query
+      select a.id from private.me m join accounts a on a.distributor_id = m.distributor_id where m.is_admin or a.territory_id is not null;
+  else
+    return query
+      select a.id from private.me m join accounts a on a.distributor_id = m.distributor_id
+      where m.works and a.territory_id = any (array (select scope_id from private.my_scopes where scope_kind = 'territory'));
   end if;
+end $$;
+
+-- The distributor, when those are all its stores. Rules ask this first: it costs less than the list.
+create function private.worked_distributor() returns uuid
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return (
+    select distributor_id from private.me m
+    where works and sees_all and (is_admin or not exists (select from accounts where distributor_id = m.distributor_id and territory_id is null)));
+end $$;
+
+-- The stores that a store login reads: its home store, and those of the groups handed to it.
+create function private.own_accounts() returns setof uuid
+language plpgsql stable security definer parallel restricted rows 10 set search_path = public, pg_temp as $$
+begin
+  return query
+    select a.id from private.me m join accounts a on a.distributor_id = m.distributor_id and a.id = m.dealer_id where m.is_store
+    union
+    select a.id from private.me m join accounts a on a.distributor_id = m.distributor_id
+    where m.is_store and a.group_id in (select scope_id from private.my_scopes where scope_kind = 'group');
+end $$;
+
+-- The stores in anybody's reach.
+create function private.my_accounts() returns setof uuid
+language plpgsql stable security definer parallel restricted rows 100 set search_path = public, pg_temp as $$
+begin
+  return query select * from private.worked_accounts();
+  return query select * from private.own_accounts();
 end $$;
 
 -- The one store that a store login writes to.
 create function private.my_home_store() returns uuid
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  return (select a.id from private.me m join public.accounts a on a.id = m.dealer_id and a.distributor_id = m.distributor_id where m.is_store);
+  return (select a.id from private.me m join accounts a on a.id = m.dealer_id and a.distributor_id = m.distributor_id where m.is_store);
 end $$;
 
 -- The price lists whose prices this login reads; null = all. One territory in reach that names no list opens all.
 create function private.my_price_lists() returns uuid[]
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   if private.is_admin() or private.my_role() = 'warehouse_manager' then return null; end if;
   if not private.works() then return '{}'; end if;
   return (
     select case when count(*) = count(l.id) then coalesce(array_agg(distinct l.price_list_id), '{}') end
-    from unnest(private.my_territories()) t (id)
-    left join public.rn_territory_price_lists l on l.territory_id = t.id);
+    from unnest(private.worked_territories()) t (id)
+    left join rn_territory_price_lists l on l.territory_id = t.id);
 end $$;
 
 -- A name for records whose author the caller cannot read.
 create function rn_person_name(p_id uuid) returns text
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  return (select p.name from private.me m join public.profiles p on p.distributor_id = m.distributor_id where p.id = p_id and not m.is_store);
+  return (select p.name from private.me m join profiles p on p.distributor_id = m.distributor_id where p.id = p_id and not m.is_store);
 end $$;
 
 -- Today where the distributor is: business days are never the UTC date.
 create function private.today(distributor uuid) returns date
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  return now() at time zone coalesce((select timezone from public.rn_distributor_settings where distributor_id = distributor), 'America/Denver');
+  return now() at time zone coalesce((select timezone from rn_distributor_settings where distributor_id = distributor), 'America/Denver');
 end $$;
 
 -- The week ending that work of a day is booked under: up to two days late it still belongs to the week just closed.
 create function private.pay_week(day date, distributor uuid) returns date
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 declare
-  closes integer := coalesce((select week_ends_on from public.rn_distributor_settings where distributor_id = distributor), 5);
+  closes integer := coalesce((select week_ends_on from rn_distributor_settings where distributor_id = distributor), 5);
   late integer := (extract(dow from day)::integer - closes + 7) % 7;
 begin
   return day - late + case when late > 2 then 7 else 0 end;
+end $$;
+
+-- Row rules that many tables share. What the whole distributor lives by is written by its admin roles:
+create procedure private.admins_write(rows_of regclass, refusal text) language plpgsql as $$
+begin
+  execute format('create policy adds on %s for insert with check (private.check(distributor_id = (select private.administered()), %L))', rows_of, refusal);
+  execute format('create policy changes on %s for update using (distributor_id = (select private.administered()))', rows_of);
+  execute format('create policy removes on %s for delete using (distributor_id = (select private.administered()))', rows_of);
+end $$;
+
+-- and what belongs to a store, by its `account_id`, is read and written by whoever works the store. Rows that outlive it are the admins' then.
+create procedure private.store_workers_write(rows_of regclass, outlives boolean default false) language plpgsql as $$
+declare
+  ours text := 'distributor_id = (select private.my_distributor())';
+  worked text := 'account_id in (select * from private.worked_accounts())';
+  admins text := 'distributor_id = (select private.administered())';
+begin
+  execute format('create policy store_workers on %s using (%s and (%s or %s)) with check (private.check(%s and (%s), %L))', rows_of,
+    ours, case when outlives then admins else 'distributor_id = (select private.worked_distributor())' end, worked,
+    ours, case when outlives then admins || ' or ' || worked else worked end, 'That store is outside your reach.');
 end $$;
 
 -- Made outside the application; nobody writes them here.
@@ -157,31 +211,26 @@ create unique index territories_name on territories (distributor_id, lower(name)
 -- Every login reads all of them: the names are on every list. What a login works on is told by the stores it can read.
 alter table territories enable row level security;
 create policy reads on territories for select using (distributor_id = (select private.my_distributor()));
-create policy adds on territories for insert with check (private.check(
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()), 'Only a distributor admin can add a territory.'));
-create policy changes on territories for update using ((select private.is_admin()) and distributor_id = (select private.my_distributor()));
-create policy removes on territories for delete using ((select private.is_admin()) and distributor_id = (select private.my_distributor()));
+call private.admins_write('territories', 'Only a distributor admin can add a territory.');
 
 create function private.keep_busy_territory() returns trigger language plpgsql as $$
 begin
-  if exists (select from accounts where territory_id = old.id) then
-    raise exception 'This territory still has accounts. Move them out first.';
-  end if;
-  if exists (
+  perform private.check(not exists (select from accounts where territory_id = old.id),
+    'This territory still has accounts. Move them out first.');
+  perform private.check(not exists (
     select from rn_stock_locations l
     where l.territory_id = old.id
       and (exists (select from rn_stock_moves where location_id = l.id)
-        or exists (select from rn_stock_docs where l.id in (location_id, counterparty_location_id)))) then
-    raise exception 'This territory''s van has stock on the books, so the territory stays. Rename it instead.';
-  end if;
+        or exists (select from rn_stock_docs where l.id in (location_id, counterparty_location_id)))),
+    'This territory''s van has stock on the books, so the territory stays. Rename it instead.');
   return old;
 end $$;
 create trigger rn_territories_10_busy before delete on territories for each row execute function private.keep_busy_territory();
 
 create function private.drop_coverage() returns trigger
-language plpgsql security definer set search_path = '' as $$
+language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  delete from public.role_assignments where distributor_id = old.distributor_id and scope_kind = 'territory' and scope_id = old.id;
+  delete from role_assignments where distributor_id = old.distributor_id and scope_kind = 'territory' and scope_id = old.id;
   return null;
 end $$;
 create trigger rn_territories_30_coverage after delete on territories for each row execute function private.drop_coverage();
@@ -200,19 +249,9 @@ create table profiles (
   emp_id text,
   retired_at timestamptz
 );
-create index profiles_distributor on profiles (distributor_id, role);
-create index profiles_territory on profiles (territory_id);
-create index profiles_dealer on profiles (dealer_id);
-
--- The signed-in login while it holds anything: one that is retired or has no distributor is not here.
-create view private.me as
-select id, distributor_id, role, territory_id, dealer_id,
-       role in ('admin', 'super_admin') as is_super,
-       role in ('admin', 'super_admin', 'distributor_admin') as is_admin,
-       role in ('admin', 'super_admin', 'distributor_admin', 'sales_manager', 'fieldhand') as works,
-       role in ('manager', 'advisor', 'parts') as is_store
-from profiles
-where id = (select auth.uid()) and distributor_id is not null and retired_at is null;
+create index on profiles (distributor_id, role);
+create index on profiles (territory_id);
+create index on profiles (dealer_id);
 
 alter table profiles enable row level security;
 create policy reads on profiles for select using (
@@ -222,7 +261,7 @@ create policy reads on profiles for select using (
     when 'super_admin' then true
     when 'distributor_admin' then role not in ('admin', 'super_admin')
     when 'sales_manager' then role not in ('admin', 'super_admin', 'distributor_admin')
-    when 'fieldhand' then dealer_id in (select * from private.my_accounts())
+    when 'fieldhand' then dealer_id in (select * from private.worked_accounts())
     else false
   end);
 create policy places on profiles for update using (
@@ -241,17 +280,14 @@ grant update (territory_id) on profiles to authenticated;
 -- A manager moves people between the territories it oversees itself, however many more it may see.
 create function private.guard_placing() returns trigger language plpgsql as $$
 declare
-  own uuid[];
+  own uuid[] := case when private.is_admin() then private.worked_territories() else private.held_territories() end;
 begin
-  if private.from_page() and new.territory_id is distinct from old.territory_id then
-    own := case when private.is_admin() then private.my_territories() else private.held_territories() end;
-    if old.territory_id <> all (own) or new.territory_id <> all (own) then
-      raise exception 'You can only place people on territories you oversee.';
-    end if;
-  end if;
+  perform private.check((old.territory_id <> all (own) or new.territory_id <> all (own)) is not true,
+    'You can only place people on territories you oversee.');
   return new;
 end $$;
-create trigger rn_profiles_10_placing before update on profiles for each row execute function private.guard_placing();
+create trigger rn_profiles_10_placing before update on profiles for each row
+  when (private.from_page() and new.territory_id is distinct from old.territory_id) execute function private.guard_placing();
 
 -- Several stores under one roof. The sibling product renames and removes them.
 create table account_groups (
@@ -266,7 +302,7 @@ create table account_groups (
 alter table account_groups enable row level security;
 create policy reads on account_groups for select using (
   distributor_id = (select private.my_distributor())
-  and ((select private.is_admin()) or (select private.my_role()) = 'sales_manager' or (select private.may('manage_groups'))));
+  and ((select private.manages()) or (select private.may('manage_groups'))));
 create policy adds on account_groups for insert with check (private.check(
   (select private.may('manage_groups')) and distributor_id = (select private.my_distributor()), 'Your login may not make account groups.'));
 
@@ -283,36 +319,29 @@ create table role_assignments (
   starts_on date not null default (now() at time zone 'Etc/GMT+12')::date,
   ends_on date
 );
-create index role_assignments_person on role_assignments (person_id);
-create index role_assignments_scope on role_assignments (distributor_id, scope_kind, scope_id);
-
--- What the signed-in login oversees today. Rows written for a role that it no longer has grant nothing.
-create view private.my_scopes as
-select a.scope_kind, a.scope_id
-from private.me m
-join role_assignments a on a.person_id = m.id and a.role = m.role and a.distributor_id = m.distributor_id
-where private.today(m.distributor_id) between a.starts_on and coalesce(a.ends_on, 'infinity');
+create index on role_assignments (person_id);
+create index on role_assignments (distributor_id, scope_kind, scope_id);
 
 -- May the caller, who could issue this store login, also give it the stores of this group?
 create function private.may_extend(person uuid, through uuid) returns boolean
-language plpgsql stable security definer parallel safe set search_path = '' as $$
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return private.works()
-    and (private.my_role() <> 'distributor_admin' or public.rn_can('manage_users') or public.rn_can('approve_login_request'))
-    and exists (select from public.account_groups where id = through and distributor_id = private.my_distributor())
+    and (private.my_role() <> 'distributor_admin' or rn_can('manage_users') or rn_can('approve_login_request'))
+    and exists (select from account_groups where id = through and distributor_id = private.my_distributor())
     and exists (
-      select from public.profiles
-      where id = person and role in ('manager', 'advisor', 'parts') and dealer_id in (select * from private.my_accounts()));
+      select from profiles
+      where id = person and role in ('manager', 'advisor', 'parts') and dealer_id in (select * from private.worked_accounts()));
 end $$;
 
 -- Below a manager everybody reads the rows of the logins that it can read: its own, and a rep those of its stores.
 alter table role_assignments enable row level security;
 create policy reads on role_assignments for select using (
   distributor_id = (select private.my_distributor())
-  and ((select private.is_admin()) or (select private.my_role()) = 'sales_manager' or person_id in (select id from profiles)));
+  and ((select private.manages()) or person_id in (select id from profiles)));
 create policy adds on role_assignments for insert with check (
   case scope_kind
-    when 'territory' then private.check((select private.is_admin()) and distributor_id = (select private.my_distributor()),
+    when 'territory' then private.check(distributor_id = (select private.administered()),
       'Only a distributor admin sets the territories somebody oversees.')
     else private.check(private.may_extend(person_id, scope_id) and distributor_id = (select private.my_distributor()),
       'Your login may not give this login further stores.')
@@ -335,11 +364,10 @@ create table rn_role_capabilities (
 
 alter table rn_role_capabilities enable row level security;
 create policy reads on rn_role_capabilities for select using (
-  distributor_id = (select private.my_distributor()) and ((select private.is_admin()) or (select private.my_role()) = 'sales_manager'));
+  distributor_id = (select private.my_distributor()) and (select private.manages()));
 create policy adds on rn_role_capabilities for insert with check (private.check(
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()), 'Only a distributor admin sets what each role may do.'));
-create policy removes on rn_role_capabilities for delete using (
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()));
+  distributor_id = (select private.administered()), 'Only a distributor admin sets what each role may do.'));
+create policy removes on rn_role_capabilities for delete using (distributor_id = (select private.administered()));
 
 -- The same for the two capabilities that the sibling product applies as well.
 create table role_capabilities (
@@ -352,8 +380,37 @@ create table role_capabilities (
 
 alter table role_capabilities enable row level security;
 create policy reads on role_capabilities for select using (
-  distributor_id = (select private.my_distributor()) and ((select private.is_admin()) or (select private.my_role()) = 'sales_manager'));
+  distributor_id = (select private.my_distributor()) and (select private.manages()));
 create policy adds on role_capabilities for insert with check (private.check(
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()), 'Only a distributor admin sets what each role may do.'));
-create policy removes on role_capabilities for delete using (
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()));
+  distributor_id = (select private.administered()), 'Only a distributor admin sets what each role may do.'));
+create policy removes on role_capabilities for delete using (distributor_id = (select private.administered()));
+
+-- The signed-in login while it holds anything: one that is retired or has no distributor is not here.
+create view private.me as
+select id, distributor_id, role, territory_id, dealer_id,
+       role in ('admin', 'super_admin') as is_super,
+       role in ('admin', 'super_admin', 'distributor_admin') as is_admin,
+       role in ('admin', 'super_admin', 'distributor_admin', 'sales_manager', 'fieldhand') as works,
+       role in ('manager', 'advisor', 'parts') as is_store,
+       role in ('admin', 'super_admin', 'distributor_admin') or exists (
+         select from rn_role_capabilities c
+         where c.distributor_id = p.distributor_id and c.role = p.role and c.capability = 'see_all_territories') as sees_all
+from profiles p
+where id = (select auth.uid()) and distributor_id is not null and retired_at is null;
+
+-- What it oversees today: its own territory, and what was added to that. Rows written for a role that it no longer has grant nothing.
+create view private.my_scopes as
+select 'territory' as scope_kind, territory_id as scope_id from private.me
+union all
+select a.scope_kind, a.scope_id
+from private.me m
+join role_assignments a on a.person_id = m.id and a.role = m.role and a.distributor_id = m.distributor_id
+where private.today(m.distributor_id) between a.starts_on and coalesce(a.ends_on, 'infinity');
+
+-- The territories that it reaches, and whether it runs or oversees them itself.
+create view private.my_reach as
+select t.id as territory_id, m.works, h.is_held
+from private.me m
+join territories t on t.distributor_id = m.distributor_id
+cross join lateral (select m.works and t.id in (select scope_id from private.my_scopes where scope_kind = 'territory') as is_held) h
+where m.sees_all or h.is_held;

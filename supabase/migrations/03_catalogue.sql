@@ -1,10 +1,4 @@
 -- Products and what they cost: the catalogue, its kits, the price lists and their dated prices.
-set local check_function_bodies = off;
-
--- The distributor that the signed-in login administers.
-create function private.administered() returns uuid
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select distributor_id from private.me where is_admin $$;
 
 create table rn_products (
   id uuid primary key default gen_random_uuid(),
@@ -29,16 +23,13 @@ create table rn_products (
 );
 
 alter table rn_products enable row level security;
-create policy reads on rn_products for select to authenticated using (distributor_id = (select private.my_distributor()));
-create policy adds on rn_products for insert to authenticated with check (
-  private.check(distributor_id = (select private.administered()), 'Only a distributor admin can change the catalogue.'));
-create policy changes on rn_products for update to authenticated using (distributor_id = (select private.administered()));
-create policy removes on rn_products for delete to authenticated using (distributor_id = (select private.administered()));
+create policy reads on rn_products for select using (distributor_id = (select private.my_distributor()));
+call private.admins_write('rn_products', 'Only a distributor admin can change the catalogue.');
 
 -- Which product a written part number means. A `part_no` owns its spelling before a `part_short`, and both before any spelling with other
 -- leading zeros: two products can differ by nothing else. A key that several products share in its best tier is ambiguous.
 create view rn_part_canon with (security_invoker = true) as
-with form as (
+with form as not materialized (
   select p.distributor_id, p.id, p.part_no, p.description, private.part_key(f.written) as k, f.tier
   from rn_products p, lateral (values (p.part_no, 1), (p.part_short, 2)) f (written, tier)
   where private.part_key(f.written) <> ''
@@ -55,6 +46,18 @@ select distinct on (distributor_id, k) distributor_id, k, id as product_id, part
 from best where tier = top
 window w as (partition by distributor_id, k)
 order by distributor_id, k, best.part_no, id;
+
+-- The name that all spellings of a part share: the catalogue's, else its own key without leading zeros.
+create function private.part_name(catalogued text, written text) returns text language sql immutable parallel safe as $$
+  select coalesce(catalogued, regexp_replace(private.part_key(written), '^0+(?=.)', '')) $$;
+
+-- Every spelling that the catalogue knows. A function, because the planner would take the view for a handful of rows and walk it once a line.
+create function private.spellings(distributor uuid)
+returns table (k text, product_id uuid, part_no text, description text, case_qty integer, special_order boolean)
+language sql stable rows 5000 set search_path = public, pg_temp as $$
+  select c.k, p.id, p.part_no, p.description, p.case_qty, p.special_order
+  from rn_part_canon c join rn_products p on p.id = c.product_id
+  where c.distributor_id = distributor and not c.ambiguous $$;
 
 -- No page writes `bill_no`. One that a kit took from its short spelling goes when that spelling or the kit does.
 create function private.keep_bill_no() returns trigger language plpgsql as $$
@@ -102,14 +105,11 @@ create table rn_product_components (
   resolved_id uuid references rn_products on delete set null,
   unique (parent_id, position)
 );
-create index rn_product_components_distributor on rn_product_components (distributor_id);
+create index on rn_product_components (distributor_id);
 
 alter table rn_product_components enable row level security;
-create policy reads on rn_product_components for select to authenticated using (distributor_id = (select private.my_distributor()));
-create policy adds on rn_product_components for insert to authenticated with check (
-  private.check(distributor_id = (select private.administered()), 'Only a distributor admin can change the catalogue.'));
-create policy changes on rn_product_components for update to authenticated using (distributor_id = (select private.administered()));
-create policy removes on rn_product_components for delete to authenticated using (distributor_id = (select private.administered()));
+create policy reads on rn_product_components for select using (distributor_id = (select private.my_distributor()));
+call private.admins_write('rn_product_components', 'Only a distributor admin can change the catalogue.');
 
 create function private.follow_kit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -132,12 +132,9 @@ create table rn_price_lists (
 );
 
 alter table rn_price_lists enable row level security;
-create policy reads on rn_price_lists for select to authenticated using (
+create policy reads on rn_price_lists for select using (
   (select private.works() or private.my_role() = 'warehouse_manager') and distributor_id = (select private.my_distributor()));
-create policy adds on rn_price_lists for insert to authenticated with check (
-  private.check(distributor_id = (select private.administered()), 'Only a distributor admin can change the price lists.'));
-create policy changes on rn_price_lists for update to authenticated using (distributor_id = (select private.administered()));
-create policy removes on rn_price_lists for delete to authenticated using (distributor_id = (select private.administered()));
+call private.admins_write('rn_price_lists', 'Only a distributor admin can change the price lists.');
 
 -- Dated prices: of a product's rows on one list the latest that has begun is in force.
 create table rn_price_list_items (
@@ -154,17 +151,14 @@ create table rn_price_list_items (
   updated_at timestamptz not null default now(),
   unique (price_list_id, product_id, effective_from)
 );
-create index rn_price_list_items_distributor on rn_price_list_items (distributor_id);
-create index rn_price_list_items_product on rn_price_list_items (product_id, effective_from);
+create index on rn_price_list_items (distributor_id);
+create index on rn_price_list_items (product_id, effective_from);
 
 alter table rn_price_list_items enable row level security;
 -- No lists named means that all are carried, hence `is not false`.
-create policy reads on rn_price_list_items for select to authenticated using (
+create policy reads on rn_price_list_items for select using (
   distributor_id = (select private.my_distributor()) and (price_list_id = any ((select private.my_price_lists())::uuid[])) is not false);
-create policy adds on rn_price_list_items for insert to authenticated with check (
-  private.check(distributor_id = (select private.administered()), 'Only a distributor admin can change the price lists.'));
-create policy changes on rn_price_list_items for update to authenticated using (distributor_id = (select private.administered()));
-create policy removes on rn_price_list_items for delete to authenticated using (distributor_id = (select private.administered()));
+call private.admins_write('rn_price_list_items', 'Only a distributor admin can change the price lists.');
 
 create function private.pli_fill_dist() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$

@@ -62,9 +62,8 @@ alter table rn_distributor_settings enable row level security;
 create policy reads on rn_distributor_settings for select using (
   distributor_id = (select private.my_distributor()) and not (select private.is_store()));
 create policy adds on rn_distributor_settings for insert with check (private.check(
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()), 'Only a distributor admin changes these settings.'));
-create policy changes on rn_distributor_settings for update using (
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()));
+  distributor_id = (select private.administered()), 'Only a distributor admin changes these settings.'));
+create policy changes on rn_distributor_settings for update using (distributor_id = (select private.administered()));
 
 -- Documents carry the prefix and the number.
 create function private.guard_numbering() returns trigger language plpgsql as $$
@@ -93,13 +92,11 @@ alter table rn_territory_settings enable row level security;
 create policy reads on rn_territory_settings for select using (
   distributor_id = (select private.my_distributor()) and not (select private.is_store()));
 create policy adds on rn_territory_settings for insert with check (private.check(
-  (select private.works()) and distributor_id = (select private.my_distributor())
-  and territory_id = any ((select private.my_territories())::uuid[]), 'That territory is outside your reach.'));
+  distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
+  'That territory is outside your reach.'));
 create policy changes on rn_territory_settings for update using (
-  (select private.works()) and distributor_id = (select private.my_distributor())
-  and territory_id = any ((select private.my_territories())::uuid[]));
-create policy removes on rn_territory_settings for delete using (
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()));
+  distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]));
+create policy removes on rn_territory_settings for delete using (distributor_id = (select private.administered()));
 
 -- Whoever works a territory writes its van number. After the write: the check-in page upserts without the other columns.
 create function private.guard_territory_settings() returns trigger language plpgsql as $$
@@ -129,13 +126,11 @@ create index on rn_territory_price_lists (price_list_id);
 alter table rn_territory_price_lists enable row level security;
 create policy reads on rn_territory_price_lists for select using (
   distributor_id = (select private.my_distributor()) and (select private.works()));
-create policy adds on rn_territory_price_lists for insert with check (private.check(
-  (select private.is_admin()) and distributor_id = (select private.my_distributor())
-  and territory_id = any ((select private.my_territories())::uuid[]) and price_list_id in (select id from rn_price_lists),
-  'Only a distributor admin sets the price lists a territory carries.'));
-create policy removes on rn_territory_price_lists for delete using (
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()));
-create trigger rn_territory_price_lists_10_login after insert on rn_territory_price_lists for each row
+call private.admins_write('rn_territory_price_lists', 'Only a distributor admin sets the price lists a territory carries.');
+create policy tenant on rn_territory_price_lists as restrictive with check (private.check(
+  territory_id = any ((select private.worked_territories())::uuid[]) and price_list_id in (select id from rn_price_lists),
+  'That territory or price list belongs to another distributor.'));
+create trigger rn_territory_price_lists_10_login after insert or update on rn_territory_price_lists for each row
   execute function private.own_login('created_by');
 
 -- A van count that the distributor has called: open while the row stands.
@@ -150,18 +145,16 @@ create index on rn_territory_counts (distributor_id);
 alter table rn_territory_counts enable row level security;
 create policy reads on rn_territory_counts for select using (
   distributor_id = (select private.my_distributor()) and not (select private.is_store()));
-create policy adds on rn_territory_counts for insert with check (private.check(
-  (select private.is_admin()) and distributor_id = (select private.my_distributor())
-  and territory_id = any ((select private.my_territories())::uuid[]), 'Only a distributor admin calls a van count.'));
-create policy removes on rn_territory_counts for delete using (
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()));
+call private.admins_write('rn_territory_counts', 'Only a distributor admin calls a van count.');
+create policy tenant on rn_territory_counts as restrictive with check (private.check(
+  territory_id = any ((select private.worked_territories())::uuid[]), 'That territory belongs to another distributor.'));
 
 create function private.stamp_opened() returns trigger language plpgsql as $$
 begin
-  new.opened_at := now();
+  new.opened_at := coalesce(old.opened_at, now());
   return new;
 end $$;
-create trigger rn_territory_counts_20_opened before insert on rn_territory_counts for each row
+create trigger rn_territory_counts_20_opened before insert or update on rn_territory_counts for each row
   when (private.from_page()) execute function private.stamp_opened();
 
 -- The distributor's texts for its stores.
@@ -181,10 +174,7 @@ create table rn_shop_cards (
 
 alter table rn_shop_cards enable row level security;
 create policy reads on rn_shop_cards for select using (distributor_id = (select private.my_distributor()));
-create policy adds on rn_shop_cards for insert with check (private.check(
-  (select private.is_admin()) and distributor_id = (select private.my_distributor()), 'Only a distributor admin writes to the stores.'));
-create policy changes on rn_shop_cards for update using ((select private.is_admin()) and distributor_id = (select private.my_distributor()));
-create policy removes on rn_shop_cards for delete using ((select private.is_admin()) and distributor_id = (select private.my_distributor()));
+call private.admins_write('rn_shop_cards', 'Only a distributor admin writes to the stores.');
 create trigger rn_shop_cards_20_touch before insert or update on rn_shop_cards for each row execute function private.touch();
 
 -- A notice on the calendars of the days it covers; a repeating one is one row for the whole series.
@@ -209,7 +199,7 @@ create index on rn_calendar_events (distributor_id, from_date);
 alter table rn_calendar_events enable row level security;
 create policy reads on rn_calendar_events for select using (
   distributor_id = (select private.my_distributor()) and (select private.works())
-  and ((select private.is_admin()) or territory_ids is null or territory_ids && (select private.my_territories())));
+  and ((select private.is_admin()) or territory_ids is null or territory_ids && (select private.worked_territories())));
 create policy adds on rn_calendar_events for insert with check (private.check(
   distributor_id = (select private.my_distributor())
   and ((select private.is_admin()) or (select private.my_role()) = 'sales_manager' and territory_ids <@ (select private.held_territories())),
@@ -228,24 +218,26 @@ create policy removes on rn_calendar_events for delete using (
   and ((select private.is_admin()) or (select private.my_role()) = 'sales_manager' and created_by = (select auth.uid())
     and territory_ids <@ (select private.held_territories())));
 
--- Whoever first wrote a notice stays its author.
-create function private.stamp_notice() returns trigger language plpgsql as $$
+-- Trigger for notices and notes: whoever wrote one first is its author and stays it, whatever is sent.
+create function private.stamp_author() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  stamps jsonb;
 begin
-  if tg_op = 'UPDATE' then
-    new.created_by := old.created_by;
-    new.created_by_name := old.created_by_name;
-  elsif auth.uid() is not null then
-    new.created_by := auth.uid();
-    new.created_by_name := (select coalesce(name, email) from profiles where id = auth.uid());
+  if tg_op = 'INSERT' then
+    select jsonb_build_object('created_by', id, 'created_by_name', coalesce(name, email), 'created_at', now()) into stamps
+    from profiles where id = auth.uid();
+  else
+    stamps := jsonb_build_object('created_by', old.created_by, 'created_by_name', old.created_by_name, 'created_at', to_jsonb(old) -> 'created_at');
   end if;
-  new.updated_at := now();
-  return new;
+  return jsonb_populate_record(new, stamps || jsonb_build_object('updated_at', now()));
 end $$;
-create trigger rn_calendar_events_20_author before insert or update on rn_calendar_events for each row execute function private.stamp_notice();
+create trigger rn_calendar_events_20_author before insert or update on rn_calendar_events
+  for each row when (auth.uid() is not null) execute function private.stamp_author();
 
 -- The first-run set-up. Run again it changes nothing: an admin may have cleared grants since.
 create function rn_setup_distributor(p_prefix text, p_timezone text, p_week_ends_on integer) returns jsonb
-language plpgsql security definer set search_path = '' as $$
+language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   distributor uuid := private.my_distributor();
   created boolean;
@@ -258,7 +250,7 @@ begin
                                        'America/Anchorage', 'Pacific/Honolulu'), 'Choose a time zone from the list.');
   perform private.check(p_week_ends_on in (5, 6, 0, 4), 'Choose the day the week ends on.');
 
-  insert into public.rn_distributor_settings as s (distributor_id, document_prefix, timezone, week_ends_on)
+  insert into rn_distributor_settings as s (distributor_id, document_prefix, timezone, week_ends_on)
   values (distributor, p_prefix, p_timezone, p_week_ends_on)
   on conflict (distributor_id) do update
     set document_prefix = excluded.document_prefix, timezone = excluded.timezone, week_ends_on = excluded.week_ends_on, updated_at = now()
@@ -266,7 +258,7 @@ begin
   created := found;
 
   if created then
-    insert into public.rn_role_capabilities (distributor_id, role, capability)
+    insert into rn_role_capabilities (distributor_id, role, capability)
     select distributor, g.role, unnest(g.capabilities)
     from (values
       ('distributor_admin', array['invoice', 'see_all_territories', 'report_all_territories', 'approve_special_order', 'approve_time_off',
@@ -279,17 +271,17 @@ begin
     on conflict do nothing;
     get diagnostics granted = row_count;
 
-    insert into public.role_capabilities (distributor_id, role, capability)
+    insert into role_capabilities (distributor_id, role, capability)
     values (distributor, 'distributor_admin', 'manage_users'), (distributor, 'distributor_admin', 'manage_groups'),
            (distributor, 'sales_manager', 'manage_users')
     on conflict do nothing;
     get diagnostics shared = row_count;
 
-    insert into public.rn_account_types (distributor_id, name, sort)
+    insert into rn_account_types (distributor_id, name, sort)
     values (distributor, 'Dealership', 0), (distributor, 'Independent', 1)
     on conflict do nothing;
 
-    insert into public.rn_spiff_rates (distributor_id, colour, unit_value, payout_type, method, funded_by)
+    insert into rn_spiff_rates (distributor_id, colour, unit_value, payout_type, method, funded_by)
     values (distributor, 'black', 0.50, 'Spiff', 'cash', 'account'), (distributor, 'platinum', 0.50, 'Spiff', 'cash', 'account'),
            (distributor, 'orange', 0.25, 'Spiff', 'cash', 'account'), (distributor, 'green', 0.25, 'Spiff', 'cash', 'account'),
            (distributor, 'red', 1.00, 'Ford', 'card', 'oem'), (distributor, 'blue', 1.00, 'GM', 'card', 'oem')
@@ -298,6 +290,6 @@ begin
 
   return jsonb_build_object(
     'settings_created', created,
-    'prefix', (select document_prefix from public.rn_distributor_settings where distributor_id = distributor),
+    'prefix', (select document_prefix from rn_distributor_settings where distributor_id = distributor),
     'grants_added', granted + shared);
 end $$;

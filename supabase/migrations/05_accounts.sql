@@ -1,5 +1,4 @@
 -- Stores: the account itself, how the distributor deals with it, and its people.
-set local check_function_bodies = off;
 
 -- Pages compare account names by the very same rule.
 create function norm_account_name(text) returns text language sql immutable parallel safe as $$
@@ -16,22 +15,21 @@ create table accounts (
   archived_by uuid
 );
 create unique index accounts_name_uniq on accounts (distributor_id, norm_account_name(name));
-create index accounts_territory on accounts (distributor_id, territory_id);
-create index accounts_group on accounts (group_id);
+create index on accounts (distributor_id, territory_id);
+create index on accounts (group_id);
 
 alter table accounts enable row level security;
 -- Judged by the row's own columns: an insert that asks its row back is tested before any function could find the new row.
-create policy reads on accounts for select to authenticated using (distributor_id = (select private.my_distributor()) and (
-  (select private.is_admin() or private.my_role() = 'warehouse_manager')
-  or territory_id = any ((select private.my_territories())::uuid[])
-  or (select private.is_store()) and id in (select private.my_accounts())));
-create policy adds on accounts for insert to authenticated with check (private.check(
-  (select private.works()) and distributor_id = (select private.my_distributor())
-    and (territory_id = any ((select private.my_territories())::uuid[]) or territory_id is null and (select private.is_admin())),
+create policy reads on accounts for select using (distributor_id = (select private.my_distributor()) and (
+  territory_id = any ((select private.worked_territories())::uuid[])
+  or (select private.is_admin() or private.my_role() = 'warehouse_manager')
+  or id in (select * from private.own_accounts())));
+create policy adds on accounts for insert with check (private.check(distributor_id = (select private.my_distributor())
+  and ((select private.is_admin()) and territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])),
   'You can only add accounts on your own territories.'));
-create policy changes on accounts for update to authenticated using ((select private.works()) and distributor_id = (select private.my_distributor())
-  and (territory_id = any ((select private.my_territories())::uuid[]) or territory_id is null and (select private.is_admin())));
-create policy removes on accounts for delete to authenticated using (distributor_id = (select private.administered()));
+create policy changes on accounts for update using (distributor_id = (select private.my_distributor())
+  and ((select private.is_admin()) and territory_id is null or territory_id = any ((select private.worked_territories())::uuid[])));
+create policy removes on accounts for delete using (distributor_id = (select private.administered()));
 
 -- What a page may change. Reps rename their stores; where a store stands is the distributor's business.
 create function private.guard_account() returns trigger
@@ -86,13 +84,11 @@ create trigger rn_accounts_30_calls after update of territory_id on accounts
 create function private.keep_busy_account() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  if exists (select from rn_visits where account_id = old.id) or exists (select from rn_invoices where account_id = old.id)
-    or exists (select from rn_spiff_runs where account_id = old.id) then
-    raise exception 'This account still has calls, documents or payout runs. Clear them first.';
-  end if;
-  if exists (select from profiles where dealer_id = old.id) then
-    raise exception 'This account still has store logins. Move or remove them first.';
-  end if;
+  perform private.check(not exists (select from rn_visits where account_id = old.id)
+    and not exists (select from rn_invoices where account_id = old.id) and not exists (select from rn_spiff_runs where account_id = old.id),
+    'This account still has calls, documents or payout runs. Clear them first.');
+  perform private.check(not exists (select from profiles where dealer_id = old.id),
+    'This account still has store logins. Move or remove them first.');
   return old;
 end $$;
 create trigger rn_accounts_10_busy before delete on accounts for each row execute function private.keep_busy_account();
@@ -107,12 +103,9 @@ create table rn_account_types (
 );
 
 alter table rn_account_types enable row level security;
-create policy reads on rn_account_types for select to authenticated using (
+create policy reads on rn_account_types for select using (
   (select private.works() or private.my_role() = 'warehouse_manager') and distributor_id = (select private.my_distributor()));
-create policy adds on rn_account_types for insert to authenticated with check (
-  private.check(distributor_id = (select private.administered()), 'Only a distributor admin can change the account types.'));
-create policy changes on rn_account_types for update to authenticated using (distributor_id = (select private.administered()));
-create policy removes on rn_account_types for delete to authenticated using (distributor_id = (select private.administered()));
+call private.admins_write('rn_account_types', 'Only a distributor admin can change the account types.');
 
 -- How the distributor deals with one store. Pages call a store configured as soon as its row holds anything but ids, times, type and
 -- booleans: no other column may have a default.
@@ -157,18 +150,13 @@ create table rn_account_settings (
   created_at timestamptz default now(),
   updated_at timestamptz
 );
-create index rn_account_settings_distributor on rn_account_settings (distributor_id);
+create index on rn_account_settings (distributor_id);
 
 alter table rn_account_settings enable row level security;
-create policy reads on rn_account_settings for select to authenticated using (distributor_id = (select private.my_distributor()) and (
-  (select private.is_admin() or private.my_role() = 'warehouse_manager')
-  or (select private.works()) and account_id in (select private.my_accounts())));
-create policy adds on rn_account_settings for insert to authenticated with check (private.check(
-  (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()),
-  'That store is outside your reach.'));
-create policy changes on rn_account_settings for update to authenticated using (
-  (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()));
-create policy removes on rn_account_settings for delete to authenticated using (distributor_id = (select private.administered()));
+call private.store_workers_write('rn_account_settings');
+create policy warehouse_reads on rn_account_settings for select using (
+  distributor_id = (select private.my_distributor()) and (select private.my_role()) = 'warehouse_manager');
+create policy admins_remove on rn_account_settings as restrictive for delete using ((select private.is_admin()));
 
 -- The first row of a store may carry any terms.
 create function private.guard_terms() returns trigger language plpgsql as $$
@@ -202,15 +190,10 @@ create table rn_account_contacts (
   updated_at timestamptz,
   check (name is not null or email is not null)
 );
-create index rn_account_contacts_account on rn_account_contacts (account_id);
+create index on rn_account_contacts (account_id);
 
 alter table rn_account_contacts enable row level security;
-create policy store_workers on rn_account_contacts to authenticated
-  using (distributor_id = (select private.my_distributor())
-    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
-  with check (private.check(
-    (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()),
-    'That store is outside your reach.'));
+call private.store_workers_write('rn_account_contacts');
 
 -- Advisors, technicians and parts people, with what pays them.
 create table rn_account_employees (
@@ -236,12 +219,7 @@ create table rn_account_employees (
   created_at timestamptz not null default now(),
   updated_at timestamptz
 );
-create index rn_account_employees_account on rn_account_employees (account_id);
+create index on rn_account_employees (account_id);
 
 alter table rn_account_employees enable row level security;
-create policy store_workers on rn_account_employees to authenticated
-  using (distributor_id = (select private.my_distributor())
-    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
-  with check (private.check(
-    (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()),
-    'That store is outside your reach.'));
+call private.store_workers_write('rn_account_employees');

@@ -1,5 +1,4 @@
 -- The shelf of a store, and what each line on it costs and sells at.
-set local check_function_bodies = off;
 
 -- One row for each store and part, in walking order. A line that is put away stays, inactive.
 create table rn_account_products (
@@ -30,15 +29,10 @@ create table rn_account_products (
   updated_at timestamptz,
   unique (account_id, part_no)
 );
-create index rn_account_products_unresolved on rn_account_products (distributor_id) where product_id is null;
+create index on rn_account_products (distributor_id) where product_id is null;
 
 alter table rn_account_products enable row level security;
-create policy store_workers on rn_account_products to authenticated
-  using (distributor_id = (select private.my_distributor())
-    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
-  with check (private.check(
-    (select private.works()) and distributor_id = (select private.my_distributor()) and account_id in (select private.my_accounts()),
-    'That store is outside your reach.'));
+call private.store_workers_write('rn_account_products');
 
 -- While incentive changes wait for approval, a save leaves the three incentives as they stand and writes the rest. Never a refusal: a page
 -- sends the figures it knew, and one approval landing in between must not fail a whole shelf.
@@ -68,9 +62,8 @@ begin
   end if;
   for distributor in select distinct distributor_id from written loop
     update rn_account_products l set product_id = c.product_id
-    from rn_part_canon c
-    where l.distributor_id = distributor and l.product_id is null
-      and c.distributor_id = distributor and c.k = private.part_key(l.part_no) and not c.ambiguous;
+    from private.spellings(distributor) c
+    where l.distributor_id = distributor and l.product_id is null and c.k = private.part_key(l.part_no);
   end loop;
   return null;
 end $$;

@@ -18,30 +18,29 @@ alter table rn_stock_locations enable row level security;
 create policy reads on rn_stock_locations for select using (
   distributor_id = (select private.my_distributor()) and (kind = 'warehouse' or not (select private.is_store())));
 create policy adds on rn_stock_locations for insert with check (private.check(
-  (select private.is_admin()) and distributor_id = (select private.my_distributor())
-    and coalesce(territory_id = any ((select private.my_territories())::uuid[]), true),
+  distributor_id = (select private.administered()) and coalesce(territory_id = any ((select private.worked_territories())::uuid[]), true),
   'Only a distributor admin can set up a van or a warehouse.'));
 create policy changes on rn_stock_locations for update using (
-  (select private.is_admin()) and distributor_id = (select private.my_distributor())
-  and coalesce(territory_id = any ((select private.my_territories())::uuid[]), true));
+  distributor_id = (select private.administered()) and coalesce(territory_id = any ((select private.worked_territories())::uuid[]), true));
 
 -- The locations whose stock this login answers for.
 create function private.covered_locations() returns uuid[]
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select coalesce(array_agg(l.id), '{}')
-  from private.me m
-  join rn_stock_locations l on l.distributor_id = m.distributor_id
-  where case l.kind
-    when 'warehouse' then m.is_admin or m.role = 'warehouse_manager'
-    else m.works and l.territory_id = any ((select private.my_territories())::uuid[]) end $$;
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return array (
+    select l.id from private.me m join rn_stock_locations l on l.distributor_id = m.distributor_id
+    where l.territory_id = any ((select private.worked_territories())::uuid[])
+      or l.kind = 'warehouse' and (m.is_admin or m.role = 'warehouse_manager'));
+end $$;
 
 -- Those whose stock it may look at: the warehouse's is everybody's who works out of it.
 create function private.seen_locations() returns uuid[]
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select private.covered_locations() || coalesce(array_agg(l.id), '{}')
-  from private.me m
-  join rn_stock_locations l on l.distributor_id = m.distributor_id
-  where l.kind = 'warehouse' and (m.works or rn_can('build_stock_order')) $$;
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return private.covered_locations() || array (
+    select l.id from private.me m join rn_stock_locations l on l.distributor_id = m.distributor_id
+    where l.kind = 'warehouse' and (m.works or (select rn_can('build_stock_order'))));
+end $$;
 
 -- The paper that movements hang on, or that asks for stock not moved yet.
 create table rn_stock_docs (
@@ -340,7 +339,7 @@ create policy reads on rn_stock_moves for select using (distributor_id = (select
   (select private.is_admin())
   or location_id = any ((select private.seen_locations())::uuid[])
   or reason = 'transfer' and exists (select from rn_stock_docs d where d.id = stock_doc_id)
-  or equipment_id in (select private.my_machines())));
+  or equipment_id in (select * from private.my_machines())));
 create policy adds on rn_stock_moves for insert with check (distributor_id = (select private.my_distributor()));
 -- Taken out again with the customer's document, or when a machine's paper could not be finished.
 create policy removes on rn_stock_moves for delete using (distributor_id = (select private.my_distributor()) and (

@@ -4,8 +4,10 @@ set local check_function_bodies = off;
 -- A record may name anybody of the distributor: work held on a device is sent under whichever login is there by then.
 -- Somebody whose login is gone passes too, or the last calls of a rep who left could never be sent.
 create function private.is_colleague(person uuid) returns boolean
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select not exists (select from profiles where id = person and distributor_id is distinct from private.my_distributor()) $$;
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return not exists (select from profiles where id = person and distributor_id is distinct from private.my_distributor());
+end $$;
 
 -- What the paper of a call says of it: open while some is live, complete once what remains is signed, null without either.
 create function private.paper_says(call uuid) returns text
@@ -38,14 +40,9 @@ create index on rn_visits (distributor_id);
 create index on rn_visits (account_id) where status = 'open';
 
 alter table rn_visits enable row level security;
-create policy worked on rn_visits to authenticated
-  using (
-    distributor_id = (select private.my_distributor())
-    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
-  with check (
-    private.check(distributor_id = (select private.my_distributor()) and (select private.works())
-      and account_id in (select private.my_accounts()), 'That store is outside your reach.')
-    and private.check(private.is_colleague(visited_by), 'That person does not belong to this distributor.'));
+call private.store_workers_write('rn_visits');
+create policy colleagues on rn_visits as restrictive
+  with check (private.check(private.is_colleague(visited_by), 'That person does not belong to this distributor.'));
 
 create function private.keep_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -72,8 +69,11 @@ begin
 end $$;
 create trigger rn_visits_20_delete before delete on rn_visits for each row execute function private.keep_committed_visit();
 
+-- Store by store off the index, not by a count over every call.
 create view rn_last_visit with (security_invoker = true) as
-select account_id, max(visit_date) as last_visit from rn_visits group by account_id;
+select a.id as account_id, v.visit_date as last_visit
+from accounts a
+cross join lateral (select visit_date from rn_visits where account_id = a.id order by visit_date desc limit 1) v;
 
 -- A line repeats its call's store: row rules then judge half a million lines without looking at one call.
 create table rn_visit_lines (
@@ -96,13 +96,7 @@ create table rn_visit_lines (
 );
 
 alter table rn_visit_lines enable row level security;
-create policy worked on rn_visit_lines to authenticated
-  using (
-    distributor_id = (select private.my_distributor())
-    and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())))
-  with check (
-    private.check(distributor_id = (select private.my_distributor()) and (select private.works())
-      and account_id in (select private.my_accounts()), 'That store is outside your reach.'));
+call private.store_workers_write('rn_visit_lines');
 
 create function private.keep_visit_line() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -116,12 +110,12 @@ begin
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
--- The lines of a call that is put right to another store follow it.
-create function private.move_visit_lines() returns trigger
+-- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.
+create function private.take_lines_along() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  update rn_visit_lines set account_id = new.account_id where visit_id = new.id;
+  execute format('update %I set account_id = $1 where %I = $2', tg_argv[0], tg_argv[1]) using new.account_id, new.id;
   return null;
 end $$;
 create trigger rn_visits_40_lines after update of account_id on rn_visits for each row
-  when (old.account_id <> new.account_id) execute function private.move_visit_lines();
+  when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_visit_lines', 'visit_id');

@@ -1,6 +1,5 @@
 -- The paper of a call (invoices, OEM slips, credit memos), its lines, and the money taken for it.
 -- A document is inked when it carries a signature or its printed copy came back signed; ink moves no status, Submit does.
-set local check_function_bodies = off;
 
 create table rn_invoices (
   id uuid primary key default gen_random_uuid(),
@@ -65,39 +64,41 @@ alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices o
 
 -- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
 create function private.makes_deliveries() returns boolean
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select private.my_role() in ('warehouse_manager', 'driver') and (private.may('deliver') or private.may('pull_orders')) $$;
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return private.my_role() in ('warehouse_manager', 'driver') and (private.may('deliver') or private.may('pull_orders'));
+end $$;
 
+-- A store reads its own paper once it is signed.
 alter table rn_invoices enable row level security;
-create policy reading on rn_invoices for select to authenticated using (
-  distributor_id = (select private.my_distributor())
-  and ((select private.is_admin())
-    or ordered_at is not null and (select private.makes_deliveries())
-    or ((select private.works()) or status = 'signed') and account_id in (select private.my_accounts())));
-create policy raising on rn_invoices for insert to authenticated with check (
-  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
-    and account_id in (select private.my_accounts()), 'That store is outside your reach.')
-  and private.check(private.is_colleague(raised_by), 'That person does not belong to this distributor.'));
-create policy changing on rn_invoices for update to authenticated
-  using (
+create policy reads on rn_invoices for select using (distributor_id = (select private.my_distributor()) and (
+  distributor_id = (select private.worked_distributor())
+  or account_id in (select * from private.worked_accounts())
+  or status = 'signed' and account_id in (select * from private.own_accounts())
+  or ordered_at is not null and (select private.makes_deliveries())));
+create policy adds on rn_invoices for insert with check (private.check(
+  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
+  'That store is outside your reach.'));
+create policy changes on rn_invoices for update
+  using (distributor_id = (select private.my_distributor()) and (
+    distributor_id = (select private.worked_distributor())
+    or account_id in (select * from private.worked_accounts())
+    or ordered_at is not null and (select private.makes_deliveries())))
+  with check (private.check(
     distributor_id = (select private.my_distributor())
-    and ((select private.is_admin())
-      or ordered_at is not null and (select private.makes_deliveries())
-      or (select private.works()) and account_id in (select private.my_accounts())))
-  with check (
-    private.check(distributor_id = (select private.my_distributor())
-      and ((select private.makes_deliveries()) or account_id in (select private.my_accounts())), 'That store is outside your reach.')
-    and private.check(private.is_colleague(raised_by) and private.is_colleague(delivered_by), 'That person does not belong to this distributor.'));
-create policy deleting on rn_invoices for delete to authenticated using (
-  distributor_id = (select private.my_distributor())
-  and ((select private.is_admin()) or status <> 'void' and (select private.works()) and account_id in (select private.my_accounts())));
+    and ((select private.makes_deliveries()) or account_id in (select * from private.worked_accounts())),
+    'That store is outside your reach.'));
+create policy removes on rn_invoices for delete using (distributor_id = (select private.my_distributor())
+  and ((select private.is_admin()) or status <> 'void' and account_id in (select * from private.worked_accounts())));
+create policy colleagues on rn_invoices as restrictive
+  with check (private.check(private.is_colleague(raised_by) and private.is_colleague(delivered_by), 'That person does not belong to this distributor.'));
 
 -- What a page may write
 
 -- Goods come off the van of the store's territory, or of another one in the login's reach.
 create function private.giving_territory(asked uuid, store uuid) returns uuid
 language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select case when asked is null or asked = any (private.my_territories()) then asked else territory_id end from accounts where id = store $$;
+  select case when asked is null or asked = any (private.worked_territories()) then asked else territory_id end from accounts where id = store $$;
 
 create function private.check_call(call uuid) returns void language plpgsql as $$
 declare
@@ -113,7 +114,7 @@ begin
   perform from rn_invoices where id = new.id for key share;
   if found then return new; end if;
 
-  perform private.check(rn_can('invoice') and private.works() and new.account_id in (select private.my_accounts()),
+  perform private.check(rn_can('invoice') and new.account_id in (select * from private.worked_accounts()),
     'Your login may not raise documents for this store.');
   perform private.check(exists (select from rn_distributor_settings where distributor_id = new.distributor_id and document_prefix is not null),
     'This distributor is not set up yet, so its documents cannot be numbered.');
@@ -357,13 +358,13 @@ begin
                  and (invoice_id = document or invoice_id is null and status = 'fulfilled' and refused_at is null)) then return; end if;
 
   with canon as materialized (
-    select k, product_id from rn_part_canon where distributor_id = d.distributor_id and not ambiguous
+    select k, product_id from private.spellings(d.distributor_id)
   ), line as (
     select i.id as carrier, i.created_at, p.part, sum(l.qty) as qty
     from rn_invoices i
     join rn_invoice_lines l on l.invoice_id = i.id and l.qty > 0
     left join canon c on l.product_id is null and c.k = private.part_key(l.part_no),
-    lateral (select coalesce(l.product_id::text, c.product_id::text, ltrim(private.part_key(l.part_no), '0')) as part) p
+    lateral (select coalesce(l.product_id::text, c.product_id::text, private.part_name(null, l.part_no)) as part) p
     where (i.id = document and not going or i.id <> document and i.visit_id = d.visit_id) and i.status <> 'void'
     group by i.id, p.part
   ), waiting as (
@@ -371,7 +372,7 @@ begin
              partition by p.part order by o.invoice_id is null, o.fulfilled_at, o.id rows between unbounded preceding and 1 preceding), 0) as before
     from rn_special_orders o
     left join canon c on o.product_id is null and c.k = private.part_key(o.part_no),
-    lateral (select coalesce(o.product_id::text, c.product_id::text, ltrim(private.part_key(o.part_no), '0')) as part) p
+    lateral (select coalesce(o.product_id::text, c.product_id::text, private.part_name(null, o.part_no)) as part) p
     where o.account_id = d.account_id and (o.invoice_id = document or o.invoice_id is null and o.status = 'fulfilled' and o.refused_at is null)
   ), settled as (
     select w.id, case
@@ -439,33 +440,39 @@ create table rn_invoice_lines (
 create index on rn_invoice_lines (invoice_id, sort);
 
 create function private.sees_prices() returns boolean
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select private.my_role() <> 'driver'
-    or coalesce((select drivers_see_prices from rn_distributor_settings where distributor_id = private.my_distributor()), true) $$;
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return private.my_role() <> 'driver'
+    or (select drivers_see_prices from rn_distributor_settings where distributor_id = private.my_distributor()) is not false;
+end $$;
 
--- The documents of a login that works no store: deliveries, unless their prices are kept from it, and a store's own signed paper.
-create function private.papers_at_hand() returns setof uuid
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select id from rn_invoices
-  where distributor_id = (select private.my_distributor()) and ordered_at is not null
-    and (select private.makes_deliveries() and private.sees_prices())
-  union all
-  select id from rn_invoices where status = 'signed' and account_id in (select private.my_accounts()) and (select private.is_store()) $$;
+-- For logins that work no store. As subqueries in the rules these two would make the engine expect long work, and prepare for it, on every read.
+create function private.own_papers() returns setof uuid
+language plpgsql stable security definer parallel restricted set search_path = public, pg_temp as $$
+begin
+  return query select id from rn_invoices where account_id = any (array (select * from private.own_accounts())) and status = 'signed';
+end $$;
+
+create function private.is_delivery(document uuid) returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (select from rn_invoices where id = document and ordered_at is not null);
+end $$;
 
 alter table rn_invoice_lines enable row level security;
-create policy reading on rn_invoice_lines for select to authenticated using (
-  distributor_id = (select private.my_distributor())
-  and case when (select private.is_admin()) then true when (select private.works()) then account_id in (select private.my_accounts())
-           else invoice_id in (select private.papers_at_hand()) end);
-create policy writing on rn_invoice_lines for insert to authenticated with check (
-  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
-    and account_id in (select private.my_accounts()), 'That store is outside your reach.'));
-create policy changing on rn_invoice_lines for update to authenticated using (
-  distributor_id = (select private.my_distributor())
-  and case when (select private.works()) then account_id in (select private.my_accounts())
-           else (select private.makes_deliveries()) and invoice_id in (select private.papers_at_hand()) end);
-create policy deleting on rn_invoice_lines for delete to authenticated using (
-  distributor_id = (select private.my_distributor()) and (select private.works()) and account_id in (select private.my_accounts()));
+create policy reads on rn_invoice_lines for select using (distributor_id = (select private.my_distributor()) and (
+  distributor_id = (select private.worked_distributor())
+  or account_id in (select * from private.worked_accounts())
+  or invoice_id in (select * from private.own_papers())
+  or (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id)));
+create policy adds on rn_invoice_lines for insert with check (private.check(
+  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
+  'That store is outside your reach.'));
+create policy changes on rn_invoice_lines for update using (distributor_id = (select private.my_distributor()) and (
+  account_id in (select * from private.worked_accounts())
+  or (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id)));
+create policy removes on rn_invoice_lines for delete using (
+  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()));
 
 -- `open`: every line may change; `issued`: its stock has moved; `closed`: nothing changes. The lock makes a signature or an issue
 -- wait for the line that is being written, and the line for them.
@@ -515,14 +522,8 @@ begin
 end $$;
 create trigger rn_invoice_lines_20_store before insert on rn_invoice_lines for each row execute function private.stamp_invoice_line();
 
-create function private.move_invoice_lines() returns trigger
-language plpgsql security definer set search_path = public, pg_temp as $$
-begin
-  update rn_invoice_lines set account_id = new.account_id where invoice_id = new.id;
-  return null;
-end $$;
 create trigger rn_invoices_40_lines after update of account_id on rn_invoices for each row
-  when (old.account_id <> new.account_id) execute function private.move_invoice_lines();
+  when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_invoice_lines', 'invoice_id');
 
 create function private.carry_on_lines() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -579,17 +580,10 @@ create index on rn_payments (account_id);
 create index on rn_payments (week_ending);
 
 alter table rn_payments enable row level security;
-create policy reading on rn_payments for select to authenticated using (
-  distributor_id = (select private.my_distributor())
-  and ((select private.is_admin()) or (select private.works()) and account_id in (select private.my_accounts())));
-create policy taking on rn_payments for insert to authenticated with check (
-  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
-    and account_id in (select private.my_accounts()), 'That store is outside your reach.')
-  and private.check(private.is_colleague(received_by), 'That person does not belong to this distributor.'));
-create policy moving on rn_payments for update to authenticated using (
-  distributor_id = (select private.my_distributor()) and (select private.works()) and account_id in (select private.my_accounts()));
-create policy deleting on rn_payments for delete to authenticated using (
-  distributor_id = (select private.my_distributor()) and (select private.is_admin()));
+call private.store_workers_write('rn_payments');
+create policy admins_remove on rn_payments as restrictive for delete using ((select private.is_admin()));
+create policy colleagues on rn_payments as restrictive
+  with check (private.check(private.is_colleague(received_by), 'That person does not belong to this distributor.'));
 
 -- Money taken on a voided document moves to the one that replaces it, so that it counts once.
 create function private.move_payment() returns trigger language plpgsql as $$

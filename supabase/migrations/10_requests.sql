@@ -115,9 +115,9 @@ language plpgsql as $$
 declare
   tenant text := 'distributor_id = (select private.my_distributor())';
   own text := '(select auth.uid()) in (requested_by, raised_by)';
-  reach text := '(select private.works()) and ' || case asked_for
-    when 'store' then 'account_id in (select * from private.my_accounts())'
-    else 'territory_id = any ((select private.my_territories())::uuid[])' end;
+  reach text := case asked_for
+    when 'store' then 'account_id in (select * from private.worked_accounts())'
+    else 'territory_id = any ((select private.worked_territories())::uuid[])' end;
   seen text := format('%s and ((select private.is_admin()) or %s or %s or %s)', tenant, own, reach, buyers);
 begin
   execute format('create trigger %I before insert or update on %I for each row execute function private.request_guard(%L, %L, %L, %L)',

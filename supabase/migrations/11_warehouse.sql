@@ -1,18 +1,6 @@
 -- What the vans need for the calls ahead, the warehouse's two queues, and what the distributor buys from the supplier.
 set local check_function_bodies = off;
 
--- The name that all spellings of a part share: the catalogue's, else its own key without leading zeros.
-create function private.part_name(catalogued text, written text) returns text language sql immutable parallel safe as $$
-  select coalesce(catalogued, regexp_replace(private.part_key(written), '^0+(?=.)', '')) $$;
-
--- Every spelling that the catalogue knows. A function, because the planner would take the view for a handful of rows and walk it once a line.
-create function private.spellings(distributor uuid)
-returns table (k text, product_id uuid, part_no text, description text, case_qty integer, special_order boolean)
-language sql stable rows 5000 set search_path = public, pg_temp as $$
-  select c.k, p.id, p.part_no, p.description, p.case_qty, p.special_order
-  from rn_part_canon c join rn_products p on p.id = c.product_id
-  where c.distributor_id = distributor and not c.ambiguous $$;
-
 -- What the calls of a territory need, part by part: open orders in full, and what the planned calls usually take.
 create function private.load_demand(p_territory uuid, p_from date, p_days integer, p_pct numeric)
 returns table (part_no text, description text, case_qty integer, committed numeric, orders bigint, forecast numeric, calls numeric, on_hand numeric)
@@ -153,13 +141,12 @@ join rn_stock_doc_lines l on l.stock_doc_id = d.id
 left join rn_products p on p.id = l.product_id;
 
 create view private.deliveries with (security_barrier = true) as
-select *, (select private.my_role() <> 'driver' or (
-  select drivers_see_prices from rn_distributor_settings where distributor_id = private.my_distributor()) is not false) as may_see_prices
+select *, (select private.sees_prices()) as may_see_prices
 from rn_invoices
 where distributor_id = (select private.my_distributor()) and ordered_at is not null
   and (status = 'ordered' or status = 'signed' and doc_date > current_date - 365)
   and (select private.is_admin() or private.may('deliver') or private.may('pull_orders') or private.may('pull_bulk') or private.may('verify'))
-  and ((select private.is_admin() or not private.works()) or account_id in (select private.my_accounts()));
+  and ((select not private.works() or private.worked_distributor() is not null) or account_id in (select * from private.worked_accounts()));
 
 create view rn_delivery_queue as
 select i.id, i.distributor_id, i.kind, i.status, i.doc_date, i.document_no, i.customer_no, i.customer_po, i.territory_id, i.ordered_at,

@@ -20,16 +20,18 @@ create index on rn_planned_calls (territory_id, planned_on);
 create index on rn_planned_calls (visit_id);
 
 create function private.is_our_store(store uuid) returns boolean
-language sql stable security definer parallel safe set search_path = public, pg_temp as $$
-  select exists (select from accounts where id = store and distributor_id = private.my_distributor()) $$;
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (select from accounts where id = store and distributor_id = private.my_distributor());
+end $$;
 
 -- By the territory or by the store: calls of the past stay on the calendar that made them when a store moves on.
 alter table rn_planned_calls enable row level security;
 create policy reach on rn_planned_calls
-  using ((select private.works()) and distributor_id = (select private.my_distributor())
-    and (territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select private.my_accounts())))
-  with check (private.check((select private.works()) and distributor_id = (select private.my_distributor()) and private.is_our_store(account_id)
-    and (territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select private.my_accounts())),
+  using (distributor_id = (select private.my_distributor())
+    and (territory_id = any ((select private.worked_territories())::uuid[]) or account_id in (select * from private.worked_accounts())))
+  with check (private.check(distributor_id = (select private.my_distributor()) and private.is_our_store(account_id)
+    and (territory_id = any ((select private.worked_territories())::uuid[]) or account_id in (select * from private.worked_accounts())),
     'This calendar is outside your reach.'));
 create trigger rn_planned_calls_10_login after insert or update on rn_planned_calls
   for each row execute function private.own_login('created_by');
@@ -49,9 +51,10 @@ create index on rn_calendar_notes (territory_id, day);
 
 alter table rn_calendar_notes enable row level security;
 create policy reach on rn_calendar_notes
-  using ((select private.works()) and territory_id = any ((select private.my_territories())::uuid[]))
-  with check (private.check((select private.works()) and territory_id = any ((select private.my_territories())::uuid[])
-    and distributor_id = (select private.my_distributor()), 'This calendar is outside your reach.'));
+  using (territory_id = any ((select private.worked_territories())::uuid[]))
+  with check (private.check(
+    distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
+    'This calendar is outside your reach.'));
 
 create function private.guard_calendar_note() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
@@ -63,15 +66,5 @@ end $$;
 create trigger rn_calendar_notes_10_guard before update or delete on rn_calendar_notes
   for each row when (private.from_page()) execute function private.guard_calendar_note();
 
--- The writer is whoever put the note there, whatever is sent, and stays it.
-create function private.stamp_calendar_note() returns trigger
-language plpgsql security definer set search_path = public, pg_temp as $$
-begin
-  new.created_by := case tg_op when 'INSERT' then auth.uid() else old.created_by end;
-  new.created_by_name := case tg_op when 'INSERT' then rn_person_name(auth.uid()) else old.created_by_name end;
-  new.created_at := coalesce(old.created_at, now());
-  new.updated_at := now();
-  return new;
-end $$;
-create trigger rn_calendar_notes_20_stamp before insert or update on rn_calendar_notes
-  for each row when (auth.uid() is not null) execute function private.stamp_calendar_note();
+create trigger rn_calendar_notes_20_author before insert or update on rn_calendar_notes
+  for each row when (auth.uid() is not null) execute function private.stamp_author();

@@ -24,14 +24,14 @@ create index on rn_week_checkins (distributor_id, week_ending);
 alter table rn_week_checkins enable row level security;
 create policy reads on rn_week_checkins for select using (
   (select private.works()) and distributor_id = (select private.my_distributor())
-  and (submitted_at is not null or territory_id = any ((select private.my_territories())::uuid[])));
+  and (submitted_at is not null or territory_id = any ((select private.worked_territories())::uuid[])));
 create policy adds on rn_week_checkins for insert with check (private.check(
-  (select private.works()) and distributor_id = (select private.my_distributor()) and territory_id = any ((select private.my_territories())::uuid[]),
+  distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
   'This territory''s sheet is not yours to fill in.'));
 create policy changes on rn_week_checkins for update
   using ((select private.works()) and distributor_id = (select private.my_distributor()))
   with check (private.check(
-    distributor_id = (select private.my_distributor()) and territory_id = any ((select private.my_territories())::uuid[]),
+    distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
     'This territory''s sheet is not yours to fill in.'));
 create trigger rn_week_checkins_10_login after insert or update on rn_week_checkins
   for each row execute function private.own_login('submitted_by');
@@ -51,8 +51,8 @@ alter table rn_week_checkin_items enable row level security;
 create policy reads on rn_week_checkin_items for select using (exists (select from rn_week_checkins c where c.id = checkin_id));
 create policy writes on rn_week_checkin_items
   using (exists (
-    select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.my_territories())::uuid[])))
+    select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.worked_territories())::uuid[])))
   with check (private.check(
     distributor_id = (select private.my_distributor()) and exists (
-      select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.my_territories())::uuid[])),
+      select from rn_week_checkins c where c.id = checkin_id and c.territory_id = any ((select private.worked_territories())::uuid[])),
     'This territory''s sheet is not yours to fill in.'));

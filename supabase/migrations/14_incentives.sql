@@ -30,11 +30,7 @@ create index on rn_spiff_runs (week_ending);
 create index on rn_spiff_runs (distributor_id);
 
 alter table rn_spiff_runs enable row level security;
-create policy store_workers on rn_spiff_runs to authenticated
-  using (case when (select private.is_admin()) then distributor_id = (select private.my_distributor())
-              else (select private.works()) and account_id in (select * from private.my_accounts()) end)
-  with check (private.check((select private.works()) and distributor_id = (select private.my_distributor())
-                            and account_id in (select * from private.my_accounts()), 'That store is outside your reach.'));
+call private.store_workers_write('rn_spiff_runs');
 
 create function private.keep_run_store() returns trigger language plpgsql as $$
 begin
@@ -77,11 +73,7 @@ create index on rn_spiff_lines (employee_id);
 create index on rn_spiff_lines (distributor_id);
 
 alter table rn_spiff_lines enable row level security;
-create policy store_workers on rn_spiff_lines to authenticated
-  using (case when (select private.is_admin()) then distributor_id = (select private.my_distributor())
-              else (select private.works()) and account_id in (select * from private.my_accounts()) end)
-  with check (private.check((select private.works()) and distributor_id = (select private.my_distributor())
-                            and account_id in (select * from private.my_accounts()), 'That store is outside your reach.'));
+call private.store_workers_write('rn_spiff_lines');
 
 create function private.spiff_line_store() returns trigger language plpgsql as $$
 begin
@@ -118,13 +110,11 @@ create index on rn_spiff_rates (account_id);
 
 -- The distributor's own values, those without a store, are read by whoever works there and written by no page.
 alter table rn_spiff_rates enable row level security;
-create policy reads on rn_spiff_rates for select to authenticated
-  using ((select private.works()) and distributor_id = (select private.my_distributor())
-         and (account_id is null or account_id in (select * from private.my_accounts())));
-create policy store_workers on rn_spiff_rates to authenticated
-  using ((select private.works()) and account_id in (select * from private.my_accounts()))
-  with check (private.check((select private.works()) and distributor_id = (select private.my_distributor())
-                            and account_id in (select * from private.my_accounts()), 'That store is outside your reach.'));
+create policy reads on rn_spiff_rates for select using (distributor_id = (select private.my_distributor()) and (select private.works())
+  and (account_id is null or account_id in (select * from private.worked_accounts())));
+create policy store_workers on rn_spiff_rates using (account_id in (select * from private.worked_accounts())) with check (private.check(
+  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
+  'That store is outside your reach.'));
 
 create function private.tk_rate_gate() returns trigger language plpgsql as $$
 begin
@@ -159,11 +149,7 @@ create unique index rn_spiffcol_band_uniq on rn_account_spiff_columns (account_i
 create unique index rn_spiffcol_prod_uniq on rn_account_spiff_columns (account_id, staff_group, product_id) where product_id is not null;
 
 alter table rn_account_spiff_columns enable row level security;
-create policy store_workers on rn_account_spiff_columns to authenticated
-  using (case when (select private.is_admin()) then distributor_id = (select private.my_distributor())
-              else (select private.works()) and account_id in (select * from private.my_accounts()) end)
-  with check (private.check((select private.works()) and distributor_id = (select private.my_distributor())
-                            and account_id in (select * from private.my_accounts()), 'That store is outside your reach.'));
+call private.store_workers_write('rn_account_spiff_columns');
 
 -- Whoever may not decide what a token is worth still builds the grid: its token columns take the value in force.
 create function private.tk_col_gate() returns trigger language plpgsql as $$

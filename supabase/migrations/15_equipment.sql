@@ -14,12 +14,9 @@ create table rn_equipment_terms (
 create unique index on rn_equipment_terms (distributor_id, jurisdiction) where active;
 
 alter table rn_equipment_terms enable row level security;
-create policy reads on rn_equipment_terms for select to authenticated
+create policy reads on rn_equipment_terms for select
   using ((select private.works()) and distributor_id = (select private.my_distributor()));
-create policy admins_write on rn_equipment_terms to authenticated
-  using ((select private.is_admin()) and distributor_id = (select private.my_distributor()))
-  with check (private.check((select private.is_admin()) and distributor_id = (select private.my_distributor()),
-                            'Only a distributor admin sets the wording of the loan agreement.'));
+call private.admins_write('rn_equipment_terms', 'Only a distributor admin sets the wording of the loan agreement.');
 
 create function private.tidy_jurisdiction() returns trigger language plpgsql as $$
 begin
@@ -60,15 +57,9 @@ create table rn_equipment_agreements (
 create index on rn_equipment_agreements (account_id, agreement_date);
 create index on rn_equipment_agreements (distributor_id, agreement_date);
 
--- Admins reach the paper of a store that is gone, too, and they alone delete any.
 alter table rn_equipment_agreements enable row level security;
-create policy store_workers on rn_equipment_agreements to authenticated
-  using (case when (select private.is_admin()) then distributor_id = (select private.my_distributor())
-              else (select private.works()) and account_id in (select * from private.my_accounts()) end)
-  with check (private.check((select private.works()) and distributor_id = (select private.my_distributor())
-                            and ((select private.is_admin()) or account_id in (select * from private.my_accounts())),
-                            'That store is outside your reach.'));
-create policy paper_stays on rn_equipment_agreements as restrictive for delete to authenticated using ((select private.is_admin()));
+call private.store_workers_write('rn_equipment_agreements', outlives => true);
+create policy admins_remove on rn_equipment_agreements as restrictive for delete using ((select private.is_admin()));
 
 -- The receipt for machines collected on one day. Its signature columns are those of an agreement: one routine signs both.
 create table rn_equipment_returns (
@@ -100,13 +91,8 @@ create index on rn_equipment_returns (account_id, return_date);
 create index on rn_equipment_returns (distributor_id);
 
 alter table rn_equipment_returns enable row level security;
-create policy store_workers on rn_equipment_returns to authenticated
-  using (case when (select private.is_admin()) then distributor_id = (select private.my_distributor())
-              else (select private.works()) and account_id in (select * from private.my_accounts()) end)
-  with check (private.check((select private.works()) and distributor_id = (select private.my_distributor())
-                            and ((select private.is_admin()) or account_id in (select * from private.my_accounts())),
-                            'That store is outside your reach.'));
-create policy paper_stays on rn_equipment_returns as restrictive for delete to authenticated using ((select private.is_admin()));
+call private.store_workers_write('rn_equipment_returns', outlives => true);
+create policy admins_remove on rn_equipment_returns as restrictive for delete using ((select private.is_admin()));
 
 -- Ink is written once and comes off only as a whole; each clearing stays on record.
 create function private.equipment_ink_guard() returns trigger language plpgsql as $$
@@ -189,12 +175,7 @@ create index on rn_account_equipment (distributor_id);
 alter table rn_stock_moves add foreign key (equipment_id) references rn_account_equipment on delete set null;
 
 alter table rn_account_equipment enable row level security;
-create policy store_workers on rn_account_equipment to authenticated
-  using (case when (select private.is_admin()) then distributor_id = (select private.my_distributor())
-              else (select private.works()) and account_id in (select * from private.my_accounts()) end)
-  with check (private.check((select private.works()) and distributor_id = (select private.my_distributor())
-                            and ((select private.is_admin()) or account_id in (select * from private.my_accounts())),
-                            'That store is outside your reach.'));
+call private.store_workers_write('rn_account_equipment', outlives => true);
 
 create function private.machine_agreement() returns trigger language plpgsql as $$
 begin

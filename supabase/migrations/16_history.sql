@@ -23,7 +23,7 @@ create index on rn_history_months (account_id);
 create index on rn_history_months (territory_id);
 
 alter table rn_history_months enable row level security;
-create policy reads on rn_history_months for select to authenticated
+create policy reads on rn_history_months for select
   using (distributor_id = (select private.my_distributor())
          and ((select private.is_admin() or rn_can('report_all_territories'))
               or territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select * from private.my_accounts())));
@@ -52,7 +52,7 @@ create index on rn_history_products (account_id);
 create index on rn_history_products (territory_id);
 
 alter table rn_history_products enable row level security;
-create policy reads on rn_history_products for select to authenticated
+create policy reads on rn_history_products for select
   using (distributor_id = (select private.my_distributor())
          and ((select private.is_admin() or rn_can('report_all_territories'))
               or territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select * from private.my_accounts())));
@@ -75,7 +75,7 @@ create index on rn_history_visits (territory_id, visit_date);
 create index on rn_history_visits (distributor_id, visit_date);
 
 alter table rn_history_visits enable row level security;
-create policy reads on rn_history_visits for select to authenticated
+create policy reads on rn_history_visits for select
   using (distributor_id = (select private.my_distributor())
          and ((select private.is_admin() or rn_can('report_all_territories'))
               or territory_id = any ((select private.my_territories())::uuid[]) or account_id in (select * from private.my_accounts())));
@@ -185,10 +185,10 @@ create function private.dealers_read() returns table (territory_code text, deale
 
 -- With a dealer's sales go its corrections; working logins write them.
 alter table rn_history_price_adjust enable row level security;
-create policy reads on rn_history_price_adjust for select to authenticated
+create policy reads on rn_history_price_adjust for select
   using ((coalesce(territory_code, ''), dealer_name) in (select * from private.dealers_read())
          and distributor_id = (select private.my_distributor()));
-create policy workers_write on rn_history_price_adjust to authenticated
+create policy workers_write on rn_history_price_adjust
   using ((select private.works()) and (coalesce(territory_code, ''), dealer_name) in (select * from private.dealers_read())
          and distributor_id = (select private.my_distributor()))
   with check (private.check((select private.works()) and (coalesce(territory_code, ''), dealer_name) in (select * from private.dealers_read())
@@ -207,9 +207,9 @@ create table rn_report_groups (
 create index on rn_report_groups (distributor_id);
 
 alter table rn_report_groups enable row level security;
-create policy reads on rn_report_groups for select to authenticated
+create policy reads on rn_report_groups for select
   using (distributor_id = (select private.my_distributor()) and not (select private.is_store()));
-create policy workers_write on rn_report_groups to authenticated
+create policy workers_write on rn_report_groups
   using ((select private.works()) and distributor_id = (select private.my_distributor()))
   with check (private.check((select private.works()) and distributor_id = (select private.my_distributor()),
                             'Your login may not change report groups.'));

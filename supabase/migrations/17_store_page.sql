@@ -15,11 +15,11 @@ create table rn_shop_cpro (
 );
 
 alter table rn_shop_cpro enable row level security;
-create policy reads on rn_shop_cpro for select to authenticated using (account_id in (select * from private.my_accounts()));
-create policy own_store_adds on rn_shop_cpro for insert to authenticated
+create policy reads on rn_shop_cpro for select using (account_id in (select * from private.my_accounts()));
+create policy own_store_adds on rn_shop_cpro for insert
   with check (private.check(account_id = (select private.my_home_store()) and distributor_id = (select private.my_distributor()),
                             'Only the store''s own login can change this.'));
-create policy own_store_removes on rn_shop_cpro for delete to authenticated using (account_id = (select private.my_home_store()));
+create policy own_store_removes on rn_shop_cpro for delete using (account_id = (select private.my_home_store()));
 
 -- The home store of a store login; everybody else is told why nothing was saved.
 create function private.saving_store() returns uuid language plpgsql stable as $$
@@ -142,11 +142,14 @@ language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   perform from accounts where id in (select account_id from written) order by id for no key update;
   if tg_op = 'UPDATE' then
-    update rn_line_prices p set part_no = n.part_no
-    from was w join written n on n.id = w.id and n.part_no <> w.part_no
-    where p.account_id = n.account_id and p.part_no = w.part_no
-      and not exists (select from rn_line_prices t
-                      where t.account_id = n.account_id and t.part_no = n.part_no and t.effective_from = p.effective_from);
+    -- Looked for first: the plan for a few renamed lines, kept for a whole shelf, would compare each line with every other.
+    if exists (select id, part_no from written except select id, part_no from was) then
+      update rn_line_prices p set part_no = n.part_no
+      from was w join written n on n.id = w.id and n.part_no <> w.part_no
+      where p.account_id = n.account_id and p.part_no = w.part_no
+        and not exists (select from rn_line_prices t
+                        where t.account_id = n.account_id and t.part_no = n.part_no and t.effective_from = p.effective_from);
+    end if;
   end if;
   perform private.keep_line_prices(array(select id from written));
   return null;
@@ -251,12 +254,11 @@ returns table (account_id uuid, part text, written text, visit_id uuid, visit_da
 language sql stable as $$
   with line as (
     select v.account_id, v.id as visit_id, v.visit_date, v.week_ending, l.id, l.part_no, l.counted, coalesce(l.delivered, l.ordered, 0) as put,
-           coalesce(c.part_no, regexp_replace(private.part_key(l.part_no), '^0+(?=.)', '')) as part
+           private.part_name(c.part_no, l.part_no) as part
     from rn_visits v
     join rn_visit_lines l on l.visit_id = v.id
-    -- All these stores are one distributor's. Naming it once keeps the view from working through everybody's products.
-    left join rn_part_canon c on c.distributor_id = (select a.distributor_id from accounts a where a.id = accounts[1])
-      and c.k = private.part_key(l.part_no) and not c.ambiguous
+    -- All these stores are one distributor's.
+    left join private.spellings((select a.distributor_id from accounts a where a.id = accounts[1])) c on c.k = private.part_key(l.part_no)
     where v.account_id = any (accounts) and (in_year is null or extract(year from v.visit_date) = in_year)
   ), numbered as (
     -- A count and all that is put on the shelf until the next one share a number; 0 is what came before the first count.
@@ -281,12 +283,11 @@ language sql stable security definer set search_path = public, pg_temp as $$
     where a.id = p_account and a.id in (select * from private.my_accounts())
   ), priced as (
     -- The spelling that the store's prices go by, the one on the shelf before any that it had earlier.
-    select distinct on (part) coalesce(c.part_no, regexp_replace(private.part_key(p.part_no), '^0+(?=.)', '')) as part,
-           p.part_no, l.id is not null as on_shelf
+    select distinct on (part) private.part_name(c.part_no, p.part_no) as part, p.part_no, l.id is not null as on_shelf
     from store s
     join rn_line_prices p on p.account_id = s.id
     left join rn_account_products l on l.account_id = s.id and l.part_no = p.part_no
-    left join rn_part_canon c on c.distributor_id = (select distributor_id from store) and c.k = private.part_key(p.part_no) and not c.ambiguous
+    left join private.spellings((select distributor_id from store)) c on c.k = private.part_key(p.part_no)
     order by part, l.active desc nulls last, p.effective_from desc, p.part_no
   )
   select coalesce(json_agg(line order by v.visit_date, v.part), '[]')

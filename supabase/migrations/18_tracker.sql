@@ -1,5 +1,4 @@
 -- The sales tracker: a territory's goals for the year, the weekly sales that no document here carries, and what sold off the shelves.
--- Whoever reads a plan or a week may try to change it: the test of the new values then says why not.
 
 create table rn_sales_plans (
   id uuid primary key default gen_random_uuid(),
@@ -22,23 +21,16 @@ create table rn_sales_plans (
 create index on rn_sales_plans (distributor_id);
 
 alter table rn_sales_plans enable row level security;
-create policy reads on rn_sales_plans for select using (
-  distributor_id = (select private.my_distributor()) and (select private.works())
-  and ((select private.my_role()) <> 'fieldhand' or territory_id = any ((select private.my_territories())::uuid[])));
-create policy adds on rn_sales_plans for insert with check (
-  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
-    and territory_id = any ((select private.my_territories())::uuid[]), 'This territory''s figures are not yours to change.')
-  and private.check((select private.may('set_quotas')), 'Your login may not set quotas.'));
-create policy changes on rn_sales_plans for update using (
-  distributor_id = (select private.my_distributor()) and (select private.works())
-  and ((select private.my_role()) <> 'fieldhand' or territory_id = any ((select private.my_territories())::uuid[])))
-with check (
-  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
-    and territory_id = any ((select private.my_territories())::uuid[]), 'This territory''s figures are not yours to change.')
-  and private.check((select private.may('set_quotas')), 'Your login may not set quotas.'));
-create policy removes on rn_sales_plans for delete using (
-  distributor_id = (select private.my_distributor()) and (select private.works())
-  and territory_id = any ((select private.my_territories())::uuid[]) and (select private.may('set_quotas')));
+-- Whoever reads a plan or a week may try to change it: the test of the new values then says why not.
+create policy workers on rn_sales_plans
+  using (distributor_id = (select private.my_distributor())
+    and ((select private.manages()) or territory_id = any ((select private.worked_territories())::uuid[])))
+  with check (private.check(
+      distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
+      'This territory''s figures are not yours to change.')
+    and private.check((select private.may('set_quotas')), 'Your login may not set quotas.'));
+create policy removes on rn_sales_plans as restrictive for delete using (
+  territory_id = any ((select private.worked_territories())::uuid[]) and (select private.may('set_quotas')));
 
 -- What a year pays is the distributor admin's word. Everybody else's new year starts with the distributor's rates and keeps them.
 create function private.plan_terms() returns trigger language plpgsql as $$
@@ -78,21 +70,13 @@ create table rn_sales_weeks (
 create index on rn_sales_weeks (distributor_id, week_ending);
 
 alter table rn_sales_weeks enable row level security;
-create policy reads on rn_sales_weeks for select using (
-  distributor_id = (select private.my_distributor()) and (select private.works())
-  and ((select private.my_role()) <> 'fieldhand' or territory_id = any ((select private.my_territories())::uuid[])));
-create policy adds on rn_sales_weeks for insert with check (
-  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
-    and territory_id = any ((select private.my_territories())::uuid[]), 'This territory''s figures are not yours to change.'));
-create policy changes on rn_sales_weeks for update using (
-  distributor_id = (select private.my_distributor()) and (select private.works())
-  and ((select private.my_role()) <> 'fieldhand' or territory_id = any ((select private.my_territories())::uuid[])))
-with check (
-  private.check(distributor_id = (select private.my_distributor()) and (select private.works())
-    and territory_id = any ((select private.my_territories())::uuid[]), 'This territory''s figures are not yours to change.'));
-create policy removes on rn_sales_weeks for delete using (
-  distributor_id = (select private.my_distributor()) and (select private.works())
-  and territory_id = any ((select private.my_territories())::uuid[]));
+create policy workers on rn_sales_weeks
+  using (distributor_id = (select private.my_distributor())
+    and ((select private.manages()) or territory_id = any ((select private.worked_territories())::uuid[])))
+  with check (private.check(
+    distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
+    'This territory''s figures are not yours to change.'));
+create policy removes on rn_sales_weeks as restrictive for delete using (territory_id = any ((select private.worked_territories())::uuid[]));
 
 -- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach.
 -- One value, since the service cuts a list of rows. Only what lies between two counts is known to have sold.
@@ -108,9 +92,9 @@ begin
       where visit_id is not null
       group by account_id, part
     ), priced as (
-      select p.account_id, coalesce(c.part_no, regexp_replace(private.part_key(p.part_no), '^0+(?=.)', '')) as part, max(p.total_service) as price
+      select p.account_id, private.part_name(c.part_no, p.part_no) as part, max(p.total_service) as price
       from rn_account_pricing p
-      left join rn_part_canon c on c.k = private.part_key(p.part_no) and not c.ambiguous
+      left join private.spellings(private.my_distributor()) c on c.k = private.part_key(p.part_no)
       where p.account_id = any (stores)
       group by 1, 2
     )

@@ -1,124 +1,101 @@
-// What row rules cost at size: the reads that pages make most, by a login and by the service key, which no rule binds, in turns.
+// What row rules cost at size: the requests that pages make most, sent by a login and, in turns, with rights that no rule binds.
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import pg from 'pg'
-import type { Claims } from '../../backend/auth/tokens.ts'
-import { transaction } from '../../backend/engine.ts'
+import { signToken } from '../../backend/auth/tokens.ts'
+import { openEngine, transaction } from '../../backend/engine.ts'
+import { newKeys } from '../../backend/keys.ts'
 import { migrate, schemaText } from '../../backend/migrate.ts'
-import { readCatalogue } from '../../backend/rest/catalogue.ts'
-import { run } from '../../backend/rest/run.ts'
-import { startPostgres } from '../postgres.ts'
+import { startBackend } from '../../backend/server.ts'
 
-interface Read {
-  name: string
-  who: string[]
-  sql: string
-  /** What the service reads, where a login's rules alone narrow its read to the same rows. */
-  same?: string
-}
+/** What a page has at hand: a store, its territory and van, the territory's stores, 150 of their calls, and so on. */
+interface Known { distributor: string, store: string, territory: string, van: string, stores: string, calls: string, documents: string, week: string }
 
 const workers = ['rep', 'admin', 'manager']
-const documents = 'select id, document_no, status, doc_date, invoice_total, line_count from rn_invoice_summary'
+const documents = 'rn_invoice_summary?select=id,kind,status,document_no,doc_date,week_ending,billed_total,cost_total,incentive_total,signed_at,delivered_at,voided_at'
 
-/** The ids that a page has at hand: a store, its territory and van, that territory's stores, 150 of their calls, the last week. */
-interface Known { store: string, territory: string, van: string, stores: string, calls: string, week: string }
+/** Who asks what. Where rules alone narrow a read, `same` is the filter that leaves the same rows without them. */
+function reads(known: Known): { name: string, who: string[], ask: string, same?: string }[] {
+  const ours = `&distributor_id=eq.${known.distributor}`
+  return [
+    { name: 'every store', who: ['admin', 'manager'], ask: 'accounts?select=*&order=name' },
+    { name: 'its stores', who: ['rep'], ask: 'accounts?select=*&order=name', same: `&territory_id=eq.${known.territory}` },
+    { name: 'the settings of 60 stores', who: workers, ask: `rn_account_settings?select=*&order=account_id&account_id=in.(${known.stores})` },
+    { name: 'a shelf', who: workers, ask: `rn_account_products?select=*&order=sort,id&active=eq.true&account_id=eq.${known.store}` },
+    { name: 'a shelf\'s prices', who: workers, ask: `rn_account_pricing?select=*&order=part_no&account_id=eq.${known.store}` },
+    { name: 'a store\'s calls', who: workers, ask: `rn_visits?select=*&order=visit_date.desc,id&account_id=eq.${known.store}` },
+    { name: 'the last calls on 60 stores', who: workers, ask: `rn_last_visit?select=*&order=account_id&account_id=in.(${known.stores})` },
+    { name: 'the lines of 150 calls', who: workers, ask: `rn_visit_lines?select=*&order=id&visit_id=in.(${known.calls})` },
+    { name: 'a store\'s documents', who: [...workers, 'store'], ask: `${documents}&order=doc_date.desc,id&account_id=eq.${known.store}` },
+    { name: 'the lines of its documents', who: [...workers, 'store'], ask: `rn_invoice_lines?select=*&order=id&invoice_id=in.(${known.documents})` },
+    { name: 'a week\'s documents', who: ['admin', 'manager'], ask: `${documents}&order=id&week_ending=eq.${known.week}`, same: ours },
+    { name: 'a week\'s documents of 60 stores', who: workers, ask: `${documents}&order=id&week_ending=eq.${known.week}&account_id=in.(${known.stores})` },
+    { name: 'the newest documents', who: ['admin', 'manager'], ask: `${documents},account_name&order=doc_date.desc,created_at.desc,id`, same: ours },
+    { name: 'what a van holds', who: workers, ask: `rn_stock_on_hand?select=*&order=part_no&location_id=eq.${known.van}` },
+    { name: 'a week\'s payouts', who: ['admin', 'manager'], ask: `rn_spiff_lines?select=*,rn_spiff_runs!inner(week_ending)&order=id&rn_spiff_runs.week_ending=eq.${known.week}` },
+    { name: 'the catalogue', who: ['rep', 'store'], ask: 'rn_products?select=*&order=id' },
+  ]
+}
 
-const reads = ({ store, territory, van, stores, calls, week }: Known): Read[] => [
-  { name: 'every store', who: ['admin', 'manager'], sql: 'select * from accounts order by name' },
-  { name: 'its stores', who: ['rep'], sql: 'select * from accounts order by name', same: `select * from accounts where territory_id = '${territory}' order by name` },
-  { name: 'the settings of 60 stores', who: workers, sql: `select * from rn_account_settings where account_id = any ('${stores}') order by account_id` },
-  { name: 'a shelf', who: workers, sql: `select * from rn_account_products where account_id = '${store}' and active order by sort, id` },
-  { name: 'a shelf\'s prices', who: workers, sql: `select * from rn_account_pricing where account_id = '${store}' order by part_no` },
-  { name: 'a store\'s calls', who: workers, sql: `select * from rn_visits where account_id = '${store}' order by visit_date desc, id` },
-  { name: 'the last calls on 60 stores', who: workers, sql: `select * from rn_last_visit where account_id = any ('${stores}') order by account_id` },
-  { name: 'the lines of 150 calls', who: workers, sql: `select * from rn_visit_lines where visit_id = any ('${calls}') order by id` },
-  { name: 'a store\'s documents', who: [...workers, 'store'], sql: `${documents} where account_id = '${store}' order by doc_date desc, id` },
-  { name: 'a week\'s documents', who: ['admin', 'manager'], sql: `${documents} where week_ending = '${week}' order by id` },
-  {
-    name: 'its week\'s documents', who: ['rep'], sql: `${documents} where week_ending = '${week}' order by id`,
-    same: `${documents} where week_ending = '${week}' and account_id = any ('${stores}') order by id`,
-  },
-  { name: 'the newest documents', who: ['admin', 'manager'], sql: `${documents} order by doc_date desc, created_at desc, id` },
-  {
-    name: 'the lines of 50 documents', who: [...workers, 'store'],
-    sql: `select * from rn_invoice_lines where invoice_id in (select id from rn_invoices where account_id = '${store}') order by id`,
-  },
-  {
-    name: 'what a van holds', who: workers, sql: `select * from rn_stock_on_hand where location_id = '${van}' order by part_no`,
-    same: `select location_id, part_no, sum(qty) as on_hand, max(occurred_at) as last_moved from rn_stock_moves
-      where location_id = '${van}' group by location_id, part_no order by part_no`,
-  },
-  {
-    name: 'a week\'s payouts', who: ['admin', 'manager'],
-    sql: `select l.*, r.week_ending from rn_spiff_lines l join rn_spiff_runs r on r.id = l.run_id where r.week_ending = '${week}' order by l.id`,
-  },
-  { name: 'the figures of Home', who: ['admin', 'manager'], sql: `select rn_home_rollup('${week}', '${week}') - 'hand' as figures` },
-  { name: 'the catalogue', who: ['rep', 'store'], sql: 'select * from rn_products order by id' },
-]
-
-/** Every read that row rules make dearer, or not, by how many times. */
+/** Measures on the server that `DATABASE_URL` names. */
 export async function benchSize(): Promise<{ name: string, ratio: number, limit: number }[]> {
-  const given = process.env.DATABASE_URL
-  const server = given ? { url: given, stop() {} } : await startPostgres()
-  if (!server) throw new Error('There is no Postgres server to measure on.')
-  // One connection for all: two of them can differ by more than what is measured.
-  const pool = new pg.Pool({ connectionString: await filled(server.url), max: 1 })
+  const engine = await openEngine({ url: await filled(process.env.DATABASE_URL!) })
+  const keys = newKeys()
+  const backend = await startBackend({ engine, keys })
   try {
-    const { mark } = await readCatalogue(pool)
-    const { rows: people } = await pool.query<{ name: string, sub: string }>(`select split_part(email, '@', 1) as name, id as sub from profiles`)
-    const ask = async (caller: Claims, sql: string) => {
-      const text = `with r as (${sql} limit 1000) select (select coalesce(json_agg(r.*), '[]') from r)::text`
-      return (await run(pool, caller, mark, { text, values: [] }))[0]
-    }
+    const { rows: [known] } = await engine.pool.query<Known>(atHand)
+    const { rows: logins } = await engine.pool.query<{ id: string, name: string }>(`select id, split_part(email, '@', 1) as name from profiles`)
     const found = []
-    for (const { name, who, sql, same = sql } of reads(await known(pool))) {
+    for (const { name, who, ask, same = '' } of reads(known!)) {
       for (const person of who) {
-        const login: Claims = { role: 'authenticated', sub: people.find(one => one.name === person)!.sub }
-        const ruled = () => ask(login, sql)
-        const free = () => ask({ role: 'service_role' }, same)
-        const answer = await ruled()
-        if (answer === '[]' || answer !== await free()) throw new Error(`"${name}" reads other rows as ${person} than without row rules.`)
+        const as = (role: 'authenticated' | 'service_role', filter: string) => {
+          const sub = logins.find(login => login.name === person)!.id
+          const authorization = `Bearer ${signToken({ role, sub, exp: Date.now() / 1000 + 3600 }, keys.signing)}`
+          return async () => (await fetch(`${backend.url}/rest/v1/${ask}${filter}`, { headers: { authorization } })).text()
+        }
+        const [ruled, free] = [as('authenticated', ''), as('service_role', same)]
+        const rows = await ruled()
+        if (!rows.startsWith('[{') || rows !== await free()) throw new Error(`As ${person}, "${name}" reads other rows than without row rules.`)
         found.push({ name: `${person}: ${name}`, ratio: await compare(ruled, free), limit: 1.3 })
       }
     }
     return found
   } finally {
-    await pool.end()
-    server.stop()
+    await backend.close()
+    await engine.close()
   }
 }
 
-async function known(pool: pg.Pool): Promise<Known> {
-  const { rows: [ids] } = await pool.query<Known>(`
-    select s.id as store, s.territory_id as territory, v.id as van, (select max(week_ending)::text from rn_visits) as week,
-      (select array_agg(id)::text from accounts where territory_id = s.territory_id) as stores,
-      (select array_agg(id)::text from (select id from rn_visits where territory_id = s.territory_id order by created_at desc, id limit 150) c) as calls
-    from accounts s join rn_stock_locations v on v.territory_id = s.territory_id
-    where s.name = 'Store 01-01'`)
-  return ids!
-}
+const atHand = `
+  select s.distributor_id as distributor, s.id as store, s.territory_id as territory, v.id as van, (select max(week_ending)::text from rn_visits) as week,
+    (select string_agg(id::text, ',') from accounts where territory_id = s.territory_id) as stores,
+    (select string_agg(id::text, ',') from rn_invoices where account_id = s.id) as documents,
+    (select string_agg(id::text, ',') from (select id from rn_visits where territory_id = s.territory_id order by created_at desc, id limit 150) c) as calls
+  from accounts s join rn_stock_locations v on v.territory_id = s.territory_id
+  where s.name = 'Store 01-01'`
 
 /** The address of a database that `size.sql` has filled. It stays on its server until the schema is another. */
 async function filled(server: string): Promise<string> {
   const fill = readFileSync(join(import.meta.dirname, 'size.sql'), 'utf8')
   const name = `fieldhand_size_${createHash('sha256').update(schemaText()).update(fill).digest('hex').slice(0, 16)}`
-  const url = Object.assign(new URL(server), { pathname: `/${name}` }).href
+  const at = (database: string) => Object.assign(new URL(server), { pathname: `/${database}` }).href
   const main = new pg.Client(server)
   await main.connect()
   try {
     const { rows } = await main.query<{ datname: string }>(`select datname from pg_database where datname like 'fieldhand\\_size\\_%'`)
-    if (rows.some(row => row.datname === name)) return url
-    for (const { datname } of rows) await main.query(`drop database ${datname}`)
-    const draft = `${name}_draft`
-    await main.query(`create database ${draft}`)
-    const pool = new pg.Pool({ connectionString: Object.assign(new URL(server), { pathname: `/${draft}` }).href })
-    await migrate(pool)
-    await transaction(pool, client => client.query(fill))
-    await pool.query('vacuum analyze')
-    await pool.end()
-    await main.query(`alter database ${draft} rename to ${name}`)
-    return url
+    if (!rows.some(row => row.datname === name)) {
+      for (const { datname } of rows) await main.query(`drop database ${datname}`)
+      const draft = `${name}_draft`
+      await main.query(`create database ${draft}`)
+      const engine = await openEngine({ url: at(draft) })
+      await migrate(engine.pool)
+      await transaction(engine.pool, client => client.query(fill))
+      await engine.pool.query('vacuum analyze')
+      await engine.close()
+      await main.query(`alter database ${draft} rename to ${name}`)
+    }
+    return at(name)
   } finally {
     await main.end()
   }

@@ -1,15 +1,20 @@
 // The built application and a backend on two ports, and a real browser in front of them.
 import { join } from 'node:path'
 import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
-import { serveFiles, type FileServer } from '../../backend/files.ts'
+import { expect } from 'vitest'
+import { hashPassword } from '../../backend/auth/passwords.ts'
+import { serveFiles } from '../../backend/files.ts'
 import { testBackend, type Login, type TestBackend } from '../backend/kit.ts'
 import { findChromium } from './browser.ts'
+import { lineTo, type Line } from './line.ts'
 
 export interface TestSite {
   backend: TestBackend
   /** Where the application is served. */
   url: string
-  files: FileServer
+  /** The devices' lines to the application's files and to the backend: either can fail alone. */
+  files: Line
+  line: Line
   browser: Browser
   /** A device of its own: nothing stored, nobody signed in. */
   device(options?: BrowserContextOptions): Promise<BrowserContext>
@@ -22,11 +27,15 @@ export const tablet: BrowserContextOptions = { viewport: { width: 820, height: 1
 
 export async function testSite(): Promise<TestSite> {
   const backend = await testBackend()
-  const files = await serveFiles({ dir: join(import.meta.dirname, '../../dist'), settings: { url: backend.url, key: backend.keys.publishable } })
+  const line = await lineTo(backend.url)
+  const settings = { url: `http://127.0.0.1:${line.port}`, key: backend.keys.publishable }
+  const server = await serveFiles({ dir: join(import.meta.dirname, '../../dist'), settings })
+  const files = await lineTo(server.url)
+  const url = `http://localhost:${files.port}/`
   const browser = await chromium.launch({ executablePath: findChromium() })
   return {
-    backend, files, browser, url: files.url,
-    device: options => browser.newContext({ baseURL: files.url, viewport: { width: 1280, height: 800 }, locale: 'en-US', timezoneId: 'America/Denver', ...options }),
+    backend, files, line, browser, url,
+    device: options => browser.newContext({ baseURL: url, viewport: { width: 1280, height: 800 }, locale: 'en-US', timezoneId: 'America/Denver', ...options }),
     async signIn(device, login) {
       const session = { access_token: login.token, refresh_token: `none-${login.id}`, token_type: 'bearer', expires_in: 3600, expires_at: Math.floor(Date.now() / 1000) + 3600, user: { id: login.id, email: login.email, aud: 'authenticated', role: 'authenticated', app_metadata: {}, user_metadata: {}, created_at: new Date().toISOString() } }
       const key = `sb-${new URL(backend.url).hostname.split('.')[0]}-auth-token`
@@ -37,9 +46,53 @@ export async function testSite(): Promise<TestSite> {
     },
     async stop() {
       await browser.close()
-      await files.close()
+      await Promise.all([files.close(), line.close()])
+      await server.close()
       await backend.stop()
     },
+  }
+}
+
+/** Lets a login sign in by typing. */
+export async function givePassword(backend: TestBackend, login: Login, password = 'route 66'): Promise<string> {
+  await backend.sql('update auth.users set encrypted_password = $2 where id = $1', [login.id, await hashPassword(password)])
+  return password
+}
+
+/** The shared scripts as a page's own code has them, and a client. */
+export interface Tools {
+  data: typeof import('../../public/data/index.ts')
+  session: typeof import('../../public/session/index.ts')
+  client: import('../../public/data/index.ts').Client
+}
+
+/** A page of nothing but this markup and the shared scripts, at `/bare.html`; `start` runs at every load. */
+export async function barePage({ files }: TestSite, device: BrowserContext, markup = '', start: (tools: Tools) => unknown = () => {}, address = 'bare.html'): Promise<Page> {
+  const body = Buffer.from(`<!doctype html><title>Bare</title><link rel="stylesheet" href="look.css"><body>${markup}<script src="settings.js"></script><script type="module">
+    import * as data from './data.js'
+    import * as session from './session.js'
+    window.tools = { data, session, client: data.rnClient(RN_BACKEND.url, RN_BACKEND.key) };
+    (${start.toString()})(window.tools)
+  </script>`)
+  // Really served: a browser keeps a page that a test makes up from reaching servers on this machine.
+  files.by(async ({ path }, pass) => (path.startsWith('/bare.html') ? { status: 200, headers: { 'content-type': 'text/html; charset=utf-8' }, body } : pass()))
+  const page = await device.newPage()
+  await page.goto(address)
+  return page
+}
+
+/** Runs something in a bare page. The function travels as text: it knows its arguments and nothing else. */
+export const inPage = <R, A>(page: Page, act: (tools: Tools, given: A) => R, given?: A): Promise<Awaited<R>> =>
+  page.evaluate(`(${act.toString()})(window.tools, ${JSON.stringify(given)})`)
+
+/** Asks until the answer is right. A page takes its time where much runs at once. */
+export const settles = <T>(ask: () => T) => expect.poll(ask, { timeout: 15_000 })
+
+/** Plays time on a page whose clock is the test's, with pauses for what the network does meanwhile. */
+export async function pass(page: Page, seconds: number): Promise<void> {
+  for (let i = 0; i < seconds * 2; i++) {
+    await page.clock.runFor(500)
+    await new Promise(done => setTimeout(done, 4))
   }
 }
 

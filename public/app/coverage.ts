@@ -1,0 +1,67 @@
+// The territories that a manager oversees, ticked in the dialog of their login.
+import { rnRoleLabel, rnToday } from '../session/index.ts'
+import { $, draw, html } from '../theme/index.ts'
+import { U_EDITING } from './login-dialog.ts'
+import { coverageApplies } from './logins.ts'
+import { tell, working } from './modal.ts'
+import { coveredBy, nameOf } from './people.ts'
+import { client, page, type Person } from './state.ts'
+import { refreshOrgPeople } from './users.ts'
+import { lots, removal } from './written.ts'
+
+export function drawCoverage(person: Person): void {
+  const box = $('u_coverbox')
+  box.hidden = !coverageApplies(person)
+  if (box.hidden) return draw(box, html``)
+  const held = coveredBy(person, page.ASSIGNS, rnToday())
+  const unread = page.FAILED.has('coverage')
+  // Each tick brings the id of its row along: pressed again after an answer that was lost, Save adds nothing twice.
+  draw(box, html`<h3>Territories covered</h3>
+    <p class="sub">${rnRoleLabel(person.role)} is not tied to one territory, so its territories are set here. Tick what this person oversees.</p>
+    <div class="ticks">${page.TERRS.map(({ id, name }) => html`<label class="tick">
+      <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${held.includes(id) && html` checked`}> <span>Territory ${name}</span>
+    </label>`)}</div>
+    <div class="row">
+      <button type="button" id="u_covsave" class="btn"${unread && html` disabled`}>Save territories</button>
+      <span id="u_covmsg" class="msg" role="status">${unread && 'Could not read which territories this person covers.'}</span>
+    </div>`)
+}
+
+/** Rows say what holds now: what is unticked is removed, never given an end. */
+async function write(person: Person, add: HTMLInputElement[], drop: string[]): Promise<string | null> {
+  const rows = () => client.from('role_assignments')
+  for (const some of lots(drop)) {
+    const answer = await rows().delete()
+      .eq('person_id', person.id).eq('role', person.role).eq('scope_kind', 'territory').in('scope_id', some).select('id')
+    const problem = await removal(answer, some.length, () => rows().select('id')
+      .eq('person_id', person.id).eq('role', person.role).eq('scope_kind', 'territory').in('scope_id', some))
+    if (problem !== null) return `Could not remove: ${problem}`
+  }
+  if (!add.length) return null
+  const { error } = await rows().upsert(add.map(({ value, dataset }) => ({
+    id: dataset.row, person_id: person.id, person_name: nameOf(person), role: person.role, scope_kind: 'territory', scope_id: value,
+    distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
+  })), { ignoreDuplicates: true })
+  return error && `Could not add: ${error.message}`
+}
+
+async function save(person: Person): Promise<void> {
+  const boxes = [...$('u_coverbox').querySelectorAll('input')]
+  const add = boxes.filter(box => box.checked && !box.defaultChecked)
+  const drop = boxes.filter(box => !box.checked && box.defaultChecked).map(box => box.value)
+  tell('u_covmsg', 'Saving…', 'busy')
+  await working('mUser', async () => {
+    const problem = await write(person, add, drop)
+    if (problem !== null) return tell('u_covmsg', problem)
+    await refreshOrgPeople()
+    drawCoverage(person)
+    const changes = [add.length && `+${add.length}`, drop.length && `−${drop.length}`].filter(Boolean)
+    tell('u_covmsg', changes.length ? `${changes.join(' ')} saved.` : 'No change.', 'ok')
+  })
+}
+
+export function wireCoverage(): void {
+  $('u_coverbox').addEventListener('click', event => {
+    if ((event.target as Element).id === 'u_covsave' && U_EDITING) void save(U_EDITING)
+  })
+}

@@ -1,0 +1,78 @@
+// Machines out on loan, and who signs their agreements for the distributor.
+import type { Row } from '../data/index.ts'
+import { rnFetchAll } from '../session/index.ts'
+import { $, draw, html, type Markup } from '../theme/index.ts'
+import { counted, numberOf, orgUsd } from './figures.ts'
+import { grouped } from './grouped.ts'
+import { boxOf, tell } from './modal.ts'
+import { loadPaper, PAPER } from './paper.ts'
+import { pressed } from './pressed.ts'
+import { client, page } from './state.ts'
+import { treeNode, wireTree } from './tree.ts'
+import { refusal } from './written.ts'
+
+let terms: Row<'rn_equipment_terms'>[] = []
+
+export async function loadEquipTerms(): Promise<void> {
+  if (!page.ME?.distributor_id) return
+  const { data } = await client.from('rn_equipment_terms').select('*')
+    .eq('distributor_id', page.ME.distributor_id).eq('active', true).order('jurisdiction')
+  terms = data ?? []
+  boxOf('eqSigner').value = PAPER?.signatory_name ?? ''
+  boxOf('eqSignerTitle').value = PAPER?.signatory_title ?? ''
+  const shown = terms.some(({ jurisdiction }) => jurisdiction === boxOf('eqState').value) ? boxOf('eqState').value : terms[0]?.jurisdiction
+  draw($('eqState'), terms.length ? html`${terms.map(({ jurisdiction }) => html`<option>${jurisdiction}</option>`)}` : html`<option value="">none yet</option>`)
+  boxOf('eqState').value = shown ?? ''
+  showTerms()
+}
+
+function showTerms(): void {
+  const wording = terms.find(({ jurisdiction }) => jurisdiction === boxOf('eqState').value)
+  boxOf('eqCode').value = wording?.code ?? ''
+  boxOf('eqTitle').value = wording?.title ?? ''
+  boxOf('eqBody').value = wording?.body ?? ''
+}
+
+async function saveSigner(): Promise<void> {
+  const written = (id: string) => boxOf(id).value.trim() || null
+  const problem = refusal(await pressed('eqSave', null, () => client.from('rn_distributor_settings').upsert({
+    distributor_id: page.ME!.distributor_id!, signatory_name: written('eqSigner'), signatory_title: written('eqSignerTitle'), updated_at: new Date().toISOString(),
+  }, { onConflict: 'distributor_id' }).select('id')))
+  if (problem !== null) return tell('eqMsg', `Could not save: ${problem}`)
+  tell('eqMsg', 'Signatory saved.', 'ok')
+  await loadPaper()
+}
+
+type Machine = Pick<Row<'rn_account_equipment'>, 'id' | 'account_id' | 'account_name' | 'territory_id' | 'part_no' | 'description' | 'serial_no' | 'cost'>
+
+/** The territory whose money bought the machine, else that of the store it stands in. */
+function territoryOf({ territory_id, account_id }: Machine): string {
+  const id = territory_id ?? [...page.ACCT_BY].find(([, stores]) => stores.some(store => store.id === account_id))?.[0]
+  return page.TERRS.some(territory => territory.id === id) ? id! : ''
+}
+
+const total = (machines: Machine[]) =>
+  `${counted(machines.length, 'machine')} · ${orgUsd(machines.reduce((sum, { cost }) => sum + numberOf(cost), 0))}`
+
+const storesOf = (machines: Machine[]): Markup => html`${[...grouped(machines, ({ account_id }) => account_id).values()]
+  .map(group => ({ name: group[0]!.account_name ?? '(account gone)', group }))
+  .sort((a, b) => a.name.localeCompare(b.name))
+  .map(({ name, group }) => treeNode(`ea:${group[0]!.account_id}`, 'store', name, total(group), html`${group.map(machine => html`<div class="person">
+    <b class="mono">${machine.part_no}</b> ${machine.description} <span class="muted">${machine.serial_no} ${machine.cost === null ? 'no cost' : orgUsd(machine.cost)}</span>
+  </div>`)}`))}`
+
+export async function loadEquipTree(): Promise<void> {
+  const { data, error } = await rnFetchAll(() => client.from('rn_account_equipment')
+    .select('id, account_id, account_name, territory_id, part_no, description, serial_no, cost').eq('ownership', 'loaned').is('removed_on', null))
+  if (error) return draw($('eqTree'), html`<p class="msg">Could not read the machines: ${error.message}</p>`)
+  if (!data.length) return draw($('eqTree'), html`<p class="empty">No equipment recorded yet. Machines are placed on an account’s own page.</p>`)
+  const at = grouped(data, territoryOf)
+  draw($('eqTree'), html`${[...page.TERRS, { id: '', name: '' }].filter(({ id }) => at.has(id)).map(({ id, name }) =>
+    treeNode(`e:${id}`, 'territory', html`<b>${name ? `Territory ${name}` : '(no territory)'}</b>`, total(at.get(id)!), storesOf(at.get(id)!)))}`)
+}
+
+export function wireEquipment(): void {
+  wireTree($('eqTree'))
+  $('eqState').addEventListener('change', showTerms)
+  $('eqSave').addEventListener('click', () => void saveSigner())
+}

@@ -1,0 +1,29 @@
+// The words for the figures on the tiles. A figure that nobody has read has no words.
+
+export const counted = (n: number, one: string, many = `${one}s`): string => `${n} ${n === 1 ? one : many}`
+
+export const orgUsd = (value: number | string): string =>
+  `$${Number(value).toLocaleString(undefined, { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`
+
+/** A figure from the database, which may come as text. */
+export const numberOf = (value: unknown): number => Number(value) || 0
+
+export const onHand = (parts: number): string => (parts ? counted(parts, 'part on hand', 'parts on hand') : 'nothing counted')
+export const unsigned = (documents: number): string => (documents ? `${documents} unsigned` : 'all signed off')
+export const toDeliver = (orders: number): string => (orders ? `${orders} to deliver` : 'nothing to deliver')
+export const paidOut = (sum: number): string => (sum ? `${orgUsd(sum)} this week` : 'nothing this week')
+
+export const planned = (calls: number, overdue: number): string =>
+  (overdue ? `${calls} planned · ${overdue} overdue` : calls ? `${calls} planned` : 'nothing planned')
+
+export const callsOpen = (open: number, arrived: number): string =>
+  [open && `${open} in progress`, arrived && counted(arrived, 'special order arrived', 'special orders arrived')].filter(Boolean).join(' · ') || 'ready'
+
+/** A day as month and day. */
+export const monthDay = (date: string): string => date.slice(5).replace('-', '/')
+
+/** The pay week's check-in sheet, and the week ending of the last one that was turned in. */
+export function turnedIn(sheet: { submitted_at: string | null } | null, last: string | null): string {
+  if (sheet?.submitted_at) return 'turned in'
+  return `this period ${sheet ? 'started' : 'open'}${last ? ` · last turned in ${monthDay(last)}` : ''}`
+}

@@ -1,0 +1,33 @@
+// The home page: everybody comes in here, and everything that a distributor decides for its people stands behind it.
+import { rnSignOut } from '../session/index.ts'
+import { $ } from '../theme/index.ts'
+import { wireAppearance } from './appearance.ts'
+import { wireCapabilities } from './capabilities.ts'
+import { wireEquipment } from './equipment.ts'
+import { wireInternal } from './internal.ts'
+import { wireInventory } from './inventory.ts'
+import { wireLoginDialog } from './login-dialog.ts'
+import { wireMarketing } from './marketing.ts'
+import { wireNotices } from './notices.ts'
+import { wireOwnLogin } from './own-login.ts'
+import { wirePaper } from './paper.ts'
+import { wireRequests } from './requests.ts'
+import { wireRollup } from './rollup.ts'
+import { wireRules } from './rules.ts'
+import { wireSetup } from './setup.ts'
+import { wireSignIn } from './sign-in.ts'
+import { boot } from './start.ts'
+import { client } from './state.ts'
+import { wireTerritories } from './territories.ts'
+import { wireTerritoryDialog } from './territory-dialog.ts'
+import { wireUsers } from './users.ts'
+import { wireViews } from './views.ts'
+
+$('signout').addEventListener('click', () => void rnSignOut(client))
+for (const wire of [
+  wireViews, wireAppearance, wireOwnLogin, wireRollup, wireEquipment,
+  wireTerritories, wireTerritoryDialog, wireInternal, wireUsers, wireLoginDialog, wireCapabilities,
+  wireInventory, wireMarketing, wireNotices, wirePaper, wireRequests, wireRules, wireSetup,
+]) wire()
+wireSignIn()
+void boot()

@@ -1,0 +1,186 @@
+// One login: issuing it, and what can be done to it afterwards.
+import { rnRoleLabel, rnToday } from '../session/index.ts'
+import { $, draw, element, html, rnConfirm, type Markup } from '../theme/index.ts'
+import { drawCoverage, wireCoverage } from './coverage.ts'
+import { callAdmin, doReset, isOther, passwordProblem, pwCopyHtml, suggestPw, wireCopy, type AdminAnswer } from './logins.ts'
+import { boxOf, closeModal, openModal, tell, typedIn, working } from './modal.ts'
+import { nameOf } from './people.ts'
+import { client, page, type Person } from './state.ts'
+import {
+  assignGroup, drawStorePicker, pickProblem, planForPicked, resetPicker, setUpGroup, U_PICK, wireStorePicker, type ReadyGroup,
+} from './store-picker.ts'
+import { ORG_GRANTABLE, refreshOrgPeople } from './users.ts'
+
+/** The login that the dialog is open on; null while a new one is added. */
+export let U_EDITING: Person | null = null
+
+const select = (id: string) => $<HTMLSelectElement>(id)
+const scopeKind = (role: string) => ORG_GRANTABLE.find(one => one.role === role)?.scope_kind ?? 'distributor'
+
+export const scopeChoicesFor = (kind: string): { id: string, label: string }[] =>
+  (kind === 'territory' ? page.TERRS.map(({ id, name }) => ({ id, label: `Territory ${name}` })) : [])
+
+export function syncUserScope(): void {
+  const kind = scopeKind(select('u_role').value)
+  const choices = scopeChoicesFor(kind)
+  draw(select('u_scope'), html`${choices.map(({ id, label }) => html`<option value="${id}">${label}</option>`)}`)
+  $('u_scopebox').hidden = !choices.length
+  $('u_stores').hidden = kind !== 'account'
+  if (kind === 'account') drawStorePicker()
+}
+
+/** Opens on the login with this id, or on a new one. */
+export function openUserDialog(id: string | null): void {
+  U_EDITING = page.PROFS.find(person => person.id === id) ?? null
+  tell('u_msg', '')
+  $('u_new').hidden = $('u_save').hidden = !!U_EDITING
+  $('u_old').hidden = !U_EDITING
+  if (U_EDITING) showLogin(U_EDITING)
+  else showNew()
+  openModal('mUser', U_EDITING ? undefined : boxOf('u_name'))
+}
+
+function showNew(): void {
+  $('u_title').textContent = 'Add a login'
+  $('u_sub').textContent = 'Roles are the ones you are allowed to issue — the list comes from the server, so anything offered here will actually be accepted.'
+  for (const id of ['u_name', 'u_emp', 'u_email']) boxOf(id).value = ''
+  boxOf('u_pw').value = suggestPw()
+  resetPicker()
+  const roles = [...ORG_GRANTABLE].sort((a, b) => b.rank - a.rank)
+  draw(select('u_role'), html`${roles.map(({ role, label }) => html`<option value="${role}">${label}</option>`)}`)
+  syncUserScope()
+}
+
+function showLogin(person: Person): void {
+  const territory = page.TERRS.find(({ id }) => id === person.territory_id)
+  const store = [...page.ACCT_BY.values()].flat().find(({ id }) => id === person.dealer_id)
+  $('u_title').textContent = person.name || person.email || 'Login'
+  $('u_sub').textContent = 'What this login is, and the things that can be done to it.'
+  draw($('u_who'), html`<p><b>${person.email}</b></p>
+    <p class="muted">${rnRoleLabel(person.role) || '—'}${territory && ` · Territory ${territory.name}`}${store && ` · ${store.name}`}${
+      person.id === page.ME?.id && html` · <b>this is you</b>`}</p>`)
+  boxOf('u_newpw').value = suggestPw()
+  $('u_del').hidden = person.id === page.ME?.id
+  drawCoverage(person)
+  if (person.dealer_id) void addOverseen(person)
+}
+
+/** Adds the stores that a store login reaches through a group. */
+async function addOverseen(person: Person): Promise<void> {
+  const above = $('u_who').lastElementChild!
+  const { data } = await client.from('role_assignments').select('scope_id, starts_on, ends_on')
+    .eq('person_id', person.id).eq('scope_kind', 'group').lte('starts_on', rnToday())
+  const groups = new Set(data?.filter(({ ends_on }) => !ends_on || ends_on >= rnToday()).map(({ scope_id }) => scope_id))
+  // The dialog may show somebody else by now.
+  if (!groups.size || !above.isConnected) return
+  const others = [...page.ACCT_BY.values()].flat().filter(({ id, group_id }) => id !== person.dealer_id && group_id && groups.has(group_id))
+  const names = others.map(({ name }) => name).sort((a, b) => a.localeCompare(b)).join(', ')
+  above.after(element(html`<p class="muted">Also oversees, through ${groups.size === 1 ? 'a group' : `${groups.size} groups`}: ${names || 'no other store yet'}.</p>`))
+}
+
+/** What keeps a new login from being made as the form stands, or null. */
+function formProblem(kind: string): string | null {
+  if (!typedIn('u_email')) return 'An email is the login.'
+  if (!select('u_role').value) return 'Pick a role.'
+  if (kind === 'territory' && !select('u_scope').value) return 'Pick a territory.'
+  return passwordProblem(typedIn('u_pw')) ?? (kind === 'account' ? pickProblem() : null)
+}
+
+async function createLogin(): Promise<void> {
+  const role = select('u_role').value
+  const kind = scopeKind(role)
+  const problem = formProblem(kind)
+  if (problem !== null) return tell('u_msg', problem)
+  const email = typedIn('u_email')
+  const password = typedIn('u_pw')
+  const place: Record<string, string | null> = {
+    ...kind === 'territory' && { territory_id: select('u_scope').value }, ...kind === 'account' && { dealer_id: U_PICK.home },
+  }
+  const onFile = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
+  const before = onFile()
+  await working('mUser', async () => {
+    const plan = kind === 'account' ? planForPicked() : null
+    let ready: ReadyGroup | null = null
+    if (plan?.needed && plan.conflict === null) {
+      tell('u_msg', 'Setting up the group…', 'busy')
+      ready = await setUpGroup(plan)
+      if (ready.error !== null) return tell('u_msg', ready.error)
+    }
+    tell('u_msg', 'Creating…', 'busy')
+    const answer = await callAdmin({
+      action: 'create', email, role, name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null, ...password && { password }, ...place,
+    })
+    await refreshOrgPeople()
+    const made = onFile()
+    // A login that is new, and just as it was asked for, was made by a press whose answer got lost.
+    const lost = answer.error && made && !before
+      && Object.entries({ role, ...place }).every(([column, value]) => made[column as keyof Person] === value)
+    if (answer.error && !lost) {
+      return tell('u_msg', answer.error + (ready ? ` The group ${ready.group.name} was set up and stands; try again and it is reused.` : ''))
+    }
+    const note = ready ? await assignGroup(made, role, ready) : ''
+    if (made) openUserDialog(made.id)
+    if (lost) return tell('u_msg', `Created, but the answer with its password was lost.${note} Press Set new password to hand one over.`, 'ok')
+    tell('u_msg', html`Created. Password: ${passwordSet(answer, password, ' — write it down now, it is not shown again.')}${note}${
+      made && ' To hand over a different one, type it in New password and press Set new password.'}`, 'ok')
+  })
+}
+
+/** Shown here and nowhere else: closing the dialog loses it. */
+const passwordSet = (answer: AdminAnswer, typed: string, advice: string): Markup => html`${pwCopyHtml(answer.tempPassword ?? typed)}${
+  isOther(typed, answer) ? ' — the login service generated this instead of the one you typed, so this is the one that works.' : advice}`
+
+async function setPassword({ id }: Person): Promise<void> {
+  const password = typedIn('u_newpw')
+  const problem = passwordProblem(password)
+  if (problem) return tell('u_msg', problem)
+  tell('u_msg', 'Setting…', 'busy')
+  const answer = await working('mUser', () => doReset(id, password))
+  if (answer.error) return tell('u_msg', answer.error)
+  tell('u_msg', html`Password is now ${passwordSet(answer, password, ' — write it down now.')}`, 'ok')
+}
+
+async function changeEmail({ id, email: was }: Person): Promise<void> {
+  const typed = prompt('New email for this login:', was)
+  if (typed === null) return
+  const email = typed.trim()
+  if (!email) return tell('u_msg', 'An email is the login — it cannot be blank.')
+  tell('u_msg', 'Changing…', 'busy')
+  await working('mUser', async () => {
+    const { error } = await callAdmin({ action: 'email', userId: id, email })
+    if (error) return tell('u_msg', error)
+    await refreshOrgPeople()
+    openUserDialog(id)
+    tell('u_msg', 'Email changed.', 'ok')
+  })
+}
+
+async function deleteLogin(person: Person): Promise<void> {
+  if (!await rnConfirm([
+    `Delete the login for ${nameOf(person)}?`,
+    'They lose access immediately. Anything they recorded stays — visits, invoices and equipment all keep the name that was stamped on them at the time.',
+    'This cannot be undone.',
+  ].join('\n\n'))) return
+  tell('u_msg', 'Deleting…', 'busy')
+  const { error } = await working('mUser', () => callAdmin({ action: 'delete', userId: person.id }))
+  if (error) return tell('u_msg', error)
+  close()
+  await refreshOrgPeople()
+}
+
+function close(): void {
+  closeModal('mUser')
+  U_EDITING = null
+}
+
+export function wireLoginDialog(): void {
+  wireStorePicker()
+  wireCoverage()
+  wireCopy($('u_msg'))
+  $('u_role').addEventListener('change', syncUserScope)
+  $('u_cancel').addEventListener('click', close)
+  $('u_save').addEventListener('click', () => void createLogin())
+  for (const [id, act] of Object.entries({ u_reset: setPassword, u_chgemail: changeEmail, u_del: deleteLogin })) {
+    $(id).addEventListener('click', () => { if (U_EDITING) void act(U_EDITING) })
+  }
+}

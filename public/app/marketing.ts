@@ -1,0 +1,2 @@
+export async function loadShopCards(): Promise<void> {}
+export function wireMarketing(): void {}

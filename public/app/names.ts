@@ -1,0 +1,2 @@
+/** Account names are compared like this, here and in the database: letter case and the blanks between words make no difference. */
+export const norm = (name: string): string => name.replace(/\s+/g, ' ').trim().toLowerCase()

@@ -1,0 +1,2 @@
+export async function loadNotices(): Promise<void> {}
+export function wireNotices(): void {}

@@ -1,0 +1,2 @@
+export async function loadWhSettings(): Promise<void> {}
+export function wireRules(): void {}

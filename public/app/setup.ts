@@ -1,0 +1,2 @@
+export async function checkSetup(): Promise<void> {}
+export function wireSetup(): void {}

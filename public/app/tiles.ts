@@ -1,0 +1,39 @@
+// A tile leads to a page or to a view of this one, and says how things stand there.
+import { draw, html, type Markup } from '../theme/index.ts'
+
+export interface Tile {
+  key: string
+  title: string
+  text: string
+  /** What it says before any figure is in. */
+  badge?: string
+  /** The page it leaves for; without one it opens the view of its key. */
+  to?: string
+  /** There is nothing to do there yet. */
+  off?: boolean
+}
+
+/** A badge without a figure has nothing to report. */
+const isIdle = (words = '') => !/\d/.test(words)
+
+function tile({ key, title, text, badge, to, off }: Tile): Markup {
+  const inside = html`<b>${title}</b><span class="badge${isIdle(badge) && ' idle'}">${badge}</span><span class="about">${text}</span>`
+  if (off) return html`<div class="tile off" data-go="${key}">${inside}</div>`
+  return to
+    ? html`<a class="tile" data-go="${key}" href="${to}">${inside}</a>`
+    : html`<a class="tile orgGo" data-go="${key}" href="app.html?v=${key}">${inside}</a>`
+}
+
+export const drawTiles = (grid: Element, tiles: Tile[]): void => draw(grid, html`${tiles.map(tile)}`)
+
+/** Writes into the tiles that stand there now: figures that land after a redraw are for nobody. */
+export function badgesOf(grid: Element): (key: string, words: string | undefined, calls?: boolean) => void {
+  const badges = new Map([...grid.querySelectorAll<HTMLElement>('.tile')].map(of => [of.dataset.go, of.querySelector('.badge')!]))
+  return (key, words, calls = false) => {
+    const badge = badges.get(key)
+    if (!badge || words === undefined) return
+    badge.textContent = words
+    badge.classList.toggle('calls', calls)
+    badge.classList.toggle('idle', isIdle(words))
+  }
+}

@@ -1,0 +1,45 @@
+// Trees that are opened branch by branch. What is open lasts while the page does.
+import { html, type Markup } from '../theme/index.ts'
+
+/** The ids of the open branches. */
+export const TREE_OPEN = new Set<string>()
+
+/** One branch: its heading, a count that shows in either state, and what is inside. */
+export function treeNode(id: string, cls: string, head: Markup | string, count: string, body: Markup): Markup {
+  const open = TREE_OPEN.has(id)
+  return html`<div class="node ${cls}${!open && ' shut'}" data-node="${id}">
+    <div class="tog">
+      <button type="button" class="turn" aria-expanded="${open ? 'true' : 'false'}" aria-labelledby="node-${id}"></button>
+      <span id="node-${id}" class="of">${head}</span> ${count && html`<span class="count">${count}</span>`}
+    </div>
+    <div class="inside">${body}</div>
+  </div>`
+}
+
+export function treeToggle(id: string): void {
+  if (!TREE_OPEN.delete(id)) TREE_OPEN.add(id)
+}
+
+const nodesIn = (host: Element) => [...host.querySelectorAll<HTMLElement>('.node')]
+
+function turn(node: HTMLElement): void {
+  treeToggle(node.dataset.node!)
+  const shut = node.classList.toggle('shut')
+  node.querySelector('.turn')!.setAttribute('aria-expanded', String(!shut))
+}
+
+/** Opens every branch of a tree, or shuts them all when none is shut; answers whether they are open now. */
+export function turnWhole(host: Element): boolean {
+  const shut = nodesIn(host).filter(node => node.matches('.shut'))
+  for (const node of shut.length ? shut : nodesIn(host)) turn(node)
+  return shut.length > 0
+}
+
+/** A tap on a heading opens or shuts its branch, but for the controls that stand in it. */
+export function wireTree(host: HTMLElement): void {
+  host.addEventListener('click', event => {
+    const pressed = event.target as Element
+    const head = pressed.closest('.tog')
+    if (head && !pressed.closest('a, button:not(.turn), input')) turn(head.parentElement!)
+  })
+}

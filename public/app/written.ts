@@ -1,0 +1,21 @@
+// What became of a write. Rows that a login may not touch are left alone without an error: only the rows that come back count.
+interface Answer { data: unknown[] | null, error: { message: string } | null }
+
+const refused = 'this login may not change this'
+
+/** Why a write of so many rows, asked back, did not happen; null when it did. */
+export function refusal({ data, error }: Answer, rows = 1): string | null {
+  if (error) return error.message || 'the server refused'
+  return (data?.length ?? 0) < rows ? refused : null
+}
+
+/** The same for a delete: rows that were gone before are no failure, so fewer than expected have `left` look whether any still stand. */
+export async function removal(answer: Answer, rows: number, left: () => PromiseLike<Answer>): Promise<string | null> {
+  if (answer.error || (answer.data?.length ?? 0) >= rows) return refusal(answer, 0)
+  const { data, error } = await left()
+  return error ? refusal({ data, error }) : data?.length ? refused : null
+}
+
+/** Lists of ids travel in the address, which holds only so much. */
+export const lots = <T>(ids: T[], size = 150): T[][] =>
+  Array.from({ length: Math.ceil(ids.length / size) }, (_, i) => ids.slice(i * size, (i + 1) * size))

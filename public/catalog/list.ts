@@ -1,0 +1,123 @@
+// The list of products: what is searched for, how it is ordered, and the selected row.
+import { $, draw, element, html } from '../theme/index.ts'
+import { filtered } from './filter.ts'
+import { dollars, priceFor } from './prices.ts'
+import { edgesOf, redraw, rowWith, showRows, wireRows } from './rows.ts'
+import { page, type Product } from './state.ts'
+
+export const MAX_ROWS = 5000
+
+const valueOf = (id: string) => $<HTMLInputElement | HTMLSelectElement>(id).value
+const wanted = () => ({ kind: valueOf('kindFilter'), list: valueOf('listFilter'), search: valueOf('search') })
+const shownPrice = ({ id }: Product) => priceFor(page.MEMBERSHIP.get(id), valueOf('listFilter'), page.TODAY)
+
+export function render(): void {
+  const found = filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())
+  say(found)
+  $('list').classList.toggle('priced', !!valueOf('listFilter'))
+  $('none').hidden = found.length > 0
+  $('none').textContent = page.PRODUCTS.length ? 'No product matches.'
+    : page.UNREAD ?? 'The catalogue is empty. Products come in with the master price sheet, or one by one.'
+  showRows(inOrder(found).slice(0, MAX_ROWS), rowOf)
+}
+
+/** Without a price list chosen, only the words above the list change. */
+export const pricesCame = (): void => (valueOf('listFilter') ? render() : say(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())))
+
+function say(found: Product[]): void {
+  const { PRICES } = page
+  draw($('count'), html`${found.length} of ${page.PRODUCTS.length} — ${found.filter(product => product.is_kit).length} kits${
+    found.length > MAX_ROWS && html` <b class="gold">· only the first ${MAX_ROWS} are shown — narrow the search</b>`}${
+    PRICES !== 'read' && html` <span class="dim">· ${PRICES === 'loading' ? 'prices loading…' : 'the prices could not be read'}</span>`}`)
+}
+
+/** Lets a long run of part numbers break behind its slashes. */
+const breakable = (contents: string | null) => (contents ?? '').split('/').map((part, i) => html`${i > 0 && html`/<wbr>`}${part}`)
+
+function rowOf(product: Product) {
+  const { id, part_no, bill_no, is_kit, special_order, description, category, contains_raw } = product
+  const price = shownPrice(product)
+  return html`<tr class="click${id === page.SEL?.id && ' on'}" data-id="${id}" tabindex="-1">
+    <td><b>${bill_no || part_no}</b>${is_kit && html` <span class="pill">KIT</span>`}${
+      special_order && html` <span class="pill gold" title="Special order — never carried on the van">SO</span>`}</td>
+    <td>${description || html`<span class="pill">no description</span>`}</td>
+    <td class="category">${category}</td>
+    <td class="contains">${breakable(contains_raw)}</td>
+    <td class="n price">${price === null ? html`<span class="pill">no price</span>` : dollars(price)}</td></tr>`
+}
+
+/** After a save. */
+export function redrawRow(product: Product): void {
+  const found = filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())
+  say(found)
+  redraw(product, found.includes(product))
+}
+
+export function markSelected(): void {
+  $('rows').querySelector('.on')?.classList.remove('on')
+  rowWith(page.SEL?.id)?.classList.add('on')
+}
+
+/** Scrolls the list's own box, never the page, until the selected row shows, clear of the number keypad. */
+export function keepSelInView(): void {
+  const row = edgesOf(page.SEL?.id)
+  if (!row) return
+  const box = $('listBox')
+  const { top, bottom } = box.getBoundingClientRect()
+  const keypad = parseFloat(getComputedStyle(document.documentElement).getPropertyValue('--rn-keypad-h')) || 0
+  const floor = Math.min(bottom, (visualViewport?.height ?? innerHeight) - keypad)
+  const roof = top + $<HTMLTableElement>('list').tHead!.offsetHeight
+  const height = row.bottom - row.top
+  // One more row shows where the walk goes next.
+  const ahead = floor - roof > 3 * height ? height : 0
+  if (row.bottom + ahead > floor) box.scrollTop += row.bottom + ahead - floor
+  else if (row.top < roof) box.scrollTop -= roof - row.top
+}
+
+/** What each heading orders by, as the column shows it. */
+const columns: ((product: Product) => string | number | null)[] = [
+  ({ bill_no, part_no }) => bill_no || part_no, ({ description }) => description, ({ category }) => category, ({ contains_raw }) => contains_raw, shownPrice,
+]
+const letters = new Intl.Collator(undefined, { numeric: true })
+
+/** A heading that was clicked, and whether it runs up (1) or down (-1); by part number until then. */
+let order: { column: number, direction: number } | null = null
+
+function inOrder(found: Product[]): Product[] {
+  if (!order) return found
+  const { column, direction } = order
+  const value = columns[column]!
+  const keyed = found.map(product => ({ product, value: value(product) }))
+  // What is empty goes last, whatever the direction.
+  const missing = ({ value }: typeof keyed[number]) => Number(value === null || value === '')
+  return keyed.sort((a, b) => missing(a) - missing(b) || direction * letters.compare(String(a.value), String(b.value))).map(({ product }) => product)
+}
+
+function sortBy(heading: HTMLTableCellElement): void {
+  const column = heading.cellIndex
+  order = { column, direction: order?.column === column ? -order.direction : heading.matches('.price') ? -1 : 1 }
+  for (const mark of $('list').querySelectorAll('.rnSortMark')) mark.remove()
+  heading.append(element(html`<span class="rnSortMark"> ${order.direction > 0 ? '▲' : '▼'}</span>`))
+  render()
+}
+
+export function wireList(select: (id: string) => void): void {
+  wireRows()
+  for (const id of ['search', 'kindFilter', 'listFilter']) $(id).addEventListener('input', render)
+  $('list').addEventListener('click', event => {
+    const target = event.target as Element
+    const heading = target.closest<HTMLTableCellElement>('th')
+    const row = target.closest<HTMLElement>('tr[data-id]')
+    if (heading) sortBy(heading)
+    if (row) select(row.dataset.id!)
+  })
+  $('listBox').addEventListener('keydown', event => {
+    const row = (event.target as Element).closest<HTMLElement>('tr[data-id]')
+    if (event.key === 'Enter' && row) return select(row.dataset.id!)
+    if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
+    const next = row ? row[event.key === 'ArrowDown' ? 'nextElementSibling' : 'previousElementSibling'] : rowWith(page.SEL?.id) ?? $('rows').firstElementChild
+    if (!(next instanceof HTMLElement)) return
+    event.preventDefault()
+    next.focus()
+  })
+}

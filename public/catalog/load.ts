@@ -1,0 +1,55 @@
+// What the page reads: the list stands at once, the prices fill in behind it.
+import { RN_DATA } from '../data/index.ts'
+import { rnFetchAll } from '../session/index.ts'
+import { $, draw, html, rnSay } from '../theme/index.ts'
+import { pricesCame, render } from './list.ts'
+import { drawPrices } from './price-section.ts'
+import { addRows, priceColumns } from './prices.ts'
+import { client, page } from './state.ts'
+
+export function fillListFilter(): void {
+  const filter = $<HTMLSelectElement>('listFilter')
+  const chosen = filter.value
+  draw(filter, html`<option value="">All price lists</option>${page.LISTS.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)
+  filter.value = page.LISTS.some(({ id }) => id === chosen) ? chosen : ''
+}
+
+export async function loadAll(): Promise<void> {
+  page.MEMBERSHIP = new Map()
+  page.PRICES = 'loading'
+  await readCatalogue()
+  void readPrices()
+}
+
+let reading: Promise<void> | null = null
+
+const readCatalogue = (): Promise<void> => reading ??= readOnce().finally(() => { reading = null })
+
+async function readOnce(): Promise<void> {
+  const copies = RN_DATA.fromCache
+  const [lists, products] = await Promise.all([
+    client.from('rn_price_lists').select('id, name, oem').order('name'),
+    rnFetchAll(() => client.from('rn_products').select('*').order('part_no')),
+  ])
+  page.UNREAD = lists.error?.message ?? products.error?.message ?? (RN_DATA.fromCache > copies ? 'There is no signal.' : null)
+  if (lists.data) page.LISTS = lists.data
+  if (!products.error) page.PRODUCTS = products.data
+  page.SEL = page.PRODUCTS.find(({ id }) => id === page.SEL?.id) ?? page.SEL
+  fillListFilter()
+  render()
+}
+
+/** New names are compared with those on file, so whatever is made waits for all of them, fresh. */
+export async function isWhole(): Promise<boolean> {
+  if (page.UNREAD !== null) await readCatalogue()
+  if (page.UNREAD !== null) void rnSay('The catalogue could not be read', `${page.UNREAD}\n\nTry again in a moment.`)
+  return page.UNREAD === null
+}
+
+async function readPrices(): Promise<void> {
+  const { data, error } = await rnFetchAll(() => client.from('rn_price_list_items').select(priceColumns).order('effective_from'))
+  page.PRICES = error ? { failed: error.message } : 'read'
+  if (!error) addRows(page.MEMBERSHIP, data)
+  pricesCame()
+  drawPrices()
+}

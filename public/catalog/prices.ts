@@ -1,0 +1,35 @@
+// Prices are rows by date: one product can have several on a list, and the last whose day has come is in force.
+import type { Row } from '../data/index.ts'
+
+export type Price = Pick<Row<'rn_price_list_items'>,
+  'id' | 'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'>
+
+export const priceColumns = 'id, price_list_id, product_id, price, price_source, advisor_spiff, tech_spiff, effective_from'
+
+/** The date of prices that were imported without one; any real date supersedes it. */
+export const BASELINE_FROM = '1900-01-01'
+
+type Prices = Price[] | undefined
+
+/** A product's rows on one list, the earliest first. */
+export const rowsFor = (prices: Prices, list: string): Price[] =>
+  (prices ?? []).filter(row => row.price_list_id === list).sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
+
+export const currentRow = (prices: Prices, list: string, today: string): Price | undefined =>
+  rowsFor(prices, list).findLast(row => row.effective_from <= today)
+
+export const priceFor = (prices: Prices, list: string, today: string): number | null =>
+  currentRow(prices, list, today)?.price ?? null
+
+/** A row that is there already gives way to its newer state. */
+export function addRows(prices: Map<string, Price[]>, rows: Price[]): void {
+  for (const row of rows) prices.set(row.product_id, [...(prices.get(row.product_id) ?? []).filter(({ id }) => id !== row.id), row])
+}
+
+const cents = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2, useGrouping: false })
+
+export const dollars = (price: number): string => `$${cents.format(price)}`
+
+/** A price as its box holds it: to the cent, or as exact as it is stored. */
+export const inBox = (price: number | null): string =>
+  price === null ? '' : Number(cents.format(price)) === Number(price) ? cents.format(price) : String(price)

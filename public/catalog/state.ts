@@ -1,0 +1,36 @@
+// What the catalogue page knows: one record, filled by its start-up and by its loads.
+import { rnClient, type Row } from '../data/index.ts'
+import { rnToday, type Profile } from '../session/index.ts'
+import type { Price } from './prices.ts'
+import type { Typed } from './typed.ts'
+
+export const client = rnClient(window.RN_BACKEND.url, window.RN_BACKEND.key)
+
+export type Product = Row<'rn_products'>
+export type PriceList = Pick<Row<'rn_price_lists'>, 'id' | 'name' | 'oem'>
+
+export const page = {
+  /** The signed-in person's profile; null until it was read. */
+  ME: null as Partial<Profile> | null,
+  CANEDIT: false,
+  PRODUCTS: [] as Product[],
+  LISTS: [] as PriceList[],
+  /** Why lists or products are missing from the two above; null when they are whole. */
+  UNREAD: 'Nothing was read yet.' as string | null,
+  /** Each product's prices on every list, of every date. */
+  MEMBERSHIP: new Map<string, Price[]>(),
+  /** The prices come seconds after the list, or not at all. */
+  PRICES: 'loading' as 'loading' | 'read' | { failed: string },
+  /** The day that decides which prices are in force. */
+  TODAY: rnToday(),
+  /** The product that the detail shows, or is about to. */
+  SEL: null as Product | null,
+  /** The product whose contents stand in the form; empty while they are being read. */
+  FORM_OF: '',
+  /** How many kit rows that product has on file; null when they could not be read. */
+  KIT: null as number | null,
+  /** What the form held when it was drawn or last saved. */
+  DETAIL_SAVED: null as Typed | null,
+  SAVING: null as Promise<boolean> | null,
+  WALKING: false,
+}

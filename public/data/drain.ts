@@ -1,0 +1,147 @@
+// Held work on its way to the backend.
+import { RN_SB, type Client } from './client.ts'
+import { rnOutbox, type Job } from './outbox.ts'
+import { sendDocuments, sendVisit, type DocumentsJob, type DocumentsSent, type NoAnswer, type Refused, type VisitJob, type VisitSent } from './replay.ts'
+
+/**
+ * One sender a call at a time, whichever page it is on: of two states of a count the later must land last. Nobody waits for
+ * ever, because another page may be stuck on a dead line.
+ */
+async function alone<T>(visitId: string, patience: number, send: () => Promise<T>): Promise<T> {
+  const waiting = new AbortController()
+  const timer = setTimeout(() => waiting.abort(), patience)
+  let begun: Promise<T> | undefined
+  const begin = () => {
+    clearTimeout(timer)
+    return begun ??= send()
+  }
+  try {
+    return await navigator.locks.request(`rn-call-${visitId}`, { signal: waiting.signal }, begin)
+  } catch {
+    return begin()
+  }
+}
+
+/** Sends a count from the screen, or a held one by hand. Older states of the call that are still held go with it. */
+export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | Refused> => alone(payload.head.id, 2000, async () => {
+  const older = (await rnOutbox.all()).filter(job => job.kind === 'visit-save' && job.payload.head.id === payload.head.id)
+  const sent = await sendVisit(client, payload)
+  if (sent.ok) for (const job of older) await rnOutbox.sent(job)
+  return sent
+})
+
+export const rnSendInvoiceJob = (client: Client, payload: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> =>
+  alone(payload.visitId, 2000, () => sendDocuments(client, payload))
+
+export interface SentDetail { sent: number, refused: number, names: string[], why: string, docs: number }
+
+let rnDraining: Promise<{ sent: number, refused: number }> | null = null
+
+/** Sends what is held, oldest first, until something gets no answer. One pass at a time; a second caller shares it. */
+export function rnOutboxDrain(why: string): Promise<{ sent: number, refused: number }> {
+  rnDraining ??= drain(why).finally(() => { rnDraining = null })
+  return rnDraining
+}
+
+async function drain(why: string): Promise<{ sent: number, refused: number }> {
+  const done: SentDetail = { sent: 0, refused: 0, names: [], why, docs: 0 }
+  const client = RN_SB
+  if (!client) return { sent: 0, refused: 0 }
+  // The database refuses whoever is not signed in: that would set good work aside.
+  if (!(await client.auth.getSession()).data.session) {
+    goOnAfterSignIn(client)
+    return { sent: 0, refused: 0 }
+  }
+  const jobs = await rnOutbox.all()
+  /** Calls whose count has not landed yet, by its job: their documents point at its lines. */
+  const waiting = new Map(jobs.filter(job => job.kind === 'visit-save').map(job => [job.id, job.payload.head?.id]))
+  const waits = (visitId: string) => [...waiting.values()].includes(visitId)
+  const passedOver: string[] = []
+  let newer = false
+
+  for (const listed of jobs) {
+    const { id, kind, status, payload } = listed
+    if ((kind !== 'visit-save' && kind !== 'invoice') || status === 'failed') continue
+    if (kind === 'invoice' && waits(payload.visitId)) {
+      passedOver.push(payload.visitId)
+      continue
+    }
+    const outcome = await alone(kind === 'invoice' ? payload.visitId : payload.head?.id, 20_000, () => sendHeld(client, id))
+    if (outcome === 'no answer') break
+    if (outcome === 'no login') {
+      goOnAfterSignIn(client)
+      break
+    }
+    if (outcome === 'refused') done.refused += 1
+    if (outcome === 'newer') newer = true
+    if (outcome === 'gone' || outcome === 'sent') waiting.delete(id)
+    if (outcome !== 'sent') continue
+    done.sent += 1
+    if (kind === 'invoice') done.docs += listed.label.docs ?? 1
+    else if (listed.label.account) done.names.push(listed.label.account)
+  }
+  if (done.sent || done.refused) window.dispatchEvent(new CustomEvent('rn-outbox-sent', { detail: done }))
+  // What this pass made ready to go must not wait for the next outage.
+  if (newer || passedOver.some(visitId => !waits(visitId))) later(1500, why)()
+  return { sent: done.sent, refused: done.refused }
+}
+
+/** `newer`: sent, but the rep has changed it meanwhile, so that it stays held. */
+type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'no answer' | 'no login'
+
+async function sendHeld(client: Client, id: string): Promise<Outcome> {
+  const job = await rnOutbox.get(id)
+  if (!job) return 'gone'
+  if (window.rnOutboxSkip?.(job)) return 'skipped'
+  const answer = await send(client, job)
+  if (answer.offline) return 'no answer'
+  if (answer.ok) {
+    const settled = await rnOutbox.sent(job)
+    return settled === 'newer' || settled === 'gone' ? settled : 'sent'
+  }
+  if (answer.status === 401) return 'no login'
+  return await rnOutbox.refused(job, answer.error) === 'settled' ? 'refused' : 'skipped'
+}
+
+async function send(client: Client, job: Job): Promise<VisitSent | DocumentsSent | NoAnswer | Refused> {
+  try {
+    return await (job.kind === 'invoice' ? sendDocuments(client, job.payload) : sendVisit(client, job.payload))
+  } catch (error) {
+    return { ok: false, error: error instanceof Error ? error.message : String(error), status: 0 }
+  }
+}
+
+let signInAwaited = false
+
+/** Work that a pass left for want of a login goes as soon as there is one. */
+function goOnAfterSignIn({ auth }: Client): void {
+  if (signInAwaited) return
+  signInAwaited = true
+  const { data } = auth.onAuthStateChange((event, session) => {
+    // The first call only repeats what this pass has just found.
+    if (!session || event === 'INITIAL_SESSION') return
+    data.subscription.unsubscribe()
+    signInAwaited = false
+    later(1500, 'signed in')()
+  })
+}
+
+const counted = (n: number, thing: string) => `${n} ${thing}${n === 1 ? '' : 's'}`
+
+/** What a pass sent, in words. */
+export function rnSentWords({ sent, names, docs }: Pick<SentDetail, 'sent' | 'names'> & { docs?: number }): string {
+  const parts = [names.length && counted(names.length, 'held visit'), docs && counted(docs, 'document')].filter(Boolean)
+  return parts.join(' and ') || counted(sent, 'held item')
+}
+
+function later(ms: number, why: string, first: () => Promise<boolean> = async () => true) {
+  return () => void setTimeout(() => void first().then(go => (go ? rnOutboxDrain(why) : null)).catch(() => {}), ms)
+}
+
+window.addEventListener('rn-data-online', later(1500, 'back online'))
+window.addEventListener('online', later(2500, 'online'))
+const opened = later(4000, 'opened', async () => await rnOutbox.count() > 0)
+if (document.readyState === 'complete') opened()
+else window.addEventListener('load', opened)
+
+window.rnSentWords = rnSentWords

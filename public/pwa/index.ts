@@ -1,0 +1,12 @@
+// Makes the application one that installs and opens without signal, and says when a page is not what it seems.
+import { startBar } from './bar.ts'
+
+// Without a worker everything works but the opening without signal.
+const register = () => void navigator.serviceWorker.register('sw.js').catch(() => {})
+
+if ('serviceWorker' in navigator && location.protocol.startsWith('http')) {
+  if (document.readyState === 'complete') register()
+  else window.addEventListener('load', register)
+}
+
+startBar()

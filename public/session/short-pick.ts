@@ -1,0 +1,125 @@
+// What really goes out on a delivery, line by line, before the customer signs for it. A line only goes down here.
+import type { Client, Row } from '../data/index.ts'
+import { html } from '../theme/index.ts'
+import { rnKeypad } from './keypad.ts'
+import { openDialog, patience } from './overlay.ts'
+
+export interface ShortPick {
+  /** How many lines changed their quantity. */
+  n: number
+  said: string
+  /** What to add when the call's count lines could not follow. */
+  visitNote: string
+}
+
+type Line = Pick<Row<'rn_invoice_lines'>, 'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'visit_line_id'>
+
+/** A line as it stands now, beside the quantity that it had when the dialog opened. */
+interface Going { line: Line, asked: number, before: number, qty: number, note: string | null }
+
+function goingOf(line: Line): Going {
+  const qty = Number(line.qty)
+  return { line, asked: Number(line.qty_asked ?? qty), before: qty, qty, note: line.short_note }
+}
+
+/** The quantity typed for a line, or why it is none. */
+function typedIn({ value, validity }: HTMLInputElement, { line, asked, before, qty }: Going): number | string {
+  if (!value.trim() && !validity.badInput) return qty
+  const typed = Number(value)
+  const going = typed === before ? before : Math.round(typed)
+  if (validity.badInput || !(going >= 0)) return `${line.part_no}: that is not a quantity.`
+  if (going <= asked) return going
+  return `${line.part_no}: the order asked for ${asked} — a short pick only goes down. To send more, change the order on the visit.`
+}
+
+const counted = (n: number, one: string) => `${n} ${one}${n === 1 ? '' : 's'}`
+
+function outcome(lines: Going[], missed: number): ShortPick {
+  const changed = lines.filter(({ qty, before }) => qty !== before)
+  return {
+    n: changed.length,
+    said: changed.map(({ line, asked, qty }) => `${line.part_no} ${asked} → ${qty}`).join(', '),
+    visitNote: missed ? `${counted(missed, 'count line')} could not be updated from this login — ${stillRight}` : '',
+  }
+}
+
+const stillRight = "the delivery is right; the call's history still says the asked quantity."
+const noSignal = 'No signal. Try again when you are back in signal.'
+
+/** Answers null when nothing was recorded. */
+export async function rnShortPick(client: Client, invoiceId: string, { label }: { label?: string } = {}): Promise<ShortPick | { error: string } | null> {
+  const { data, error, status } = await client.from('rn_invoice_lines')
+    .select('id, part_no, description, qty, qty_asked, short_note, visit_line_id').eq('invoice_id', invoiceId).order('sort')
+  if (error) return { error: status ? error.message : noSignal }
+  if (!data.length) return { error: 'This document has no lines.' }
+  const lines = data.map(goingOf)
+
+  const dialog = openDialog<ShortPick | null>('rnShort', { title: 'Short pick', result: null, content: html`
+    <p class="sub">${label && `${label} — `}type what is actually going out. <b>Asked</b> is what the order wanted;
+      the customer signs for what you type.
+      A line can only go down here — to send more, change the order on the visit.</p>
+    <table>
+      <thead><tr><th>Part</th><th>Description</th><th class="n">Asked</th><th class="n">Going</th></tr></thead>
+      <tbody>${lines.map(({ line, asked, qty }) => html`<tr>
+        <td class="mono">${line.part_no}</td><td>${line.description}</td><td class="n">${asked}</td>
+        <td class="n"><input class="mini num" type="number" inputmode="numeric" min="0" max="${asked}" step="1" value="${qty}"
+          aria-label="Going of ${line.part_no}"></td>
+      </tr>`)}</tbody>
+    </table>
+    <label class="f">Why (optional)
+      <input id="rnShortWhy" placeholder="what was short, or why" value="${lines.find(({ note }) => note)?.note}"></label>`,
+    buttons: html`<button type="button" class="btn" name="cancel">Cancel</button>
+      <button type="button" class="btn go" name="record">Record it</button>`,
+  })
+  const { box, part, say } = dialog
+  const boxes = [...box.querySelectorAll<HTMLInputElement>('input.mini')]
+  let missed = 0
+
+  /** Writes a line and then its count line; answers what kept the line from being written. */
+  async function write(going: Going, qty: number, note: string | null): Promise<string | null> {
+    const { line, asked } = going
+    const written = await client.from('rn_invoice_lines').update({ qty, qty_asked: asked, short_note: note }).eq('id', line.id)
+      .select('id').abortSignal(patience())
+    if (!written.data?.length) return `${line.part_no}: ${written.status ? written.error?.message || 'the document refused the change' : noSignal}`
+    Object.assign(going, { qty, note })
+    if (line.visit_line_id) {
+      const followed = await client.from('rn_visit_lines').update({ delivered: qty }).eq('id', line.visit_line_id)
+        .select('id').abortSignal(patience())
+      if (!followed.data?.length) missed += 1
+    }
+    // From here on there is news for the caller, even when a later line fails and the person leaves it at that.
+    dialog.result = outcome(lines, missed)
+    return null
+  }
+
+  async function record(): Promise<void> {
+    say('')
+    const note = box.querySelector<HTMLInputElement>('#rnShortWhy')!.value.trim() || null
+    const changes: [Going, number][] = []
+    for (const [i, going] of lines.entries()) {
+      const qty = typedIn(boxes[i]!, going)
+      if (typeof qty === 'string') {
+        say(qty)
+        return boxes[i]!.focus()
+      }
+      if (qty !== going.qty || qty < going.asked && note !== going.note) changes.push([going, qty])
+    }
+    if (!changes.length) return say('Nothing changed.')
+    const refused = await dialog.hold(async () => {
+      for (const [going, qty] of changes) {
+        const why = await write(going, qty, note)
+        if (why) return why
+      }
+      return null
+    })
+    if (!refused) return dialog.close()
+    const done = dialog.result?.n
+    say(done ? `${refused} (${counted(done, 'line')} already recorded)` : refused)
+  }
+
+  part('record').addEventListener('click', () => void record())
+  rnKeypad.claim(box, 'input.mini')
+  boxes[0]!.focus()
+  boxes[0]!.select()
+  return dialog.closed
+}

@@ -1,0 +1,92 @@
+// Keeps a copy of the application's own files, so that it opens without signal. Network first: while the server answers,
+// nobody sees an older page. Data is not this worker's business: it never touches a request to the backend.
+import { worker, type FileRequest } from './scope.ts'
+import { RN_SHELL } from './shell.ts'
+
+/** A new version starts a new copy and drops the old one. */
+const RN_CACHE = 'runsheet-shell-v2'
+
+/** Files come from the copy because their server does not answer; null until the first file tells. */
+let RN_STALE: boolean | null = null
+
+const state = () => ({ type: RN_STALE ? 'rn-sw-stale' : 'rn-sw-fresh' })
+
+worker.addEventListener('install', event => {
+  void worker.skipWaiting()
+  event.waitUntil(copyShell())
+})
+
+worker.addEventListener('activate', event => event.waitUntil(takeOver()))
+
+worker.addEventListener('message', event => {
+  if (event.data?.type === 'rn-sw-status') event.source?.postMessage(state())
+})
+
+/** A backend behind the same address as the files: its answers belong to one person and must not be kept. */
+const backendPath = /^\/(rest|auth|functions)\/v1\//
+
+worker.addEventListener('fetch', event => {
+  const { method, url } = event.request
+  const { origin, pathname } = new URL(url)
+  if (method !== 'GET' || origin !== location.origin || backendPath.test(pathname)) return
+  event.respondWith(file(event))
+})
+
+/** Each file by itself: one that is missing must not leave the device without any. */
+async function copyShell(): Promise<void> {
+  const copy = await caches.open(RN_CACHE)
+  await Promise.all(RN_SHELL.map(address => copy.add(new Request(address, { cache: 'reload' })).catch(() => {})))
+}
+
+async function takeOver(): Promise<void> {
+  const others = (await caches.keys()).filter(name => name !== RN_CACHE)
+  await Promise.all(others.map(name => caches.delete(name)))
+  await worker.clients.claim()
+}
+
+async function file(event: FileRequest): Promise<Response> {
+  const { request } = event
+  let response: Response
+  try {
+    response = await fetch(request)
+  } catch (error) {
+    // Somebody who leaves a page calls its files off: that says nothing about the server.
+    if (request.signal.aborted) throw error
+    const kept = await copyOf(request)
+    if (kept) event.waitUntil(tell(true))
+    const answer = kept ?? (request.mode === 'navigate' ? await home() : undefined)
+    if (answer) return answer
+    throw error
+  }
+  if (response.ok) event.waitUntil(keep(request, response.clone()))
+  event.waitUntil(tell(false))
+  return response
+}
+
+async function keep(request: Request, response: Response): Promise<void> {
+  try {
+    await (await caches.open(RN_CACHE)).put(request, response)
+  } catch {
+    // A full device goes without the newer copy.
+  }
+}
+
+/** The copy of a file; a page is also found without its query. */
+async function copyOf(request: Request): Promise<Response | undefined> {
+  const copy = await caches.open(RN_CACHE)
+  const { origin, pathname } = new URL(request.url)
+  return await copy.match(request) ?? await copy.match(origin + pathname)
+}
+
+/** Where somebody lands whose page was never kept: a page that explains itself. */
+async function home(): Promise<Response | undefined> {
+  const copy = await caches.open(RN_CACHE)
+  return await copy.match('app.html') ?? await copy.match('./')
+}
+
+/** One message a change, not one a file. */
+async function tell(stale: boolean): Promise<void> {
+  if (stale === RN_STALE) return
+  RN_STALE = stale
+  for (const page of await worker.clients.matchAll({ type: 'window' })) page.postMessage(state())
+}

@@ -1,0 +1,344 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
+import { testSite, troubleOn, type TestSite } from './kit.ts'
+
+type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
+
+let site: TestSite
+let marsh: { distributor: string, t01: Row, t05: Row, t12: Row, admin: Login, sam: Login, rae: Login, alder: Row }
+let device: BrowserContext
+let trouble: string[]
+
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+
+beforeEach(async () => {
+  const { backend } = site
+  const { id: distributor } = await aDistributor(backend, { name: 'Marsh Supply' })
+  await aRow(backend, 'rn_distributor_settings', { distributor_id: distributor, document_prefix: 'MS', week_ends_on: 5 })
+  for (const capability of ['manage_users', 'manage_groups']) {
+    await aRow(backend, 'role_capabilities', { distributor_id: distributor, role: 'distributor_admin', capability })
+  }
+  await aGrant(backend, distributor, 'distributor_admin', 'approve_login_request')
+  const territory = async (name: string) => {
+    const made = await aTerritory(backend, distributor, { name })
+    await aVan(backend, made)
+    const { id: account_id } = await aStore(backend, made, { name: `${name} Throw-away` })
+    await aRow(backend, 'rn_account_settings', { distributor_id: distributor, account_id, internal_kind: 'writeoff' })
+    return made
+  }
+  const [t01, t05, t12] = [await territory('01'), await territory('05'), await territory('12')]
+  const login = (role: string, name: string, rest: object = {}) => backend.login({ role, name, distributor_id: distributor, ...rest })
+  marsh = {
+    distributor, t01, t05, t12,
+    admin: await login('distributor_admin', 'Ann'), sam: await login('sales_manager', 'Sam'), rae: await login('fieldhand', 'Rae', { territory_id: t12.id }),
+    alder: await aStore(backend, t12, { name: 'Alder Ford' }),
+  }
+  device = await site.device()
+  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+})
+afterEach(async () => {
+  site.line.by()
+  await device.close()
+  expect(trouble).toEqual([])
+})
+
+const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, values)
+
+async function open(who: Login, view: string): Promise<Page> {
+  await site.signIn(device, who)
+  const page = await device.newPage()
+  trouble = troubleOn(page)
+  await page.goto(`app.html?v=${view}`)
+  await page.locator(`#v-${view}.on`).waitFor()
+  return page
+}
+
+const says = (page: Page, id: string) => page.locator(`#${id}`).textContent()
+const soon = <T>(look: () => T) => expect.poll(look, { timeout: 8000 })
+const tick = (page: Page, name: string | RegExp) => page.getByRole('checkbox', { name })
+const press = (page: Page, name: string | RegExp, within = 'body') => page.locator(within).getByRole('button', { name, exact: typeof name === 'string' }).click()
+const rowOf = (page: Page, territory: Row) => page.locator(`#terrRows tr[data-territory="${territory.id}"]`)
+
+async function manage(page: Page, territory: Row): Promise<void> {
+  await rowOf(page, territory).getByRole('button', { name: 'Manage' }).click()
+  await page.locator('#mEdit.on').waitFor()
+}
+const saved = (page: Page) => page.locator('#mEdit.on').waitFor({ state: 'hidden' })
+
+/** Refuses what a page asks of this table from now on. */
+function refuse(table: string, method = 'GET'): void {
+  site.line.by(async (call, pass) => (call.method === method && call.path.startsWith(`/rest/v1/${table}?`)
+    ? { status: 500, headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' }, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
+    : pass()))
+}
+
+/** From now on the backend does what is sent there, and its answers are lost. */
+function loseAnswers(path: string): void {
+  site.line.by(async (call, pass) => {
+    const reply = await pass()
+    return call.method === 'POST' && call.path.startsWith(path) ? undefined : reply
+  })
+}
+
+describe('a territory', () => {
+  test('is managed: price lists, delivery, salesperson and reps, each written only where it changed', async () => {
+    const { distributor, t12, t05, alder, admin, rae } = marsh
+    const [standard, fleet] = await Promise.all(['Standard', 'Fleet'].map(name => aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name })))
+    await aRow(site.backend, 'rn_account_settings', { distributor_id: distributor, account_id: alder.id, price_list_id: fleet!.id })
+    const ned = await site.backend.login({ role: 'fieldhand', name: 'Ned', distributor_id: distributor, territory_id: t05.id })
+    const page = await open(admin, 'orgterr')
+    await manage(page, t12)
+    expect(await page.locator('#editDel').isDisabled()).toBe(true)
+    expect(await page.locator('#editDel').getAttribute('title')).toBe('Move its 2 accounts out first')
+    expect(await says(page, 'editListsNote')).toMatch(/^Nothing ticked — reps on this territory can see EVERY price list/)
+
+    await tick(page, 'Standard').check()
+    await page.getByLabel('Salesperson on invoices').fill('rfenwick')
+    await tick(page, /Ned/).check()
+    expect(await says(page, 'editOn')).toBe('On this territory: Ned, Rae')
+    await press(page, 'Save', '#mEdit')
+    expect(await says(page, 'rnConfirmText')).toContain('Fleet (1 account)')
+    await press(page, 'Cancel', '#rnConfirm')
+    expect(await page.locator('#mEdit.on').count()).toBe(1)
+    expect(await sql('select 1 from rn_territory_price_lists where territory_id = $1', t12.id)).toEqual([])
+    await press(page, 'Save', '#mEdit')
+    await press(page, 'Continue', '#rnConfirm')
+    await saved(page)
+    expect(await sql('select price_list_id, created_by from rn_territory_price_lists where territory_id = $1', t12.id))
+      .toEqual([{ price_list_id: standard!.id, created_by: admin.id }])
+    expect(await sql('select id from profiles where territory_id = $1 order by name', t12.id)).toEqual([{ id: ned.id }, { id: rae.id }])
+    await soon(() => rowOf(page, t05).textContent()).toContain('none you can see')
+
+    // Meanwhile the rep types the van's number, and somebody else gives Ned another territory.
+    await manage(page, t12)
+    expect(await says(page, 'editListsNote')).toBe('1 list — reps on this territory see only these.')
+    await sql(`update rn_territory_settings set van_no = '7' where territory_id = $1`, t12.id)
+    await sql('update profiles set territory_id = $1 where id = $2', marsh.t01.id, ned.id)
+    await page.getByLabel('Salesperson on invoices').fill('')
+    await tick(page, /Ned/).uncheck()
+    await press(page, 'Save', '#mEdit')
+    await press(page, 'Continue', '#rnConfirm')
+    await saved(page)
+    expect(await sql('select delivery_mode, salesperson, van_no from rn_territory_settings where territory_id = $1', t12.id))
+      .toEqual([{ delivery_mode: 'none', salesperson: null, van_no: '7' }])
+    expect(await sql('select territory_id from profiles where id = $1', ned.id)).toEqual([{ territory_id: marsh.t01.id }])
+  })
+
+  test('is not touched where its reads failed', async () => {
+    const { distributor, t12, admin } = marsh
+    const list = await aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Standard' })
+    await aRow(site.backend, 'rn_territory_price_lists', { distributor_id: distributor, territory_id: t12.id, price_list_id: list.id })
+    await sql('delete from accounts where name = $1 and distributor_id = $2', '05 Throw-away', distributor)
+    const page = await open(admin, 'orgterr')
+    expect(await says(page, 'internalMake')).toBe('Create 1 missing throw-away account')
+
+    refuse('rn_territory_price_lists')
+    await manage(page, t12)
+    expect(await tick(page, 'Standard').isDisabled()).toBe(true)
+    expect(await says(page, 'editListsNote')).toBe('Could not read the price lists: out of order')
+    await press(page, 'Save', '#mEdit')
+    await saved(page)
+    expect(await sql('select 1 from rn_territory_price_lists where territory_id = $1', t12.id)).toHaveLength(1)
+
+    refuse('accounts')
+    await page.reload()
+    await page.locator('#terrRows tr').first().waitFor()
+    expect(await page.locator('#internalMake').isVisible()).toBe(false)
+    await manage(page, marsh.t05)
+    expect(await page.locator('#editDel').isDisabled()).toBe(true)
+  })
+
+  test('is made with its van and its throw-away account, also when the first answer was lost; and deleted while it is empty', async () => {
+    const page = await open(marsh.admin, 'orgterr')
+    expect(await page.locator('#internalMake').isVisible()).toBe(false)
+    await press(page, '+ New territory')
+    await page.locator('#ntName').fill(' 12 ')
+    await press(page, 'Create', '#mNewTerr')
+    expect(await says(page, 'ntMsg')).toBe('A territory called "12" already exists.')
+    await page.locator('#ntName').fill(' 32 ')
+    loseAnswers('/rest/v1/territories')
+    await press(page, 'Create', '#mNewTerr')
+    await soon(() => says(page, 'ntMsg')).toMatch(/^Failed: /)
+    loseAnswers('/rest/v1/accounts')
+    await page.locator('#ntName').press('Enter')
+    await soon(() => says(page, 'terrSub')).toMatch(/^Created 32\. Not created: 32 Throw-away — /)
+
+    site.line.by()
+    await press(page, 'Create 1 missing throw-away account')
+    await press(page, 'Continue', '#rnConfirm')
+    await soon(() => says(page, 'terrSub')).toBe('Throw-away accounts: created 32 Throw-away.')
+    expect(await page.locator('#internalMake').isVisible()).toBe(false)
+    const [t32] = await sql(`select t.id, l.name as van, s.internal_kind from territories t join rn_stock_locations l on l.territory_id = t.id
+      join accounts a on a.territory_id = t.id join rn_account_settings s on s.account_id = a.id where t.name = '32' and t.distributor_id = $1`, marsh.distributor)
+    expect(t32).toMatchObject({ van: '32', internal_kind: 'writeoff' })
+
+    await sql('delete from accounts where territory_id = $1', t32!.id)
+    await page.reload()
+    await manage(page, t32!)
+    await press(page, 'Delete', '#mEdit')
+    expect(await says(page, 'cfText')).toBe('It has no accounts, so nothing is orphaned. This cannot be undone.')
+    await press(page, 'Delete', '#mConfirm')
+    await saved(page)
+    await soon(() => page.locator('#terrRows tr').count()).toBe(3)
+  })
+
+  test('is left alone by Back, which closes its dialog and nothing else', async () => {
+    const page = await open(marsh.admin, 'territories')
+    await page.locator('.tile').filter({ has: page.locator('b:text-is("Territories")') }).click()
+    await manage(page, marsh.t12)
+    await page.locator('#editName').fill('13')
+    await page.goBack()
+    await saved(page)
+    expect(await page.locator('#v-orgterr.on').count()).toBe(1)
+    await page.goBack()
+    await page.locator('#v-territories.on').waitFor()
+    expect(await sql('select name from territories where id = $1', marsh.t12.id)).toEqual([{ name: '12' }])
+  })
+
+  test('gets a rep with a login, whose password is handed over', async () => {
+    const page = await open(marsh.admin, 'orgterr')
+    await manage(page, marsh.t05)
+    await page.getByLabel('Salesperson on invoices').fill('half typed')
+    await press(page, '+ Create a rep login')
+    await page.locator('#nuEmail').fill('Joy@Marsh.example')
+    await page.locator('#nuPw').fill('12345')
+    await press(page, 'Create login', '#mEdit')
+    expect(await says(page, 'nuMsg')).toBe('A password must be at least 6 characters.')
+    await page.locator('#nuPw').fill('route 66')
+    await page.locator('#nuPw').press('Enter')
+    await soon(() => says(page, 'nuPwOut')).toBe('route 66')
+    await tick(page, /joy@marsh\.example/).waitFor()
+    expect(await tick(page, /joy@marsh\.example/).isChecked()).toBe(true)
+    expect(await page.getByLabel('Salesperson on invoices').inputValue()).toBe('half typed')
+
+    await press(page, 'Reset', '#editReps .person:has-text("joy@marsh.example")')
+    const proposed = await page.locator('#cfPw').inputValue()
+    expect(proposed).toMatch(/^[2-9a-hjkmnp-z]{4}-[2-9a-hjkmnp-z]{4}$/)
+    await press(page, 'Reset', '#mConfirm')
+    await soon(() => says(page, 'nuPwOut')).toBe(proposed)
+    const { error } = await site.backend.anon.auth.signInWithPassword({ email: 'joy@marsh.example', password: proposed })
+    expect(error).toBeNull()
+
+    await press(page, 'Delete the login of joy@marsh.example')
+    await press(page, 'Delete', '#mConfirm')
+    await tick(page, /joy@marsh\.example/).waitFor({ state: 'detached' })
+  })
+})
+
+describe('logins', () => {
+  const branch = (page: Page, name: string) => page.locator('#userTree .node').filter({ has: page.locator(`> .tog b:text-is("${name}")`) }).last()
+
+  test('a manager is given territories in the evening, and stands on them at once', async () => {
+    const { t01, distributor, sam, admin } = marsh
+    await aRow(site.backend, 'role_assignments', {
+      person_id: sam.id, role: 'sales_manager', scope_kind: 'territory', scope_id: t01.id, distributor_id: distributor, starts_on: '2026-01-01',
+    })
+    await device.clock.install({ time: new Date(`${new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })}T20:00:00-06:00`) })
+    const page = await open(admin, 'orgusers')
+    await press(page, 'Expand all')
+    await press(page, 'Manage', '#userTree .node:has-text("Management") .person')
+    await tick(page, 'Territory 01').uncheck()
+    for (const name of ['05', '12']) await tick(page, `Territory ${name}`).check()
+    loseAnswers('/rest/v1/role_assignments')
+    await press(page, 'Save territories')
+    await soon(() => says(page, 'u_covmsg')).toMatch(/^Could not add: /)
+    site.line.by()
+    await press(page, 'Save territories')
+    await soon(() => says(page, 'u_covmsg')).toBe('+2 −1 saved.')
+    await press(page, 'Save territories')
+    await soon(() => says(page, 'u_covmsg')).toBe('No change.')
+    expect(await sql('select role from role_assignments where person_id = $1', sam.id)).toEqual([{ role: 'sales_manager' }, { role: 'sales_manager' }])
+    await press(page, 'Close', '#mUser')
+    for (const name of ['Management', 'Territory 05', 'Territory 12']) expect(await branch(page, name).textContent()).toContain('Sam')
+    await page.goto('app.html?v=orgterr')
+    await soon(() => rowOf(page, marsh.t05).textContent()).toContain('Sam · covering')
+  })
+
+  test('a buyer for two stores gets a group, a password, another address, and goes', async () => {
+    const birch = await aStore(site.backend, marsh.t05, { name: 'Birch Auto' })
+    const page = await open(marsh.admin, 'orgusers')
+    await press(page, '+ Add a login')
+    await page.locator('#u_role').selectOption('manager')
+    await press(page, 'Create login', '#mUser')
+    expect(await says(page, 'u_msg')).toBe('An email is the login.')
+    await page.locator('#u_email').fill('bea@example.com')
+    for (const name of ['05', '12']) await page.locator('#u_terrs').getByLabel(name).check()
+    expect(await page.locator('#u_list label').allInnerTexts()).toEqual(['Alder Ford · 12', 'Birch Auto · 05'])
+    for (const name of ['Alder Ford', 'Birch Auto']) await page.locator('#u_list').getByLabel(name).check()
+    await press(page, 'Create login', '#mUser')
+    expect(await says(page, 'u_msg')).toBe('Name the group these stores make.')
+    await page.locator('#u_gname').fill('Thistledown')
+    const proposed = await page.locator('#u_pw').inputValue()
+    await press(page, 'Create login', '#mUser')
+    await soon(() => says(page, 'u_msg')).toBe([
+      `Created. Password: ${proposed} Copy — write it down now, it is not shown again.`, 'It oversees 2 stores through the group Thistledown (2 put in it just now).',
+      'To hand over a different one, type it in New password and press Set new password.',
+    ].join(' '))
+    const [bea] = await sql(`select p.id, p.dealer_id, r.role, r.scope_kind, g.name from profiles p
+      join role_assignments r on r.person_id = p.id join account_groups g on g.id = r.scope_id where p.email = 'bea@example.com'`)
+    expect(bea).toMatchObject({ dealer_id: marsh.alder.id, role: 'manager', scope_kind: 'group', name: 'Thistledown' })
+    expect(await sql('select name from accounts where group_id is not null and id in ($1, $2)', birch.id, marsh.alder.id)).toHaveLength(2)
+    await soon(() => says(page, 'u_who')).toContain('Also oversees, through a group: Birch Auto.')
+
+    page.once('dialog', dialog => void dialog.accept(' bea.lund@example.com '))
+    await press(page, 'Change email')
+    await soon(() => says(page, 'u_msg')).toBe('Email changed.')
+    await page.locator('#u_newpw').fill('my own word')
+    await press(page, 'Set new password')
+    await soon(() => says(page, 'u_msg')).toBe('Password is now my own word Copy — write it down now.')
+    expect((await site.backend.anon.auth.signInWithPassword({ email: 'bea.lund@example.com', password: 'my own word' })).error).toBeNull()
+    await press(page, 'Delete login')
+    await press(page, 'Delete', '#rnConfirm')
+    await page.locator('#mUser.on').waitFor({ state: 'hidden' })
+    expect(await sql('select 1 from profiles where id = $1', bea!.id)).toEqual([])
+  })
+
+  test('one whose password was lost on the way is there all the same, and gets another', async () => {
+    const page = await open(marsh.admin, 'orgusers')
+    await press(page, '+ Add a login')
+    await page.locator('#u_role').selectOption('driver')
+    await page.locator('#u_email').fill('dee@marsh.example')
+    loseAnswers('/functions/v1/admin-users')
+    await press(page, 'Create login', '#mUser')
+    await soon(() => says(page, 'u_msg')).toMatch(/^Created, but the answer with its password was lost\./)
+    site.line.by()
+    await press(page, 'Set new password')
+    await soon(() => says(page, 'u_msg')).toMatch(/^Password is now /)
+  })
+
+  test('capabilities are ticked one by one, each in its own table; a refused one goes back', async () => {
+    const page = await open(marsh.admin, 'orgusers')
+    await tick(page, 'Sales Manager: Manage logins').check()
+    await soon(() => says(page, 'capNote')).toBe('Saved — Sales Manager may now manage logins.')
+    await tick(page, 'Driver: Verify a pull').check()
+    await soon(() => says(page, 'capNote')).toBe('Saved — Driver may now verify a pull.')
+    expect(await sql(`select capability from role_capabilities where distributor_id = $1 and role = 'sales_manager'`, marsh.distributor))
+      .toEqual([{ capability: 'manage_users' }])
+    // Cleared elsewhere meanwhile.
+    await sql(`delete from rn_role_capabilities where distributor_id = $1 and role = 'driver'`, marsh.distributor)
+    await tick(page, 'Driver: Verify a pull').uncheck()
+    await soon(() => says(page, 'capNote')).toBe('Saved — Driver may no longer verify a pull.')
+    refuse('rn_role_capabilities', 'POST')
+    await tick(page, 'Driver: Deliver').click()
+    await soon(() => says(page, 'capNote')).toBe('Could not save: out of order')
+    expect(await tick(page, 'Driver: Deliver').isChecked()).toBe(false)
+
+    refuse('role_capabilities')
+    await page.reload()
+    await soon(() => says(page, 'capNote')).toBe('Could not read what is granted: out of order')
+    expect(await tick(page, 'Sales Manager: Manage logins').isDisabled()).toBe(true)
+    expect(await tick(page, 'Driver: Deliver').isDisabled()).toBe(false)
+  })
+
+  test('whoever may issue nobody only looks', async () => {
+    const gil = await site.backend.login({ role: 'distributor_admin', name: 'Gil', distributor_id: marsh.distributor })
+    await sql('delete from role_capabilities where distributor_id = $1', marsh.distributor)
+    await sql('delete from rn_role_capabilities where distributor_id = $1', marsh.distributor)
+    const page = await open(gil, 'orgusers')
+    await soon(() => says(page, 'userTree')).toContain('Marsh Supply')
+    expect(await page.locator('#userTree .btn').count()).toBe(0)
+  })
+})

@@ -1,0 +1,344 @@
+import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
+import { givePassword, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+
+type Row = Awaited<ReturnType<typeof aRow>>
+
+let site: TestSite
+let password: string
+let territories: Record<'01' | '05' | '12', Row>
+let alder: Row, birch: Row, cedar: Row
+let admin: Login, manager: Login, rep: Login, driver: Login, parts: Login, nobody: Login
+
+let device: BrowserContext
+let trouble: string[] = []
+
+beforeAll(async () => {
+  site = await testSite()
+  const { backend } = site
+  const { id: distributor_id } = await aDistributor(backend, { name: 'Marsh Supply' })
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'MS' })
+  const [one, five, twelve] = [await aTerritory(backend, distributor_id, { name: '01' }), await aTerritory(backend, distributor_id, { name: '05' }), await aTerritory(backend, distributor_id, { name: '12' })]
+  territories = { '01': one, '05': five, '12': twelve }
+  alder = await aStore(backend, twelve, { name: 'Alder Ford' })
+  birch = await aStore(backend, twelve, { name: 'Birch Auto' })
+  cedar = await aStore(backend, twelve, { name: 'Cedar Kia' })
+  await aStore(backend, five, { name: 'Dunn Auto' })
+  await aVan(backend, twelve)
+  for (const { id } of [alder, birch]) await aRow(backend, 'rn_account_settings', { account_id: id, distributor_id, terms: 'Net 30' })
+
+  const login = (role: string, name: string, more = {}) => backend.login({ role, name, distributor_id, email: `${name.toLowerCase()}@marsh.example`, ...more })
+  admin = await login('distributor_admin', 'Ann')
+  manager = await login('sales_manager', 'Sam')
+  rep = await login('fieldhand', 'Rae', { territory_id: twelve.id })
+  driver = await login('driver', 'Dee')
+  parts = await login('parts', 'Pat', { territory_id: twelve.id, dealer_id: alder.id })
+  nobody = await backend.login({})
+  for (const who of [admin, manager, rep, driver, parts, nobody]) password = await givePassword(backend, who)
+})
+afterAll(() => site.stop())
+afterEach(async () => {
+  site.line.by()
+  await site.line.mend()
+  await device.close()
+  // A slide between two pages that the browser gives up is nobody's trouble.
+  expect(trouble.filter(what => !what.includes('ViewTransition'))).toEqual([])
+})
+
+/** Reads until it is as expected; a busy machine takes its time. */
+const soon = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 })
+
+/** Nothing slides from page to page. */
+const still = { 'rn.motion': 'off' }
+
+async function open(address = 'app.html', options?: BrowserContextOptions, stored: Record<string, string> = {}): Promise<Page> {
+  device = await site.device(options)
+  await device.addInitScript(items => {
+    if (!sessionStorage.getItem('begun')) for (const [key, value] of Object.entries(items)) localStorage.setItem(key, value)
+    sessionStorage.setItem('begun', '1')
+  }, stored)
+  const page = await device.newPage()
+  trouble = troubleOn(page)
+  await page.goto(address)
+  return page
+}
+
+async function signIn(page: Page, { email }: Login, typed = password): Promise<void> {
+  await page.locator('#email').fill(email)
+  await page.locator('#pass').fill(typed)
+  await page.locator('#pass').press('Enter')
+}
+
+const enter = async (who: Login, address?: string, options?: BrowserContextOptions, stored?: Record<string, string>) => {
+  const page = await open(address, options, stored)
+  await signIn(page, who)
+  return page
+}
+
+const query = (page: Page) => new URL(page.url()).search
+const heading = (page: Page) => page.locator('.view.on h1:visible, .view.on h2:visible, #noAccess h1').first().textContent()
+const tile = (page: Page, key: string) => page.locator(`.view.on .tile[data-go=${key}]`)
+const badge = (page: Page, key: string) => tile(page, key).locator('.badge').textContent()
+const badges = async (page: Page, ...keys: string[]) => Promise.all(keys.map(key => badge(page, key)))
+
+describe('coming in', () => {
+  test('a person signs in, finds everything of theirs, and signs out', async () => {
+    const page = await open()
+    await signIn(page, admin, 'route 67')
+    await soon(() => page.locator('#loginMsg').textContent()).toBe('Invalid login credentials')
+    expect(await page.locator('#signin').isEnabled()).toBe(true)
+    await signIn(page, admin)
+    await soon(() => heading(page)).toBe('Home')
+    expect(await page.locator('#who').innerText()).toBe('ann@marsh.example\nDistributor Admin')
+    await soon(() => badges(page, 'orgterr', 'orgaccts', 'orgusers', 'orgreq', 'orgvisits')).toEqual(['3 territories', '4 accounts', '5 people', 'nothing waiting', 'none in progress'])
+    expect(await page.locator('nav a').allTextContents()).toEqual(['Home', 'Accounts', 'Inventory', 'Calendar', 'Visits', 'Invoices', 'Incentives', 'Check-in', 'Warehouse'])
+
+    await tile(page, 'orgterr').click()
+    await soon(() => heading(page)).toBe('Territories')
+    expect([query(page), await page.locator('#terrRows tr').count()]).toEqual(['?v=orgterr', 3])
+    await page.locator('#signout').click()
+    await page.locator('#email').waitFor()
+    expect(query(page)).toBe('')
+    await page.reload()
+    await page.locator('#email').waitFor()
+  })
+
+  test.each([
+    ['the rep', () => rep, 'Territory 12'],
+    ['a driver', () => driver, 'Fieldhand is for distributors and their reps. Your login is driver, which does not use this screen.'],
+    ['a login without a profile', () => nobody, 'Fieldhand is for distributors and their reps. Your login is unknown, which does not use this screen.'],
+  ])('%s is led home', async (_, who, home) => {
+    const page = await enter(who())
+    await soon(() => page.locator('.view.on h1, #noAccess p').first().textContent()).toBe(home)
+    expect(await page.locator('nav a').count()).toBe(who() === rep ? 8 : 0)
+    expect(await page.locator('a[href="warehouse.html"]').count()).toBe(who() === driver ? 1 : 0)
+  })
+
+  test('a store’s login is sent on, and Back does not return', async () => {
+    const page = await open('install.html', {}, still)
+    await page.goto('app.html')
+    await signIn(page, parts)
+    await page.waitForURL('**/history.html')
+    await page.goBack()
+    expect(page.url()).toContain('install.html')
+  })
+})
+
+describe('a forgotten password', () => {
+  test('is asked about in the same words for every address, also after a link that has run out', async () => {
+    const page = await open('app.html#error=access_denied&error_code=otp_expired&error_description=expired')
+    await soon(() => page.locator('#loginMsg').textContent()).toBe('This link has expired or was already used. Ask for a new one.')
+    await page.locator('#email').fill(' rae@marsh.example ')
+    await page.getByText('Forgot your password?').click()
+    expect(await page.locator('#rsEmail').inputValue()).toBe('rae@marsh.example')
+    const asked: string[] = []
+    site.line.by(async ({ method, path }, pass) => {
+      if (method === 'POST' && path.startsWith('/auth/v1/recover')) asked.push(new URL(path, site.url).searchParams.get('redirect_to')!)
+      return pass()
+    })
+    const says = async (email: string) => {
+      await page.locator('#rsEmail').fill(email)
+      await page.locator('#rsEmail').press('Enter')
+      await soon(() => page.locator('#rsMsg').textContent()).not.toBe('')
+      return page.locator('#rsMsg').textContent()
+    }
+    expect(await says('abc')).toBe('Type the email you sign in with.')
+    const sent = 'If that address has a login, an email with a link is on its way. Give it a minute, and check the spam folder.'
+    for (const email of ['Rae@marsh.example', 'nobody@example.com']) expect(await says(email)).toBe(sent)
+    expect(asked).toEqual([`${site.url}app.html`, `${site.url}app.html`])
+  })
+
+  test('a link opened where the admin is signed in shows nothing of the admin’s, and leads its owner home', async () => {
+    const page = await enter(admin)
+    await soon(() => heading(page)).toBe('Home')
+    const { data: { session } } = await site.backend.anon.auth.signInWithPassword({ email: rep.email, password })
+    const link = new URLSearchParams({ access_token: session!.access_token, refresh_token: session!.refresh_token, expires_in: '3600', token_type: 'bearer', type: 'recovery' })
+    await page.goto('install.html')
+    const reads: string[] = []
+    site.line.by(async ({ path }, pass) => {
+      reads.push(path)
+      return pass()
+    })
+    await page.goto(`app.html#${link}`)
+    await page.locator('#rvPass').waitFor()
+    expect([await page.locator('.view.on').count(), await page.locator('#loginCard').isVisible(), reads.filter(path => path.startsWith('/rest'))]).toEqual([0, false, []])
+
+    const set = async (first: string, again: string) => {
+      await page.locator('#rvPass').fill(first)
+      await page.locator('#rvAgain').fill(again)
+      await page.locator('#rvSet').click()
+    }
+    await set('1234567', '1234567')
+    expect(await page.locator('#rvMsg').textContent()).toBe('Use at least 8 characters.')
+    await set('12345678', '12345679')
+    expect(await page.locator('#rvMsg').textContent()).toBe('The two boxes do not match.')
+    await set('a new road', 'a new road')
+    await soon(() => heading(page)).toBe('Territory 12')
+    expect(page.url()).toBe(`${site.url}app.html`)
+    await page.reload()
+    await soon(() => heading(page)).toBe('Territory 12')
+    const old = await site.backend.anon.auth.signInWithPassword({ email: rep.email, password })
+    expect(old.error).not.toBeNull()
+    await givePassword(site.backend, rep, password)
+  })
+})
+
+describe('without signal', () => {
+  test('the distributor’s Home stands there with what was read before, and no figure that was not', async () => {
+    const page = await enter(admin)
+    await soon(() => badges(page, 'orgterr', 'orgwh', 'orgreq')).toEqual(['3 territories', 'nothing to deliver', 'nothing waiting'])
+    await site.line.cut()
+    await page.reload()
+    await soon(() => badges(page, 'orgterr', 'orgaccts')).toEqual(['3 territories', '4 accounts'])
+    expect(await badges(page, 'orgwh', 'orgreq', 'orgvisits', 'orgcheckin', 'orgshop')).toEqual(['', '', '', '', ''])
+    expect(await page.locator('#login').isVisible()).toBe(false)
+    const bar = page.locator('#rnOffline')
+    expect(await bar.textContent()).toMatch(/^Offline — /)
+    await site.line.mend()
+    await soon(() => bar.isVisible()).toBe(false)
+  })
+})
+
+describe('a territory’s day', () => {
+  const at = (page: Page) => page.locator('.view.on .today')
+  const stops = async (page: Page) => (await at(page).locator('li').allInnerTexts()).map(text => text.replace(/\s+/g, ' '))
+
+  test('the rep finds her calls in order, what is still open, and a figure on each tile', async () => {
+    const { backend } = site
+    const call = (store: Row, planned_on: string, sort = 0) =>
+      aRow(backend, 'rn_planned_calls', { distributor_id: store.distributor_id, territory_id: store.territory_id, account_id: store.id, planned_on, sort, status: 'planned' })
+    await call(alder, '2026-09-25', 1)
+    await call(birch, '2026-09-25')
+    await call(cedar, '2026-09-21')
+    await aCall(backend, alder, { visit_date: '2026-09-22', status: 'open' })
+    const visit = await aCall(backend, cedar, { visit_date: '2026-09-23', status: 'open' })
+    await aDocument(backend, cedar, { visit_id: visit.id, status: 'ordered' })
+
+    const page = await open('app.html', tablet)
+    await page.clock.setFixedTime('2026-09-25T08:00:00-06:00')
+    await signIn(page, rep)
+    await soon(() => heading(page)).toBe('Territory 12')
+    expect(await page.locator('#homeSub').textContent()).toBe('3 accounts · 2 with account settings')
+    expect(await at(page).locator('.head').innerText()).toContain('Friday, 09/25 · 2 calls planned')
+    expect(await stops(page)).toEqual(['Birch Auto Start Birch Auto', 'Alder Ford in progress since 09/22 Resume Alder Ford'])
+    await soon(() => badges(page, 'calendar', 'visits', 'invoices', 'inventory', 'incentives', 'checkin'))
+      .toEqual(['3 planned · 1 overdue', '1 in progress', '1 unsigned', 'nothing counted', 'nothing this week', 'this period open'])
+
+    await aDocument(backend, cedar, { visit_id: visit.id, status: 'draft' })
+    await page.reload()
+    await soon(() => stops(page)).toContain('Cedar Kia open since 09/23 Resume Cedar Kia')
+    await soon(() => badges(page, 'visits', 'invoices')).toEqual(['2 in progress', '2 unsigned'])
+    expect(await at(page).getByText('Start').getAttribute('href')).toBe(`visit.html?a=${birch.id}&t=${territories['12'].id}&from=app.html`)
+
+    site.line.by(async ({ path }, pass) => (path.includes('rn_planned_calls') ? { status: 500, headers: {}, body: Buffer.from('{"message":"no"}') } : pass()))
+    await page.goto('app.html')
+    await soon(() => badge(page, 'invoices')).toBe('2 unsigned')
+    expect([await at(page).isVisible(), await badge(page, 'calendar')]).toEqual([false, ''])
+  })
+
+  test('an admin drops into a territory, and Back and a reload keep their place', async () => {
+    const page = await enter(admin)
+    await tile(page, 'orgterr').click()
+    await page.locator('#terrRows tr', { hasText: '05' }).getByText('Open').click()
+    await soon(() => heading(page)).toBe('Territory 05')
+    expect(query(page)).toBe(`?t=${territories['05'].id}`)
+    await tile(page, 'settings').click()
+    await soon(() => heading(page)).toBe('Appearance')
+    await page.goBack()
+    await soon(() => heading(page)).toBe('Territory 05')
+    await page.reload()
+    await soon(() => heading(page)).toBe('Territory 05')
+    await page.getByText('back to all territories').click()
+    await soon(() => heading(page)).toBe('Home')
+    await page.goBack()
+    await soon(() => heading(page)).toBe('Territory 05')
+  })
+
+  test('an address leads to its territory, its view or its page, and one that names none leads home', async () => {
+    const page = await enter(admin, `app.html?t=${territories['12'].id}`, {}, still)
+    await soon(() => heading(page)).toBe('Territory 12')
+    for (const address of ['?v=nothing', `?t=${alder.id}`]) {
+      await page.goto(`app.html${address}`)
+      await soon(() => heading(page)).toBe('Home')
+      expect(query(page)).toBe('')
+    }
+    await page.goto('app.html?v=orgdash')
+    await page.waitForURL('**/history.html')
+  })
+
+  test('a manager who runs a territory finds it above the distributor’s, read once', async () => {
+    await site.backend.sql('update profiles set territory_id = $2 where id = $1', [manager.id, territories['12'].id])
+    const reads: string[] = []
+    site.line.by(async ({ path, method }, pass) => {
+      if (method === 'GET') reads.push(path)
+      return pass()
+    })
+    const page = await enter(manager, `app.html?t=${territories['12'].id}`)
+    await soon(() => page.locator('.view.on h1').allTextContents()).toEqual(['Territory 12 — yours', 'Marsh Supply — every territory'])
+    expect(query(page)).toBe('')
+    expect(await page.locator('.view.on #orgTiles .tile').count()).toBe(16)
+    await soon(() => page.locator('#mineTiles [data-go=invoices] .badge').textContent()).toBe('2 unsigned')
+    expect(reads.filter(path => path.includes('rn_week_checkins'))).toHaveLength(2)
+  })
+})
+
+describe('the person’s own settings', () => {
+  const shown = (page: Page) => page.evaluate(() => [getComputedStyle(document.documentElement).getPropertyValue('--accent'), getComputedStyle(document.documentElement).getPropertyValue('--bg')])
+
+  test('a look is worn at once, sent as a code, and taken back', async () => {
+    const page = await enter(rep, 'app.html?v=settings', { permissions: ['clipboard-read', 'clipboard-write'] })
+    await soon(() => heading(page)).toBe('Appearance')
+    const dark = await shown(page)
+    await page.locator('#skinPreset').selectOption({ label: 'Light' })
+    await page.locator('#skin-accent').fill('#8c2f2f')
+    expect([await page.locator('#skinMsg').textContent(), await shown(page), await page.locator('#skinColours .own').count()]).toEqual(['Saved.', ['#8c2f2f', '#f4f6f9'], 1])
+    await page.locator('#skinCopy').click()
+    await soon(() => page.locator('#shareMsg').textContent()).toBe('Copied.')
+    const code = await page.evaluate(() => navigator.clipboard.readText())
+    await page.locator('[data-reset=accent]').click()
+    expect(await shown(page)).toEqual(['#2f80ed', '#f4f6f9'])
+    await page.locator('#skinReset').click()
+    expect([await shown(page), await page.locator('#skinMsg').textContent()]).toEqual([dark, 'Back to the default.'])
+
+    const use = async (typed: string) => {
+      await page.locator('#skinPaste').fill(typed)
+      await page.locator('#skinUse').click()
+      return page.locator('#shareMsg').textContent()
+    }
+    expect(await use(code.replace('RNT1.', 'rnt1.'))).toBe('That is not a Fieldhand look code.')
+    expect(await shown(page)).toEqual(dark)
+    expect(await use(`  ${code} `)).toBe('Using the look you were sent.')
+    expect(await shown(page)).toEqual(['#8c2f2f', '#f4f6f9'])
+  })
+
+  test('motion that was turned off by itself says so, and can be turned on again', async () => {
+    const page = await open('app.html?v=settings', {}, { 'rn.motion.boot': '2' })
+    await signIn(page, rep)
+    const says = () => page.locator('#motionMsg').textContent()
+    await soon(says).toBe('Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. Tick it to try again, and tell Tobin which page it was.')
+    expect(await page.locator('#motion').isChecked()).toBe(false)
+    await page.locator('#motion').check()
+    expect([await says(), await page.evaluate(() => localStorage.getItem('rn.motion'))]).toEqual(['On from the next page you open.', 'on'])
+    await page.locator('#motion').uncheck()
+    expect([await says(), await page.evaluate(() => localStorage.getItem('rn.motion'))]).toEqual(['Off from the next page you open.', 'off'])
+  })
+
+  test('a new password takes effect, and a refused one keeps what was typed', async () => {
+    const page = await enter(rep, 'app.html?v=settings')
+    const change = async (first: string, again: string) => {
+      await page.locator('#ownPass').fill(first)
+      await page.locator('#ownAgain').fill(again)
+      await page.locator('#ownChange').click()
+    }
+    const says = () => page.locator('#ownMsg').textContent()
+    await change('a long road', 'a long rode')
+    expect([await says(), await page.locator('#ownPass').inputValue()]).toEqual(['The two boxes do not match.', 'a long road'])
+    await change('12345678', '12345678')
+    await soon(says).toBe('Password changed. Use the new one the next time you sign in.')
+    expect(await page.locator('#ownPass').inputValue()).toBe('')
+    expect((await site.backend.anon.auth.signInWithPassword({ email: rep.email, password: '12345678' })).error).toBeNull()
+    await givePassword(site.backend, rep, password)
+  })
+})

@@ -1,0 +1,225 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aRound, type Round } from './held.ts'
+import { barePage, givePassword, inPage, settles, testSite, type TestSite, type Tools } from './kit.ts'
+
+let site: TestSite
+let round: Round
+let manager: Login
+let password: string
+let device: BrowserContext
+
+beforeAll(async () => {
+  site = await testSite()
+  round = await aRound(site.backend, ['Alder Ford', 'Birch Auto'])
+  manager = await site.backend.login({ role: 'sales_manager', distributor_id: round.distributor, name: 'Sam' })
+  password = await givePassword(site.backend, round.rep)
+  await givePassword(site.backend, manager)
+})
+afterAll(() => site.stop())
+afterEach(async () => {
+  await site.line.mend()
+  await device.close()
+})
+
+const card = readFileSync(join(import.meta.dirname, '../../public/parts/login.html'), 'utf8')
+const markup = `${card}<input id="count"><output id="who"></output><output id="stores"></output>`
+
+/** What every page does at its start, with one box to type into. */
+function aPage({ client, session }: Tools): void {
+  const part = (id: string) => document.getElementById(id) as HTMLInputElement
+  sessionStorage.setItem('loads', String(Number(sessionStorage.getItem('loads')) + 1))
+  let me: { id: string, name: string | null } | null = null
+  const guard = session.rnSessionGuard(client, () => !!me)
+  async function start() {
+    const { data: { session: login } } = await client.auth.getSession()
+    if (!login) return guard.showLogin()
+    me = (await session.rnProfile(client, login)).data
+    guard.hideLogin()
+    part('who').textContent = me?.name ?? ''
+    const { data } = await client.from('accounts').select('name').order('name')
+    part('stores').textContent = data ? data.map(store => store.name).join(', ') : 'not read'
+  }
+  part('signin').addEventListener('click', () => void session.rnSignIn(client, part('email').value, part('pass').value, me?.id, guard.hideLogin, () => void start()))
+  void start()
+}
+
+const open = (address?: string) => barePage(site, device, markup, aPage, address)
+const loads = (page: Page) => page.evaluate(() => Number(sessionStorage.getItem('loads')))
+const shows = (page: Page) => page.evaluate(() => ['who', 'stores'].map(id => document.getElementById(id)!.textContent).join(': '))
+const cardSays = (page: Page) => page.evaluate(() => document.getElementById('login')!.style.display === 'flex' && document.getElementById('loginMsg')!.textContent)
+async function signIn(page: Page, { email }: Login): Promise<void> {
+  await page.locator('#email').fill(email)
+  await page.locator('#pass').fill(password)
+  await page.locator('#signin').click()
+}
+const timedOut = 'Your session timed out. Sign in to carry on — nothing on screen has been lost.'
+
+describe('whoever signs in', () => {
+  test('the same person carries on where the session was lost, anybody else gets the page anew and none of what was read', async () => {
+    device = await site.device()
+    const page = await open('bare.html?t=12&a=7#note')
+    expect(await cardSays(page)).toBe('')
+    await signIn(page, round.rep)
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    await page.locator('#count').fill('5')
+
+    const second = await open()
+    await settles(() => shows(second)).toBe('Rae: Alder Ford, Birch Auto')
+    await inPage(second, ({ client }) => client.auth.signOut())
+    await settles(() => cardSays(page)).toBe(timedOut)
+    expect(await page.locator('#email').inputValue()).toBe(round.rep.email)
+    await signIn(page, round.rep)
+    await settles(() => cardSays(page)).toBe(false)
+    expect([await page.locator('#count').inputValue(), await page.locator('#pass').inputValue(), await loads(page)]).toEqual(['5', '', 1])
+
+    await inPage(second, ({ client }) => client.auth.signOut())
+    await settles(() => cardSays(page)).toBe(timedOut)
+    await signIn(page, manager)
+    await settles(() => page.url()).toBe(`${site.url}bare.html?a=7#note`)
+    await settles(() => shows(page)).toBe('Sam: ')
+    await site.line.cut()
+    for (const tab of [page, second]) {
+      await tab.reload()
+      await settles(() => shows(tab)).toMatch(/^Sam: (|not read)$/)
+    }
+  })
+
+  test('somebody without signal can sign out, also where nothing ever answers', async () => {
+    device = await site.device()
+    await device.clock.install()
+    const page = await open()
+    await signIn(page, manager)
+    await settles(() => shows(page)).toBe('Sam: ')
+    site.line.by(() => new Promise(() => {}))
+    await inPage(page, ({ client, session }) => { void session.rnSignOut(client) })
+    await page.clock.runFor(10_000)
+    await page.waitForURL('**/app.html')
+    site.line.by()
+    expect(await page.evaluate(() => Object.keys(localStorage).filter(key => key.endsWith('-auth-token')))).toEqual([])
+    await page.goto('bare.html')
+    expect(await cardSays(page)).toBe('')
+  })
+
+  test('a device whose key storage is full takes another person all the same', async () => {
+    device = await site.device()
+    const page = await open()
+    await signIn(page, manager)
+    await settles(() => shows(page)).toBe('Sam: ')
+    await inPage(page, ({ client }) => client.auth.signOut())
+    await page.evaluate(() => {
+      for (let size = 2 ** 20; size; size = Math.floor(size / 2)) {
+        try {
+          for (let i = 0; ; i++) localStorage.setItem(`${size}.${i}`, 'x'.repeat(size))
+        } catch {
+          // Half as much may still fit.
+        }
+      }
+    })
+    const before = await loads(page)
+    await signIn(page, round.rep)
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    await new Promise(done => setTimeout(done, 1500))
+    expect(await loads(page) - before).toBeLessThanOrEqual(1)
+    await page.reload()
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    expect(await loads(page) - before).toBeLessThanOrEqual(2)
+  })
+
+  test('a reset link opened where somebody else was last is not reloaded away', async () => {
+    device = await site.device()
+    const page = await open()
+    await signIn(page, round.rep)
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    const { data: { session: theirs } } = await site.backend.anon.auth.signInWithPassword({ email: manager.email, password })
+    const link = new URLSearchParams({ access_token: theirs!.access_token, refresh_token: theirs!.refresh_token, expires_in: '3600', token_type: 'bearer', type: 'recovery' })
+    const before = await loads(page)
+    await page.goto('about:blank')
+    await page.goto(`bare.html#${link}`)
+    await settles(() => page.evaluate(() => localStorage.getItem('rn.lastUid'))).toBe(manager.id)
+    await new Promise(done => setTimeout(done, 500))
+    expect(await inPage(page, async ({ session }) => [session.RN_RECOVERY_LINK, location.hash])).toEqual([true, ''])
+    expect(await loads(page) - before).toBe(1)
+  })
+})
+
+test('a profile comes from the device at once, and a fact that changed meanwhile reloads the page once', async () => {
+  device = await site.device()
+  await site.signIn(device, round.rep)
+  const page = await open()
+  await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+  const change = (column: string, value: string) => site.backend.sql(`update profiles set ${column} = $2 where id = $1`, [round.rep.id, value])
+  const reload = async () => {
+    const before = await loads(page)
+    await page.reload()
+    await new Promise(done => setTimeout(done, 700))
+    return [await loads(page) - before, await shows(page), await page.evaluate(() => (JSON.parse(localStorage.getItem('rn.me')!) as { emp_id: string }).emp_id)]
+  }
+  await change('emp_id', '77')
+  expect(await reload()).toEqual([1, 'Rae: Alder Ford, Birch Auto', '77'])
+  await change('name', 'Rae Lund')
+  expect(await reload()).toEqual([2, 'Rae Lund: Alder Ford, Birch Auto', '77'])
+  await change('name', 'Rae')
+})
+
+test('a password can be shown and hidden again', async () => {
+  device = await site.device()
+  const page = await open()
+  await page.locator('#pass').fill('secret')
+  const eye = page.locator('#pass + button')
+  const state = async () => [await page.locator('#pass').getAttribute('type'), await eye.getAttribute('aria-label'), await page.evaluate(() => document.activeElement?.id)]
+  await eye.click()
+  expect(await state()).toEqual(['text', 'Hide the password', 'pass'])
+  await eye.click()
+  expect(await state()).toEqual(['password', 'Show the password', 'pass'])
+  await inPage(page, ({ session }) => session.rnEyes())
+  expect(await page.locator('#login button[title$="the password"]').count()).toBe(1)
+})
+
+describe('from page to page', () => {
+  test('the way back outlives a rewritten address, and its message is said once', async () => {
+    device = await site.device()
+    const page = await barePage(site, device, '', undefined, 'bare.html?t=1 2&a=7#shelf')
+    const from = await inPage(page, ({ session }) => session.rnReturnHere())
+    expect(from).toBe(`&from=${encodeURIComponent('bare.html?t=1%202&a=7#shelf')}`)
+    await page.goto(`bare.html?i=5${from}`)
+    expect(await inPage(page, ({ session }) => {
+      const before = history.length
+      session.rnPushView({ t: 1, i: 5, a: '' })
+      session.rnPushView({ t: 1, i: 5 })
+      const found = [location.search, history.length - before, session.rnParam('from'), session.rnReturnUrl()]
+      session.rnReturnTo(session.rnReturnUrl()!, 'Submitted.')
+      return found
+    })).toEqual(['?t=1&i=5', 1, null, 'bare.html?t=1 2&a=7#shelf'])
+    await page.waitForURL('**/bare.html?t=1%202&a=7#shelf')
+    expect(await inPage(page, ({ session }) => [session.rnTakeArrivalMessage(), session.rnTakeArrivalMessage()])).toEqual(['Submitted.', null])
+  })
+
+  test('a territory is picked under the bar, or switched, among those whose stores the login reads', async () => {
+    device = await site.device()
+    await site.signIn(device, round.rep)
+    const page = await barePage(site, device, '<header><nav></nav></header><div id="scope"></div>')
+    const [other] = await site.backend.sql<{ id: string }>(`insert into territories (distributor_id, name) values ($1, '<b>5') returning id`, [round.distributor])
+    const found = await inPage(page, async ({ client, session }, home) => {
+      const { data } = await client.from('territories').select('id, name')
+      const mine = async (role: string) => (await session.rnMyTerritories(client, data!, role, null)).map(({ id }) => id)
+      session.rnNav('calendar.html', 'fieldhand', null, home)
+      session.rnScopeControl(document.getElementById('scope'), 'bare.html', home, data!, 'sales_manager')
+      const panel = session.rnPickTerritory(data!, 'bare.html', 'A call is made on one account, in one territory')
+      return {
+        all: data!.length, rep: await mine('fieldhand'), admin: (await mine('distributor_admin')).length,
+        lit: [...document.querySelectorAll('nav .on')].map(tab => tab.getAttribute('href')),
+        below: panel.getBoundingClientRect().top === document.querySelector('header')!.getBoundingClientRect().bottom,
+        picks: [...panel.querySelectorAll('.btn')].map(link => link.textContent),
+        shown: document.querySelector<HTMLSelectElement>('#rnScope')!.value,
+      }
+    }, round.territory)
+    expect(found).toMatchObject({ all: 2, rep: [round.territory], admin: 2, lit: [`calendar.html?t=${round.territory}`], below: true, shown: round.territory })
+    expect(found.picks).toContain('Territory <b>5')
+    await page.locator('#rnTerrPick .btn', { hasText: '<b>5' }).click()
+    await page.waitForURL(`**/bare.html?t=${other!.id}`)
+  })
+})

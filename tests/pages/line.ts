@@ -1,0 +1,70 @@
+// The line between a device and a server. Tests cut it, hold it up, and lose answers on it.
+import { Agent, createServer, request as send, type IncomingHttpHeaders, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { buffer } from 'node:stream/consumers'
+
+export interface Call { method: string, path: string, headers: IncomingHttpHeaders, body: Buffer }
+export interface Reply { status: number, headers: IncomingHttpHeaders, body: Buffer }
+
+/** What the line makes of a call: `pass` takes it to the server. The connection breaks where no reply comes back. */
+export type Way = (call: Call, pass: () => Promise<Reply>) => Promise<Reply | undefined>
+
+export interface Line {
+  port: number
+  /** Nobody answers there any more: connections are refused. */
+  cut(): Promise<void>
+  mend(): Promise<void>
+  /** The way that every call takes from now on; without one, straight through. */
+  by(way?: Way): void
+  close(): Promise<void>
+}
+
+export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> {
+  const { port: there } = new URL(target)
+  const agent = new Agent({ keepAlive: true })
+  let way: Way | undefined
+  let server: Server | undefined
+  let port = 0
+
+  const pass = ({ method, path, headers, body }: Call) => new Promise<Reply>((done, failed) => {
+    const onward = send({ host, port: there, agent, method, path, headers }, answer => {
+      buffer(answer).then(content => done({ status: answer.statusCode ?? 0, headers: answer.headers, body: content }), failed)
+    })
+    onward.on('error', failed).end(body)
+  })
+
+  async function take(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    try {
+      const call = { method: request.method ?? 'GET', path: request.url ?? '/', headers: request.headers, body: await buffer(request) }
+      const reply = await (way ? way(call, () => pass(call)) : pass(call))
+      if (!reply) return void request.socket.destroy()
+      response.writeHead(reply.status, reply.headers).end(reply.body)
+    } catch {
+      request.socket.destroy()
+    }
+  }
+
+  const line: Line = {
+    get port() { return port },
+    async cut() {
+      const closing = server
+      server = undefined
+      if (!closing) return
+      closing.closeAllConnections()
+      await new Promise(done => closing.close(done))
+    },
+    async mend() {
+      if (server) return
+      const opening = server = createServer({ maxHeaderSize: 64 * 1024, keepAliveTimeout: 60_000 }, (request, response) => void take(request, response))
+      await new Promise<void>((ready, failed) => opening.once('error', failed).listen(port, host, ready))
+      port = (opening.address() as AddressInfo).port
+    },
+    by(next) { way = next },
+    async close() {
+      await line.cut()
+      agent.destroy()
+    },
+  }
+  await line.mend()
+  return line
+}

@@ -1,0 +1,325 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { signToken, type Claims } from '../../backend/auth/tokens.ts'
+import { aCount, anotherStore, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Round } from './held.ts'
+import { barePage, givePassword, inPage, pass, settles, testSite, type TestSite } from './kit.ts'
+
+let site: TestSite
+let device: BrowserContext
+let round: Round
+
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+beforeEach(async () => {
+  round = await aRound(site.backend, ['Alder Ford', 'Birch Auto'])
+  device = await site.device()
+  await site.signIn(device, round.rep)
+})
+afterEach(async () => {
+  site.line.by()
+  await site.line.mend()
+  await device.close()
+})
+
+const day = '2026-03-06'
+
+/** A page that notes what it tells its listeners. */
+async function open(): Promise<Page> {
+  const page = await barePage(site, device)
+  await inPage(page, () => {
+    const heard: [string, unknown][] = []
+    Object.assign(window, { heard })
+    for (const name of ['rn-data-offline', 'rn-data-online', 'rn-outbox-sent']) {
+      window.addEventListener(name, event => heard.push([name, (event as CustomEvent<unknown>).detail]))
+    }
+  })
+  return page
+}
+/** What it told them since the last look. */
+const heard = (page: Page): Promise<[string, Record<string, unknown>][]> => page.evaluate('heard.splice(0)')
+
+const never = () => new Promise<undefined>(() => {})
+
+interface StoredLogin { access_token: string, refresh_token: string, expires_at: number }
+const loginKey = 'sb-127-auth-token'
+const storedLogin = (page: Page) => page.evaluate(key => JSON.parse(localStorage.getItem(key)!) as StoredLogin, loginKey)
+const storeLogin = (page: Page, login: StoredLogin | null) => page.evaluate(([key, value]) => localStorage.setItem(key!, value!), [loginKey, JSON.stringify(login)])
+
+describe('reads', () => {
+  test('without signal each is answered as it last was, or fails', async () => {
+    const page = await open()
+    const ask = () => inPage(page, async ({ client }) => {
+      const stores = () => client.from('accounts').select('name').order('name')
+      const answers = {
+        list: await stores(), first: await stores().limit(1).maybeSingle(), one: await stores().limit(1).single(), count: await client.from('accounts').select('id', { count: 'exact', head: true }),
+        refused: await client.from('accounts').select('nonsense' as 'id'), open: await client.from('rn_invoices').select('id'), can: await client.rpc('rn_can', { cap: 'invoice' }),
+      }
+      return Object.fromEntries(Object.entries(answers).map(([name, { status, statusText, data, count }]) => [name, [status, statusText === 'cached', data, count]]))
+    })
+    const live = await ask()
+    expect(live).toMatchObject({
+      list: [200, false, [{ name: 'Alder Ford' }, { name: 'Birch Auto' }], null], first: [200, false, { name: 'Alder Ford' }, null],
+      count: [200, false, null, 2], refused: [400, false, null, null], can: [200, false, true, null],
+    })
+    await site.line.cut()
+    const kept = (name: string) => [200, true, live[name]![2], live[name]![3]]
+    const none = [0, false, null, null]
+    expect(await ask()).toEqual({ list: kept('list'), first: kept('first'), one: kept('one'), count: kept('count'), refused: none, open: none, can: none })
+    const said = await heard(page)
+    expect(said.map(([name, { what, served, at }]) => [name, what, served, typeof at])).toEqual([
+      ...Array.from({ length: 4 }, () => ['rn-data-offline', 'accounts', true, 'number']),
+      ...['accounts', 'rn_invoices', 'rpc:rn_can'].map(what => ['rn-data-offline', what, false, 'object']),
+    ])
+    expect(await inPage(page, ({ data }) => data.RN_DATA.stats())).toMatchObject({ requests: 14, failed: 8, from_cache: 4 })
+  })
+
+  test('wifi that leads nowhere costs one wait, and only reads are called off', async () => {
+    await device.clock.install()
+    const page = await open()
+    await inPage(page, async ({ client }) => { await client.from('accounts').select('name') })
+    await settles(() => inPage(page, ({ data }) => data.rnReads.size())).toBe(1)
+    let calls: string[] = []
+    site.line.by(({ method }) => {
+      calls.push(method)
+      return never()
+    })
+    await page.reload()
+    await inPage(page, ({ client, session }) => {
+      const answers: Record<string, number | string> = {}
+      Object.assign(window, { answers, heard: [], again: () => client.from('accounts').select('name').then(({ statusText }) => { answers.again = statusText }) })
+      window.addEventListener('rn-data-offline', event => (window as unknown as { heard: unknown[] }).heard.push(event.detail.what))
+      void client.from('accounts').select('name').then(({ statusText }) => { answers.read = statusText })
+      void client.from('rn_visits').delete().eq('id', crypto.randomUUID()).then(({ status }) => { answers.write = status })
+      return session.rnToday()
+    })
+    const answers = () => page.evaluate('answers')
+    await pass(page, 4.5)
+    expect(await answers()).toEqual({})
+    await pass(page, 1)
+    expect(await answers()).toEqual({ read: 'cached' })
+    expect(await page.evaluate('heard')).toEqual(['nothing answered in 5 s', 'accounts'])
+
+    calls = []
+    await page.evaluate('again()')
+    expect([await answers(), calls]).toEqual([{ read: 'cached', again: 'cached' }, []])
+    // The hold is over: the network is tried again, for four seconds.
+    await pass(page, 20)
+    await page.evaluate('delete answers.again, void again()')
+    await pass(page, 3)
+    expect(await answers()).toEqual({ read: 'cached' })
+    await pass(page, 2)
+    expect(await answers()).toEqual({ read: 'cached', again: 'cached' })
+    expect(calls).toContain('GET')
+
+    site.line.by()
+    await pass(page, 9)
+    expect(await inPage(page, async ({ data, client }) => [data.RN_DATA.wasOffline, (await client.from('accounts').select('name')).statusText])).toEqual([false, 'OK'])
+  })
+})
+
+describe('the device database', () => {
+  test('an older one keeps its reads, the copy is pruned by age, and a lost connection is made anew', async () => {
+    await device.addInitScript(() => {
+      if (sessionStorage.getItem('made')) return
+      sessionStorage.setItem('made', '1')
+      const old = indexedDB.open('runsheet', 1)
+      old.onupgradeneeded = () => {
+        const reads = old.result.createObjectStore('reads', { keyPath: 'k' })
+        reads.createIndex('at', 'at')
+        for (let at = 0; at < 812; at++) reads.put({ k: `read ${at}`, at, v: { data: at, count: null } })
+      }
+      old.onsuccess = () => old.result.close()
+    })
+    const page = await open()
+    expect(await inPage(page, async ({ data: { rnReads, rnOutbox } }) => {
+      const before = [await rnReads.size(), await rnOutbox.count(), await rnReads.prune(), await rnReads.prune(), await rnReads.size()]
+      return [...before, await rnReads.get('read 11'), (await rnReads.get('read 12'))?.v.data]
+    })).toEqual([812, 0, 12, 0, 800, undefined, 12])
+
+    const browser = await device.newCDPSession(page)
+    await browser.send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
+    const [store] = round.stores
+    expect(await inPage(page, async ({ data: { rnOutbox } }, { label, payload }) => {
+      const job = await rnOutbox.add('visit-save', label, payload)
+      return !!job && await rnOutbox.count()
+    }, aCount(store!, round.rep, day, [1, 2]))).toBe(1)
+  })
+
+  test('where there is none, reads fail honestly and nobody is told that work is safe', async () => {
+    await device.addInitScript(() => { IDBFactory.prototype.open = () => { throw new DOMException('Not here.', 'SecurityError') } })
+    const page = await open()
+    const read = () => inPage(page, async ({ client }) => (await client.from('accounts').select('name')).status)
+    expect(await read()).toBe(200)
+    await site.line.cut()
+    expect(await read()).toBe(0)
+    expect(await inPage(page, save, aCount(round.stores[0]!, round.rep, day, [1]))).toMatchObject({ told: 'lost' })
+    expect(await inPage(page, ({ data }) => data.rnOutbox.summary())).toEqual({ held: 0, oldest: null, failed: 0, docs: 0 })
+  })
+})
+
+describe('held work', () => {
+  const hold = (page: Page, jobs: (Count | Paper)[]) => inPage(page, async ({ data: { rnOutbox } }, held) => {
+    for (const { label, payload } of held) await ('docs' in label ? rnOutbox.add('invoice', label, payload as never) : rnOutbox.add('visit-save', label, payload as never))
+  }, jobs)
+  const drain = (page: Page) => inPage(page, ({ data }) => data.rnOutboxDrain('a test'))
+  const jobs = (page: Page) => inPage(page, async ({ data }) => (await data.rnOutbox.all()).map(({ label, status, attempts }) => [label.account, status, attempts]))
+
+  function aWholeCall(store = round.stores[0]!): [Count, Paper] {
+    const count = aCount(store, round.rep, day, [2, 3])
+    const paper = somePaper(count, round.rep)
+    for (const doc of paper.payload.docs) Object.assign(doc, sign(doc, 'Pat'), { submit: submit(doc, round.rep) })
+    return [count, paper]
+  }
+  const landed = {
+    visits: [{ day, status: 'complete', counted: [2, 3] }],
+    documents: [
+      { kind: 'product', status: 'signed', document_no: expect.stringMatching(/^MS-\d{6}$/), received_by: 'Pat', lines: [2, 3], paid: [25], moved: [-2, -3] },
+      { kind: 'oem', status: 'signed', document_no: expect.stringMatching(/^MS-\d{6}$/), received_by: 'Pat', lines: [2, 3], paid: [], moved: [] },
+    ],
+  }
+
+  test('goes by itself once the backend answers, oldest first and a count before its paper', async () => {
+    await device.clock.install()
+    const page = await open()
+    await site.line.cut()
+    const [count, paper] = aWholeCall()
+    expect(await inPage(page, save, count)).toMatchObject({ told: 'held' })
+    await hold(page, [paper, aCount(round.stores[1]!, round.rep, day, [4])])
+    await pass(page, 30)
+    expect(await jobs(page)).toEqual([['Alder Ford', 'held', 0], ['Alder Ford', 'held', 0], ['Birch Auto', 'held', 0]])
+    await heard(page)
+    await site.line.mend()
+    await pass(page, 10)
+    await settles(() => jobs(page)).toEqual([])
+    expect(await heard(page)).toEqual([
+      ['rn-data-online', undefined], ['rn-outbox-sent', { sent: 3, refused: 0, names: ['Alder Ford', 'Birch Auto'], docs: 2, why: 'back online' }],
+    ])
+    const file = await onFile(site.backend, round)
+    expect(file).toMatchObject({ ...landed, visits: [...landed.visits, { store: 'Birch Auto', counted: [4] }], signers: [{ name: 'Pat' }] })
+  })
+
+  test.each([
+    ['the browser asks again by itself', false],
+    ['the line is dead from there on', true],
+  ])('lands once, whichever answer is lost: %s', async (_, dies) => {
+    const page = await open()
+    let calls = 0
+    let lost = 0
+    site.line.by(async (call, go) => {
+      if (call.method === 'OPTIONS') return go()
+      calls += 1
+      const answer = lost && calls > lost && dies ? undefined : await go()
+      return calls === lost ? undefined : answer
+    })
+    // The first call goes through and tells how many answers there are to lose.
+    let answers = 0
+    for (let which = 0; which <= answers; which++) {
+      const store = await anotherStore(site.backend, round, `Store ${which}`)
+      await hold(page, aWholeCall(store))
+      for (let tries = 0; tries < 3 && (await jobs(page)).length; tries++) {
+        calls = 0
+        lost = tries ? 0 : which
+        await inPage(page, ({ data }) => data.rnBackOnline())
+        await drain(page)
+        answers ||= calls
+      }
+      expect(await onFile(site.backend, round, store), `answer ${which}`).toMatchObject(landed)
+    }
+    expect(answers).toBeGreaterThan(20)
+  })
+
+  test('saved again while it is on its way, the newer count wins', async () => {
+    await device.clock.install()
+    const page = await open()
+    const [store] = round.stores
+    await site.line.cut()
+    const five = aCount(store!, round.rep, day, [5])
+    await inPage(page, save, five)
+    await site.line.mend()
+    let release = () => {}
+    const held = new Promise<void>(done => { release = done })
+    const sending = new Promise<void>(reached => {
+      site.line.by(async ({ method, path }, go) => {
+        if (method !== 'POST' || !path.startsWith('/rest/v1/rn_visit_lines')) return go()
+        // From here on nothing else gets through.
+        site.line.by(async () => undefined)
+        const answer = await go()
+        reached()
+        await held
+        return answer
+      })
+    })
+    const draining = drain(page)
+    await sending
+    // The page was closed and opened in between: the sheet has other ids for the same call.
+    expect(await inPage(page, save, aCount(store!, round.rep, day, [9]))).toEqual({ told: 'held', visit: five.payload.head.id })
+    release()
+    expect(await draining).toEqual({ sent: 0, refused: 0 })
+    expect(await jobs(page)).toEqual([['Alder Ford', 'held', 0]])
+    site.line.by()
+    await pass(page, 10)
+    await settles(() => jobs(page)).toEqual([])
+    expect((await onFile(site.backend, round)).visits).toMatchObject([{ id: five.payload.head.id, counted: [9] }])
+  })
+
+  test('waits for a login, and counts nothing against itself meanwhile', async () => {
+    await device.clock.install()
+    const page = await open()
+    await hold(page, [aCount(round.stores[0]!, round.rep, day, [5])])
+    const login = await storedLogin(page)
+    // Signed out, and then with a login that the backend does not know.
+    for (const stored of [null, { ...login, access_token: login.access_token.slice(0, -6) + 'AAAAAA' }]) {
+      await storeLogin(page, stored)
+      for (let i = 0; i < 3; i++) {
+        await page.reload()
+        await pass(page, 10)
+      }
+      expect(await jobs(page)).toEqual([['Alder Ford', 'held', 0]])
+    }
+    await inPage(page, async ({ client }, stored) => { await client.auth.setSession(stored) }, login)
+    await pass(page, 3)
+    await settles(() => jobs(page)).toEqual([])
+  })
+
+  test('is set aside after three refusals, its paper with it, and the rest goes', async () => {
+    const page = await open()
+    const [count, paper] = aWholeCall()
+    count.payload.head.account_id = round.distributor
+    await hold(page, [count, paper, aCount(round.stores[1]!, round.rep, day, [4])])
+    expect([await drain(page), await drain(page), await drain(page), await drain(page)])
+      .toEqual([{ sent: 1, refused: 1 }, { sent: 0, refused: 1 }, { sent: 0, refused: 1 }, { sent: 0, refused: 0 }])
+    expect(await jobs(page)).toEqual([['Alder Ford', 'failed', 3], ['Alder Ford', 'held', 0]])
+    expect(await inPage(page, async ({ data }) => [(await data.rnOutbox.all())[0]!.lastError, (await data.rnOutbox.summary()).failed])).toEqual(['That store is outside your reach.', 1])
+  })
+
+  // The auth client tries for half a minute, rests for one, and tries again.
+  test.each([40, 95])('an hour without signal ends the login: %i s later the signal brings a new one, and nobody is refused', async seconds => {
+    await device.clock.install()
+    const page = await open()
+    const password = await givePassword(site.backend, round.rep)
+    await inPage(page, ({ client }, given) => client.auth.signInWithPassword(given), { email: round.rep.email, password })
+    const { access_token: token, ...login } = await storedLogin(page)
+    const claims = JSON.parse(Buffer.from(token.split('.')[1]!, 'base64url').toString()) as Claims
+    const ended = Math.floor(Date.now() / 1000) - 60
+    await site.line.cut()
+    await storeLogin(page, { ...login, expires_at: ended, access_token: signToken({ ...claims, exp: ended }, site.backend.keys.signing) })
+    await page.reload()
+    await inPage(page, ({ client, session }) => {
+      document.body.innerHTML = '<div id="login"><p id="loginMsg"></p></div>'
+      session.rnSessionGuard(client, () => true)
+      void client.from('accounts').select('name').then()
+    })
+    await pass(page, seconds)
+    expect(await page.locator('#login').getAttribute('style')).toBeNull()
+    const [saved] = await Promise.all([inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5])), pass(page, 8)])
+    expect(saved).toMatchObject({ told: 'held' })
+
+    const refused: string[] = []
+    page.on('response', answer => { if (answer.status() === 401) refused.push(answer.url()) })
+    await site.line.mend()
+    await pass(page, 12)
+    await settles(() => jobs(page)).toEqual([])
+    expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe('OK')
+    expect(refused).toEqual([])
+  })
+})

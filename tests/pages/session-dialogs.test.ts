@@ -1,0 +1,503 @@
+import { readFileSync } from 'node:fs'
+import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory } from '../backend/make.ts'
+import { barePage, inPage, tablet, testSite, troubleOn, type TestSite, type Tools } from './kit.ts'
+
+type Row = Awaited<ReturnType<typeof aRow>>
+
+let site: TestSite
+let marsh: Row
+let territories: Row[]
+let alder: Row
+let rep: Login
+let admin: Login
+let device: BrowserContext
+let trouble: string[] = []
+
+beforeAll(async () => {
+  site = await testSite()
+  marsh = await aDistributor(site.backend, { name: 'Marsh Supply' })
+  territories = []
+  for (const name of ['12', '01', '05']) territories.push(await aTerritory(site.backend, marsh.id, { name }))
+  alder = await aStore(site.backend, territories[0]!, { name: 'Alder Ford' })
+  rep = await site.backend.login({ role: 'fieldhand', distributor_id: marsh.id, territory_id: territories[0]!.id, name: 'Rae' })
+  admin = await site.backend.login({ role: 'distributor_admin', distributor_id: marsh.id, name: 'Ann' })
+})
+afterAll(() => site.stop())
+afterEach(async () => {
+  site.line.by()
+  await device.close()
+  expect(trouble).toEqual([])
+})
+
+/** A page of this markup for somebody, where `answer` hears what the last dialog came to. */
+async function open(login: Login, markup = '', options: BrowserContextOptions = {}, start?: (tools: Tools) => unknown): Promise<Page> {
+  device = await site.device(options)
+  await site.signIn(device, login)
+  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+  const page = await barePage(site, device, `<div class="wrap">${markup}</div>`, start)
+  trouble = troubleOn(page)
+  return page
+}
+
+/** Opens a dialog without waiting for it; `answerOf` does. */
+const ask = <A>(page: Page, act: (tools: Tools, given: A) => unknown, given?: A) =>
+  page.evaluate(`void (window.answer = Promise.resolve((${act.toString()})(window.tools, ${JSON.stringify(given)})))`)
+const answerOf = (page: Page): Promise<unknown> => page.evaluate('window.answer')
+const press = (page: Page, name: string) => page.locator(`.modal.on [name=${name}]`).click()
+const said = (page: Page, words: string) => page.locator('.modal.on .acts > .msg', { hasText: words }).waitFor()
+
+describe('the number keypad', () => {
+  /** A column of boxes, the second of which takes nothing below 0; a button lies under the keypad, and one beside the column. */
+  const grid = (rows: number) => `<button id="under" style="position:fixed;inset:auto 0 0;height:80px">Under</button><button id="beside">Beside</button>
+    <table><tbody>${Array.from({ length: rows }, (_, i) => `<tr style="height:30px"><td>
+      <input class="num" type="number" id="b${i}" value="${i || 12}"${i === 1 ? ' min="0"' : ''}>
+    </td></tr>`).join('')}</tbody></table>`
+  /** Writes down what the page hears, and walks the column at Enter as the count sheet does. */
+  const listen = ({ session }: Tools) => {
+    session.rnKeypad.claim()
+    const heard: string[] = (window as unknown as { heard: string[] }).heard = []
+    for (const type of ['input', 'change', 'keydown', 'click']) {
+      document.addEventListener(type, event => {
+        const { id, value } = event.target as HTMLInputElement
+        if (id) heard.push(`${type} ${id} ${event instanceof KeyboardEvent ? event.key : value}`.trim())
+        if (event instanceof KeyboardEvent && event.key === 'Enter') document.getElementById(`b${Number(id.slice(1)) + 1}`)?.focus()
+      })
+    }
+  }
+  const keys = async (page: Page, ...labels: string[]) => { for (const label of labels) await page.locator(`.rn-keypad [data-key="${label}"]`).tap() }
+  const heard = (page: Page) => page.evaluate<string>('heard.splice(0).filter(it => !/^click b\\d/.test(it)).join(", ")')
+  const shown = (page: Page) => page.locator('.rn-keypad').isVisible()
+
+  test('fires what typing would, and one change for each new value', async () => {
+    const page = await open(rep, grid(4), tablet, listen)
+    await page.tap('#b0')
+    await keys(page, '5', '7', 'Tab')
+    expect(await heard(page)).toBe('input b0 5, input b0 57, change b0 57, keydown b0 Tab')
+    await keys(page, '±', '.', '.', '5', 'Enter')
+    expect(await heard(page)).toBe('input b1 0., input b1 0.5, change b1 0.5, keydown b1 Enter')
+    await keys(page, '±', '4')
+    await page.tap('#b3')
+    expect(await heard(page)).toBe('input b2 -, input b2 -4, change b2 -4')
+    await page.keyboard.type('81')
+    await keys(page, '2', 'Tab')
+    expect([await page.inputValue('#b3'), await page.evaluate(() => document.activeElement!.id)]).toEqual(['812', 'b3'])
+    await page.tap('#b3')
+    await keys(page, '6')
+    expect(await page.inputValue('#b3')).toBe('6')
+  })
+
+  test('leaves a tap to what it was meant for', async () => {
+    const page = await open(rep, grid(2), tablet, listen)
+    await page.tap('#b0')
+    await keys(page, '9', 'Done')
+    expect([await heard(page), await shown(page), await page.evaluate(() => document.activeElement!.id)]).toEqual(['input b0 9, change b0 9', false, ''])
+    await page.waitForTimeout(650)
+    await page.tap('#b1')
+    await page.locator('#beside').dispatchEvent('pointerdown')
+    await page.locator('#beside').focus()
+    expect(await shown(page)).toBe(true)
+    await page.locator('#beside').tap()
+    expect([await heard(page), await shown(page)]).toEqual(['click beside', false])
+  })
+
+  test('keeps the box that it types into in view, with the rows that come next', async () => {
+    const low = '<style>td { padding: 0; border: 0 } td input { height: 24px; min-height: 0 !important; padding: 0 !important }</style>'
+    const page = await open(rep, low + grid(80), tablet, listen)
+    const gap = () => page.evaluate(() => {
+      const [keypad, box] = [document.querySelector('.rn-keypad')!, document.activeElement!].map(part => part.getBoundingClientRect())
+      return Math.floor(keypad!.top - box!.bottom)
+    })
+    await page.tap('#b5')
+    await keys(page, 'Enter')
+    expect([await gap() > 72, await page.evaluate(() => scrollY)]).toEqual([true, 0])
+    await page.evaluate(() => document.getElementById('b40')!.focus())
+    await expect.poll(gap).toBe(72)
+    await keys(page, 'Enter')
+    await expect.poll(gap).toBe(72)
+    const totals = '<div class="totals" style="position:sticky;bottom:var(--rn-keypad-h);height:50px">Totals</div>'
+    await page.evaluate(totals => document.body.insertAdjacentHTML('beforeend', totals), totals)
+    await keys(page, 'Enter')
+    await expect.poll(gap).toBe(120)
+  })
+
+  test('comes where it is wanted: on touch screens, or where somebody said so', async () => {
+    const page = await open(rep, grid(2))
+    const claims = (wish?: boolean) => inPage(page, ({ session }, wish) => {
+      if (wish !== null) session.rnKeypad.on = wish
+      return session.rnKeypad.claim()
+    }, wish ?? null)
+    const type = () => page.getAttribute('#b0', 'type')
+    expect([await claims(), await type(), await claims(true), await type(), await claims(false)]).toEqual([0, 'number', 2, 'text', 0])
+  })
+})
+
+test('a step can be taken back from the next page too, once, and only while the offer stands', async () => {
+  const page = await open(rep)
+  const bar = () => page.locator('#rnUndo').allInnerTexts().then(texts => texts.join().replace(/\s+/g, ' '))
+  const take = () => inPage(page, ({ session }) => session.rnUndoTake(session.rnParam('undo')))
+  await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html'))
+  const first = await page.getAttribute('#rnUndo a', 'href')
+  await inPage(page, ({ session }) => session.rnOfferUndo('Submitted <i>MS-1</i>.', 'bare.html?t=12'))
+  await page.goto('bare.html')
+  expect(await bar()).toBe('Submitted <i>MS-1</i>. Undo')
+  await page.click('#rnUndo a')
+  await page.waitForURL(/bare\.html\?t=12&undo=[0-9a-z]{8}$/)
+  expect([await bar(), await take(), await bar(), await take()]).toEqual(['Submitted <i>MS-1</i>. Undo', true, '', false])
+  await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html'))
+  await page.goto(first!)
+  expect([await take(), await inPage(page, ({ session }) => session.rnUndoPending())]).toEqual([false, null])
+  await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html', 300))
+  await page.locator('#rnUndo').waitFor({ state: 'detached' })
+  expect(await inPage(page, ({ session }) => session.rnUndoPending())).toBe(null)
+})
+
+test('Back closes a dialog and not the page, and so does one Cancel tapped twice', async () => {
+  const page = await open(rep, '<button id="opener">Open</button>')
+  await page.evaluate(() => history.pushState(null, '', '?view=store'))
+  const options = { accountId: alder.id, distributorId: marsh.id, receivedBy: rep.id }
+  const leaveBy: Record<string, () => Promise<unknown>> = {
+    Back: () => page.goBack(), Escape: () => page.keyboard.press('Escape'),
+    Cancel: () => page.locator('[name=cancel]').evaluate((cancel: HTMLElement) => {
+      cancel.click()
+      cancel.click()
+    }),
+  }
+  for (const leave of Object.values(leaveBy)) {
+    await page.focus('#opener')
+    await ask(page, ({ session, client }, options) => session.rnRoaDialog(client, options), options)
+    await leave()
+    expect([await answerOf(page), new URL(page.url()).search, await page.evaluate(() => document.activeElement!.id)]).toEqual([null, '?view=store', 'opener'])
+  }
+})
+
+describe('a short pick', () => {
+  let document: Row
+  let lines: Row[]
+  async function aDelivery(): Promise<void> {
+    const call = await aCall(site.backend, alder)
+    document = await aDocument(site.backend, alder, { visit_id: call.id, status: 'ordered' })
+    lines = []
+    for (const [sort, [part_no, qty]] of [['115', 6], ['2040', 12]].entries()) {
+      const counted = await aRow(site.backend, 'rn_visit_lines', { visit_id: call.id, distributor_id: marsh.id, part_no, ordered: qty })
+      lines.push(await aRow(site.backend, 'rn_invoice_lines', { invoice_id: document.id, distributor_id: marsh.id, part_no, qty, sort, visit_line_id: counted.id }))
+    }
+  }
+  const pick = async (page: Page, going: string[], why?: string) => {
+    for (const [i, qty] of going.entries()) await page.locator('#rnShort .mini').nth(i).fill(qty)
+    if (why !== undefined) await page.fill('#rnShortWhy', why)
+    await press(page, 'record')
+  }
+  const start = (page: Page) => ask(page, ({ session, client }, id) => session.rnShortPick(client, id), document.id)
+  const stored = () => site.backend.sql(`select l.part_no, l.qty::float, l.qty_asked::float asked, l.short_note note, v.delivered::float
+    from rn_invoice_lines l join rn_visit_lines v on v.id = l.visit_line_id where l.invoice_id = $1 order by l.sort`, [document.id])
+
+  test('only goes down, and keeps what was asked', async () => {
+    await aDelivery()
+    const page = await open(rep)
+    await start(page)
+    await pick(page, ['7'])
+    await said(page, '115: the order asked for 6 — a short pick only goes down. To send more, change the order on the visit.')
+    await pick(page, ['6', ''])
+    await said(page, 'Nothing changed.')
+    await pick(page, ['5.4'], 'one kit short')
+    expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5', visitNote: '' })
+    await start(page)
+    await pick(page, ['4', '0'])
+    expect(await answerOf(page)).toEqual({ n: 2, said: '115 6 → 4, 2040 12 → 0', visitNote: '' })
+    await start(page)
+    await pick(page, [], 'two kits short')
+    expect(await answerOf(page)).toEqual({ n: 0, said: '', visitNote: '' })
+    expect(await stored()).toEqual([
+      { part_no: '115', qty: 4, asked: 6, note: 'two kits short', delivered: 4 }, { part_no: '2040', qty: 0, asked: 12, note: 'two kits short', delivered: 0 },
+    ])
+  })
+
+  test('tells honestly what half of it came to', async () => {
+    await aDelivery()
+    const page = await open(rep)
+    await start(page)
+    site.line.by(async (call, pass) => (call.method === 'PATCH' && call.path.includes(lines[1]!.id) ? undefined : pass()))
+    await pick(page, ['5', '10'])
+    await said(page, '2040: No signal. Try again when you are back in signal. (1 line already recorded)')
+    site.line.by()
+    await press(page, 'cancel')
+    expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5', visitNote: '' })
+
+    // Whoever pulls the order may shorten the delivery, but not rewrite the call.
+    await aGrant(site.backend, marsh.id, 'warehouse_manager', 'pull_orders')
+    const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: marsh.id })
+    await device.close()
+    const there = await open(warehouse)
+    await start(there)
+    await pick(there, ['3', '11'])
+    expect(await answerOf(there)).toEqual({
+      n: 2, said: '115 6 → 3, 2040 12 → 11',
+      visitNote: "2 count lines could not be updated from this login — the delivery is right; the call's history still says the asked quantity.",
+    })
+    await site.backend.sql(`update rn_invoices set status = 'void', voided_at = now() where id = $1`, [document.id])
+    await start(there)
+    await pick(there, ['1'])
+    await said(there, '115: ')
+    await press(there, 'cancel')
+    expect(await answerOf(there)).toBe(null)
+  })
+})
+
+describe('a payment on account', () => {
+  const start = (page: Page) => ask(page, ({ session, client }, options) => session.rnRoaDialog(client, options), {
+    accountId: alder.id, accountName: 'Alder Ford', distributorId: marsh.id, receivedBy: rep.id, receivedByName: 'Rae', week: '2026-03-06',
+  })
+  const payments = () => site.backend.sql(`select amount::float, method, reference, notes, week_ending::text, invoice_id, received_by = $1 mine
+    from rn_payments`, [rep.id])
+
+  test('is recorded once, also when the answer was lost', async () => {
+    const page = await open(rep)
+    await start(page)
+    for (const amount of ['', '0.004', '-5']) {
+      await page.fill('[name=amount]', amount)
+      await press(page, 'record')
+      await said(page, 'How much was handed over?')
+    }
+    await page.fill('[name=amount]', '12.346')
+    await page.selectOption('[name=method]', 'card')
+    expect(await page.getByLabel('Card reference').getAttribute('placeholder')).toBe('last 4 digits or approval code (optional)')
+    site.line.by(async ({ method, path }, pass) => {
+      const answer = await pass()
+      return method === 'POST' && path.includes('rn_payments') ? undefined : answer
+    })
+    await press(page, 'record')
+    await said(page, 'No signal -- nothing was recorded. Try again when you are back in signal.')
+    let answer = () => {}
+    site.line.by(async (_, pass) => {
+      await new Promise<void>(go => { answer = go })
+      return pass()
+    })
+    await press(page, 'record')
+    await page.locator('[name=cancel]:disabled').waitFor()
+    await page.goBack()
+    site.line.by()
+    answer()
+    expect(await answerOf(page)).toEqual({ amount: 12.35, how: 'card', ref: '', week: '2026-03-06', applied: '' })
+    expect(await payments()).toEqual([
+      { amount: 12.35, method: 'card', reference: null, notes: null, week_ending: '2026-03-06', invoice_id: null, mine: true },
+    ])
+  })
+
+  test('gives a receipt that prints alone, on one page', async () => {
+    await aRow(site.backend, 'rn_account_settings', {
+      distributor_id: marsh.id, account_id: alder.id, account_no: '0419', bill_to_address: 'PO Box 9', bill_to_city: 'Boise', address: '12 Service Lane',
+    })
+    const page = await open(rep, '<p style="height: 3000px">The page behind</p>')
+    await page.evaluate(`import('/paper.js')`)
+    await start(page)
+    await page.fill('[name=amount]', '1200')
+    await page.fill('[name=reference]', ' 77 ')
+    await page.fill('[name=applied]', '<b>oldest</b>')
+    await press(page, 'record')
+    const sheet = page.locator('#rnRoa .sheet')
+    const text = (await sheet.innerText()).replace(/\s+/g, ' ')
+    for (const words of ['Distributor [no remit-to address on file', 'Customer No: 0419 Check No: 77 Received by: Rae',
+      'Received from: Alder Ford PO Box 9 Boise Payment', 'Check #77 <b>oldest</b> $1,200.00 Amount received: $1,200.00',
+      'applied to the account as shown above. Keep']) expect(text).toContain(words)
+    await page.evaluate(() => { window.print = () => {} })
+    await press(page, 'print')
+    const paper = (await page.pdf({ format: 'Letter' })).toString('latin1')
+    expect(paper.match(/\/Type \/Page\b/g)).toHaveLength(1)
+    await page.emulateMedia({ media: 'print' })
+    const [behind, button] = [page.getByText('The page behind'), page.locator('[name=print]')]
+    expect([await sheet.isVisible(), await behind.isVisible(), await button.isVisible()]).toEqual([true, false, false])
+    await page.emulateMedia({ media: 'screen' })
+    await press(page, 'done')
+    expect(await answerOf(page)).toMatchObject({ amount: 1200, ref: '77', applied: '<b>oldest</b>' })
+    expect(await page.locator('.rnPrintSheet, .rnSheetHost').count()).toBe(0)
+  })
+})
+
+describe('an e-mail', () => {
+  const withPdf = ({ session }: Tools, fails: unknown) => session.rnMailDialog({
+    to: [{ label: 'Dana', detail: 'Parts', email: 'dana@alder.com' }, { email: 'office@alder.com', checked: false }, { label: 'Lee' }],
+    subject: 'Order — Alder', body: 'Attached.', bodyPlain: '6 of 115',
+    attach: { name: 'Order.PDF', make: () => {
+      if (fails) throw new Error('no paper')
+      return new Blob(['%PDF'])
+    } },
+  }).done
+  /** Where the page was sent, since no mail program is here to take it. */
+  const links = (page: Page) => page.evaluate(() => {
+    const sent: string[] = []
+    window.navigation.addEventListener('navigate', event => {
+      if (event.destination.url.startsWith('mailto:')) sent.push(decodeURIComponent(event.destination.url))
+    })
+    return void Object.assign(window, { sent })
+  })
+
+  test('goes from a computer as a draft with its PDF, as a link beside a download, or by hand', async () => {
+    const page = await open(rep, '', { permissions: ['clipboard-read', 'clipboard-write'], acceptDownloads: true })
+    await links(page)
+    await ask(page, withPdf)
+    expect((await page.locator('#rnMail .tick').allInnerTexts()).join()).toBe('Dana — Parts, dana@alder.com,office@alder.com')
+    const [draft] = await Promise.all([page.waitForEvent('download'), press(page, 'draft')])
+    expect([draft.suggestedFilename(), readFileSync(await draft.path(), 'utf8').split('\r\n')[1]]).toEqual(['Order.eml', 'To: dana@alder.com'])
+    await said(page, 'Downloaded Order.eml.')
+    const [pdf] = await Promise.all([page.waitForEvent('download'), press(page, 'open')])
+    expect(pdf.suggestedFilename()).toBe('Order.PDF')
+    await said(page, 'Your mail program has the email, with the order written in it — press Send there. '
+      + 'The PDF is in your Downloads as Order.PDF if you want to attach it too.')
+    expect(await page.evaluate('sent')).toEqual(['mailto:dana@alder.com?subject=Order — Alder&body=6 of 115'])
+    await page.locator('[name=to]').first().uncheck()
+    await press(page, 'copy')
+    await said(page, 'Copied.')
+    expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('Subject: Order — Alder\n\n6 of 115')
+    expect(await page.locator('[name=cancel]').innerText()).toBe('Done')
+    await press(page, 'cancel')
+    await answerOf(page)
+  })
+
+  test('goes from a tablet through the shell or the share sheet, and not at all without its PDF', async () => {
+    const page = await open(rep, '', tablet)
+    await page.evaluate(() => {
+      Object.assign(navigator, { canShare: () => true, share: async ({ files, text }: ShareData) => {
+        if (text === 'no') throw new DOMException('', 'AbortError')
+        document.title = `${files![0]!.name} ${text}`
+      } })
+    })
+    await ask(page, withPdf)
+    await press(page, 'open')
+    await said(page, 'Shared — address it to dana@alder.com in your mail app.')
+    expect(await page.title()).toBe('Order.PDF Attached.')
+    await page.fill('[name=text]', 'no')
+    await press(page, 'open')
+    await said(page, 'Not shared.')
+    await page.evaluate(() => {
+      window.RNShareBridge = { emailPdf: (to, subject, text, name, pdf) => {
+        document.title = [to, subject, text, name, atob(pdf)].join()
+        return true
+      } }
+    })
+    await press(page, 'open')
+    await said(page, 'Handed to your mail app with the PDF attached — press Send there.')
+    expect(await page.title()).toBe('dana@alder.com,Order — Alder,no,Order.PDF,%PDF')
+    await ask(page, withPdf, true)
+    await press(page, 'open')
+    await said(page, 'Could not make the PDF: no paper')
+    expect(await page.locator('#rnMail').innerText()).toContain('Order.PDF — could not be made: no paper')
+  })
+})
+
+describe('a notice', () => {
+  const start = (page: Page, options: object) => ask(page, ({ session, client }, options) => session.rnNoticeDialog(client, options), {
+    distributorId: marsh.id, terrs: territories.map(({ id, name }) => ({ id, name })), ...options,
+  })
+  const notices = () => site.backend.sql(`select id, title, note, from_date::text, to_date::text, territory_ids, repeat, repeat_until::text
+    from rn_calendar_events`)
+  const fill = async (page: Page, { repeat, ...values }: Record<string, string>) => {
+    if (repeat !== undefined) await page.selectOption('[name=repeat]', repeat)
+    for (const [name, value] of Object.entries(values)) await page.fill(`[name=${name}]`, value)
+  }
+
+  test('is put on the calendars, changed and taken off', async () => {
+    const page = await open(admin)
+    await start(page, { date: '2026-03-02', groups: [{ name: 'Jess', ids: [territories[2]!.id, territories[0]!.id] }] })
+    await press(page, 'save')
+    await said(page, 'What should the reps see?')
+    await fill(page, { title: ' Sales meeting ', from: '2026-03-03', to: '2026-03-10', repeat: 'weekly', until: '2026-03-01' })
+    await press(page, 'save')
+    await said(page, 'A notice that repeats every week cannot run longer than 7 days, or it would overlap itself.')
+    await fill(page, { to: '2026-03-04' })
+    await press(page, 'save')
+    await said(page, 'The until date is before the first day.')
+    await fill(page, { until: '2026-03-31' })
+    await page.uncheck('[name=all]')
+    await press(page, 'save')
+    await said(page, 'Tick at least one territory, or every territory.')
+    await page.getByText('Jess’ territories').click()
+    await press(page, 'save')
+    expect(await answerOf(page)).toEqual({
+      action: 'saved', edited: false, title: 'Sales meeting', forWho: '05, 12', when: '3/3/2026 – 3/4/2026, every week until 3/31/2026', plural: true,
+    })
+    const [notice] = await notices()
+    expect(notice).toEqual({
+      id: notice!.id, title: 'Sales meeting', note: null, from_date: '2026-03-03', to_date: '2026-03-04',
+      territory_ids: [territories[2]!.id, territories[0]!.id], repeat: 'weekly', repeat_until: '2026-03-31',
+    })
+
+    await start(page, { notice })
+    await fill(page, { from: '2026-03-05', repeat: '' })
+    expect(await page.inputValue('[name=to]')).toBe('2026-03-05')
+    await page.check('[name=all]')
+    await press(page, 'save')
+    expect(await answerOf(page)).toEqual({ action: 'saved', edited: true, title: 'Sales meeting', forWho: 'every territory', when: '3/5/2026', plural: true })
+    expect(await notices()).toMatchObject([{ from_date: '2026-03-05', territory_ids: null, repeat: null, repeat_until: null }])
+
+    const asked: string[] = []
+    page.on('dialog', dialog => {
+      asked.push(dialog.message())
+      void dialog.accept()
+    })
+    await start(page, { notice })
+    await press(page, 'remove')
+    expect([await answerOf(page), asked, await notices()]).toEqual([{ action: 'deleted', title: 'Sales meeting' }, ['Take "Sales meeting" off the calendars?'], []])
+    // Somebody else was quicker.
+    await start(page, { notice })
+    await press(page, 'remove')
+    expect(await answerOf(page)).toEqual({ action: 'deleted', title: 'Sales meeting' })
+  })
+
+  test('of somebody else stays as it is, and the form stays open without signal', async () => {
+    const day = { from_date: '2026-03-02', to_date: '2026-03-02' }
+    const notice = await aRow(site.backend, 'rn_calendar_events', { distributor_id: marsh.id, title: 'Stock count', ...day, territory_ids: [territories[0]!.id] })
+    const manager = await site.backend.login({ role: 'sales_manager', distributor_id: marsh.id, territory_id: territories[0]!.id })
+    const page = await open(manager)
+    page.on('dialog', dialog => void dialog.accept())
+    await start(page, { notice: { ...notice, ...day }, mine: true })
+    for (const act of ['save', 'remove']) {
+      await press(page, act)
+      await said(page, 'this login may not change this notice')
+      await page.fill('[name=title]', act)
+    }
+    site.line.by(async () => undefined)
+    await press(page, 'save')
+    await said(page, 'No connection — nothing was written.')
+    expect([await page.inputValue('[name=title]'), (await notices()).map(({ title }) => title)]).toEqual(['remove', ['Stock count']])
+  })
+})
+
+test('a store’s parts people are a tap away, without signal too, and whoever signs newly joins them', async () => {
+  for (const [sort, [name, kind]] of [['Dana Whitlock 4471', 'parts'], ['Ana Ruiz', 'advisor'], ['Kim Lee', 'parts']].entries()) {
+    await aRow(site.backend, 'rn_account_employees', { distributor_id: marsh.id, account_id: alder.id, name, kind, sort })
+  }
+  const page = await open(rep, '<input id="who"><div id="names"></div>')
+  const draw = () => inPage(page, async ({ session, client }, id) => {
+    const roster = await session.rnLoadSigners(client, id)
+    session.rnSignerChips(document.getElementById('names'), document.getElementById('who') as HTMLInputElement, session.rnSignerNames(roster))
+  }, alder.id)
+  const names = () => page.locator('#names').innerText().then(text => text.replace(/\s+/g, ' '))
+  await draw()
+  expect(await names()).toBe('Tap a name: Dana Whitlock Kim Lee')
+  site.line.by(async () => undefined)
+  await page.reload()
+  await page.waitForFunction('window.tools')
+  await draw()
+  await page.fill('#who', 'kim')
+  expect(await names()).toBe('Tap a name: Kim Lee')
+  await page.click('text=Kim Lee')
+  expect([await page.inputValue('#who'), await page.locator('.rnSigner.on').innerText()]).toEqual(['Kim Lee', 'Kim Lee'])
+  await page.fill('#who', 'Zoe')
+  expect(await names()).toBe('No parts person by that name — it is added when this is signed.')
+  site.line.by()
+
+  const answers = await inPage(page, async ({ session, client }, { account, distributor }) => {
+    const roster = await session.rnLoadSigners(client, account)
+    const answers = []
+    for (const name of ['dana whitlock', 'Ana Ruiz', '77', ' Zoe   Park ', 'zoe park']) {
+      answers.push(await session.rnRememberSigner(client, roster, account, distributor, name))
+    }
+    return answers
+  }, { account: alder.id, distributor: marsh.id })
+  expect(answers).toEqual([null, null, null, '', null])
+  expect(await site.backend.sql(`select name, kind, sort, source, active from rn_account_employees where account_id = $1 and source = 'signature'`, [alder.id]))
+    .toEqual([{ name: 'Zoe Park', kind: 'parts', sort: 3, source: 'signature', active: true }])
+})

@@ -1,0 +1,92 @@
+import { readdirSync } from 'node:fs'
+import { join } from 'node:path'
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import { RN_SHELL } from '../../public/sw/shell.ts'
+import { aCount, aRound, save, type Round } from './held.ts'
+import { barePage, inPage, pass, settles, testSite, type TestSite } from './kit.ts'
+
+let site: TestSite
+let device: BrowserContext
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+afterEach(async () => {
+  await Promise.all([site.files.mend(), site.line.mend()])
+  await device?.close()
+})
+
+const bar = (page: Page) => page.evaluate(() => {
+  const found = document.getElementById('rnOffline')
+  return found?.offsetHeight ? [found.className, found.textContent] : null
+})
+
+describe('the application’s files', () => {
+  test('are all in the worker’s list', () => {
+    const built = readdirSync(join(import.meta.dirname, '../../dist'), { recursive: true, withFileTypes: true })
+      .filter(file => file.isFile()).map(file => join(file.parentPath, file.name).split('/dist/')[1]!)
+    // The root address stands for the first; browsers ask for the icon past any worker.
+    const unlisted = built.filter(name => !name.endsWith('.map') && !['index.html', 'sw.js', 'runsheet.ico'].includes(name) && !RN_SHELL.includes(name))
+    expect(unlisted).toEqual([])
+    expect(new Set(RN_SHELL).size).toBe(RN_SHELL.length)
+  })
+
+  test('open without their server, and the page says so until it is back', async () => {
+    device = await site.device()
+    const page = await device.newPage()
+    await page.goto('install.html')
+    await page.evaluate(async () => {
+      await caches.open('an older copy')
+      if (!navigator.serviceWorker.controller) await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
+    })
+    expect(await page.evaluate(async () => [(await fetch('no-such-page.html')).status, await caches.keys()])).toEqual([404, ['runsheet-shell-v2']])
+    await site.files.cut()
+    await page.goto('install.html?seen=never')
+    expect(await page.title()).toBe('Install — Fieldhand')
+    const stale = ['warn', 'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.']
+    await settles(() => bar(page)).toEqual(stale)
+    expect(await page.evaluate(() => document.querySelector('header')!.getBoundingClientRect().top === document.getElementById('rnOffline')!.offsetHeight)).toBe(true)
+    await page.emulateMedia({ media: 'print' })
+    expect(await bar(page)).toBeNull()
+    await page.emulateMedia({ media: 'screen' })
+    await page.goto('never-heard-of.html')
+    expect(await page.title()).toBe('Home — Fieldhand')
+
+    await page.goto('install.html')
+    await settles(() => bar(page)).toEqual(stale)
+    await site.files.mend()
+    await page.evaluate(() => fetch('manifest.webmanifest'))
+    await settles(() => bar(page)).toBeNull()
+  })
+})
+
+describe('the status bar', () => {
+  let round: Round
+  beforeAll(async () => { round = await aRound(site.backend, ['Alder Ford']) })
+
+  test('speaks of unsent work first, of old data next, and goes when nothing is wrong', async () => {
+    device = await site.device()
+    await site.signIn(device, round.rep)
+    await device.clock.install()
+    const page = await barePage(site, device, '<script type="module" src="pwa.js"></script>')
+    const read = (column: string) => inPage(page, async ({ client }, name) => { await client.from('accounts').select(name as 'id') }, column)
+    await read('id')
+    expect(await bar(page)).toBeNull()
+    await site.line.cut()
+    await read('id')
+    await settles(() => bar(page)).toEqual(['warn', expect.stringMatching(/^Offline — showing what was loaded at \d\d:\d\d/)])
+    await read('name')
+    await settles(() => bar(page)).toEqual(['bad', 'Offline — some of this screen could not load.'])
+    const second = await barePage(site, device, '<script type="module" src="pwa.js"></script>')
+    await inPage(page, save, aCount(round.stores[0]!, round.rep, '2026-03-06', [1, 2]))
+    for (const tab of [page, second]) {
+      await settles(() => bar(tab)).toEqual(['warn', '1 visit is saved on this device and not sent — oldest just now. It sends by itself when the signal returns.'])
+    }
+    await second.close()
+
+    await site.line.mend()
+    await pass(page, 7)
+    await settles(() => bar(page)).toEqual(['good', 'Signal is back — sent 1 held visit.'])
+    await pass(page, 7)
+    await settles(() => bar(page)).toBeNull()
+  })
+})
