@@ -68,7 +68,8 @@ function wireMotion(): void {
   box.checked = setting !== 'off' && setting !== 'tripped'
   if (setting === 'tripped') {
     $('motionMsg').className = 'gold'
-    $('motionMsg').textContent = 'Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. Tick it to try again, and tell Tobin which page it was.'
+    $('motionMsg').textContent = 'Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. '
+      + 'Tick it to try again, and tell Tobin which page it was.'
   }
   box.addEventListener('change', () => {
     device.write('rn.motion', box.checked ? 'on' : 'off')
@@ -80,10 +81,13 @@ function wireMotion(): void {
 
 export function wireAppearance(): void {
   draw($('skinPreset'), html`${Object.entries(RN_PRESETS).map(([key, { label }]) => html`<option value="${key}">${label}</option>`)}`)
-  draw($('skinColours'), html`${boxes.map(({ field, label, own }) => html`<div>
-    <label class="f">${label} <input type="color" id="skin-${field}"></label>
-    <button type="button" class="btn quiet" data-reset="${field}" title="Back to the theme's own ${own}" aria-label="Back to the theme's own ${own}">↺</button>
-  </div>`)}`)
+  draw($('skinColours'), html`${boxes.map(({ field, label, own }) => {
+    const tip = `Back to the theme's own ${own}`
+    return html`<div>
+      <label class="f">${label} <input type="color" id="skin-${field}"></label>
+      <button type="button" class="btn quiet" data-reset="${field}" title="${tip}" aria-label="${tip}">↺</button>
+    </div>`
+  })}`)
   $('skinPreset').addEventListener('change', () => skinPatch({ preset: boxOf('skinPreset').value }))
   for (const { field } of boxes) $(`skin-${field}`).addEventListener('input', () => skinPatch({ [field]: boxOf(`skin-${field}`).value }))
   $('skinColours').addEventListener('click', event => {

@@ -7,7 +7,7 @@ import { removal } from './written.ts'
 
 interface Capability { key: string, label: string, note: string }
 
-export const CAPS: Capability[] = ([
+const CAPS: Capability[] = ([
   ['invoice', 'Generate invoices', 'Create the paper from a call. Signing follows the existing rules.'],
   ['see_all_territories', 'See every territory', 'Otherwise only their own and the ones assigned to them.'],
   ['report_all_territories', 'See every territory’s history', 'The History page across the whole distributor — the old runsheets and the revenue guide. The live Dashboard stays their own book.'],
@@ -27,11 +27,11 @@ export const CAPS: Capability[] = ([
 ] as const).map(([key, label, note]) => ({ key, label, note }))
 
 /** These are held in a table of their own, which the sibling product reads too. */
-export const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
-export const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
+const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
+const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
 
 /** What is granted, as `role|capability`. */
-export let CAPMAP = new Set<string>()
+let CAPMAP = new Set<string>()
 
 const tables = ['rn_role_capabilities', 'role_capabilities'] as const
 type Table = typeof tables[number]

@@ -1,2 +1,102 @@
-export async function approveNewAccount(_id: string, _button: HTMLButtonElement): Promise<void> {}
-export async function approveLoginRequest(_id: string, _button: HTMLButtonElement): Promise<void> {}
+// Two approvals that make something first: an account, and a store's login. The request is stamped last.
+import { rnFetchAll } from '../session/index.ts'
+import { html, rnConfirm } from '../theme/index.ts'
+import { clashing, contactsAsked, settingsAsked } from './account-request.ts'
+import { loadTerritories } from './load.ts'
+import { callAdmin } from './logins.ts'
+import { tell } from './modal.ts'
+import { loginRole, REQ_LOGIN_ROLE } from './request-words.ts'
+import { loadRequests } from './requests.ts'
+import { client, page } from './state.ts'
+import { refreshOrgPeople } from './users.ts'
+import { refusal } from './written.ts'
+
+/** Why a request can't be approved by this person, or null. */
+function bar(request: { status: string, requested_by: string } | null, error: { message: string } | null, what: string): string | null {
+  if (!request) return `Could not read the request: ${error?.message ?? 'not found'}`
+  if (request.status !== 'requested') return 'This request has already been decided.'
+  return request.requested_by === page.ME?.id ? `You asked for this ${what}, so somebody else has to approve it.` : null
+}
+
+const now = () => new Date().toISOString()
+
+export async function approveNewAccount(id: string): Promise<void> {
+  const { data: request, error } = await client.from('rn_account_requests').select('*').eq('id', id).maybeSingle()
+  const why = bar(request, error, 'account')
+  if (!request || why) return tell('reqMsg', why!)
+  const { territory_id } = request
+  const territory = page.TERRS.find(one => one.id === territory_id)?.name ?? '?'
+  const name = request.name.trim()
+  const asked = (request.settings as { account_no?: string | null } | null)?.account_no || null
+  const typed = prompt(`Approving "${request.name}" on territory ${territory}.\n\nThe MAS account number for it (leave blank if it has not been issued yet):`, asked ?? '')
+  if (typed === null) return
+  const account_no = typed.trim() || asked
+
+  const accounts = await rnFetchAll(() => client.from('accounts').select('id, name, territory_id'))
+  if (accounts.error) return tell('reqMsg', `Could not read the accounts: ${accounts.error.message}`)
+  const clash = clashing(accounts.data, request)
+  if (clash) {
+    const where = clash.territory_id === territory_id ? 'this' : 'another'
+    return tell('reqMsg', `"${clash.name}" already exists on ${where} territory. Decline this request, or rename that account first.`)
+  }
+
+  // The account takes the request's id: one whose answer was lost is found again, and what it lacks is written.
+  const found = accounts.data.some(account => account.id === id)
+  const distributor_id = page.ME!.distributor_id!
+  const problem = found ? null : refusal(await client.from('accounts').insert({ id, name, distributor_id, territory_id }).select('id'))
+  if (problem !== null) return tell('reqMsg', `Could not create the account: ${problem}`)
+
+  const notes: string[] = []
+  const note = (failed: { message: string } | null, words: (message: string) => string) => { if (failed) notes.push(words(failed.message)) }
+  const settings = settingsAsked(request.settings, account_no)
+  if (settings) {
+    const written = await client.from('rn_account_settings')
+      .upsert({ ...settings, account_id: id, distributor_id }, { onConflict: 'account_id', ignoreDuplicates: true })
+    note(written.error, message => `its settings could NOT be written (${message})`)
+  }
+  note(await writeContacts(id, request.contacts, found), message => `its people could NOT be written (${message})`)
+  const stamped = refusal(await client.from('rn_account_requests').update({ approved_at: now(), account_id: id, account_no }).eq('id', id).select('id'))
+  if (stamped !== null) notes.push(`the request could NOT be stamped approved (${stamped}) — the account exists`)
+
+  await loadRequests()
+  tell('reqMsg', `Approved ${name} — created on territory ${territory} ${account_no ? `as account # ${account_no}` : 'with no account number yet'
+    }; it is on the Accounts list now.${notes.length ? ` BUT ${notes.join('; ')}.` : ''}`, notes.length ? 'bad' : 'ok')
+  void loadTerritories()
+}
+
+async function writeContacts(account_id: string, asked: unknown, found: boolean): Promise<{ message: string } | null> {
+  const contacts = contactsAsked(asked)
+  if (!contacts.length) return null
+  const table = () => client.from('rn_account_contacts')
+  const known = found ? await table().select('id').eq('account_id', account_id).limit(1) : { data: [], error: null }
+  if (known.error || known.data.length) return known.error
+  return (await table().insert(contacts.map(contact => ({ ...contact, account_id, distributor_id: page.ME!.distributor_id! })))).error
+}
+
+export async function approveLoginRequest(id: string): Promise<void> {
+  const { data: request, error } = await client.from('rn_login_requests').select('*').eq('id', id).maybeSingle()
+  const why = bar(request, error, 'login')
+  if (!request || why) return tell('reqMsg', why!)
+  const { email, role, name, account_id, account_name, territory_id } = request
+  // The login is made with the approver's rights, whatever the request says.
+  if (!Object.hasOwn(REQ_LOGIN_ROLE, role)) return tell('reqMsg', `A store login can't have the role "${role}".`)
+  if (!await rnConfirm(`Create a ${loginRole(role).toLowerCase()} login for ${name || email} <${email}> at ${account_name || 'the account'}?\n\nNo email is sent; the rep hands it over in person.`)) return
+  tell('reqMsg', 'Creating the login…', 'busy')
+  const made = await callAdmin({ action: 'create', email, role, name, dealer_id: account_id, ...territory_id && { territory_id } })
+  const userId = made.userId ?? await loginThere(account_id, email)
+  if (!userId) return tell('reqMsg', `The login was not created, so nothing was approved: ${made.error ?? 'no login came back'}`)
+
+  const stamped = refusal(await client.from('rn_login_requests').update({ approved_at: now(), login_user_id: userId }).eq('id', id).select('id'))
+  await loadRequests()
+  tell('reqMsg', html`Approved — ${email} can sign in at ${account_name || 'the store'}. ${made.userId
+    ? html`Temporary password: <b class="mono pw">${made.tempPassword}</b> (shown once; the rep can set a new one when handing it over).`
+    : 'The login was there already: set a password for it under Users, and hand that over.'
+  }${stamped !== null && ` BUT the request could not be stamped approved (${stamped}) — the login exists.`}`, stamped === null ? 'ok' : 'bad')
+  void refreshOrgPeople()
+}
+
+/** The login that an approval made whose answer was lost. */
+async function loginThere(store: string, email: string): Promise<string | undefined> {
+  const { data } = await client.from('profiles').select('id, email').eq('dealer_id', store)
+  return data?.find(login => login.email?.toLowerCase() === email.toLowerCase())?.id
+}

@@ -5,7 +5,7 @@ import { $, draw, html, type Markup } from '../theme/index.ts'
 import { counted, numberOf, orgUsd } from './figures.ts'
 import { grouped } from './grouped.ts'
 import { boxOf, tell } from './modal.ts'
-import { loadPaper, PAPER } from './paper.ts'
+import { loadPaper } from './paper.ts'
 import { pressed } from './pressed.ts'
 import { client, page } from './state.ts'
 import { treeNode, wireTree } from './tree.ts'
@@ -14,14 +14,20 @@ import { refusal } from './written.ts'
 let terms: Row<'rn_equipment_terms'>[] = []
 
 export async function loadEquipTerms(): Promise<void> {
-  if (!page.ME?.distributor_id) return
-  const { data } = await client.from('rn_equipment_terms').select('*')
-    .eq('distributor_id', page.ME.distributor_id).eq('active', true).order('jurisdiction')
-  terms = data ?? []
-  boxOf('eqSigner').value = PAPER?.signatory_name ?? ''
-  boxOf('eqSignerTitle').value = PAPER?.signatory_title ?? ''
+  const distributor = page.ME?.distributor_id
+  if (!distributor) return
+  const [wordings, signer] = await Promise.all([
+    client.from('rn_equipment_terms').select('*').eq('distributor_id', distributor).eq('active', true).order('jurisdiction'),
+    client.from('rn_distributor_settings').select('signatory_name, signatory_title').eq('distributor_id', distributor).maybeSingle(),
+  ])
+  terms = wordings.data ?? []
+  boxOf('eqSigner').value = signer.data?.signatory_name ?? ''
+  boxOf('eqSignerTitle').value = signer.data?.signatory_title ?? ''
+  // Saving empty boxes that nobody emptied would take the signer off every later agreement.
+  $<HTMLButtonElement>('eqSave').disabled = !!signer.error
+  if (signer.error) tell('eqMsg', `Could not read who signs: ${signer.error.message}`)
   const shown = terms.some(({ jurisdiction }) => jurisdiction === boxOf('eqState').value) ? boxOf('eqState').value : terms[0]?.jurisdiction
-  draw($('eqState'), terms.length ? html`${terms.map(({ jurisdiction }) => html`<option>${jurisdiction}</option>`)}` : html`<option value="">none yet</option>`)
+  draw($('eqState'), html`${terms.map(({ jurisdiction }) => html`<option>${jurisdiction}</option>`)}${!terms.length && html`<option value="">none yet</option>`}`)
   boxOf('eqState').value = shown ?? ''
   showTerms()
 }
@@ -36,7 +42,8 @@ function showTerms(): void {
 async function saveSigner(): Promise<void> {
   const written = (id: string) => boxOf(id).value.trim() || null
   const problem = refusal(await pressed('eqSave', null, () => client.from('rn_distributor_settings').upsert({
-    distributor_id: page.ME!.distributor_id!, signatory_name: written('eqSigner'), signatory_title: written('eqSignerTitle'), updated_at: new Date().toISOString(),
+    distributor_id: page.ME!.distributor_id!, signatory_name: written('eqSigner'), signatory_title: written('eqSignerTitle'),
+    updated_at: new Date().toISOString(),
   }, { onConflict: 'distributor_id' }).select('id')))
   if (problem !== null) return tell('eqMsg', `Could not save: ${problem}`)
   tell('eqMsg', 'Signatory saved.', 'ok')
@@ -58,7 +65,8 @@ const storesOf = (machines: Machine[]): Markup => html`${[...grouped(machines, (
   .map(group => ({ name: group[0]!.account_name ?? '(account gone)', group }))
   .sort((a, b) => a.name.localeCompare(b.name))
   .map(({ name, group }) => treeNode(`ea:${group[0]!.account_id}`, 'store', name, total(group), html`${group.map(machine => html`<div class="person">
-    <b class="mono">${machine.part_no}</b> ${machine.description} <span class="muted">${machine.serial_no} ${machine.cost === null ? 'no cost' : orgUsd(machine.cost)}</span>
+    <b class="mono">${machine.part_no}</b> ${machine.description}
+    <span class="muted">${machine.serial_no} ${machine.cost === null ? 'no cost' : orgUsd(machine.cost)}</span>
   </div>`)}`))}`
 
 export async function loadEquipTree(): Promise<void> {

@@ -9,7 +9,10 @@ import { unread } from './territory-home.ts'
 import { badgesOf, drawTiles, type Tile } from './tiles.ts'
 
 export const ORG_DOMAINS: (Tile & { admin?: boolean })[] = [
-  { key: 'orgreq', title: 'Requests', text: 'What is waiting for your approval: special orders, time off, new accounts, and terms and incentive changes.' },
+  {
+    key: 'orgreq', title: 'Requests',
+    text: 'What is waiting for your approval: special orders, time off, new accounts, and terms and incentive changes.',
+  },
   { key: 'orgterr', title: 'Territories', text: 'Each territory is a rep’s book of business. Create them, assign reps.' },
   { key: 'orgaccts', title: 'Accounts', text: 'Every shop on every route, and the cards that set them up.', to: 'accounts.html' },
   { key: 'orginv', title: 'Inventory', text: 'The catalogue everything is priced from, and what each territory carries.' },
@@ -18,14 +21,26 @@ export const ORG_DOMAINS: (Tile & { admin?: boolean })[] = [
   { key: 'orginvoice', title: 'Invoices', text: 'The paper every document prints on, and what each territory has raised.' },
   { key: 'orgspiff', title: 'Incentives', text: 'The whole distributor’s payouts, as one paste for the bank.', to: 'spiffs.html' },
   { key: 'orgcheckin', title: 'Check-in', text: 'Every territory’s period at once, and who has turned theirs in.', to: 'checkin.html' },
-  { key: 'orgwh', title: 'Warehouse', text: 'The pull queue and the day’s deliveries. How the warehouse works here is set under Settings.', to: 'warehouse.html' },
+  {
+    key: 'orgwh', title: 'Warehouse',
+    text: 'The pull queue and the day’s deliveries. How the warehouse works here is set under Settings.', to: 'warehouse.html',
+  },
   { key: 'orgequip', title: 'Equipment', text: 'The loan agreement, who signs it, and what is out on site.' },
   { key: 'orgshop', title: 'Marketing', text: 'The newsletter and product feature every account manager sees on their own page.' },
   { key: 'orgusers', title: 'Users', text: 'Everyone with a login here.' },
-  { key: 'orgsettings', title: 'Settings', text: 'Everything decided once for the whole distributor: approvals, the warehouse, the sheets, the week.', admin: true },
+  {
+    key: 'orgsettings', title: 'Settings',
+    text: 'Everything decided once for the whole distributor: approvals, the warehouse, the sheets, the week.', admin: true,
+  },
   { key: 'orgdash', title: 'Dashboard', text: 'Sales over three years, compared across territories, accounts and products.', to: 'history.html' },
-  { key: 'orgtrack', title: 'Sales Tracker', text: 'Every territory against its quota, sales by week, and the check-ins turned in.', to: 'dashboard.html', badge: 'quota & bonus' },
-  { key: 'orghelp', title: 'Help & training', text: 'A step-by-step guide for every role, printable for onboarding.', to: 'help.html', badge: 'every role' },
+  {
+    key: 'orgtrack', title: 'Sales Tracker',
+    text: 'Every territory against its quota, sales by week, and the check-ins turned in.', to: 'dashboard.html', badge: 'quota & bonus',
+  },
+  {
+    key: 'orghelp', title: 'Help & training',
+    text: 'A step-by-step guide for every role, printable for onboarding.', to: 'help.html', badge: 'every role',
+  },
 ]
 
 export function renderOrgDomains(): void {

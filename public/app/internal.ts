@@ -5,7 +5,7 @@ import { grouped } from './grouped.ts'
 import { loadTerritories } from './load.ts'
 import { boxOf, closeModal, enterPresses, openModal, tell, typedIn, working } from './modal.ts'
 import { norm } from './names.ts'
-import { pressed } from './sign-in.ts'
+import { pressed } from './pressed.ts'
 import { client, page, type Store, type Territory } from './state.ts'
 import { internalMissing, internalOffer, internalQuestion, internalStale, type Missing, type Stale } from './throw-away.ts'
 import { refusal } from './written.ts'
@@ -28,7 +28,7 @@ function idOf(territory: Territory, kind: string): string {
 }
 
 /** Answers the names made, and a line for each that was not, or not whole. */
-export async function createInternalAccounts(territory: Territory, kinds: string[]): Promise<{ made: string[], refused: string[] }> {
+async function createInternalAccounts(territory: Territory, kinds: string[]): Promise<{ made: string[], refused: string[] }> {
   const made: string[] = []
   const refused: string[] = []
   const distributor_id = page.ME!.distributor_id!

@@ -17,10 +17,10 @@ export let U_EDITING: Person | null = null
 const select = (id: string) => $<HTMLSelectElement>(id)
 const scopeKind = (role: string) => ORG_GRANTABLE.find(one => one.role === role)?.scope_kind ?? 'distributor'
 
-export const scopeChoicesFor = (kind: string): { id: string, label: string }[] =>
+const scopeChoicesFor = (kind: string): { id: string, label: string }[] =>
   (kind === 'territory' ? page.TERRS.map(({ id, name }) => ({ id, label: `Territory ${name}` })) : [])
 
-export function syncUserScope(): void {
+function syncUserScope(): void {
   const kind = scopeKind(select('u_role').value)
   const choices = scopeChoicesFor(kind)
   draw(select('u_scope'), html`${choices.map(({ id, label }) => html`<option value="${id}">${label}</option>`)}`)

@@ -1,7 +1,7 @@
 // Logins are issued and changed by the edge function `admin-users` alone; this is the page's one door to it.
 import { rnRepsTerritory, rnToday } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
-import { COVERS_TERRITORIES, coveredBy, isOn } from './people.ts'
+import { COVERS_TERRITORIES, isOn } from './people.ts'
 import { client, page, type Person } from './state.ts'
 
 /** A role that this login may issue. The more senior, the higher its rank. */
@@ -71,6 +71,5 @@ async function copyFrom(button: HTMLElement): Promise<void> {
 
 /** Who may run a territory. */
 export const runsTerritories = ({ role }: Person): boolean => rnRepsTerritory(role)
-export const coversTerritory = (person: Person, territory: string): boolean => coveredBy(person, page.ASSIGNS, rnToday()).includes(territory)
 export const onTerritory = (person: Person, territory: string): boolean => isOn(person, territory, page.ASSIGNS, rnToday())
 export const coverageApplies = ({ role }: Person): boolean => COVERS_TERRITORIES.includes(role)

@@ -1,12 +1,118 @@
+// What the distributor prints on its paper, and the rules of its cases, machines and weeks.
 import type { Row } from '../data/index.ts'
+import { rnSetWeekEnd, rnWeekEndName } from '../session/index.ts'
+import { $, draw, html } from '../theme/index.ts'
+import { fill, onSubmit, readForm, settle } from './forms.ts'
+import { readLogo } from './logo.ts'
+import { tell } from './modal.ts'
+import { allowSave, saveSettings, whenBack } from './settings-row.ts'
+import { bandsProblem } from './settings-values.ts'
 import { client, page } from './state.ts'
 
 /** The distributor's settings row as last read; null before, and when it has none. */
 export let PAPER: Row<'rn_distributor_settings'> | null = null
+/** The logo chosen since the last save: a PNG in text, null for none; undefined leaves the stored one alone. */
+let LOGO: string | null | undefined
+
+const letterhead = ['legal_name', 'address', 'city', 'state', 'postal_code', 'phone', 'supplier_no'] as const
+
+let asked = 0
 
 export async function loadPaper(): Promise<void> {
-  const { data, error } = await client.from('rn_distributor_settings').select('*').eq('distributor_id', page.ME!.distributor_id!).maybeSingle()
-  if (!error) PAPER = data
+  const distributor = page.ME?.distributor_id
+  if (!distributor) return
+  const mine = ++asked
+  const [settings, lists] = await Promise.all([
+    client.from('rn_distributor_settings').select('*').eq('distributor_id', distributor).maybeSingle(),
+    client.from('rn_price_lists').select('id, name').eq('distributor_id', distributor).order('name'),
+  ])
+  if (mine !== asked) return
+  if (!settings.error) PAPER = settings.data
+  const text = (value: string | number | null | undefined, otherwise: string | number = '') => String(value ?? otherwise)
+  if (!lists.error) drawLists(lists.data)
+  fill('week', { week_ends_on: text(PAPER?.week_ends_on, 5) })
+  fill('bands', { oem_case_high: text(PAPER?.oem_case_high, 0.75), oem_case_low: text(PAPER?.oem_case_low, 0.25) })
+  fill('sheet', { equipment_price_list_id: text(PAPER?.equipment_price_list_id) })
+  fill('letterhead', { ...Object.fromEntries(letterhead.map(name => [name, text(PAPER?.[name])])), invoice_template: text(PAPER?.invoice_template, 'classic') })
+  if (LOGO === undefined) paperLogoShow(PAPER?.logo_data)
+  for (const form of ['week', 'bands', 'letterhead']) allowSave(form, settings)
+  // A list that the choice cannot show would be saved away.
+  allowSave('sheet', settings, lists)
 }
 
-export function wirePaper(): void {}
+function drawLists(lists: { id: string, name: string }[]): void {
+  const choice = $('sheet').querySelector('select')!
+  const chosen = choice.value
+  draw(choice, html`<option value="">the account's own price list</option>${lists.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)
+  choice.value = chosen
+}
+
+export function paperLogoShow(src: string | null | undefined): void {
+  $<HTMLImageElement>('logoShown').src = src ?? ''
+  $('logoShown').hidden = $('logoRemove').hidden = !src
+  $('logoNone').hidden = !!src
+}
+
+async function chooseLogo(): Promise<void> {
+  const picker = $<HTMLInputElement>('logoFile')
+  const [file] = picker.files ?? []
+  if (!file) return
+  const read = await readLogo(file)
+  // Choosing the same file again has to be noticed.
+  picker.value = ''
+  if ('why' in read) return tell('letterheadMsg', read.why)
+  LOGO = read.logo
+  paperLogoShow(LOGO)
+  tell('letterheadMsg', '')
+}
+
+async function saveLetterhead(): Promise<void> {
+  const typed = readForm('letterhead', [...letterhead, 'invoice_template'])
+  const logo = LOGO
+  const columns = Object.fromEntries(letterhead.map(name => [name, typed[name]!.trim() || null]))
+  if (!await saveSettings('letterhead', { ...columns, invoice_template: typed.invoice_template || 'classic', ...logo !== undefined && { logo_data: logo } })) return
+  settle('letterhead', typed)
+  if (LOGO === logo) LOGO = undefined
+  tell('letterheadMsg', 'Saved — the next invoice opened prints with this.', 'ok')
+  await loadPaper()
+}
+
+async function saveBands(): Promise<void> {
+  const typed = readForm('bands', ['oem_case_high', 'oem_case_low'])
+  const [high, low] = [Number(typed.oem_case_high), Number(typed.oem_case_low)]
+  const problem = bandsProblem(high, low)
+  if (problem) return tell('bandsMsg', problem)
+  if (!await saveSettings('bands', { oem_case_high: high, oem_case_low: low })) return
+  settle('bands', typed)
+  tell('bandsMsg', `Saved — the count sheet suggests whole OEM cases from ${high} of a case per call and none below ${low}.`, 'ok')
+}
+
+async function saveSheet(): Promise<void> {
+  const typed = readForm('sheet', ['equipment_price_list_id'])
+  const chosen = $('sheet').querySelector('select')!.selectedOptions[0]!.textContent
+  if (!await saveSettings('sheet', { equipment_price_list_id: typed.equipment_price_list_id || null })) return
+  settle('sheet', typed)
+  tell('sheetMsg', typed.equipment_price_list_id ? `Saved — a machine placed from now on is costed off ${chosen}.` : "Saved — a machine is costed off the account's own price list.", 'ok')
+}
+
+async function saveWeek(): Promise<void> {
+  const typed = readForm('week', ['week_ends_on'])
+  const day = Number(typed.week_ends_on)
+  if (!await saveSettings('week', { week_ends_on: day })) return
+  settle('week', typed)
+  rnSetWeekEnd(day)
+  tell('weekMsg', `Saved — week-ending boxes now expect a ${rnWeekEndName()}. Runs already entered keep the week they were filed under.`, 'ok')
+}
+
+export function wirePaper(): void {
+  onSubmit('letterhead', saveLetterhead)
+  onSubmit('bands', saveBands)
+  onSubmit('sheet', saveSheet)
+  onSubmit('week', saveWeek)
+  whenBack('letterhead', loadPaper)
+  $('logoFile').addEventListener('change', () => void chooseLogo())
+  $('logoRemove').addEventListener('click', () => {
+    LOGO = null
+    paperLogoShow(LOGO)
+  })
+}

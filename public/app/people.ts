@@ -4,7 +4,7 @@ import { grouped } from './grouped.ts'
 import type { Assignment, Person, Store, Territory } from './state.ts'
 
 /** The roles outside the distributor's own branches of the tree. */
-export const TREE_BRANCH = { warehouse: ['warehouse_manager', 'driver'], account: ['manager', 'advisor', 'parts'] }
+const TREE_BRANCH = { warehouse: ['warehouse_manager', 'driver'], account: ['manager', 'advisor', 'parts'] }
 
 /** Only these have a choice of territories: reps have one of their own, a warehouse serves them all. */
 export const COVERS_TERRITORIES = ['sales_manager']
@@ -16,9 +16,12 @@ export const coveredBy = ({ id, role }: Who, assigns: Assignment[], today: strin
   .filter(row => row.person_id === id && row.role === role && (!row.ends_on || row.ends_on >= today))
   .map(row => row.scope_id)
 
+const coversTerritory = (person: Who, territory: string, assigns: Assignment[], today: string): boolean =>
+  coveredBy(person, assigns, today).includes(territory)
+
 /** Runs the territory or covers it. */
 export const isOn = (person: Who, territory: string, assigns: Assignment[], today: string): boolean =>
-  rnRepsTerritory(person.role) && (person.territory_id === territory || coveredBy(person, assigns, today).includes(territory))
+  rnRepsTerritory(person.role) && (person.territory_id === territory || coversTerritory(person, territory, assigns, today))
 
 export const nameOf = ({ name, email }: Pick<Person, 'name' | 'email'>): string => name || email
 

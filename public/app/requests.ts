@@ -1,8 +1,26 @@
+// The one queue of everything that waits for a decision here, and what was decided lately.
+import type { Row } from '../data/index.ts'
+import { RN_REQ_WORDS, rnFetchAll, rnIsAdmin } from '../session/index.ts'
+import { $, draw, html, type Markup } from '../theme/index.ts'
+import { approveLoginRequest, approveNewAccount } from './decide.ts'
 import { orgBadges } from './grid.ts'
-import { client } from './state.ts'
+import { tell } from './modal.ts'
+import {
+  accountOf, dateOf, dayOf, inWords, outcome, REQ_CAP, REQ_KIND, REQ_TABLE, whatIsAsked, type Act, type Kind, type Request,
+} from './request-words.ts'
+import { client, page } from './state.ts'
+import { refusal } from './written.ts'
 
 /** How many requests wait; null until somebody has counted them. */
 export let REQ_PENDING: number | null = null
+/** Which approvals this login holds; null until all of the answers are in. */
+let REQ_CAN: Map<string, boolean> | null = null
+
+type Waiting = Row<'rn_open_requests'>
+interface Failed { message: string }
+
+const isKind = (kind: string | null | undefined): kind is Kind => !!kind && Object.hasOwn(REQ_KIND, kind)
+const reqCan = (kind: string | null): boolean => isKind(kind) && !!REQ_CAN?.get(REQ_CAP[kind])
 
 export async function loadRequestCount(): Promise<void> {
   const { count, error } = await client.from('rn_open_requests').select('*', { count: 'exact', head: true })
@@ -10,5 +28,144 @@ export async function loadRequestCount(): Promise<void> {
   orgBadges()
 }
 
-export async function loadRequests(): Promise<void> {}
-export function wireRequests(): void {}
+async function askCapabilities(): Promise<void> {
+  const capabilities = [...new Set(Object.values(REQ_CAP))]
+  const answers = await Promise.all(capabilities.map(cap => client.rpc('rn_can', { cap })))
+  // Without an answer nothing can be decided now, but the question stays open.
+  if (answers.every(({ error }) => !error)) REQ_CAN = new Map(capabilities.map((cap, i) => [cap, answers[i]!.data === true]))
+}
+
+async function readKind<K extends Kind>(kind: K): Promise<{ rows: Request[], error: Failed | null }> {
+  const { data, error } = await client.from(REQ_TABLE[kind] as 'rn_time_off').select('*').order('updated_at', { ascending: false }).limit(200)
+  return { rows: (data ?? []).map(row => ({ ...row, kind }) as unknown as Request), error }
+}
+
+let newest = Promise.resolve()
+let asked = 0
+
+/** Of two loads the later one draws, and the callers of both go on when it has. */
+export function loadRequests(): Promise<void> {
+  newest = load(++asked)
+  return newest
+}
+
+async function load(mine: number): Promise<void> {
+  tell('reqMsg', '')
+  const [open, decided] = await Promise.all([
+    rnFetchAll(() => client.from('rn_open_requests').select('*'), ['requested_at', 'id']),
+    Promise.all((Object.keys(REQ_KIND) as Kind[]).map(readKind)),
+    REQ_CAN ?? askCapabilities(),
+  ])
+  if (mine !== asked) return newest
+  $('reqReadOnly').hidden = !REQ_CAN || [...REQ_CAN.values()].includes(true)
+  if (!open.error) REQ_PENDING = open.data.length
+  orgBadges()
+  renderRequests(open, { rows: decided.flatMap(({ rows }) => rows), error: decided.find(({ error }) => error)?.error ?? null })
+}
+
+const nameOf = (id: string | null) => page.PROFS.find(person => person.id === id)?.name ?? undefined
+const person = (id: string | null): string => (id && id === page.ME?.id ? 'you' : nameOf(id) || '—')
+const territory = (id: string | null): string => page.TERRS.find(one => one.id === id)?.name ?? '—'
+
+const small = (text: string | false | undefined) => !!text && html`<small class="muted">${text}</small>`
+const act = (does: Act, words: string, { kind, id }: { kind: string | null, id: string | null }, more: Markup | false = false) =>
+  html`<button type="button" class="btn sm${['approve', 'fulfil'].includes(does) && ' go'}" data-act="${does}" data-kind="${kind}" data-id="${id}"${more}>${words}</button>`
+
+/** Who asked, and who entered it for them. */
+const by = ({ requested_by, raised_by }: { requested_by: string | null, raised_by?: string | null }) =>
+  html`${person(requested_by)}${small(!!raised_by && raised_by !== requested_by && `entered by ${person(raised_by)}`)}`
+
+function waitingRow(row: Waiting, request: Request | undefined): Markup {
+  const isOwn = row.requested_by === page.ME?.id
+  return html`<tr>
+    <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
+    <td data-label="Territory">${territory(row.territory_id)}</td>
+    <td class="account" data-v="${row.account_name}">${row.account_name || '—'}</td>
+    <td class="what">${row.summary}</td>
+    <td data-label="Needed by" data-v="${row.needed_by}">${dayOf(row.needed_by)}</td>
+    <td data-label="Asked" data-v="${row.requested_at}">${dateOf(row.requested_at)}</td>
+    <td data-label="By">${by(request ?? row)}</td>
+    <td class="acts">${reqCan(row.kind) && html`${
+      act('approve', 'Approve', row, isOwn && html` disabled title="You raised this one, so somebody else has to approve it"`)} ${act('decline', 'Decline', row)}`}</td>
+  </tr>`
+}
+
+function decidedRow(request: Request): Markup {
+  const { kind, status } = request
+  const [what, more] = whatIsAsked(request, person)
+  const [came, ...further] = outcome(request, person)
+  const approved = status === 'approved'
+  return html`<tr>
+    <td class="kind">${REQ_KIND[kind]} · ${territory(request.territory_id)}</td>
+    <td class="account" data-v="${accountOf(request)}">${accountOf(request) || '—'}</td>
+    <td class="what">${what}${small(more)}</td>
+    <td data-label="By">${by(request)}</td>
+    <td class="came">${came}${further.map(small)}</td>
+    <td class="acts">${approved && kind === 'special_order' && reqCan(kind) && act('fulfil', 'Mark filled', request)}
+      ${approved && rnIsAdmin(page.ME?.role) && kind !== 'new_account' && kind !== 'login_request' && act('revoke', 'Take back', request)}</td>
+  </tr>`
+}
+
+/** A table with its rows, or the line that stands there without any. */
+function list(table: string, none: string, rows: Markup[], failed: Failed | null, unread: string, empty: string): void {
+  draw($(table).querySelector('tbody')!, html`${rows}`)
+  $(none).hidden = !failed && !!rows.length
+  $(none).className = failed ? 'msg' : 'empty'
+  $(none).textContent = failed ? `${unread}: ${failed.message}` : empty
+}
+
+function renderRequests(open: { data: Waiting[], error: Failed | null }, read: { rows: Request[], error: Failed | null }): void {
+  const known = new Map(read.rows.map(request => [request.id, request]))
+  list('reqWaiting', 'reqNone', open.data.map(row => waitingRow(row, known.get(row.id!))), open.error, 'Could not read what is waiting', 'Nothing is waiting.')
+  const decided = read.rows.filter(({ status }) => status !== 'requested').sort((one, other) => (one.updated_at < other.updated_at ? 1 : -1))
+  list('reqDecided', 'reqUndecided', decided.map(decidedRow), read.error, 'Could not read all that was decided', 'Nothing has been decided yet.')
+  $('reqDecided').hidden = !decided.length
+}
+
+const reason = (question: string): string | null | undefined => {
+  const answer = prompt(question)
+  return answer === null ? undefined : answer.trim() || null
+}
+
+/** What an act writes, and the words for it; null when the person thought better of it. */
+function changeFor(does: Act): [object, string] | null {
+  const now = new Date().toISOString()
+  if (does === 'approve') return [{ approved_at: now }, 'Approved']
+  if (does === 'fulfil') return [{ fulfilled_at: now }, 'Marked filled']
+  const why = reason(does === 'decline' ? 'Declining — say why, or leave it blank:' : 'Taking the approval back — say why, or leave it blank:')
+  if (why === undefined) return null
+  return does === 'decline' ? [{ declined_at: now, decline_reason: why }, 'Declined'] : [{ revoked_at: now, revoke_reason: why }, 'Took back the approval on']
+}
+
+async function decide(does: Act, kind: Kind, id: string): Promise<void> {
+  const change = changeFor(does)
+  if (!change) return
+  const [columns, done] = change
+  const answer = await client.from(REQ_TABLE[kind] as 'rn_time_off').update(columns).eq('id', id).select()
+  if (!answer.status) return tell('reqMsg', 'No connection — nothing was changed.')
+  const problem = refusal(answer)
+  if (problem !== null) return tell('reqMsg', problem)
+  const request = { ...answer.data![0]!, kind } as unknown as Request
+  await loadRequests()
+  tell('reqMsg', `${done} ${inWords(request, does, nameOf)} — now ${RN_REQ_WORDS[request.status] ?? request.status}.`, 'ok')
+}
+
+async function press(button: HTMLButtonElement): Promise<void> {
+  const { act: does, kind, id } = button.dataset as { act: Act, kind: string, id: string }
+  if (!isKind(kind)) return
+  button.disabled = true
+  try {
+    if (does === 'approve' && kind === 'new_account') await approveNewAccount(id)
+    else if (does === 'approve' && kind === 'login_request') await approveLoginRequest(id)
+    else await decide(does, kind, id)
+  } finally {
+    button.disabled = false
+  }
+}
+
+export function wireRequests(): void {
+  $('reqCard').addEventListener('click', event => {
+    const button = (event.target as Element).closest<HTMLButtonElement>('button[data-act]')
+    if (button && !button.disabled) void press(button)
+  })
+}

@@ -64,7 +64,9 @@ export function renderOrgRollup(): void {
   if (ORG_WH) renderWarehouse(ORG_WH.locs, ORG_WH.hand)
   void loadTerrCounts()
   draw($('orginvoiceRoll'), table('invoice.html', [
-    ...STATUSES.map(status => ({ head: status[0]!.toUpperCase() + status.slice(1), figure: ({ inv }: TerritoryFigures) => inv[status], ...status === 'void' && { tone: muted } })),
+    ...STATUSES.map(status => ({
+      head: status[0]!.toUpperCase() + status.slice(1), figure: ({ inv }: TerritoryFigures) => inv[status], ...status === 'void' && { tone: muted },
+    })),
     { head: 'All', figure: ({ inv }) => inv.all, tone: muted },
   ]))
   draw($('orgcalRoll'), table('calendar.html', [

@@ -6,7 +6,6 @@ import { pressed } from './pressed.ts'
 import { boot } from './start.ts'
 import { client, page } from './state.ts'
 
-export { pressed }
 export let GUARD: Guard
 
 /** A reset link that is no good any more leads back here without a word. */

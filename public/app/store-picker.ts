@@ -22,13 +22,13 @@ const nothingPicked = () => ({
 /** Kept apart from the boxes: they are redrawn with every keystroke. */
 export let U_PICK = nothingPicked()
 /** The distributor's groups; null until they have been read. */
-export let U_GROUPS: Group[] | null = null
+let U_GROUPS: Group[] | null = null
 
 export function resetPicker(): void {
   U_PICK = nothingPicked()
 }
 
-export function pickedStores(): Store[] {
+function pickedStores(): Store[] {
   const stores = new Map([...page.ACCT_BY.values()].flat().map(store => [store.id, store]))
   return [...U_PICK.stores].flatMap(id => stores.get(id) ?? [])
 }
@@ -54,13 +54,13 @@ export function drawStorePicker(): void {
 }
 
 /** Nobody signs in as the manager of a territory's throw-away account. */
-export const pickableStores = (): { store: Store, territory: string }[] => page.TERRS
+const pickableStores = (): { store: Store, territory: string }[] => page.TERRS
   .filter(({ id }) => U_PICK.terrs.has(id))
   .flatMap(({ id, name }) => (page.ACCT_BY.get(id) ?? []).map(store => ({ store, territory: name })))
   .filter(({ store }) => !page.SETT_BY.get(store.id)?.internal_kind)
   .sort((a, b) => a.store.name.localeCompare(b.store.name))
 
-export function drawStoreList(): void {
+function drawStoreList(): void {
   const wanted = U_PICK.q.trim().toLowerCase()
   const listed = pickableStores().filter(({ store }) => store.name.toLowerCase().includes(wanted))
   draw($('u_list'), html`${listed.map(({ store, territory }) => html`<label class="tick">
@@ -69,7 +69,7 @@ export function drawStoreList(): void {
   </label>`)}${!listed.length && html`<p class="muted">${U_PICK.terrs.size ? 'Nothing matches.' : 'Tick a territory above to list its accounts.'}</p>`}`)
 }
 
-export function drawPicked(): void {
+function drawPicked(): void {
   const stores = pickedStores()
   if (!stores.length) return draw($('u_picked'), html`<p class="muted">No store ticked yet.</p>`)
   const groupOf = ({ group_id }: Store) => U_GROUPS?.find(group => group.id === group_id)?.name

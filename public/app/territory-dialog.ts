@@ -63,7 +63,7 @@ const notes: Record<string, string> = {
   none: 'No delivery buttons anywhere. This is most territories.',
 }
 
-export function deliveryNote(): void {
+function deliveryNote(): void {
   $('editDeliveryNote').textContent = notes[mode().value]!
   $('editDeliveryNote').classList.toggle('gold', mode().value === 'driver_orders')
 }

@@ -12,7 +12,8 @@ export const unread = () => page.FAILED.has('accounts') && !page.ACCT_BY.size
 
 export function renderHome(accountsBy: Map<string, Store[]>, configured: Set<string>): void {
   // Everybody reads the names of all territories; whose stores somebody can read tells where they work.
-  const territory = page.VIEWING ?? page.TERRS.find(({ id }) => id === page.ME?.territory_id) ?? page.TERRS.find(({ id }) => accountsBy.has(id))
+  const territory = page.VIEWING
+    ?? page.TERRS.find(({ id }) => id === page.ME?.territory_id) ?? page.TERRS.find(({ id }) => accountsBy.has(id))
   if (!territory) {
     $('homeTitle').textContent = 'No territory'
     $('homeSub').textContent = page.FAILED.has('territories')
@@ -22,7 +23,8 @@ export function renderHome(accountsBy: Map<string, Store[]>, configured: Set<str
   }
   const accounts = accountsBy.get(territory.id) ?? []
   $('homeTitle').textContent = `Territory ${territory.name}`
-  draw($('homeSub'), html`${accountsLine(accounts, configured)}${page.LEVEL === 'distributor' && html` · <a href="app.html" id="leaveTerritory">back to all territories</a>`}`)
+  const back = page.LEVEL === 'distributor' && html` · <a href="app.html" id="leaveTerritory">back to all territories</a>`
+  draw($('homeSub'), html`${accountsLine(accounts, configured)}${back}`)
   renderTiles(territory, accounts, 'homeTiles')
 }
 
@@ -33,21 +35,24 @@ export function accountsLine(accounts: Store[], configured: Set<string>): string
 }
 
 function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
-  const t = `?t=${encodeURIComponent(id)}`
   const none = !accounts.length && !unread()
+  const t = `?t=${encodeURIComponent(id)}`
+  const tile = (key: string, title: string, to: string | undefined, text: string, badge = ''): Tile => ({ key, title, to, text, badge })
   return [
-    { key: 'accounts', title: 'Accounts', text: 'The shops on this route. Create them, then import each runsheet.', badge: none ? 'none yet' : accounts.length ? counted(accounts.length, 'account') : '', to: `accounts.html${t}` },
-    { key: 'inventory', title: 'Inventory', text: 'What you are carrying. Count it, build a load, and see what is on hand.', badge: none ? 'on hand' : '', to: `stock.html${t}` },
-    { key: 'calendar', title: 'Calendar', text: 'Plan the week. Drag accounts onto days; frequency repeats them.', badge: none ? 'week view' : '', to: `calendar.html${t}` },
-    { key: 'visits', title: 'Visits', text: 'Count the shelf, work out the fill, record the call.', badge: none ? 'needs accounts' : '', to: `visit.html${t}`, off: none },
-    { key: 'invoices', title: 'Invoices', text: 'Every document raised on this territory, and the ones still to sign.', to: `invoice.html${t}` },
-    { key: 'incentives', title: 'Incentives', text: 'This week’s payouts, and the paste for the bank.', to: `spiffs.html${t}` },
-    { key: 'checkin', title: 'Check-in', text: 'The period’s sheet: sales, expenses, ROAs, and turning it in.', to: `checkin.html${t}` },
-    ...rnIsAdmin(page.ME?.role) ? [{ key: 'warehouse', title: 'Warehouse', text: 'The pull queue and the day’s deliveries.', to: 'warehouse.html' }] : [],
-    { key: 'reporting', title: 'Dashboard', text: 'Sales over three years, compared across territories, accounts and products.', badge: 'compare', to: 'history.html' },
-    { key: 'tracker', title: 'Sales Tracker', text: 'The year against quota, sales by week, this week’s incentives and the check-in.', badge: 'quota & bonus', to: `dashboard.html${t}` },
-    { key: 'settings', title: 'Settings', text: 'Theme and colours, and your password — yours alone.', badge: 'yours' },
-    { key: 'help', title: 'Help & training', text: 'Your week step by step, with the buttons named. Tick each part off as you learn it.', badge: 'your guide', to: 'help.html' },
+    tile('accounts', 'Accounts', `accounts.html${t}`, 'The shops on this route. Create them, then import each runsheet.',
+      none ? 'none yet' : accounts.length ? counted(accounts.length, 'account') : ''),
+    tile('inventory', 'Inventory', `stock.html${t}`, 'What you are carrying. Count it, build a load, and see what is on hand.', none ? 'on hand' : ''),
+    tile('calendar', 'Calendar', `calendar.html${t}`, 'Plan the week. Drag accounts onto days; frequency repeats them.', none ? 'week view' : ''),
+    { ...tile('visits', 'Visits', `visit.html${t}`, 'Count the shelf, work out the fill, record the call.', none ? 'needs accounts' : ''), off: none },
+    tile('invoices', 'Invoices', `invoice.html${t}`, 'Every document raised on this territory, and the ones still to sign.'),
+    tile('incentives', 'Incentives', `spiffs.html${t}`, 'This week’s payouts, and the paste for the bank.'),
+    tile('checkin', 'Check-in', `checkin.html${t}`, 'The period’s sheet: sales, expenses, ROAs, and turning it in.'),
+    ...rnIsAdmin(page.ME?.role) ? [tile('warehouse', 'Warehouse', 'warehouse.html', 'The pull queue and the day’s deliveries.')] : [],
+    tile('reporting', 'Dashboard', 'history.html', 'Sales over three years, compared across territories, accounts and products.', 'compare'),
+    tile('tracker', 'Sales Tracker', `dashboard.html${t}`, 'The year against quota, sales by week, this week’s incentives and the check-in.',
+      'quota & bonus'),
+    tile('settings', 'Settings', undefined, 'Theme and colours, and your password — yours alone.', 'yours'),
+    tile('help', 'Help & training', 'help.html', 'Your week step by step, with the buttons named. Tick each part off as you learn it.', 'your guide'),
   ]
 }
 

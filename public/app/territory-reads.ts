@@ -53,7 +53,8 @@ export const readFigures = (territory: Territory, accounts: Store[]) => once(`ba
     client.from('rn_stock_locations').select('id').eq('territory_id', territory.id).eq('kind', 'territory'),
     forIds(stores, some => rnFetchAll(() => client.from('rn_planned_calls').select('id, planned_on').in('account_id', some).eq('status', 'planned'))),
     forIds(stores, some => rnFetchAll(() => client.from('rn_visits').select('id').in('account_id', some).eq('status', 'open'))),
-    forIds(stores, some => rnFetchAll(() => client.from('rn_invoices').select('id, status').in('account_id', some).in('status', ['draft', 'ordered', 'issued']))),
+    forIds(stores, some => rnFetchAll(() => client.from('rn_invoices').select('id, status')
+      .in('account_id', some).in('status', ['draft', 'ordered', 'issued']))),
     forIds(stores, some => rnFetchAll(() => client.from('rn_spiff_lines').select('id, paid, method, rn_spiff_runs!inner(id)')
       .eq('rn_spiff_runs.week_ending', week).in('rn_spiff_runs.account_id', some))),
     sheets().eq('week_ending', week).maybeSingle(),

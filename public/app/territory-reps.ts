@@ -35,7 +35,7 @@ export function editTerritoryReps(): void {
 }
 
 /** Follows the ticks, not what is stored. */
-export function syncRepsNow(): void {
+function syncRepsNow(): void {
   const ticked = new Set(boxes().filter(box => box.checked).map(box => box.value))
   const reps = toldApart(byName(page.PROFS.filter(({ id }) => ticked.has(id))))
   draw($('editOn'), reps.length
@@ -69,7 +69,7 @@ export function showPanel(shown: Panel): void {
   for (const id of ['nuShow', 'nuForm', 'nuResult']) $(id).hidden = id !== shown
 }
 
-export function showTempPassword(who: string, password: string, note = ''): void {
+function showTempPassword(who: string, password: string, note = ''): void {
   $('nuWho').textContent = who
   $('nuPwOut').textContent = password
   $('nuCopy').dataset.copy = password
@@ -95,7 +95,7 @@ async function createLogin(): Promise<void> {
   editTerritoryReps()
 }
 
-export async function resetLogin(person: Person): Promise<void> {
+async function resetLogin(person: Person): Promise<void> {
   const answer = await ask({
     title: 'Reset password?',
     text: html`<p>A new temporary password will be issued for <b>${nameOf(person)}</b>. Their current one stops working immediately, and nothing is emailed — you hand the new one over.</p>
@@ -117,7 +117,7 @@ export async function resetLogin(person: Person): Promise<void> {
     answer.overrode ? 'The login service generated its own password instead of the one you typed. The one shown above is the one that works.' : '')
 }
 
-export async function deleteLogin(person: Person): Promise<void> {
+async function deleteLogin(person: Person): Promise<void> {
   const answer = await ask({
     title: 'Delete this login?',
     text: html`<p><b>${nameOf(person)}</b> will no longer be able to sign in. Anything they have already recorded stays. This cannot be undone.</p>`,

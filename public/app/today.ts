@@ -65,7 +65,10 @@ export function planToday(accounts: Account[], calls: PlannedCall[], visits: Vis
       sent += 1
       return []
     }
-    if (visit) return [{ account, state: `in progress${visit.visit_date === today ? '' : ` since ${monthDay(visit.visit_date)}`}`, tone: 'gold', act: 'Resume', main: true }]
+    if (visit) {
+      const since = visit.visit_date === today ? '' : ` since ${monthDay(visit.visit_date)}`
+      return [{ account, state: `in progress${since}`, tone: 'gold', act: 'Resume', main: true }]
+    }
     if (call.status === 'done' || called.has(account.id)) return [{ account, state: 'called', tone: 'good', act: 'Open', main: false }]
     return [{ account, state: '', tone: '', act: 'Start', main: false }]
   })
@@ -73,7 +76,8 @@ export function planToday(accounts: Account[], calls: PlannedCall[], visits: Vis
   const carried = [...open.values()]
     .filter(({ id, account_id }) => byId.has(account_id) && !plan.has(account_id) && !away.has(id))
     .sort((a, b) => a.visit_date.localeCompare(b.visit_date))
-    .map(({ account_id, visit_date }): Stop => ({ account: byId.get(account_id)!, state: `open since ${monthDay(visit_date)}`, tone: '', act: 'Resume', main: false }))
+    .map(({ account_id, visit_date }): Stop =>
+      ({ account: byId.get(account_id)!, state: `open since ${monthDay(visit_date)}`, tone: '', act: 'Resume', main: false }))
 
   return { stops, carried, note: stops.length ? null : whyNone(calls, sent, today) }
 }

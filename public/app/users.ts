@@ -12,7 +12,7 @@ import { treeNode, turnWhole, wireTree } from './tree.ts'
 /** The roles that this login may issue: asked of the function that issues them, and empty while it has not answered. */
 export let ORG_GRANTABLE: GrantableRole[] = []
 /** Without a role to issue there is nothing to add or to manage. */
-export let ORG_CAN_USERS = false
+let ORG_CAN_USERS = false
 
 /** Answers what went wrong, or null. */
 export async function loadGrantable(): Promise<string | null> {
@@ -22,7 +22,7 @@ export async function loadGrantable(): Promise<string | null> {
   return error
 }
 
-export const personLine = (person: Person, note?: string): Markup => html`<div class="person">
+const personLine = (person: Person, note?: string): Markup => html`<div class="person">
   <span class="words"><b>${person.name || person.email || '—'}</b> <span class="pill">${rnRoleLabel(person.role)}</span>
     <span class="muted">${person.email}</span> ${note && html`<span class="gold">${note}</span>`}</span>
   ${ORG_CAN_USERS && html`<button type="button" class="btn sm" data-person="${person.id}">Manage</button>`}

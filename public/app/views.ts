@@ -40,7 +40,8 @@ export function show(wanted: string | null, { replace = false, loaded = false } 
 }
 
 /** A view may wait so long for its reads; then it comes in and goes on filling itself. */
-export const inTime = (reads: Promise<unknown> | undefined) => Promise.race([Promise.resolve(reads).catch(() => {}), new Promise(done => setTimeout(done, 1500))])
+export const inTime = (reads: Promise<unknown> | undefined) =>
+  Promise.race([Promise.resolve(reads).catch(() => {}), new Promise(done => setTimeout(done, 1500))])
 
 /** Shows a view when its reads are in, as the load bar runs out. */
 export async function openView(key: string): Promise<void> {
@@ -95,7 +96,8 @@ async function showAddress(): Promise<void> {
 }
 
 /** For a plain press on a link: opening it in another tab stays the browser's. */
-const isPlain = (event: MouseEvent) => !event.defaultPrevented && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey
+const isPlain = (event: MouseEvent) =>
+  !event.defaultPrevented && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey
 
 /** The links between the views, wherever they are drawn. */
 export function wireViews(): void {

@@ -58,7 +58,8 @@ export function showRows(found: Product[], markup: typeof rowOf): void {
 
 /** Draws what comes near the window and lets go of what has left it. */
 function fill(): void {
-  const near = (distance: number) => rowsWithin(-listTop() - distance, innerHeight - listTop() + distance)
+  const top = -listTop()
+  const near = (distance: number) => rowsWithin(top - distance, top + innerHeight + distance)
   const [from, to] = near(spare)
   if (from >= first && to <= last) return
   const [nextFirst, nextLast] = near(reach)

@@ -24,8 +24,10 @@ async function alone<T>(visitId: string, patience: number, send: () => Promise<T
 
 /** Sends a count from the screen, or a held one by hand. Older states of the call that are still held go with it. */
 export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | Refused> => alone(payload.head.id, 2000, async () => {
-  const older = (await rnOutbox.all()).filter(job => job.kind === 'visit-save' && job.payload.head.id === payload.head.id)
-  const sent = await sendVisit(client, payload)
+  const counts = (await rnOutbox.all()).filter(job => job.kind === 'visit-save')
+  const older = counts.filter(job => job.payload.head.id === payload.head.id)
+  const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
+  const sent = await sendVisit(client, { ...payload, strays })
   if (sent.ok) for (const job of older) await rnOutbox.sent(job)
   return sent
 })

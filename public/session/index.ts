@@ -31,3 +31,4 @@ export {
 export { rnTabs } from './tabs.ts'
 export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } from './undo.ts'
 export { rnVisitDateCheck, type VisitDateVerdict } from './visit-date.ts'
+export { loadXlsx, openWorkbook, rnNotASheet, rowsOf, saveWorkbook, type Cell, type NewSheet } from './workbook.ts'

@@ -46,21 +46,33 @@ const style = ({ pages, dialogs }: Pieces) => `
   :root:has(.rnViewIn), :root:has(.rnViewIn) body { overflow-x: clip; }
   .rnRiseIn${dialogs ? ', .modal.on > *' : ''} { animation: rnRise ${Math.round(RN_MOTION_MS * 0.85)}ms ${RN_MOTION_EASE}; }
   ${pages ? `
-  @view-transition { navigation: auto; }
   @keyframes rnOldOut { to { opacity: 0; } }
   ::view-transition-old(root) { z-index: 1; animation: rnOldOut ${Math.round(RN_MOTION_MS * 0.45)}ms ease-in forwards; }
   ::view-transition-new(root) { animation: none; }
   @media screen { .rnArriving .wrap { visibility: hidden; } }` : ''}
 }`
 
+/** The stylesheet asks for the crossing of pages, since the browser looks for that before any script of the new page has run. */
+function crossNoPages(): void {
+  for (const moment of ['pageswap', 'pagereveal'] as const) {
+    addEventListener(moment, ({ viewTransition }) => {
+      viewTransition?.ready.catch(() => {})
+      viewTransition?.skipTransition()
+    })
+  }
+}
+
 export function setUpMotion(): void {
   const wanted = motionPieces(device.read('rn.motion'))
+  if (!wanted?.pages) crossNoPages()
   if (!wanted || tripped()) return
   const hold = wanted.pages && !rnStill()
   let crossing: ViewTransition | null = null
   addEventListener('pagereveal', event => {
-    crossing = event.viewTransition
     if (!wanted.pages) return
+    crossing = event.viewTransition
+    // Cut short on purpose when the content comes in.
+    crossing?.ready.catch(() => {})
     pickUpBar(!!crossing)
     // Without an arrival to end it, a bar that was handed over could run for ever.
     if (!hold) afterLoad(500, () => { if (!RN_LOADS) rnBarFinish() })

@@ -20,8 +20,9 @@ beforeAll(async () => {
   const { backend } = site
   const { id: distributor_id } = await aDistributor(backend, { name: 'Marsh Supply' })
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'MS' })
-  const [one, five, twelve] = [await aTerritory(backend, distributor_id, { name: '01' }), await aTerritory(backend, distributor_id, { name: '05' }), await aTerritory(backend, distributor_id, { name: '12' })]
-  territories = { '01': one, '05': five, '12': twelve }
+  const territory = (name: string) => aTerritory(backend, distributor_id, { name })
+  territories = { '01': await territory('01'), '05': await territory('05'), '12': await territory('12') }
+  const { '05': five, '12': twelve } = territories
   alder = await aStore(backend, twelve, { name: 'Alder Ford' })
   birch = await aStore(backend, twelve, { name: 'Birch Auto' })
   cedar = await aStore(backend, twelve, { name: 'Cedar Kia' })
@@ -92,8 +93,9 @@ describe('coming in', () => {
     await signIn(page, admin)
     await soon(() => heading(page)).toBe('Home')
     expect(await page.locator('#who').innerText()).toBe('ann@marsh.example\nDistributor Admin')
-    await soon(() => badges(page, 'orgterr', 'orgaccts', 'orgusers', 'orgreq', 'orgvisits')).toEqual(['3 territories', '4 accounts', '5 people', 'nothing waiting', 'none in progress'])
-    expect(await page.locator('nav a').allTextContents()).toEqual(['Home', 'Accounts', 'Inventory', 'Calendar', 'Visits', 'Invoices', 'Incentives', 'Check-in', 'Warehouse'])
+    await soon(() => badges(page, 'orgterr', 'orgaccts', 'orgusers', 'orgreq', 'orgvisits'))
+      .toEqual(['3 territories', '4 accounts', '5 people', 'nothing waiting', 'none in progress'])
+    expect((await page.locator('nav a').allTextContents()).join()).toBe('Home,Accounts,Inventory,Calendar,Visits,Invoices,Incentives,Check-in,Warehouse')
 
     await tile(page, 'orgterr').click()
     await soon(() => heading(page)).toBe('Territories')
@@ -154,7 +156,8 @@ describe('a forgotten password', () => {
     const page = await enter(admin)
     await soon(() => heading(page)).toBe('Home')
     const { data: { session } } = await site.backend.anon.auth.signInWithPassword({ email: rep.email, password })
-    const link = new URLSearchParams({ access_token: session!.access_token, refresh_token: session!.refresh_token, expires_in: '3600', token_type: 'bearer', type: 'recovery' })
+    const { access_token, refresh_token } = session!
+    const link = new URLSearchParams({ access_token, refresh_token, expires_in: '3600', token_type: 'bearer', type: 'recovery' })
     await page.goto('install.html')
     const reads: string[] = []
     site.line.by(async ({ path }, pass) => {
@@ -163,7 +166,8 @@ describe('a forgotten password', () => {
     })
     await page.goto(`app.html#${link}`)
     await page.locator('#rvPass').waitFor()
-    expect([await page.locator('.view.on').count(), await page.locator('#loginCard').isVisible(), reads.filter(path => path.startsWith('/rest'))]).toEqual([0, false, []])
+    expect([await page.locator('.view.on').count(), await page.locator('#loginCard').isVisible()]).toEqual([0, false])
+    expect(reads.filter(path => path.startsWith('/rest'))).toEqual([])
 
     const set = async (first: string, again: string) => {
       await page.locator('#rvPass').fill(first)
@@ -199,6 +203,15 @@ describe('without signal', () => {
     await site.line.mend()
     await soon(() => bar.isVisible()).toBe(false)
   })
+
+  test('a connection that breaks half-way leaves a Home that claims nothing and bars no way', async () => {
+    site.line.by(async ({ path }, pass) => (path.startsWith('/rest/v1/accounts') ? undefined : pass()))
+    const page = await enter(rep)
+    await soon(() => heading(page)).toBe('Territory 12')
+    expect(await page.locator('#homeSub').textContent()).toBe('Its accounts could not be read')
+    expect(await badges(page, 'accounts', 'visits')).toEqual(['', ''])
+    expect(await tile(page, 'visits').getAttribute('href')).toBe(`visit.html?t=${territories['12'].id}`)
+  })
 })
 
 describe('a territory’s day', () => {
@@ -207,8 +220,8 @@ describe('a territory’s day', () => {
 
   test('the rep finds her calls in order, what is still open, and a figure on each tile', async () => {
     const { backend } = site
-    const call = (store: Row, planned_on: string, sort = 0) =>
-      aRow(backend, 'rn_planned_calls', { distributor_id: store.distributor_id, territory_id: store.territory_id, account_id: store.id, planned_on, sort, status: 'planned' })
+    const call = ({ id: account_id, distributor_id, territory_id }: Row, planned_on: string, sort = 0) =>
+      aRow(backend, 'rn_planned_calls', { distributor_id, territory_id, account_id, planned_on, sort, status: 'planned' })
     await call(alder, '2026-09-25', 1)
     await call(birch, '2026-09-25')
     await call(cedar, '2026-09-21')
@@ -285,7 +298,7 @@ describe('a territory’s day', () => {
 })
 
 describe('the person’s own settings', () => {
-  const shown = (page: Page) => page.evaluate(() => [getComputedStyle(document.documentElement).getPropertyValue('--accent'), getComputedStyle(document.documentElement).getPropertyValue('--bg')])
+  const shown = (page: Page) => page.evaluate(() => ['--accent', '--bg'].map(name => getComputedStyle(document.documentElement).getPropertyValue(name)))
 
   test('a look is worn at once, sent as a code, and taken back', async () => {
     const page = await enter(rep, 'app.html?v=settings', { permissions: ['clipboard-read', 'clipboard-write'] })
@@ -293,7 +306,8 @@ describe('the person’s own settings', () => {
     const dark = await shown(page)
     await page.locator('#skinPreset').selectOption({ label: 'Light' })
     await page.locator('#skin-accent').fill('#8c2f2f')
-    expect([await page.locator('#skinMsg').textContent(), await shown(page), await page.locator('#skinColours .own').count()]).toEqual(['Saved.', ['#8c2f2f', '#f4f6f9'], 1])
+    expect([await page.locator('#skinMsg').textContent(), await page.locator('#skinColours .own').count()]).toEqual(['Saved.', 1])
+    expect(await shown(page)).toEqual(['#8c2f2f', '#f4f6f9'])
     await page.locator('#skinCopy').click()
     await soon(() => page.locator('#shareMsg').textContent()).toBe('Copied.')
     const code = await page.evaluate(() => navigator.clipboard.readText())
@@ -317,7 +331,8 @@ describe('the person’s own settings', () => {
     const page = await open('app.html?v=settings', {}, { 'rn.motion.boot': '2' })
     await signIn(page, rep)
     const says = () => page.locator('#motionMsg').textContent()
-    await soon(says).toBe('Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. Tick it to try again, and tell Tobin which page it was.')
+    await soon(says).toBe('Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. '
+      + 'Tick it to try again, and tell Tobin which page it was.')
     expect(await page.locator('#motion').isChecked()).toBe(false)
     await page.locator('#motion').check()
     expect([await says(), await page.evaluate(() => localStorage.getItem('rn.motion'))]).toEqual(['On from the next page you open.', 'on'])

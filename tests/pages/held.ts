@@ -76,7 +76,7 @@ export function somePaper({ payload: { head, rows }, label: { account, visit_dat
 
 export function sign({ head }: HeldDocument, by: string): Pick<HeldDocument, 'ink' | 'payment'> {
   const { account_id, distributor_id, territory_id, doc_date } = head
-  const received_on = doc_date
+  const received_on = doc_date!
   return {
     ink: { signature: 'data:image/png;base64,AAAA', signed_at: new Date().toISOString(), received_by: by },
     payment: head.kind === 'oem' ? null : {
@@ -86,7 +86,7 @@ export function sign({ head }: HeldDocument, by: string): Pick<HeldDocument, 'in
 }
 
 export const submit = ({ head }: HeldDocument, rep: Login): HeldDocument['submit'] =>
-  ({ status: 'signed', delivered_at: new Date().toISOString(), delivered_by: rep.id, doc_date: head.doc_date })
+  ({ status: 'signed', delivered_at: new Date().toISOString(), delivered_by: rep.id, doc_date: head.doc_date! })
 
 /** The count sheet's Save, in a page: sent, held for later, refused, or not taken by anybody. */
 export async function save({ data, client }: Tools, { label, payload }: Count): Promise<{ told: 'sent' | 'held' | 'refused' | 'lost', visit: string, why?: string }> {

@@ -5,7 +5,8 @@ import { planToday, todayHead, withWarehouse, type PlannedCall, type Visit } fro
 
 const today = '2026-09-25'
 const accounts = ['Alder Ford', 'Birch Auto', 'Cedar Kia'].map(name => ({ id: name[0]!, name }))
-const call = (account_id: string, more: Partial<PlannedCall> = {}): PlannedCall => ({ account_id, status: 'planned', planned_on: today, sort: null, ...more })
+const call = (account_id: string, more: Partial<PlannedCall> = {}): PlannedCall =>
+  ({ account_id, status: 'planned', planned_on: today, sort: null, ...more })
 const visit = (account_id: string, visit_date: string, status = 'open'): Visit => ({ id: account_id + visit_date, account_id, visit_date, status })
 
 /** The strip as somebody reads it. */
@@ -17,7 +18,8 @@ function strip(calls: PlannedCall[], visits: Visit[] = [], away: string[] = []):
 
 describe('the day of a territory', () => {
   test('follows the plan, each store once, by name where the plan leaves it open', () => {
-    expect(strip([call('A', { sort: 1 }), call('C'), call('B', { sort: 0 }), call('A', { sort: 2 })])).toEqual(['Birch Auto, Start', 'Cedar Kia, Start', 'Alder Ford, Start'])
+    expect(strip([call('A', { sort: 1 }), call('C'), call('B', { sort: 0 }), call('A', { sort: 2 })]))
+      .toEqual(['Birch Auto, Start', 'Cedar Kia, Start', 'Alder Ford, Start'])
   })
   test('says how far each call has come', () => {
     expect(strip([call('A'), call('B'), call('C', { status: 'done' })], [visit('A', '2026-09-21'), visit('A', '2026-09-22'), visit('B', today, 'complete')]))
@@ -40,7 +42,8 @@ describe('the day of a territory', () => {
       .toEqual(['Nothing planned today. Next: Mon, 09/28 — 2 calls.'])
     expect(strip(ahead('2026-09-28', 'A'))).toEqual(['Nothing planned today. Next: Mon, 09/28 — 1 call.'])
   })
-  test('heads the strip', () => expect([0, 1, 2].map(n => todayHead(today, n))).toEqual(['Friday, 09/25', 'Friday, 09/25 · 1 call planned', 'Friday, 09/25 · 2 calls planned']))
+  test('heads the strip', () =>
+    expect([0, 1, 2].map(n => todayHead(today, n))).toEqual(['Friday, 09/25', 'Friday, 09/25 · 1 call planned', 'Friday, 09/25 · 2 calls planned']))
 })
 
 test('a visit is with the warehouse when an order waits there and nothing is left to sign', () => {
@@ -67,8 +70,14 @@ describe('the distributor’s figures', () => {
     sheets: [], spiff_paid: '0',
     visits: [{ account_id: 'A', n: '3', open: '1' }, { account_id: 'B', n: 1, open: 1 }, { account_id: 'gone', n: 9, open: 9 }],
     invoices: [{ account_id: 'A', status: 'draft', n: '2' }, { account_id: 'B', status: 'ordered', n: 1 }, { account_id: 'B', status: 'held', n: 4 }],
-    equipment: [{ territory_id: '01', account_id: 'A', machines: 1, cost: '10.5', returned: 1 }, { territory_id: null, account_id: 'A', machines: '2', cost: null, returned: 0 }],
-    locs: [{ id: 'van', territory_id: '12', kind: 'territory', name: '12', active: true }, { id: 'warehouse', territory_id: null, kind: 'warehouse', name: 'W', active: true }],
+    equipment: [
+      { territory_id: '01', account_id: 'A', machines: 1, cost: '10.5', returned: 1 },
+      { territory_id: null, account_id: 'A', machines: '2', cost: null, returned: 0 },
+    ],
+    locs: [
+      { id: 'van', territory_id: '12', kind: 'territory', name: '12', active: true },
+      { id: 'warehouse', territory_id: null, kind: 'warehouse', name: 'W', active: true },
+    ],
     hand: [{ location_id: 'van', parts: '7', counted: 8 }, { location_id: 'warehouse', parts: 90, counted: 90 }],
     calls: [{ territory_id: '12', planned: 5, called: 2, overdue: '1' }, { territory_id: 'gone', planned: 9, called: 9, overdue: 9 }],
   }

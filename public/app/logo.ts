@@ -1,0 +1,28 @@
+// The logo for the paper: an image of any kind, as large as it is printed at most.
+const most = { width: 900, height: 300, signs: 400 * 1024 }
+
+/** Never enlarged, never bent. */
+export function logoSize(width: number, height: number): { width: number, height: number } {
+  const scale = Math.min(1, most.width / width, most.height / height)
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
+}
+
+/** The image as a PNG in text, or what is wrong with it. */
+export async function readLogo(file: File): Promise<{ logo: string } | { why: string }> {
+  const address = URL.createObjectURL(file)
+  try {
+    const image = new Image()
+    image.src = address
+    await image.decode()
+    const canvas = Object.assign(document.createElement('canvas'), logoSize(image.naturalWidth, image.naturalHeight))
+    canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height)
+    const logo = canvas.toDataURL('image/png')
+    return logo.length > most.signs
+      ? { why: 'That image is still very large after scaling — a simpler logo file (PNG or SVG export of the letterhead mark) will print just as well.' }
+      : { logo }
+  } catch {
+    return { why: 'Could not read that file as an image.' }
+  } finally {
+    URL.revokeObjectURL(address)
+  }
+}

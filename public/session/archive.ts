@@ -1,0 +1,58 @@
+// Zip archives, as workbooks are. The platform unpacks them, and each entry is held against its checksum: the spreadsheet library takes
+// whatever a damaged file still gives, and on some never comes to an end.
+
+/** What an archive may hold once it is unpacked; a small file can hold any amount. */
+const mostUnpacked = 400e6
+
+const damaged = () => new Error('the file is damaged')
+
+const crcTable = Uint32Array.from({ length: 256 }, (_, n) => {
+  for (let bit = 0; bit < 8; bit++) n = n & 1 ? 0xedb88320 ^ (n >>> 1) : n >>> 1
+  return n
+})
+
+function crc32(bytes: Uint8Array): number {
+  let crc = -1
+  for (const byte of bytes) crc = crcTable[(crc ^ byte) & 255]! ^ (crc >>> 8)
+  return ~crc >>> 0
+}
+
+async function inflate(packed: Uint8Array<ArrayBuffer>, size: number): Promise<Uint8Array> {
+  const whole = new Uint8Array(size)
+  const reader = new Blob([packed]).stream().pipeThrough(new DecompressionStream('deflate-raw')).getReader()
+  let length = 0
+  for (let { done, value } = await reader.read(); !done; { done, value } = await reader.read()) {
+    // More than the archive says does not fit, and throws.
+    whole.set(value!, length)
+    length += value!.length
+  }
+  if (length !== size) throw damaged()
+  return whole
+}
+
+/** The entries whose names match, by name. Throws unless every one of them is whole. */
+export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<string, Uint8Array>> {
+  const view = new DataView(archive)
+  const two = (at: number) => view.getUint16(at, true)
+  const four = (at: number) => view.getUint32(at, true)
+  // The directory is found from the end, where only a comment may follow it.
+  let end = archive.byteLength - 22
+  while (end >= 0 && four(end) !== 0x06054b50) end -= 1
+  if (end < 0) throw damaged()
+  const entries = new Map<string, Uint8Array>()
+  let total = 0
+  for (let count = two(end + 10), at = four(end + 16); count > 0; count--) {
+    if (four(at) !== 0x02014b50) throw damaged()
+    const [method, crc, packedSize, size, nameLength, start] = [two(at + 10), four(at + 16), four(at + 20), four(at + 24), two(at + 28), four(at + 42)]
+    const name = new TextDecoder().decode(new Uint8Array(archive, at + 46, nameLength))
+    at += 46 + nameLength + two(at + 30) + two(at + 32)
+    if (!wanted.test(name)) continue
+    total += size
+    if (total > mostUnpacked) throw new Error('it holds too much')
+    const packed = new Uint8Array(archive, start + 30 + two(start + 26) + two(start + 28), packedSize)
+    const content = method === 0 ? packed : await inflate(packed, size)
+    if (crc32(content) !== crc) throw damaged()
+    entries.set(name, content)
+  }
+  return entries
+}

@@ -1,0 +1,116 @@
+// Workbooks that people hand over and take away: whether a file is one, its tabs as rows of cells, and new ones as downloads.
+import type { CellObject, ParsingOptions, WorkBook, WorkSheet } from '@e965/xlsx'
+import { unpack } from './archive.ts'
+import { download } from './download.ts'
+
+export type Cell = string | number | boolean | Date | null
+
+const workbookNames = /\.(xlsx|xlsm|xls)$/i
+
+/**
+ * What to say about a file that is no workbook by its name, nothing about one that is. The pickers show every file, because devices
+ * disagree about which ones are workbooks.
+ */
+export function rnNotASheet(file: { name?: string } | null | undefined, okExt = workbookNames): string {
+  const name = file?.name || 'That file'
+  if (okExt.test(name)) return ''
+  if (/\.numbers$/i.test(name)) return `${name} is a Numbers file. In Numbers choose File › Export To › Excel, then pick the .xlsx it makes.`
+  if (/\.csv$/i.test(name)) return `${name} is a CSV, not the Excel workbook. Open it in Excel and save it as .xlsx, or pick the original workbook.`
+  return `${name} is not an Excel workbook (.xlsx). Pick the Excel file.`
+}
+
+/** The spreadsheet library, fetched when a page first needs it. */
+export const loadXlsx = () => import('@e965/xlsx').catch(() => { throw new Error('could not load the spreadsheet library') })
+
+type Library = Awaited<ReturnType<typeof loadXlsx>>
+
+const largestFile = 60e6
+
+/** The workbook in a file, whole or not at all. What is thrown says why not, as the end of a sentence. */
+export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Promise<WorkBook> {
+  if (file.size > largestFile) throw new Error('it is too large')
+  const [library, bytes] = await Promise.all([loadXlsx(), file.arrayBuffer()])
+  const signature = bytes.byteLength < 4 ? 0 : new DataView(bytes).getUint32(0)
+  const settings: ParsingOptions = { dense: true, cellFormula: false, cellHTML: false, cellText: false, ...options }
+  if (signature === 0x504b0304) return readArchive(library, await unpack(bytes, /\.(xml|rels|bin)$/i), settings)
+  // Anything else the library would take for a text with commas.
+  if (signature !== 0xd0cf11e0) throw new Error('it does not hold an Excel workbook')
+  return whole(() => library.read(bytes, { type: 'array', ...settings }))
+}
+
+function readArchive({ CFB, ...library }: Library, entries: Map<string, Uint8Array>, settings: ParsingOptions): WorkBook {
+  if (!entries.has('[Content_Types].xml')) throw new Error('it does not hold an Excel workbook')
+  const archive = CFB.utils.cfb_new()
+  for (const [name, content] of entries) CFB.utils.cfb_add(archive, name, content, { unsafe: true })
+  const { parse_zip } = library as unknown as { parse_zip: (archive: unknown, options: ParsingOptions) => WorkBook }
+  return whole(() => parse_zip(archive, settings))
+}
+
+/** The library leaves out tabs that it fails on, and its own messages tell people nothing. */
+function whole(read: () => WorkBook): WorkBook {
+  let book: WorkBook | undefined
+  try {
+    book = read()
+  } catch (error) {
+    if (/password|encrypt/i.test(String(error))) throw new Error('it is protected with a password')
+  }
+  if (!book?.SheetNames.every(name => book.Sheets[name])) throw new Error('the file is damaged, or holds no Excel workbook')
+  return book
+}
+
+/** A tab's cells as they are, counted from its first row and column. Blank cells and errors are null. */
+export function rowsOf(sheet: WorkSheet): Cell[][] {
+  const valueOf = (cell: CellObject | undefined): Cell => (cell && cell.t !== 'e' ? cell.v ?? null : null)
+  const rows = Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], valueOf))
+  return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
+}
+
+export interface NewSheet {
+  name: string
+  rows: Cell[][]
+  /** Of the columns, in characters. */
+  widths: number[]
+  /** The first row and column stay in view. */
+  frozen?: boolean
+}
+
+/** Names as the format allows them, each given once whatever its capitals. */
+export function sheetNames(names: string[]): string[] {
+  // Excel keeps this name to itself.
+  const used = new Set(['history'])
+  const within = (name: string, length: number) => name.slice(0, length).replace(/^'+|'+$/g, '')
+  return names.map(name => {
+    const plain = name.replace(/[:\\/?*[\]]/g, ' ').trim()
+    let unused = within(plain, 31) || 'Sheet'
+    for (let n = 2; used.has(unused.toLowerCase()); n++) unused = `${within(plain, 28) || 'Sheet'} ${n}`
+    used.add(unused.toLowerCase())
+    return unused
+  })
+}
+
+export async function saveWorkbook(fileName: string, sheets: NewSheet[]): Promise<void> {
+  const { CFB, utils, write } = await loadXlsx()
+  const book = utils.book_new()
+  const names = sheetNames(sheets.map(({ name }) => name))
+  for (const [i, { rows, widths }] of sheets.entries()) {
+    const sheet = utils.aoa_to_sheet(rows, { dense: true })
+    for (const cell of sheet['!data']!.flat()) {
+      if (cell?.t === 'n' && !Number.isInteger(cell.v)) cell.z = '0.00'
+    }
+    sheet['!cols'] = widths.map(wch => ({ wch }))
+    utils.book_append_sheet(book, sheet, names[i])
+  }
+  const archive = CFB.read(new Uint8Array(write(book, { type: 'array', bookType: 'xlsx' })), { type: 'array' })
+  for (const [i, { frozen }] of sheets.entries()) {
+    if (frozen) freeze(CFB.find(archive, `/xl/worksheets/sheet${i + 1}.xml`))
+  }
+  download(fileName, new Blob([new Uint8Array(CFB.write(archive, { type: 'array', fileType: 'zip', compression: true }))]))
+}
+
+/** The library has no words for panes. */
+function freeze(entry: { content: Uint8Array, size: number }): void {
+  const panes = '<pane xSplit="1" ySplit="1" topLeftCell="B2" activePane="bottomRight" state="frozen"/>'
+  const text = new TextDecoder().decode(new Uint8Array(entry.content)).replace(/(<sheetView [^>]*)\/>/, `$1>${panes}</sheetView>`)
+  entry.content = new TextEncoder().encode(text)
+  entry.size = entry.content.length
+}
