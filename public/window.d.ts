@@ -21,7 +21,7 @@ interface Window {
   RN_PAPER_SCOPED?: boolean
   /** The Android shell's bridges. */
   RNPrintBridge?: { print(jobName: string): void }
-  RNShareBridge?: { emailPdf(to: string, subject: string, text: string, fileName: string, base64Pdf: string): void }
+  RNShareBridge?: { emailPdf(to: string, subject: string, text: string, fileName: string, base64Pdf: string): boolean }
 }
 
 interface WindowEventMap {
@@ -29,4 +29,7 @@ interface WindowEventMap {
   'rn-data-online': Event
   'rn-outbox-changed': Event
   'rn-outbox-sent': CustomEvent<import('./data/index.ts').SentDetail>
+  /** Shared dialogs draw paper only on pages that have loaded the paper script. */
+  rnPaperHtml?: typeof import('./paper/index.ts').rnPaperHtml
+  rnPaperStyle?: typeof import('./paper/index.ts').rnPaperStyle
 }

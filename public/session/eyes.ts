@@ -8,7 +8,6 @@ export function rnEyes(root: ParentNode = document): void {
     box.replaceWith(frame)
     const eye = document.createElement('button')
     eye.type = 'button'
-    eye.textContent = '\u{1F441}'
     const name = (hidden: boolean) => {
       eye.title = hidden ? 'Show the password' : 'Hide the password'
       eye.setAttribute('aria-label', eye.title)
