@@ -11,6 +11,7 @@ const scripts = readdirSync(pub).filter(name => existsSync(join(pub, name, 'inde
 /** Library files, by the name that they are served under. */
 const libraries: Record<string, RegExp> = {
   supabase: /node_modules[\\/]@supabase[\\/]/,
+  xlsx: /node_modules[\\/]@e965[\\/]xlsx[\\/]/,
 }
 
 const isStatic = (name: string) => /\.(webmanifest|png|ico|jpg|svg)$/.test(name)

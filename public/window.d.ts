@@ -19,6 +19,9 @@ interface Window {
   rnPrintPrep?: () => boolean
   /** Set by pages on which printed sheets are only a part. */
   RN_PAPER_SCOPED?: boolean
+  /** Shared dialogs draw paper only on pages that have loaded the paper script. */
+  rnPaperHtml?: typeof import('./paper/index.ts').rnPaperHtml
+  rnPaperStyle?: typeof import('./paper/index.ts').rnPaperStyle
   /** The Android shell's bridges. */
   RNPrintBridge?: { print(jobName: string): void }
   RNShareBridge?: { emailPdf(to: string, subject: string, text: string, fileName: string, base64Pdf: string): boolean }
@@ -29,7 +32,4 @@ interface WindowEventMap {
   'rn-data-online': Event
   'rn-outbox-changed': Event
   'rn-outbox-sent': CustomEvent<import('./data/index.ts').SentDetail>
-  /** Shared dialogs draw paper only on pages that have loaded the paper script. */
-  rnPaperHtml?: typeof import('./paper/index.ts').rnPaperHtml
-  rnPaperStyle?: typeof import('./paper/index.ts').rnPaperStyle
 }

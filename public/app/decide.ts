@@ -18,8 +18,6 @@ function bar(request: { status: string, requested_by: string } | null, error: { 
   return request.requested_by === page.ME?.id ? `You asked for this ${what}, so somebody else has to approve it.` : null
 }
 
-const now = () => new Date().toISOString()
-
 export async function approveNewAccount(id: string): Promise<void> {
   const { data: request, error } = await client.from('rn_account_requests').select('*').eq('id', id).maybeSingle()
   const why = bar(request, error, 'account')
@@ -28,7 +26,8 @@ export async function approveNewAccount(id: string): Promise<void> {
   const territory = page.TERRS.find(one => one.id === territory_id)?.name ?? '?'
   const name = request.name.trim()
   const asked = (request.settings as { account_no?: string | null } | null)?.account_no || null
-  const typed = prompt(`Approving "${request.name}" on territory ${territory}.\n\nThe MAS account number for it (leave blank if it has not been issued yet):`, asked ?? '')
+  const typed = prompt(
+    `Approving "${request.name}" on territory ${territory}.\n\nThe MAS account number for it (leave blank if it has not been issued yet):`, asked ?? '')
   if (typed === null) return
   const account_no = typed.trim() || asked
 
@@ -42,36 +41,51 @@ export async function approveNewAccount(id: string): Promise<void> {
 
   // The account takes the request's id: one whose answer was lost is found again, and what it lacks is written.
   const found = accounts.data.some(account => account.id === id)
-  const distributor_id = page.ME!.distributor_id!
-  const problem = found ? null : refusal(await client.from('accounts').insert({ id, name, distributor_id, territory_id }).select('id'))
-  if (problem !== null) return tell('reqMsg', `Could not create the account: ${problem}`)
-
-  const notes: string[] = []
-  const note = (failed: { message: string } | null, words: (message: string) => string) => { if (failed) notes.push(words(failed.message)) }
-  const settings = settingsAsked(request.settings, account_no)
-  if (settings) {
-    const written = await client.from('rn_account_settings')
-      .upsert({ ...settings, account_id: id, distributor_id }, { onConflict: 'account_id', ignoreDuplicates: true })
-    note(written.error, message => `its settings could NOT be written (${message})`)
+  if (!found) {
+    const problem = refusal(await client.from('accounts').insert({ id, name, distributor_id: page.ME!.distributor_id!, territory_id }).select('id'))
+    if (problem !== null) return tell('reqMsg', `Could not create the account: ${problem}`)
   }
-  note(await writeContacts(id, request.contacts, found), message => `its people could NOT be written (${message})`)
-  const stamped = refusal(await client.from('rn_account_requests').update({ approved_at: now(), account_id: id, account_no }).eq('id', id).select('id'))
-  if (stamped !== null) notes.push(`the request could NOT be stamped approved (${stamped}) — the account exists`)
+
+  // A step that fails leaves the account standing, and the message names it.
+  const badSettings = await writeSettings(id, settingsAsked(request.settings, account_no))
+  const badPeople = await writeContacts(id, contactsAsked(request.contacts), found)
+  const badStamp = await stamp('rn_account_requests', id, { account_id: id, account_no })
+  const notes = [
+    badSettings !== null && `its settings could NOT be written (${badSettings})`,
+    badPeople !== null && `its people could NOT be written (${badPeople})`,
+    badStamp !== null && `the request could NOT be stamped approved (${badStamp}) — the account exists`,
+  ].filter(Boolean)
 
   await loadRequests()
-  tell('reqMsg', `Approved ${name} — created on territory ${territory} ${account_no ? `as account # ${account_no}` : 'with no account number yet'
-    }; it is on the Accounts list now.${notes.length ? ` BUT ${notes.join('; ')}.` : ''}`, notes.length ? 'bad' : 'ok')
+  const number = account_no ? `as account # ${account_no}` : 'with no account number yet'
+  const told = `Approved ${name} — created on territory ${territory} ${number}; it is on the Accounts list now.`
+  if (notes.length) tell('reqMsg', `${told} BUT ${notes.join('; ')}.`)
+  else tell('reqMsg', told, 'ok')
   void loadTerritories()
 }
 
-async function writeContacts(account_id: string, asked: unknown, found: boolean): Promise<{ message: string } | null> {
-  const contacts = contactsAsked(asked)
-  if (!contacts.length) return null
-  const table = () => client.from('rn_account_contacts')
-  const known = found ? await table().select('id').eq('account_id', account_id).limit(1) : { data: [], error: null }
-  if (known.error || known.data.length) return known.error
-  return (await table().insert(contacts.map(contact => ({ ...contact, account_id, distributor_id: page.ME!.distributor_id! })))).error
+// These answer what went wrong, or null.
+
+async function writeSettings(account_id: string, settings: ReturnType<typeof settingsAsked>): Promise<string | null> {
+  if (!settings) return null
+  const { error } = await client.from('rn_account_settings')
+    .upsert({ ...settings, account_id, distributor_id: page.ME!.distributor_id! }, { onConflict: 'account_id', ignoreDuplicates: true })
+  return error && error.message
 }
+
+async function writeContacts(account_id: string, contacts: ReturnType<typeof contactsAsked>, found: boolean): Promise<string | null> {
+  const table = () => client.from('rn_account_contacts')
+  if (found) {
+    const { data, error } = await table().select('id').eq('account_id', account_id).limit(1)
+    if (error || data.length) return error && error.message
+  }
+  if (!contacts.length) return null
+  const { error } = await table().insert(contacts.map(contact => ({ ...contact, account_id, distributor_id: page.ME!.distributor_id! })))
+  return error && error.message
+}
+
+const stamp = async (table: 'rn_account_requests' | 'rn_login_requests', id: string, made: object): Promise<string | null> =>
+  refusal(await client.from(table as 'rn_login_requests').update({ approved_at: new Date().toISOString(), ...made }).eq('id', id).select('id'))
 
 export async function approveLoginRequest(id: string): Promise<void> {
   const { data: request, error } = await client.from('rn_login_requests').select('*').eq('id', id).maybeSingle()
@@ -80,13 +94,14 @@ export async function approveLoginRequest(id: string): Promise<void> {
   const { email, role, name, account_id, account_name, territory_id } = request
   // The login is made with the approver's rights, whatever the request says.
   if (!Object.hasOwn(REQ_LOGIN_ROLE, role)) return tell('reqMsg', `A store login can't have the role "${role}".`)
-  if (!await rnConfirm(`Create a ${loginRole(role).toLowerCase()} login for ${name || email} <${email}> at ${account_name || 'the account'}?\n\nNo email is sent; the rep hands it over in person.`)) return
+  const question = `Create a ${loginRole(role).toLowerCase()} login for ${name || email} <${email}> at ${account_name || 'the account'}?`
+  if (!await rnConfirm(`${question}\n\nNo email is sent; the rep hands it over in person.`)) return
   tell('reqMsg', 'Creating the login…', 'busy')
   const made = await callAdmin({ action: 'create', email, role, name, dealer_id: account_id, ...territory_id && { territory_id } })
   const userId = made.userId ?? await loginThere(account_id, email)
   if (!userId) return tell('reqMsg', `The login was not created, so nothing was approved: ${made.error ?? 'no login came back'}`)
 
-  const stamped = refusal(await client.from('rn_login_requests').update({ approved_at: now(), login_user_id: userId }).eq('id', id).select('id'))
+  const stamped = await stamp('rn_login_requests', id, { login_user_id: userId })
   await loadRequests()
   tell('reqMsg', html`Approved — ${email} can sign in at ${account_name || 'the store'}. ${made.userId
     ? html`Temporary password: <b class="mono pw">${made.tempPassword}</b> (shown once; the rep can set a new one when handing it over).`

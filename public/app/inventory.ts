@@ -14,7 +14,8 @@ const newId = crypto.randomUUID()
 
 export function renderWarehouse(locations: Place[], onHand: Stock[]): void {
   const warehouse = warehouseOf(locations)
-  $('whLine').textContent = warehouse ? warehouseLine(warehouse, onHand) : 'No warehouse stock location yet, so nothing is counted there and van loads come from nowhere.'
+  $('whLine').textContent = warehouse ? warehouseLine(warehouse, onHand)
+    : 'No warehouse stock location yet, so nothing is counted there and van loads come from nowhere.'
   $('whOpen').hidden = !warehouse
   $('whNew').hidden = !!warehouse || !rnIsAdmin(page.ME?.role)
   if (warehouse) $<HTMLAnchorElement>('whOpen').href = `stock.html?w=${warehouse.id}`
@@ -62,7 +63,8 @@ function openTerrCount(): void {
   shown = TCOUNT
   const none = !page.TERRS.some(({ id }) => shown.has(id))
   draw($('tcList'), html`${page.TERRS.map(({ id, name }) => html`<label class="tick">
-    <input type="checkbox" value="${id}"${(none || shown.has(id)) && html` checked`}> <span>Territory ${name}</span> ${shown.has(id) && html`<span class="pill good">open</span>`}
+    <input type="checkbox" value="${id}"${(none || shown.has(id)) && html` checked`}> <span>Territory ${name}</span>
+    ${shown.has(id) && html`<span class="pill good">open</span>`}
   </label>`)}`)
   tell('tcMsg', '')
   tcSummary()

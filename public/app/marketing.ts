@@ -12,7 +12,6 @@ import { client, page } from './state.ts'
 import { refusal, removal } from './written.ts'
 
 const formOf = ({ key }: Slot) => `shop-${key}`
-const boxes = ({ shipped }: Slot) => (shipped ? ['title', 'body'] : ['title', 'body', 'link_url', 'link_label'])
 
 function editor(slot: Slot): Markup {
   const { key, heading, about, shipped } = slot
@@ -22,9 +21,11 @@ function editor(slot: Slot): Markup {
     <div class="head"><h2>${heading}</h2><p class="sub">${about}</p></div>
     <fieldset${!mayWrite && html` disabled`}>
       <div class="fields">
-        <label class="f wide">${shipped ? 'Subject' : 'Title'} <input name="title" autocomplete="off" placeholder="${!shipped && 'what the card is headed'}"></label>
-        <label class="f wide">${shipped ? 'Message' : 'Body'} <textarea name="body" rows="${shipped ? 12 : 5}" placeholder="${!shipped && 'the text of the card'}"></textarea></label>
-        ${!shipped && html`
+        ${shipped ? html`
+          <label class="f wide">Subject <input name="title" autocomplete="off"></label>
+          <label class="f wide">Message <textarea name="body" rows="12"></textarea></label>` : html`
+          <label class="f wide">Title <input name="title" autocomplete="off" placeholder="what the card is headed"></label>
+          <label class="f wide">Body <textarea name="body" rows="5" placeholder="the text of the card"></textarea></label>
           <label class="f">Link <input name="link_url" type="url" autocomplete="off" placeholder="https://"></label>
           <label class="f">Link reads <input name="link_label" autocomplete="off" placeholder="what the button says"></label>`}
       </div>
@@ -32,7 +33,8 @@ function editor(slot: Slot): Markup {
     <div class="row">
       ${mayWrite
         ? html`<button type="submit" id="${form}Save" class="btn go">Save ${heading.toLowerCase()}</button>
-          ${shipped && html`<button type="button" class="btn" data-shipped title="Put the shipped wording back in the boxes; nothing changes until you save">Start from the default</button>`}`
+          ${shipped && html`<button type="button" class="btn" data-shipped
+            title="Put the shipped wording back in the boxes; nothing changes until you save">Start from the default</button>`}`
         : html`<span class="muted">A distributor admin writes these.</span>`}
       <span class="stands muted"></span>
     </div>
@@ -41,7 +43,8 @@ function editor(slot: Slot): Markup {
 
 function stands({ shipped }: Slot, row: Row<'rn_shop_cards'> | undefined): string {
   if (row) return `Last saved ${ntcDate(rnToday(row.updated_at))}`
-  return shipped ? 'This is the default wording — reps send it as it stands until you change it here.' : 'Not written yet — the store sees nothing here.'
+  if (shipped) return 'This is the default wording — reps send it as it stands until you change it here.'
+  return 'Not written yet — the store sees nothing here.'
 }
 
 let asked = 0
@@ -50,18 +53,26 @@ export async function loadShopCards(): Promise<void> {
   const mine = ++asked
   const { data, error } = await client.from('rn_shop_cards').select('*')
   if (mine !== asked) return
+  $('shopCards').before($('shopMsg'))
   tell('shopMsg', error?.message ?? '')
   if (error) return
   // Made once: a text that somebody is at must not be drawn over.
   if (!$('shopCards').hasChildNodes()) draw($('shopCards'), html`${SHOP_SLOTS.map(editor)}`)
   for (const slot of SHOP_SLOTS) {
     const row = data.find(one => one.slot === slot.key)
-    const text: Record<string, string> = {
-      title: row?.title || slot.shipped?.subject || '', body: row?.body || slot.shipped?.body || '', link_url: row?.link_url ?? '', link_label: row?.link_label ?? '',
-    }
-    fill(formOf(slot), Object.fromEntries(boxes(slot).map(name => [name, text[name]!])))
+    const { shipped } = slot
+    fill(formOf(slot), {
+      title: row?.title || shipped?.subject || '', body: row?.body || shipped?.body || '',
+      ...!shipped && { link_url: row?.link_url ?? '', link_label: row?.link_label ?? '' },
+    })
     $(formOf(slot)).querySelector('.stands')!.textContent = stands(slot, row)
   }
+}
+
+/** The view's one message line goes to where somebody is at work. */
+function say(slot: Slot, message: string, tone: 'bad' | 'ok' = 'ok'): void {
+  $(formOf(slot)).querySelector('.row')!.append($('shopMsg'))
+  tell('shopMsg', message, tone)
 }
 
 /** Answers what went wrong, or null. */
@@ -79,23 +90,23 @@ async function write({ key }: Slot, text: ShopText | null): Promise<string | nul
 export async function saveShopCard(key: string): Promise<void> {
   const slot = SHOP_SLOTS.find(one => one.key === key)!
   const form = formOf(slot)
-  const typed = readForm(form, boxes(slot))
-  const [title, body, link_url, link_label] = ['title', 'body', 'link_url', 'link_label'].map(name => typed[name]?.trim() ?? '') as [string, string, string, string]
-  if (link_url && !/^https?:\/\//i.test(link_url)) return tell('shopMsg', 'The link needs to start with http:// or https://')
-  const text = { title, body, link_url, link_label }
+  const typed = readForm(form, slot.shipped ? ['title', 'body'] : ['title', 'body', 'link_url', 'link_label'])
+  const of = (name: string) => typed[name]?.trim() ?? ''
+  const text: ShopText = { title: of('title'), body: of('body'), link_url: of('link_url'), link_label: of('link_label') }
+  if (text.link_url && !/^https?:\/\//i.test(text.link_url)) return say(slot, 'The link needs to start with http:// or https://', 'bad')
   const problem = await pressed(`${form}Save`, null, () => write(slot, isShipped(slot, text) || isEmpty(text) ? null : text))
   if (problem === null) settle(form, typed)
   await loadShopCards()
-  if (problem === null) tell('shopMsg', savedWords(slot, text), 'ok')
-  else tell('shopMsg', `Not saved: ${problem}`)
+  if (problem === null) say(slot, savedWords(slot, text))
+  else say(slot, `Not saved: ${problem}`, 'bad')
   void loadShopBadge()
 }
 
 function startFromShipped(form: HTMLFormElement): void {
-  const { shipped } = SHOP_SLOTS.find(({ key }) => key === form.dataset.slot)!
-  form.querySelector('input')!.value = shipped!.subject
-  form.querySelector('textarea')!.value = shipped!.body
-  tell('shopMsg', 'The default wording is back in the boxes — press Save to use it.', 'ok')
+  const slot = SHOP_SLOTS.find(({ key }) => key === form.dataset.slot)!
+  form.querySelector('input')!.value = slot.shipped!.subject
+  form.querySelector('textarea')!.value = slot.shipped!.body
+  say(slot, 'The default wording is back in the boxes — press Save to use it.')
 }
 
 export function wireMarketing(): void {

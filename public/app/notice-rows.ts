@@ -7,7 +7,8 @@ export const ntcDate = (day: string): string => {
   return `${month}/${date}/${year}`
 }
 
-export const ntcWhen = ({ from_date, to_date }: Pick<Notice, 'from_date' | 'to_date'>): string => [...new Set([from_date, to_date])].map(ntcDate).join(' – ')
+export const ntcWhen = ({ from_date, to_date }: Pick<Notice, 'from_date' | 'to_date'>): string =>
+  [...new Set([from_date, to_date])].map(ntcDate).join(' – ')
 
 /** One that comes round again is over with its series. */
 export const isPast = ({ to_date, repeat, repeat_until }: Pick<Notice, 'to_date' | 'repeat' | 'repeat_until'>, today: string): boolean =>

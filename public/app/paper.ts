@@ -33,7 +33,9 @@ export async function loadPaper(): Promise<void> {
   fill('week', { week_ends_on: text(PAPER?.week_ends_on, 5) })
   fill('bands', { oem_case_high: text(PAPER?.oem_case_high, 0.75), oem_case_low: text(PAPER?.oem_case_low, 0.25) })
   fill('sheet', { equipment_price_list_id: text(PAPER?.equipment_price_list_id) })
-  fill('letterhead', { ...Object.fromEntries(letterhead.map(name => [name, text(PAPER?.[name])])), invoice_template: text(PAPER?.invoice_template, 'classic') })
+  fill('letterhead', {
+    ...Object.fromEntries(letterhead.map(name => [name, text(PAPER?.[name])])), invoice_template: text(PAPER?.invoice_template, 'classic'),
+  })
   if (LOGO === undefined) paperLogoShow(PAPER?.logo_data)
   for (const form of ['week', 'bands', 'letterhead']) allowSave(form, settings)
   // A list that the choice cannot show would be saved away.
@@ -69,8 +71,11 @@ async function chooseLogo(): Promise<void> {
 async function saveLetterhead(): Promise<void> {
   const typed = readForm('letterhead', [...letterhead, 'invoice_template'])
   const logo = LOGO
-  const columns = Object.fromEntries(letterhead.map(name => [name, typed[name]!.trim() || null]))
-  if (!await saveSettings('letterhead', { ...columns, invoice_template: typed.invoice_template || 'classic', ...logo !== undefined && { logo_data: logo } })) return
+  const saved = await saveSettings('letterhead', {
+    ...Object.fromEntries(letterhead.map(name => [name, typed[name]!.trim() || null])), invoice_template: typed.invoice_template || 'classic',
+    ...logo !== undefined && { logo_data: logo },
+  })
+  if (!saved) return
   settle('letterhead', typed)
   if (LOGO === logo) LOGO = undefined
   tell('letterheadMsg', 'Saved — the next invoice opened prints with this.', 'ok')
@@ -92,7 +97,9 @@ async function saveSheet(): Promise<void> {
   const chosen = $('sheet').querySelector('select')!.selectedOptions[0]!.textContent
   if (!await saveSettings('sheet', { equipment_price_list_id: typed.equipment_price_list_id || null })) return
   settle('sheet', typed)
-  tell('sheetMsg', typed.equipment_price_list_id ? `Saved — a machine placed from now on is costed off ${chosen}.` : "Saved — a machine is costed off the account's own price list.", 'ok')
+  tell('sheetMsg', typed.equipment_price_list_id
+    ? `Saved — a machine placed from now on is costed off ${chosen}.`
+    : "Saved — a machine is costed off the account's own price list.", 'ok')
 }
 
 async function saveWeek(): Promise<void> {
@@ -109,7 +116,7 @@ export function wirePaper(): void {
   onSubmit('bands', saveBands)
   onSubmit('sheet', saveSheet)
   onSubmit('week', saveWeek)
-  whenBack('letterhead', loadPaper)
+  whenBack('sheet', loadPaper)
   $('logoFile').addEventListener('change', () => void chooseLogo())
   $('logoRemove').addEventListener('click', () => {
     LOGO = null

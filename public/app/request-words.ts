@@ -160,7 +160,8 @@ export function inWords(request: Request, act: Act, nameOf: (id: string) => stri
       return `the token value change on ${account} (${request.colour} ${money(request.old_value)} → ${money(request.new_value)})${
         after('the account pays it now', 'the account is back to what it paid')}`
     case 'term_change':
-      return `the terms change on ${account} (${request.old_terms || 'none'} → ${request.new_terms})${after('on the account now', 'the account is back to what it held')}`
+      return `the terms change on ${account} (${request.old_terms || 'none'} → ${request.new_terms})${
+        after('on the account now', 'the account is back to what it held')}`
     case 'special_order':
     case 'turn_down':
       return `${Number(request.qty)} × ${request.part_no} for ${account}`

@@ -35,8 +35,11 @@ async function askCapabilities(): Promise<void> {
   if (answers.every(({ error }) => !error)) REQ_CAN = new Map(capabilities.map((cap, i) => [cap, answers[i]!.data === true]))
 }
 
-async function readKind<K extends Kind>(kind: K): Promise<{ rows: Request[], error: Failed | null }> {
-  const { data, error } = await client.from(REQ_TABLE[kind] as 'rn_time_off').select('*').order('updated_at', { ascending: false }).limit(200)
+/** The tables of all kinds are read and decided alike; the type of one stands for them. */
+const tableOf = (kind: Kind) => client.from(REQ_TABLE[kind] as 'rn_time_off')
+
+async function readKind(kind: Kind): Promise<{ rows: Request[], error: Failed | null }> {
+  const { data, error } = await tableOf(kind).select('*').order('updated_at', { ascending: false }).limit(200)
   return { rows: (data ?? []).map(row => ({ ...row, kind }) as unknown as Request), error }
 }
 
@@ -68,15 +71,17 @@ const person = (id: string | null): string => (id && id === page.ME?.id ? 'you' 
 const territory = (id: string | null): string => page.TERRS.find(one => one.id === id)?.name ?? '—'
 
 const small = (text: string | false | undefined) => !!text && html`<small class="muted">${text}</small>`
-const act = (does: Act, words: string, { kind, id }: { kind: string | null, id: string | null }, more: Markup | false = false) =>
-  html`<button type="button" class="btn sm${['approve', 'fulfil'].includes(does) && ' go'}" data-act="${does}" data-kind="${kind}" data-id="${id}"${more}>${words}</button>`
+/** `barred` says why this person can't press it. */
+const act = (does: Act, words: string, { kind, id }: { kind: string | null, id: string | null }, barred = '') =>
+  html`<button type="button" class="btn sm${['approve', 'fulfil'].includes(does) && ' go'}" data-act="${does}" data-kind="${kind}" data-id="${id}"${
+    barred && html` disabled title="${barred}"`}>${words}</button>`
 
 /** Who asked, and who entered it for them. */
 const by = ({ requested_by, raised_by }: { requested_by: string | null, raised_by?: string | null }) =>
   html`${person(requested_by)}${small(!!raised_by && raised_by !== requested_by && `entered by ${person(raised_by)}`)}`
 
 function waitingRow(row: Waiting, request: Request | undefined): Markup {
-  const isOwn = row.requested_by === page.ME?.id
+  const barred = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
   return html`<tr>
     <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
     <td data-label="Territory">${territory(row.territory_id)}</td>
@@ -85,8 +90,7 @@ function waitingRow(row: Waiting, request: Request | undefined): Markup {
     <td data-label="Needed by" data-v="${row.needed_by}">${dayOf(row.needed_by)}</td>
     <td data-label="Asked" data-v="${row.requested_at}">${dateOf(row.requested_at)}</td>
     <td data-label="By">${by(request ?? row)}</td>
-    <td class="acts">${reqCan(row.kind) && html`${
-      act('approve', 'Approve', row, isOwn && html` disabled title="You raised this one, so somebody else has to approve it"`)} ${act('decline', 'Decline', row)}`}</td>
+    <td class="acts">${reqCan(row.kind) && [act('approve', 'Approve', row, barred), act('decline', 'Decline', row)]}</td>
   </tr>`
 }
 
@@ -116,15 +120,11 @@ function list(table: string, none: string, rows: Markup[], failed: Failed | null
 
 function renderRequests(open: { data: Waiting[], error: Failed | null }, read: { rows: Request[], error: Failed | null }): void {
   const known = new Map(read.rows.map(request => [request.id, request]))
-  list('reqWaiting', 'reqNone', open.data.map(row => waitingRow(row, known.get(row.id!))), open.error, 'Could not read what is waiting', 'Nothing is waiting.')
+  const waiting = open.data.map(row => waitingRow(row, known.get(row.id!)))
+  list('reqWaiting', 'reqNone', waiting, open.error, 'Could not read what is waiting', 'Nothing is waiting.')
   const decided = read.rows.filter(({ status }) => status !== 'requested').sort((one, other) => (one.updated_at < other.updated_at ? 1 : -1))
   list('reqDecided', 'reqUndecided', decided.map(decidedRow), read.error, 'Could not read all that was decided', 'Nothing has been decided yet.')
   $('reqDecided').hidden = !decided.length
-}
-
-const reason = (question: string): string | null | undefined => {
-  const answer = prompt(question)
-  return answer === null ? undefined : answer.trim() || null
 }
 
 /** What an act writes, and the words for it; null when the person thought better of it. */
@@ -132,16 +132,18 @@ function changeFor(does: Act): [object, string] | null {
   const now = new Date().toISOString()
   if (does === 'approve') return [{ approved_at: now }, 'Approved']
   if (does === 'fulfil') return [{ fulfilled_at: now }, 'Marked filled']
-  const why = reason(does === 'decline' ? 'Declining — say why, or leave it blank:' : 'Taking the approval back — say why, or leave it blank:')
-  if (why === undefined) return null
-  return does === 'decline' ? [{ declined_at: now, decline_reason: why }, 'Declined'] : [{ revoked_at: now, revoke_reason: why }, 'Took back the approval on']
+  const typed = prompt(`${does === 'decline' ? 'Declining' : 'Taking the approval back'} — say why, or leave it blank:`)
+  if (typed === null) return null
+  const why = typed.trim() || null
+  if (does === 'decline') return [{ declined_at: now, decline_reason: why }, 'Declined']
+  return [{ revoked_at: now, revoke_reason: why }, 'Took back the approval on']
 }
 
 async function decide(does: Act, kind: Kind, id: string): Promise<void> {
   const change = changeFor(does)
   if (!change) return
   const [columns, done] = change
-  const answer = await client.from(REQ_TABLE[kind] as 'rn_time_off').update(columns).eq('id', id).select()
+  const answer = await tableOf(kind).update(columns).eq('id', id).select()
   if (!answer.status) return tell('reqMsg', 'No connection — nothing was changed.')
   const problem = refusal(answer)
   if (problem !== null) return tell('reqMsg', problem)

@@ -32,7 +32,8 @@ export async function loadWhSettings(): Promise<void> {
       if (typeof value === 'boolean') box.checked = value
       else box.value = value
     }
-    $('pullNote').textContent = said ? '' : `Not set yet — ${hasWarehouse ? 'off because a warehouse is on file' : 'on because no warehouse is on file'}.`
+    $('pullNote').textContent = said ? ''
+      : hasWarehouse ? 'Not set yet — off because a warehouse is on file.' : 'Not set yet — on because no warehouse is on file.'
   }
   offerManagers()
   tell('rulesMsg', '')
@@ -53,7 +54,8 @@ async function save(): Promise<void> {
   if ('why' in columns) return tell('rulesMsg', columns.why)
   const held = ticks.some(({ name, checked }) => name === 'spiff_approval' && checked)
   if (!await saveSettings('rules', { ...columns, ...Object.fromEntries(ticks.map(({ name, checked }) => [name, checked])) })) return
-  tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${held ? '; a rep sees incentive changes held from their next account open.' : '.'}`, 'ok')
+  const spiffs = held ? '; a rep sees incentive changes held from their next account open.' : '.'
+  tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffs}`, 'ok')
   $('pullNote').textContent = ''
 }
 

@@ -10,7 +10,8 @@ import { client, page } from './state.ts'
 export async function checkSetup(): Promise<void> {
   const distributor = page.ME?.distributor_id
   if (!rnIsAdmin(page.ME?.role) || !distributor) return
-  const { data, error, statusText } = await client.from('rn_distributor_settings').select('document_prefix').eq('distributor_id', distributor).maybeSingle()
+  const { data, error, statusText } = await client.from('rn_distributor_settings')
+    .select('document_prefix').eq('distributor_id', distributor).maybeSingle()
   const isSetUp = !!error || !!data?.document_prefix || statusText === 'cached'
   if (!isSetUp) {
     boxOf('su_prefix').value = proposedPrefix(page.ORG_NAME)
@@ -29,8 +30,9 @@ async function setUp(): Promise<void> {
     p_prefix: prefix, p_timezone: boxOf('su_zone').value, p_week_ends_on: Number(boxOf('su_week').value),
   }))
   if (error) return tell('su_msg', `Could not set it up: ${error.message}`)
-  const done = data as { settings_created: boolean, prefix: string, grants_added?: number }
-  tell('su_msg', `${done.settings_created ? 'Set up.' : 'Already set up.'} Documents will be numbered ${done.prefix}-000001 onward; ${done.grants_added ?? 0} role permissions granted. Reloading…`, 'ok')
+  const { settings_created, prefix: inForce, grants_added = 0 } = data as { settings_created: boolean, prefix: string, grants_added?: number }
+  tell('su_msg', `${settings_created ? 'Set up.' : 'Already set up.'} Documents will be numbered ${inForce}-000001 onward; ${
+    grants_added} role permissions granted. Reloading…`, 'ok')
   setTimeout(() => location.reload(), 1200)
 }
 

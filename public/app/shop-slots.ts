@@ -16,7 +16,8 @@ export const SHOP_SLOTS: Slot[] = [
   { key: 'feature', heading: 'Featured products', about: 'One product or a few, why they matter to the shop, and the link to read more.' },
   {
     key: 'visit_email', heading: 'Visit update email', shipped: RN_VISIT_MAIL_DEFAULT,
-    about: `What a rep sends after a visit. Fill-ins: ${RN_VISIT_MAIL_FIELDS}. The default wording is in the boxes until you change it -- edit it as it stands and save.`,
+    about: `What a rep sends after a visit. Fill-ins: ${RN_VISIT_MAIL_FIELDS}. ${
+      'The default wording is in the boxes until you change it -- edit it as it stands and save.'}`,
   },
 ]
 

@@ -7,8 +7,8 @@ import type { Product } from './state.ts'
 export const oneColumn = matchMedia('(max-width: 999px)')
 
 /** How far beyond the window rows are drawn, and how much of that must be left before the next ones are. */
-const reach = 1200
-const spare = 400
+const reach = 800
+const spare = 450
 
 let products: Product[] = []
 let rowOf: (product: Product) => Markup
@@ -63,6 +63,7 @@ function fill(): void {
   const [from, to] = near(spare)
   if (from >= first && to <= last) return
   const [nextFirst, nextLast] = near(reach)
+  const steady = holdPlace(near(0)[0])
   if (nextFirst < last && nextLast > first) {
     for (; first < nextFirst; first++) rows().firstElementChild!.remove()
     for (; last > nextLast; last--) rows().lastElementChild!.remove()
@@ -71,22 +72,29 @@ function fill(): void {
   } else {
     rows().replaceChildren(drawn(nextFirst, nextLast))
   }
-  const seen = near(0)[0]
   first = nextFirst
   last = nextLast
-  measure(seen)
+  measure()
+  steady()
 }
 
-/** Takes the heights of what is drawn. The row that was at the window's top stays there, whatever turned out otherwise above it. */
-function measure(seen: number): void {
-  const before = offsetOf(seen)
+/** The row at the window's top stays there, whatever turns out to be higher or lower above it. */
+function holdPlace(seen: number): () => void {
+  const scroller = oneColumn.matches ? document.scrollingElement! : $('listBox')
+  const wanted = scroller.scrollTop - offsetOf(seen)
+  return () => {
+    const moved = wanted + offsetOf(seen) - scroller.scrollTop
+    if (Math.abs(moved) >= 1) scroller.scrollTop += moved
+  }
+}
+
+/** Takes the heights of what is drawn, and gives the gaps theirs. */
+function measure(): void {
   const real = [...rows().rows].map(row => row.getBoundingClientRect().height)
   if (!heights.length && real.length) usual = real.reduce((sum, height) => sum + height) / real.length
   real.forEach((height, i) => { heights[first + i] = height })
   $('above').style.height = `${offsetOf(first)}px`
   $('below').style.height = `${offsetOf(products.length) - offsetOf(last)}px`
-  const moved = offsetOf(seen) - before
-  if (moved) (oneColumn.matches ? document.scrollingElement! : $('listBox')).scrollTop += moved
 }
 
 const placeOf = (id: string | undefined): number => products.findIndex(product => product.id === id)
@@ -107,7 +115,7 @@ export function redraw(product: Product, stays: boolean): void {
   heights.splice(i, 1)
   if (i < first) first -= 1
   if (i < last) last -= 1
-  measure(0)
+  measure()
 }
 
 /** Where a row begins and ends, seen from the top of the window; it need not be drawn. */

@@ -9,8 +9,8 @@ export interface VisitJob {
   rows: (Insert<'rn_visit_lines'> & { id: string })[]
   parRows: Insert<'rn_account_products'>[]
   newShelfRows?: Insert<'rn_account_products'>[]
-  /** Ids under which an unanswered save may have left this call on file, before it took the id of one already held. */
-  strays?: string[]
+  /** What an unanswered save may have left on file, before its call took the id of one already held. */
+  strays?: { id: string, updated_at: string }[]
 }
 
 export interface HeldDocument {
@@ -79,7 +79,8 @@ export const sendVisit = (client: Client, { head, rows, parRows, newShelfRows, s
       'Visit saved, but the new product could not join the account’s list: ')
     shelf = joined.data ?? []
   }
-  if (strays.length) await step(client.from('rn_visits').delete().in('id', strays))
+  // Only as it was left: a rep may have found it and worked on.
+  for (const { id, updated_at } of strays) await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   return { ok: true, saved: saved.data!, shelf }
 })
 

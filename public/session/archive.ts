@@ -2,9 +2,9 @@
 // whatever a damaged file still gives, and on some never comes to an end.
 
 /** What an archive may hold once it is unpacked; a small file can hold any amount. */
-const mostUnpacked = 400e6
+const mostUnpacked = 200e6
 
-const damaged = () => new Error('the file is damaged')
+const broken = () => new Error('This archive is damaged.')
 
 const crcTable = Uint32Array.from({ length: 256 }, (_, n) => {
   for (let bit = 0; bit < 8; bit++) n = n & 1 ? 0xedb88320 ^ (n >>> 1) : n >>> 1
@@ -26,7 +26,7 @@ async function inflate(packed: Uint8Array<ArrayBuffer>, size: number): Promise<U
     whole.set(value!, length)
     length += value!.length
   }
-  if (length !== size) throw damaged()
+  if (length !== size) throw broken()
   return whole
 }
 
@@ -38,20 +38,20 @@ export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<
   // The directory is found from the end, where only a comment may follow it.
   let end = archive.byteLength - 22
   while (end >= 0 && four(end) !== 0x06054b50) end -= 1
-  if (end < 0) throw damaged()
+  if (end < 0) throw broken()
   const entries = new Map<string, Uint8Array>()
   let total = 0
   for (let count = two(end + 10), at = four(end + 16); count > 0; count--) {
-    if (four(at) !== 0x02014b50) throw damaged()
+    if (four(at) !== 0x02014b50) throw broken()
     const [method, crc, packedSize, size, nameLength, start] = [two(at + 10), four(at + 16), four(at + 20), four(at + 24), two(at + 28), four(at + 42)]
     const name = new TextDecoder().decode(new Uint8Array(archive, at + 46, nameLength))
     at += 46 + nameLength + two(at + 30) + two(at + 32)
     if (!wanted.test(name)) continue
     total += size
-    if (total > mostUnpacked) throw new Error('it holds too much')
+    if (total > mostUnpacked) throw new Error('This archive holds too much.')
     const packed = new Uint8Array(archive, start + 30 + two(start + 26) + two(start + 28), packedSize)
     const content = method === 0 ? packed : await inflate(packed, size)
-    if (crc32(content) !== crc) throw damaged()
+    if (crc32(content) !== crc) throw broken()
     entries.set(name, content)
   }
   return entries

@@ -32,7 +32,10 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
   const [library, bytes] = await Promise.all([loadXlsx(), file.arrayBuffer()])
   const signature = bytes.byteLength < 4 ? 0 : new DataView(bytes).getUint32(0)
   const settings: ParsingOptions = { dense: true, cellFormula: false, cellHTML: false, cellText: false, ...options }
-  if (signature === 0x504b0304) return readArchive(library, await unpack(bytes, /\.(xml|rels|bin)$/i), settings)
+  if (signature === 0x504b0304) {
+    const entries = await unpack(bytes, /\.(xml|rels|bin)$/i).catch(() => { throw new Error('the file is damaged, or holds too much') })
+    return readArchive(library, entries, settings)
+  }
   // Anything else the library would take for a text with commas.
   if (signature !== 0xd0cf11e0) throw new Error('it does not hold an Excel workbook')
   return whole(() => library.read(bytes, { type: 'array', ...settings }))

@@ -3,7 +3,7 @@
 -- What the signed-in login holds. Row rules call these as `(select private.x())`, and lists as `in (select * from private.x())`: so each runs
 -- once a statement. They are in plpgsql, whose plans a session keeps; planned anew each time they would cost more than most reads. The lists
 -- are parallel restricted: every worker process would make its own, which costs short reads more than long ones gain.
--- All stand on the views `private.me`, `private.my_scopes` and `private.my_reach` at the end of this file.
+-- All stand on the views `private.me` and `private.my_scopes` at the end of this file.
 
 create function private.my_distributor() returns uuid
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
@@ -69,45 +69,65 @@ end $$;
 -- The territories that a working login runs or oversees itself.
 create function private.held_territories() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+declare
+  m record;
 begin
-  return array (select territory_id from private.my_reach where is_held);
+  select * into m from private.me;
+  return array (
+    select id from territories
+    where distributor_id = m.distributor_id and m.works
+      and (id = m.territory_id or id in (select scope_id from private.my_scopes where scope_kind = 'territory')));
 end $$;
 
--- Those that a working login reaches.
+-- Those that it reaches: with `see_all_territories` every one.
 create function private.worked_territories() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+declare
+  m record;
 begin
-  return array (select territory_id from private.my_reach where works);
+  select * into m from private.me;
+  return array (
+    select id from territories
+    where distributor_id = m.distributor_id and m.works
+      and (m.sees_all or id = m.territory_id or id in (select scope_id from private.my_scopes where scope_kind = 'territory')));
 end $$;
 
 -- Those in anybody's reach: `see_all_territories` opens them to warehouse people and drivers too, to read reports.
 create function private.my_territories() returns uuid[]
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
-  return array (select territory_id from private.my_reach);
+  if private.works() then return private.worked_territories(); end if;
+  return array (select t.id from private.me m join territories t on t.distributor_id = m.distributor_id where m.sees_all);
 end $$;
 
 -- The stores that a working login reaches, retired ones included. Those on no territory are the admins' alone.
 create function private.worked_accounts() returns setof uuid
 language plpgsql stable security definer parallel restricted rows 100 set search_path = public, pg_temp as $$
+declare
+  m record;
 begin
-  if exists (select from private.me where works and sees_all) then
+  select * into m from private.me;
+  if m.works and m.sees_all then
+    return query select id from accounts where distributor_id = m.distributor_id and (m.is_admin or territory_id is not null);
+  elsif m.works then
+    return query select id from accounts where distributor_id = m.distributor_id and territory_id = m.territory_id;
     return query
-      select a.id from private.me m join accounts a on a.distributor_id = m.distributor_id where m.is_admin or a.territory_id is not null;
-  else
-    return query
-      select a.id from private.me m join accounts a on a.distributor_id = m.distributor_id
-      where m.works and a.territory_id = any (array (select scope_id from private.my_scopes where scope_kind = 'territory'));
+      select a.id from private.my_scopes s join accounts a on a.distributor_id = m.distributor_id and a.territory_id = s.scope_id
+      where s.scope_kind = 'territory' and s.scope_id is distinct from m.territory_id;
   end if;
 end $$;
 
--- The distributor, when those are all its stores. Rules ask this first: it costs less than the list.
-create function private.worked_distributor() returns uuid
+-- How far a login reaches: to `every store`, to the `stores` of its territories, to its `own stores`, or to none by itself.
+-- Rules ask this first, since it costs less than a list.
+create function private.reach() returns text
 language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
 begin
   return (
-    select distributor_id from private.me m
-    where works and sees_all and (is_admin or not exists (select from accounts where distributor_id = m.distributor_id and territory_id is null)));
+    select case
+      when is_store then 'own stores'
+      when works and sees_all and (is_admin or not exists (select from accounts where distributor_id = m.distributor_id and territory_id is null)) then 'every store'
+      when works then 'stores' end
+    from private.me m);
 end $$;
 
 -- The stores that a store login reads: its home store, and those of the groups handed to it.
@@ -188,7 +208,7 @@ declare
   admins text := 'distributor_id = (select private.administered())';
 begin
   execute format('create policy store_workers on %s using (%s and (%s or %s)) with check (private.check(%s and (%s), %L))', rows_of,
-    ours, case when outlives then admins else 'distributor_id = (select private.worked_distributor())' end, worked,
+    ours, case when outlives then admins else '(select private.reach()) = ''every store''' end, worked,
     ours, case when outlives then admins || ' or ' || worked else worked end, 'That store is outside your reach.');
 end $$;
 
@@ -398,19 +418,9 @@ select id, distributor_id, role, territory_id, dealer_id,
 from profiles p
 where id = (select auth.uid()) and distributor_id is not null and retired_at is null;
 
--- What it oversees today: its own territory, and what was added to that. Rows written for a role that it no longer has grant nothing.
+-- What it oversees today beyond its own territory or store. Rows written for a role that it no longer has grant nothing.
 create view private.my_scopes as
-select 'territory' as scope_kind, territory_id as scope_id from private.me
-union all
 select a.scope_kind, a.scope_id
 from private.me m
 join role_assignments a on a.person_id = m.id and a.role = m.role and a.distributor_id = m.distributor_id
 where private.today(m.distributor_id) between a.starts_on and coalesce(a.ends_on, 'infinity');
-
--- The territories that it reaches, and whether it runs or oversees them itself.
-create view private.my_reach as
-select t.id as territory_id, m.works, h.is_held
-from private.me m
-join territories t on t.distributor_id = m.distributor_id
-cross join lateral (select m.works and t.id in (select scope_id from private.my_scopes where scope_kind = 'territory') as is_held) h
-where m.sees_all or h.is_held;

@@ -35,8 +35,7 @@ create table rn_visits (
   updated_at timestamptz not null default now()
 );
 create index on rn_visits (account_id, visit_date);
-create index on rn_visits (week_ending);
-create index on rn_visits (distributor_id);
+create index on rn_visits (distributor_id, week_ending, id);
 create index on rn_visits (account_id) where status = 'open';
 
 alter table rn_visits enable row level security;

@@ -55,7 +55,8 @@ create table rn_invoices (
 );
 create index on rn_invoices (visit_id);
 create index on rn_invoices (account_id, doc_date);
-create index on rn_invoices (week_ending);
+-- In the order in which a week's documents are paged: otherwise the engine may well walk through all documents by their ids.
+create index on rn_invoices (distributor_id, week_ending, id);
 create index on rn_invoices (distributor_id, doc_date, created_at);
 create index on rn_invoices (rides_on);
 create index on rn_invoices (distributor_id, status) where ordered_at is not null;
@@ -71,19 +72,19 @@ end $$;
 
 -- A store reads its own paper once it is signed.
 alter table rn_invoices enable row level security;
-create policy reads on rn_invoices for select using (distributor_id = (select private.my_distributor()) and (
-  distributor_id = (select private.worked_distributor())
-  or account_id in (select * from private.worked_accounts())
-  or status = 'signed' and account_id in (select * from private.own_accounts())
-  or ordered_at is not null and (select private.makes_deliveries())));
+create policy reads on rn_invoices for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+  when 'every store' then true
+  when 'stores' then account_id in (select * from private.worked_accounts())
+  when 'own stores' then status = 'signed' and account_id in (select * from private.own_accounts())
+  else ordered_at is not null and (select private.makes_deliveries()) end);
 create policy adds on rn_invoices for insert with check (private.check(
   distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
   'That store is outside your reach.'));
 create policy changes on rn_invoices for update
-  using (distributor_id = (select private.my_distributor()) and (
-    distributor_id = (select private.worked_distributor())
-    or account_id in (select * from private.worked_accounts())
-    or ordered_at is not null and (select private.makes_deliveries())))
+  using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+    when 'every store' then true
+    when 'stores' then account_id in (select * from private.worked_accounts())
+    else ordered_at is not null and (select private.makes_deliveries()) end)
   with check (private.check(
     distributor_id = (select private.my_distributor())
     and ((select private.makes_deliveries()) or account_id in (select * from private.worked_accounts())),
@@ -460,17 +461,18 @@ begin
 end $$;
 
 alter table rn_invoice_lines enable row level security;
-create policy reads on rn_invoice_lines for select using (distributor_id = (select private.my_distributor()) and (
-  distributor_id = (select private.worked_distributor())
-  or account_id in (select * from private.worked_accounts())
-  or invoice_id in (select * from private.own_papers())
-  or (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id)));
+create policy reads on rn_invoice_lines for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+  when 'every store' then true
+  when 'stores' then account_id in (select * from private.worked_accounts())
+  when 'own stores' then invoice_id in (select * from private.own_papers())
+  else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end);
 create policy adds on rn_invoice_lines for insert with check (private.check(
   distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
   'That store is outside your reach.'));
-create policy changes on rn_invoice_lines for update using (distributor_id = (select private.my_distributor()) and (
-  account_id in (select * from private.worked_accounts())
-  or (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id)));
+create policy changes on rn_invoice_lines for update using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+  when 'every store' then true
+  when 'stores' then account_id in (select * from private.worked_accounts())
+  else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end);
 create policy removes on rn_invoice_lines for delete using (
   distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()));
 
@@ -577,7 +579,7 @@ create table rn_payments (
 );
 create index on rn_payments (invoice_id);
 create index on rn_payments (account_id);
-create index on rn_payments (week_ending);
+create index on rn_payments (distributor_id, week_ending, id);
 
 alter table rn_payments enable row level security;
 call private.store_workers_write('rn_payments');

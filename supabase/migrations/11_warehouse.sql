@@ -146,7 +146,7 @@ from rn_invoices
 where distributor_id = (select private.my_distributor()) and ordered_at is not null
   and (status = 'ordered' or status = 'signed' and doc_date > current_date - 365)
   and (select private.is_admin() or private.may('deliver') or private.may('pull_orders') or private.may('pull_bulk') or private.may('verify'))
-  and ((select not private.works() or private.worked_distributor() is not null) or account_id in (select * from private.worked_accounts()));
+  and ((select private.reach() is distinct from 'stores') or account_id in (select * from private.worked_accounts()));
 
 create view rn_delivery_queue as
 select i.id, i.distributor_id, i.kind, i.status, i.doc_date, i.document_no, i.customer_no, i.customer_po, i.territory_id, i.ordered_at,

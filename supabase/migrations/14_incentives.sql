@@ -26,8 +26,7 @@ create table rn_spiff_runs (
   updated_at timestamptz not null default now()
 );
 create index on rn_spiff_runs (account_id, week_ending);
-create index on rn_spiff_runs (week_ending);
-create index on rn_spiff_runs (distributor_id);
+create index on rn_spiff_runs (distributor_id, week_ending);
 
 alter table rn_spiff_runs enable row level security;
 call private.store_workers_write('rn_spiff_runs');

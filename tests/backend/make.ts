@@ -1,7 +1,7 @@
 // Rows that many tests stand on, written as the owner. Each function answers the row as the database has it.
 import type { TestBackend } from './kit.ts'
 
-type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
+export type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
 let made = 0
 

@@ -105,7 +105,7 @@ export async function save({ data, client }: Tools, { label, payload }: Count): 
   if (!held) return { told: await data.rnOutbox.add('visit-save', label, payload) ? 'held' : 'lost', visit }
   const { head: { id }, strays = [] } = held.payload
   // The answer may have been lost and not the save.
-  payload.strays = id === visit ? strays : [...strays, visit]
+  payload.strays = id === visit ? strays : [...strays, { id: visit, updated_at: payload.head.updated_at! }]
   payload.head.id = label.visit_id = id
   for (const row of payload.rows) row.visit_id = id
   const taken = await data.rnOutbox.update({ ...held, label, payload, at: Date.now(), status: 'held', attempts: 0, lastError: null })

@@ -57,7 +57,10 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
 
   const way: Way = async (_, pass) => {
     await pause(below(weather === 'bad' ? 25 : 3))
-    if (weather === 'silent') return void await changes
+    if (weather === 'silent') {
+      await changes
+      return undefined
+    }
     if (weather !== 'bad') return pass()
     const luck = throws()
     if (luck < .07) return undefined

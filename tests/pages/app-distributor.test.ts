@@ -1,0 +1,331 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory } from '../backend/make.ts'
+import { testSite, troubleOn, type TestSite } from './kit.ts'
+
+type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
+
+let site: TestSite
+let marsh: { id: string, t01: Row, t05: Row, t12: Row, alder: Row, ann: Login, sam: Login, rae: Login }
+let device: BrowserContext
+let trouble: string[]
+
+const approvals = ['approve_special_order', 'approve_time_off', 'approve_new_account', 'approve_term_change', 'approve_login_request']
+
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+
+beforeEach(async () => {
+  const { backend } = site
+  const { id } = await aDistributor(backend, { name: 'Marsh Supply' })
+  await aRow(backend, 'rn_distributor_settings', { distributor_id: id, document_prefix: 'MS' })
+  await aGrant(backend, id, 'distributor_admin', ...approvals)
+  const [t01, t05, t12] = [await aTerritory(backend, id, { name: '01' }), await aTerritory(backend, id, { name: '05' }), await aTerritory(backend, id, { name: '12' })]
+  const login = (role: string, name: string, rest: object = {}) => backend.login({ role, name, distributor_id: id, ...rest })
+  marsh = {
+    id, t01, t05, t12, alder: await aStore(backend, t12, { name: 'Alder Ford' }),
+    ann: await login('distributor_admin', 'Ann'), sam: await login('sales_manager', 'Sam', { territory_id: t05.id }), rae: await login('fieldhand', 'Rae', { territory_id: t12.id }),
+  }
+  device = await site.device()
+  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+})
+afterEach(async () => {
+  site.line.by()
+  await site.line.mend()
+  await device.close()
+  expect(trouble).toEqual([])
+})
+
+const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, values)
+const settings = async () => (await sql('select * from rn_distributor_settings where distributor_id = $1', marsh.id))[0]!
+
+async function open(who: Login, view: string): Promise<Page> {
+  await site.signIn(device, who)
+  const page = await device.newPage()
+  trouble = troubleOn(page)
+  await page.goto(`app.html?v=${view}`)
+  await page.locator(`#v-${view}.on`).waitFor()
+  return page
+}
+
+const says = (page: Page, id: string) => page.locator(`#${id}`).textContent()
+const soon = <T>(look: () => T) => expect.poll(look, { timeout: 10_000 })
+const press = (page: Page, name: string | RegExp, within = '.view.on') => page.locator(within).getByRole('button', { name, exact: typeof name === 'string' }).click()
+
+/** Answers the next question that asks for text; null leaves it. */
+const answer = (page: Page, typed: string | null) => page.once('dialog', dialog => void (typed === null ? dialog.dismiss() : dialog.accept(typed)))
+
+function refuse(table: string, method = 'GET'): void {
+  site.line.by(async (call, pass) => (call.method === method && call.path.startsWith(`/rest/v1/${table}?`)
+    ? { status: 500, headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' }, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
+    : pass()))
+}
+
+describe('the distributor’s settings', () => {
+  test('a new distributor is set up once, also when its letterhead was saved first', async () => {
+    const { id } = await aDistributor(site.backend, { name: 'V & O Distributing' })
+    const page = await open(await site.backend.login({ role: 'distributor_admin', distributor_id: id }), 'territories')
+    await soon(() => page.locator('#su_prefix').inputValue()).toBe('VOD')
+    await page.locator('#su_prefix').fill('VO-D')
+    await press(page, 'Set it up')
+    expect(await says(page, 'su_msg')).toBe('The prefix is 2 to 8 letters or digits.')
+
+    await page.goto('app.html?v=orginvoice')
+    await page.getByLabel('Legal name').fill('V & O Distributing, Inc.')
+    await press(page, 'Save')
+    await soon(() => says(page, 'letterheadMsg')).toBe('Saved — the next invoice opened prints with this.')
+
+    await page.goto('app.html')
+    await soon(() => page.locator('#su_prefix').inputValue()).toBe('VOD')
+    await press(page, 'Set it up')
+    await soon(() => says(page, 'su_msg')).toMatch(/^Set up\. Documents will be numbered VOD-000001 onward; \d+ role permissions granted\. Reloading…$/)
+    await page.waitForEvent('load')
+    await soon(() => page.locator('#orgTiles .tile').count()).toBe(17)
+    expect(await page.locator('#setupCard').isVisible()).toBe(false)
+    expect(await sql('select legal_name, document_prefix from rn_distributor_settings where distributor_id = $1', id)).toEqual([{ legal_name: 'V & O Distributing, Inc.', document_prefix: 'VOD' }])
+  })
+
+  test('each group is saved alone, and never from a read that failed', async () => {
+    await sql(`update rn_distributor_settings set spiff_approval = true, address = '418 Canal Loop', oem_case_high = 0.9 where distributor_id = $1`, marsh.id)
+    refuse('rn_distributor_settings')
+    const page = await open(marsh.ann, 'orgsettings')
+    for (const form of ['rules', 'bands', 'sheet', 'week']) {
+      await soon(() => says(page, `${form}Msg`)).toBe('Could not read the settings: out of order')
+      expect(await page.locator(`#${form}Save`).isDisabled()).toBe(true)
+    }
+    site.line.by()
+    await page.reload()
+    await soon(() => page.locator('#bands [name=oem_case_high]').inputValue()).toBe('0.9')
+    await page.locator('#bands [name=oem_case_low]').fill('0.3')
+    await page.getByLabel('Day that the week ends on').selectOption('Saturday')
+    await page.locator('#weekSave').click()
+    await soon(() => says(page, 'weekMsg')).toBe('Saved — week-ending boxes now expect a Saturday. Runs already entered keep the week they were filed under.')
+    await page.getByLabel('Reps pull their own loads').uncheck()
+    await page.locator('#rulesSave').click()
+    await soon(() => says(page, 'rulesMsg')).toMatch(/next refresh; a rep sees incentive changes held from their next account open\.$/)
+    expect(await settings()).toMatchObject({ week_ends_on: 6, reps_pull_own_loads: false, spiff_approval: true, address: '418 Canal Loop', oem_case_low: '0.25', document_prefix: 'MS' })
+    await page.locator('#bandsSave').click()
+    await soon(() => says(page, 'bandsMsg')).toBe('Saved — the count sheet suggests whole OEM cases from 0.9 of a case per call and none below 0.3.')
+  })
+
+  test('a logo is scaled and printed until it is removed', async () => {
+    const page = await open(marsh.ann, 'orginvoice')
+    await soon(() => page.locator('#letterheadSave').isEnabled()).toBe(true)
+    const choose = (name: string, text: string) => page.locator('#logoFile').setInputFiles({ name, mimeType: 'image/svg+xml', buffer: Buffer.from(text) })
+    const size = () => page.locator('#logoShown').evaluate((image: HTMLImageElement) => [image.naturalWidth, image.naturalHeight])
+    await choose('broken.svg', 'no image')
+    await soon(() => says(page, 'letterheadMsg')).toBe('Could not read that file as an image.')
+    await choose('logo.svg', '<svg xmlns="http://www.w3.org/2000/svg" width="2000" height="400"><rect width="900" height="400"/></svg>')
+    await soon(size).toEqual([900, 180])
+    const save = async () => {
+      await page.locator('#letterheadSave').click()
+      await soon(() => says(page, 'letterheadMsg')).toMatch(/^Saved/)
+    }
+    await save()
+    expect((await settings()).logo_data).toMatch(/^data:image\/png;base64,/)
+    await page.reload()
+    await soon(size).toEqual([900, 180])
+    await page.getByLabel('City').fill('Provo')
+    await save()
+    expect(await settings()).toMatchObject({ city: 'Provo', logo_data: expect.any(String) })
+    await press(page, 'Remove')
+    await save()
+    expect((await settings()).logo_data).toBeNull()
+  })
+})
+
+describe('inventory', () => {
+  test('a warehouse is made, and a count is called, widened and closed', async () => {
+    await sql(`insert into rn_territory_counts (distributor_id, territory_id, opened_at) values ($1, $2, '2026-09-25T18:00Z'), ($1, $3, '2026-09-26T18:00Z')`, marsh.id, marsh.t01.id, marsh.t05.id)
+    const page = await open(marsh.ann, 'orginv')
+    await press(page, 'Create the warehouse location')
+    await soon(() => says(page, 'whMsg')).toBe('Created Marsh Supply warehouse.')
+    expect(await says(page, 'whLine')).toBe('Marsh Supply warehouse · nothing counted yet. Every load a van receives comes off it.')
+    expect(await page.locator('#whOpen').getAttribute('href')).toMatch(/^stock\.html\?w=[\da-f-]{36}$/)
+
+    await soon(() => says(page, 'countLine')).toBe('open on 01, 05 since 9/25 — reps see Count inventory until you close it.')
+    await press(page, 'Territory count…')
+    expect(await says(page, 'tcSave')).toBe('Open the count on 2 territories')
+    await page.getByRole('checkbox', { name: 'Territory 12' }).check()
+    await press(page, 'Open the count on every territory', '#mCount')
+    await soon(() => says(page, 'countLine')).toMatch(/^open on every territory since 9\/25/)
+    const days = await sql('select opened_at from rn_territory_counts where territory_id = $1', marsh.t01.id)
+    expect(days).toEqual([{ opened_at: new Date('2026-09-25T18:00Z') }])
+
+    await press(page, 'Territory count…')
+    await press(page, 'Clear all', '#mCount')
+    await press(page, 'Close the count', '#mCount')
+    await soon(() => says(page, 'countLine')).toBe('No count open. Reps do not see Count inventory until you open one.')
+    expect(await sql('select 1 from rn_territory_counts where distributor_id = $1', marsh.id)).toEqual([])
+  })
+})
+
+describe('what the distributor tells others', () => {
+  test('a text for the stores is saved, cleared, or left as it was shipped, and what else is typed stays', async () => {
+    const page = await open(marsh.ann, 'orgshop')
+    const [news, mail] = [page.locator('#shop-newsletter'), page.locator('#shop-visit_email')]
+    const cards = () => sql('select slot, title, body, link_url, link_label from rn_shop_cards where distributor_id = $1', marsh.id)
+    await soon(() => news.locator('.stands').textContent()).toBe('Not written yet — the store sees nothing here.')
+    const shipped = await mail.getByLabel('Message').inputValue()
+    expect([shipped.startsWith('Hi {contacts},'), await mail.locator('.stands').textContent()]).toEqual([true, 'This is the default wording — reps send it as it stands until you change it here.'])
+
+    await mail.getByLabel('Message').fill('Half a senten')
+    await news.getByLabel('Title').fill(' Wipers ')
+    await news.getByLabel('Link', { exact: true }).fill('marsh.example')
+    await press(page, 'Save newsletter')
+    expect(await says(page, 'shopMsg')).toBe('The link needs to start with http:// or https://')
+    await news.getByLabel('Link', { exact: true }).fill('HTTPS://marsh.example')
+    refuse('rn_shop_cards', 'POST')
+    await press(page, 'Save newsletter')
+    await soon(() => says(page, 'shopMsg')).toBe('Not saved: out of order')
+    site.line.by()
+    await press(page, 'Save newsletter')
+    await soon(() => says(page, 'shopMsg')).toBe('Saved — every account manager sees it on their page.')
+    expect(await cards()).toEqual([{ slot: 'newsletter', title: 'Wipers', body: null, link_url: 'HTTPS://marsh.example', link_label: null }])
+    expect(await mail.getByLabel('Message').inputValue()).toBe('Half a senten')
+
+    await press(page, 'Save visit update email')
+    await soon(() => says(page, 'shopMsg')).toBe('Saved — every visit update email is composed from this now.')
+    await press(page, 'Start from the default')
+    expect(await mail.getByLabel('Message').inputValue()).toBe(shipped)
+    await press(page, 'Save visit update email')
+    await soon(() => says(page, 'shopMsg')).toBe('Saved — that is the default wording, so reps send it as before.')
+    await news.getByLabel('Title').fill('')
+    await press(page, 'Save newsletter')
+    await soon(() => says(page, 'shopMsg')).toBe('Cleared — the store sees nothing in that card now.')
+    expect(await cards()).toEqual([])
+  })
+
+  test('a notice goes on the calendars, is changed and taken off', async () => {
+    const event = (title: string, to_date: string, more: object = {}) => aRow(site.backend, 'rn_calendar_events', { distributor_id: marsh.id, title, from_date: '2026-01-05', to_date, ...more })
+    const day = (ago: number) => new Date(Date.now() - ago * 86_400_000).toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
+    await event('Gone', day(31))
+    await event('Lately', day(1), { territory_ids: [marsh.t12.id, marsh.t01.id] })
+    await event('Weekly', '2026-01-05', { repeat: 'weekly' })
+    const page = await open(marsh.ann, 'orgcal')
+    const rows = page.locator('#noticeRows tr')
+    await soon(() => rows.count()).toBe(2)
+    expect([await rows.nth(0).locator('td').nth(2).textContent(), await rows.locator('b').allTextContents(), await page.locator('#noticeRows .past').count()]).toEqual(['01, 12', ['Lately', 'Weekly'], 1])
+
+    await press(page, 'New notice…')
+    const dialog = page.getByRole('dialog', { name: 'New notice' })
+    await dialog.locator('[name=title]').fill('Sales "meeting"')
+    await dialog.locator('[name=from]').fill('2027-03-02')
+    await dialog.locator('[name=save]').click()
+    await soon(() => says(page, 'noticeMsg')).toBe('Put "Sales "meeting"" on the calendars for every territory, 3/2/2027.')
+    page.once('dialog', question => void question.accept())
+    await rows.filter({ hasText: 'meeting' }).getByRole('button', { name: 'Edit' }).click()
+    await page.getByRole('dialog', { name: 'Edit notice' }).locator('[name=remove]').click()
+    await soon(() => says(page, 'noticeMsg')).toBe('Took "Sales "meeting"" off the calendars.')
+    expect(await rows.count()).toBe(2)
+  })
+})
+
+describe('requests', () => {
+  const ask = (table: string, who: Login, columns: object) => aRow(site.backend, table, { distributor_id: marsh.id, requested_by: who.id, raised_by: who.id, ...columns })
+  const row = (page: Page, text: string | RegExp, list = 'reqWaiting') => page.locator(`#${list} tbody tr`, { hasText: text })
+  const pressIn = (page: Page, text: string | RegExp, name: string, list?: string) => row(page, text, list).getByRole('button', { name }).click()
+
+  test('terms are approved and taken back, with or without a reason, and nobody approves their own', async () => {
+    await aRow(site.backend, 'rn_account_settings', { distributor_id: marsh.id, account_id: marsh.alder.id, terms: 'Net 30' })
+    const change = await ask('rn_term_changes', marsh.rae, { account_id: marsh.alder.id, old_terms: 'Net 30', new_terms: 'COD' })
+    await ask('rn_special_orders', marsh.ann, { account_id: marsh.alder.id, part_no: 'X-1', qty: 2 })
+    const terms = async () => (await sql('select terms from rn_account_settings where account_id = $1', marsh.alder.id))[0]!.terms
+    const page = await open(marsh.ann, 'orgreq')
+    await soon(() => page.locator('#reqWaiting tbody tr').count()).toBe(2)
+    const own = row(page, 'X-1').getByRole('button', { name: 'Approve' })
+    expect([await own.isDisabled(), await own.getAttribute('title')]).toEqual([true, 'You raised this one, so somebody else has to approve it'])
+
+    await site.line.cut()
+    await pressIn(page, 'COD', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('No connection — nothing was changed.')
+    await site.line.mend()
+    await pressIn(page, 'COD', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('Approved the terms change on Alder Ford (Net 30 → COD) (on the account now) — now approved.')
+    expect(await terms()).toBe('COD')
+    answer(page, null)
+    await pressIn(page, 'COD', 'Take back', 'reqDecided')
+    expect(await terms()).toBe('COD')
+    answer(page, '  ')
+    await pressIn(page, 'COD', 'Take back', 'reqDecided')
+    await soon(() => says(page, 'reqMsg')).toBe('Took back the approval on the terms change on Alder Ford (Net 30 → COD) (the account is back to what it held) — now approval revoked.')
+    expect([await terms(), await sql('select revoke_reason from rn_term_changes where id = $1', change.id)]).toEqual(['Net 30', [{ revoke_reason: null }]])
+
+    answer(page, 'too dear')
+    await pressIn(page, 'X-1', 'Decline')
+    await soon(() => row(page, 'too dear', 'reqDecided').count()).toBe(1)
+    expect(await says(page, 'reqNone')).toBe('Nothing is waiting.')
+  })
+
+  test('a new account is made with its settings and people; a press whose answer was lost makes no second one', async () => {
+    const asked = { name: ' Fern Auto', territory_id: marsh.t12.id, settings: { terms: 'Net 30', internal_kind: 'writeoff', account_id: marsh.alder.id }, contacts: [{ role_label: 'Parts Manager', name: 'Pat' }] }
+    const json = (columns: Row) => ({ ...columns, settings: JSON.stringify(columns.settings), contacts: JSON.stringify(columns.contacts) })
+    const request = await ask('rn_account_requests', marsh.rae, json(asked))
+    await ask('rn_account_requests', marsh.sam, json({ ...asked, name: 'fern  AUTO', territory_id: marsh.t05.id }))
+    const page = await open(marsh.ann, 'orgreq')
+    const other = await device.newPage()
+    await other.goto('app.html?v=orgreq')
+    await row(other, '12 Fern Auto').waitFor()
+
+    // The account is made, and then the line is gone.
+    site.line.by(async (call, pass) => {
+      const reply = await pass()
+      if (call.method !== 'POST' || !call.path.startsWith('/rest/v1/accounts')) return reply
+      await site.line.cut()
+    })
+    answer(page, '0083800')
+    await pressIn(page, '12 Fern Auto', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toMatch(/^Could not create the account: /)
+    site.line.by()
+    await site.line.mend()
+    answer(page, '0083800')
+    await pressIn(page, '12 Fern Auto', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('Approved Fern Auto — created on territory 12 as account # 0083800; it is on the Accounts list now.')
+    const made = await sql(`select a.name, a.territory_id, s.terms, s.account_no, s.internal_kind, c.name as contact
+      from accounts a join rn_account_settings s on s.account_id = a.id join rn_account_contacts c on c.account_id = a.id where a.distributor_id = $1`, marsh.id)
+    expect(made).toEqual([{ name: 'Fern Auto', territory_id: marsh.t12.id, terms: 'Net 30', account_no: '0083800', internal_kind: null, contact: 'Pat' }])
+    expect(await sql('select status, account_no from rn_account_requests where id = $1', request.id)).toEqual([{ status: 'approved', account_no: '0083800' }])
+
+    await pressIn(other, '12 Fern Auto', 'Approve')
+    await soon(() => says(other, 'reqMsg')).toBe('This request has already been decided.')
+    answer(page, '')
+    await pressIn(page, '05 fern AUTO', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('"Fern Auto" already exists on another territory. Decline this request, or rename that account first.')
+  })
+
+  test('a store’s login is made, and its password shown once; one whose answer was lost is found', async () => {
+    const login = (email: string) => ask('rn_login_requests', marsh.rae, { account_id: marsh.alder.id, email, role: 'parts', name: 'Pat' })
+    const email = `pat.${marsh.id}@alder.example`
+    await login(email)
+    await login(`lost.${email}`)
+    const page = await open(marsh.ann, 'orgreq')
+    await pressIn(page, `for ${email}`, 'Approve')
+    expect(await says(page, 'rnConfirmTitle')).toBe(`Create a parts login for Pat <${email}> at Alder Ford?`)
+    await page.locator('#rnConfYes').click()
+    await soon(() => says(page, 'reqMsg')).toMatch(/Temporary password: \S{9} \(shown once; the rep can set a new one when handing it over\)\.$/)
+    const password = (await page.locator('#reqMsg b').textContent())!
+    expect((await site.backend.anon.auth.signInWithPassword({ email, password })).error).toBeNull()
+
+    site.line.by(async (call, pass) => {
+      const reply = await pass()
+      return call.method === 'POST' && call.path.startsWith('/functions/') ? undefined : reply
+    })
+    await pressIn(page, `for lost.${email}`, 'Approve')
+    await page.locator('#rnConfYes').click()
+    await soon(() => says(page, 'reqMsg')).toMatch(/The login was there already: set a password for it under Users, and hand that over\.$/)
+    expect(await sql('select status from rn_login_requests where distributor_id = $1', marsh.id)).toEqual([{ status: 'approved' }, { status: 'approved' }])
+  })
+
+  test('what could not be read is not called nothing, and who may not decide is told so', async () => {
+    await ask('rn_time_off', marsh.rae, { territory_id: marsh.t05.id, from_date: '2026-10-05', to_date: '2026-10-05' })
+    const page = await open(marsh.sam, 'orgreq')
+    await soon(() => page.locator('#reqReadOnly').isVisible()).toBe(true)
+    expect([await row(page, 'Time off').count(), await page.locator('#reqCard button').count()]).toEqual([1, 0])
+    refuse('rn_open_requests')
+    await page.reload()
+    await soon(() => says(page, 'reqNone')).toBe('Could not read what is waiting: out of order')
+    await page.locator('.orgBack:visible').click()
+    await soon(() => page.locator('#orgTiles [data-go=orgreq] .badge').textContent()).toBe('1 waiting')
+  })
+})

@@ -1,0 +1,416 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
+import { barePage, inPage, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+
+let site: TestSite
+let distributor: string
+let admin: Login
+let device: BrowserContext
+let trouble: string[]
+
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+beforeEach(async () => {
+  distributor = (await aDistributor(site.backend)).id
+  admin = await site.backend.login({ role: 'distributor_admin', distributor_id: distributor, name: 'Ann' })
+})
+afterEach(async () => {
+  site.line.by()
+  await device.close()
+  expect(trouble).toEqual([])
+})
+
+const aProduct = (part_no: string, values = {}) => aRow(site.backend, 'rn_products', { distributor_id: distributor, part_no, ...values })
+const aList = (name: string, values = {}) => aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name, ...values })
+const aPrice = (list: { id?: string }, product: { id?: string }, price: number, effective_from = '2026-01-01', values = {}) =>
+  aRow(site.backend, 'rn_price_list_items', { price_list_id: list.id, product_id: product.id, price, effective_from, price_source: 'master', ...values })
+const stored = (part_no: string) => site.backend.sql('select * from rn_products where distributor_id = $1 and part_no = $2', [distributor, part_no]).then(([row]) => row!)
+
+async function open(who = admin, options = {}): Promise<Page> {
+  device = await site.device(options)
+  await device.clock.setFixedTime('2026-09-25T10:00:00')
+  await site.signIn(device, who)
+  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+  const page = await device.newPage()
+  trouble = troubleOn(page)
+  await page.goto('catalog.html')
+  await expect.poll(() => text(page, '#count')).toMatch(/kits/)
+  return page
+}
+const pricesCame = (page: Page) => expect.poll(() => text(page, '#count')).not.toMatch(/loading/)
+
+const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(words => words.replace(/\s+/g, ' ').trim())
+const texts = (page: Page, selector: string) => page.locator(selector).allInnerTexts().then(all => all.map(words => words.replace(/\s+/g, ' ').trim()))
+const said = (page: Page) => text(page, '#saveMsg')
+const row = (page: Page, part: string) => page.locator('#rows tr').filter({ has: page.locator('b', { hasText: new RegExp(`^${part}$`) }) })
+async function choose(page: Page, part: string): Promise<void> {
+  await row(page, part).click()
+  await expect.poll(() => page.locator('#d_part').inputValue()).toBe(part)
+  await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
+}
+async function save(page: Page): Promise<string> {
+  await page.locator('#save').click()
+  await expect.poll(() => said(page)).not.toMatch(/^(Saving…)?$/)
+  return said(page)
+}
+
+describe('a product', () => {
+  test('becomes a kit of parts that are found by any spelling but an ambiguous one', async () => {
+    for (const part of ['B5', '0B5', '12', 'KIT1']) await aProduct(part)
+    await aProduct('K7-5', { part_short: 'K7' })
+    const page = await open()
+    await choose(page, 'KIT1')
+    for (const [i, part] of ['k7', '00b5', '012', ' '].entries()) {
+      await page.locator('[data-add]').click()
+      await page.locator('[data-part]').nth(i).fill(part)
+    }
+    await page.locator('[data-qty]').first().fill('')
+    expect(await save(page)).toBe('Saved')
+    const kit = await site.backend.sql(`select component_part_no, qty::integer, position, r.part_no from rn_product_components c
+      left join rn_products r on r.id = resolved_id where c.distributor_id = $1 order by position`, [distributor])
+    expect(kit.map(line => Object.values(line))).toEqual([['K7', 1, 0, 'K7-5'], ['00B5', 1, 1, null], ['012', 1, 2, '12']])
+    expect(await text(page, '#count')).toBe('5 of 5 — 1 kits')
+    expect(await row(page, 'KIT1').innerText()).toContain('KIT')
+
+    await choose(page, '12')
+    await choose(page, 'KIT1')
+    expect(await page.locator('[data-part].gold').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))).toEqual(['00B5'])
+    while (await page.locator('[data-remove]').count()) await page.locator('[data-remove]').first().click()
+    expect(await save(page)).toBe('Saved')
+    expect([await text(page, '#count'), (await stored('KIT1')).is_kit]).toEqual(['5 of 5 — 0 kits', false])
+  })
+
+  test('saves figures as they can be, and a login that lost its right hears so', async () => {
+    await aProduct('12', { case_qty: 24 })
+    const page = await open()
+    await choose(page, '12')
+    for (const [typed, kept] of [['2.5', 3], ['0.4', null], ['-4', null], ['12', 12]]) {
+      await page.locator('#d_case_qty').fill(String(typed))
+      expect(await save(page)).toBe('Saved')
+      expect((await stored('12')).case_qty).toBe(kept)
+    }
+    await site.backend.sql(`update profiles set role = 'sales_manager' where id = $1`, [admin.id])
+    await page.locator('#d_description').fill('Grease')
+    expect(await save(page)).toBe('Failed: this login may not change this')
+    expect((await stored('12')).description).toBe(null)
+  })
+
+  test('is not left with unsaved work without a question', async () => {
+    await aProduct('K7-5', { description: 'Cleaner' })
+    await aPrice(await aList('Standard'), await aProduct('12'), 3)
+    const page = await open()
+    await choose(page, 'K7-5')
+    await page.locator('#d_description').fill('Injector cleaner')
+    await row(page, '12').click()
+    expect(await text(page, '#rnConfirm h2')).toBe('K7-5 has unsaved changes.')
+    await page.getByText('Stay on this part').click()
+    expect(await page.locator('#d_description').inputValue()).toBe('Injector cleaner')
+    await row(page, '12').click()
+    await page.getByText('Save and carry on').click()
+    await expect.poll(() => page.locator('#d_part').inputValue()).toBe('12')
+    expect((await stored('K7-5')).description).toBe('Injector cleaner')
+
+    await page.locator('#prices [data-price]').fill('4')
+    await choose(page, 'K7-5')
+    await choose(page, '12')
+    expect(await page.locator('#prices [data-price]').inputValue()).toBe('3.00')
+  })
+
+  test('keeps what is typed while a save is under way as unsaved', async () => {
+    for (const part of ['12', '13']) await aProduct(part)
+    const page = await open()
+    await choose(page, '12')
+    await page.locator('#d_description').fill('Grease')
+    let go = () => {}
+    site.line.by(async (call, pass) => {
+      if (call.method === 'PATCH') await new Promise<void>(done => { go = done })
+      return pass()
+    })
+    await page.locator('#save').click()
+    await page.locator('#d_description').fill('Grease, red')
+    go()
+    await expect.poll(() => said(page)).toBe('Saved')
+    expect((await stored('12')).description).toBe('Grease')
+    await row(page, '13').click()
+    expect(await text(page, '#rnConfirm h2')).toBe('12 has unsaved changes.')
+  })
+})
+
+test('Enter saves a figure and goes on to the same box of the next product, as the list stands', async () => {
+  for (const [part, description] of [['1', 'c'], ['2', 'a'], ['3', 'b'], ['4', null]]) await aProduct(part!, { description })
+  const page = await open()
+  await page.getByText('Description', { exact: true }).first().click()
+  await choose(page, '2')
+  await page.locator('#d_case_qty').click()
+  for (const [figure, next] of [['6', '3'], ['12', '1'], ['24', '4']]) {
+    await page.keyboard.type(figure!)
+    await page.keyboard.press('Enter')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => page.locator('#d_part').inputValue()).toBe(next)
+    await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
+  }
+  await page.keyboard.press('Enter')
+  await expect.poll(() => said(page)).toBe('Saved — that was the last one in this list.')
+  expect(await Promise.all(['1', '2', '3', '4'].map(async part => (await stored(part)).case_qty))).toEqual([24, 6, 12, null])
+})
+
+describe('prices', () => {
+  test('of a new product start on their day', async () => {
+    for (const list of ['Standard', 'Fleet']) await aList(list)
+    const page = await open()
+    await page.getByText('+ New product').click()
+    await page.locator('#np_part_no').fill('N1')
+    await page.locator('#np_from').fill('2026-09-26')
+    await page.getByLabel('Price on Standard').fill('4.25')
+    await page.getByText('Create product').click()
+    await expect.poll(() => page.locator('#d_part').inputValue()).toBe('N1')
+    await page.locator('#listFilter').selectOption('Standard')
+    expect(await row(page, 'N1').innerText()).toContain('no price')
+    expect(await text(page, '#prices h3')).toBe('Price on 1 of 2 sheets')
+    expect(await texts(page, '#prices .line')).toEqual(['Fleet · not on this sheet', 'Standard · from 2026-09-26 · manual'])
+
+    await device.clock.setFixedTime('2026-09-26T10:00:00')
+    await page.reload()
+    await expect.poll(() => text(page, '#count')).toBe('1 of 1 — 0 kits')
+    await page.locator('#listFilter').selectOption('Standard')
+    expect(await row(page, 'N1').innerText()).toContain('$4.25')
+    await choose(page, 'N1')
+    expect((await texts(page, '#prices .line'))[1]).toBe('Standard · since 2026-09-26 · manual')
+  })
+
+  test('are typed once they have come, and never over those that could not be read', async () => {
+    const list = await aList('Standard')
+    await aPrice(list, await aProduct('12'), 3.95)
+    let answer: 'late' | 'refused' = 'late'
+    let go = () => {}
+    site.line.by(async (call, pass) => {
+      if (call.method !== 'GET' || !call.path.includes('rn_price_list_items')) return pass()
+      if (answer === 'refused') return { status: 500, headers: { 'access-control-allow-origin': '*', 'content-type': 'application/json' }, body: Buffer.from('{"message":"out of order"}') }
+      await new Promise<void>(done => { go = done })
+      return pass()
+    })
+    const page = await open()
+    expect(await text(page, '#count')).toBe('1 of 1 — 0 kits · prices loading…')
+    await choose(page, '12')
+    await page.locator('#d_description').fill('Moly grease')
+    expect([await text(page, '#prices'), await page.locator('#prices input').count()]).toEqual(['Prices prices loading…', 0])
+    go()
+    await pricesCame(page)
+    expect([await page.locator('#prices input').inputValue(), await page.locator('#d_description').inputValue()]).toEqual(['3.95', 'Moly grease'])
+
+    answer = 'refused'
+    await page.reload()
+    await expect.poll(() => text(page, '#count')).toContain('could not be read')
+    await choose(page, '12')
+    expect([await text(page, '#prices'), await page.locator('#prices input').count()]).toEqual(['Prices The prices could not be read: out of order', 0])
+    await page.locator('#d_description').fill('Moly grease')
+    expect(await save(page)).toBe('Saved')
+    expect(await site.backend.sql('select price::float, effective_from::text from rn_price_list_items where price_list_id = $1', [list.id])).toEqual([{ price: 3.95, effective_from: '2026-01-01' }])
+  })
+
+  test('are changed, emptied and added, once however often the answer is lost', async () => {
+    await aList('Fleet')
+    await aList('Maker', { oem: true })
+    const standard = await aList('Standard')
+    const product = await aProduct('12')
+    await aPrice(standard, product, 3, '1900-01-01')
+    await aPrice(standard, product, 4, '2026-01-01', { advisor_spiff: 2 })
+    await aPrice(standard, product, 5, '2026-10-01')
+    const page = await open()
+    await choose(page, '12')
+    expect(await texts(page, '#prices .line')).toEqual([
+      'Fleet · not on this sheet', 'Maker · not on this sheet', 'Standard · master', 'Standard · since 2026-01-01 · master · in force adv 2', 'Standard · from 2026-10-01 · master',
+    ])
+    const price = (name: string, nth = 0) => page.getByLabel(`Price on ${name}`).nth(nth)
+    await price('Fleet').fill('9.5')
+    await page.getByLabel('Advisor spiff on Maker').fill('0.5')
+    await price('Standard', 0).fill('')
+    await price('Standard', 2).fill('5.125')
+    let lost = true
+    site.line.by(async (call, pass) => {
+      const reply = await pass()
+      return lost && call.method === 'POST' && call.path.includes('rn_price_list_items') ? undefined : reply
+    })
+    expect(await save(page)).toMatch(/^Failed adding to Fleet: /)
+    lost = false
+    await price('Fleet').fill('9.75')
+    expect(await save(page)).toBe('Saved — added to the sheet.')
+    expect(await text(page, '#prices h3')).toBe('Price on 3 of 3 sheets')
+    const rows = await site.backend.sql(`select name, effective_from::text, price::float, price_source, advisor_spiff::float from rn_price_list_items i
+      join rn_price_lists l on l.id = price_list_id where product_id = $1 order by name, effective_from`, [product.id])
+    expect(rows.map(line => Object.values(line))).toEqual([
+      ['Fleet', '2026-09-25', 9.75, 'manual', null], ['Maker', '2026-09-25', null, null, 0.5],
+      ['Standard', '1900-01-01', null, null, null], ['Standard', '2026-01-01', 4, 'master', 2], ['Standard', '2026-10-01', 5.125, 'manual', null],
+    ])
+  })
+})
+
+describe('what is new', () => {
+  test('is compared with everything on file, and waits until that was read', async () => {
+    await aList('West Product List')
+    await aProduct('B5')
+    let refused = true
+    site.line.by(async (call, pass) => (refused && call.path.includes('rn_price_lists') ? undefined : pass()))
+    const page = await open()
+    await page.getByText('+ New price list').click()
+    expect(await text(page, '#rnSay h2')).toBe('The catalogue could not be read')
+    await page.locator('#rnSayOk').click()
+    refused = false
+    await page.getByText('+ New price list').click()
+    for (const [name, answer] of [['', 'It needs a name.'], [' WEST  product list', '“West Product List” already exists — that name is taken.']]) {
+      await page.locator('#nl_name').fill(name!)
+      await page.getByText('Create list').click()
+      expect(await text(page, '#nlMsg')).toBe(answer)
+    }
+    await page.locator('#nl_name').fill('Fleet')
+    await page.getByText('Create list').click()
+    await expect.poll(() => texts(page, '#listFilter option')).toEqual(['All price lists', 'Fleet', 'West Product List'])
+  })
+
+  test('is told what its number means, and finished by a second press when only half of it was written', async () => {
+    await aList('Standard')
+    for (const part of ['B5', '0B5']) await aProduct(part)
+    for (const part of ['K9-1', 'K9-4']) await aProduct(part, { part_short: 'K9' })
+    const page = await open()
+    await page.getByText('+ New product').click()
+    await page.locator('#np_part_no').fill('00b5')
+    await page.locator('#np_part_short').fill('k9')
+    expect(await texts(page, '#npWarn p')).toEqual([
+      'Zero-stripped twin of 0B5, B5. That is allowed, and sometimes correct — 0B5 and B5 are two products — but part matching will only ever answer on the exact spelling.',
+      'k9 already resolves to K9-1. Sharing it is allowed: typed exactly it answers the first of these products in part-number order, and with other leading zeros it answers nothing.',
+    ])
+    await page.locator('#np_part_no').fill('b5')
+    await page.getByText('Create product').click()
+    expect([await texts(page, '#npWarn p'), await text(page, '#npMsg')]).toEqual([[expect.stringMatching(/^B5 already exists/), expect.anything()], 'That exact part number already exists.'])
+
+    await page.locator('#np_part_no').fill('00b5')
+    await page.getByLabel('Price on Standard').fill('7')
+    let broken = true
+    site.line.by(async (call, pass) => (broken && call.method === 'POST' && call.path.includes('rn_price_list_items') ? undefined : pass()))
+    await page.getByText('Create product').click()
+    await expect.poll(() => text(page, '#npMsg')).toMatch(/^Product created, but the prices failed: .+ Add them from the detail panel\.$/)
+    expect(await text(page, '#count')).toContain('5 of 5')
+    broken = false
+    await page.getByText('Create product').click()
+    await expect.poll(() => page.locator('#d_part').inputValue()).toBe('00b5')
+    expect(await site.backend.sql('select part_no, price::float from rn_price_list_items i join rn_products p on p.id = product_id where p.distributor_id = $1', [distributor]))
+      .toEqual([{ part_no: '00b5', price: 7 }])
+  })
+})
+
+test('whoever is no admin reads everything and changes nothing', async () => {
+  const territory = await aTerritory(site.backend, distributor)
+  await aPrice(await aList('Standard'), await aProduct('<b>12</b>', { description: '<img src=x onerror=alert(1)>', contains_raw: '115/203' }), 3)
+  const rep = await site.backend.login({ role: 'fieldhand', distributor_id: distributor, territory_id: territory.id })
+  const page = await open(rep)
+  expect(await text(page, '#who')).toBe(`${rep.email}Fieldhand · read-only`.replace('Fieldhand', ' Fieldhand'))
+  expect(await page.locator('#stockLink').getAttribute('href')).toBe(`stock.html?t=${territory.id}`)
+  expect(await text(page, '#rows')).toBe('<b>12</b> <img src=x onerror=alert(1)> 115/203')
+  await page.locator('#rows tr').click()
+  await page.locator('#prices input').waitFor()
+  await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
+  expect(await page.locator('#form :is(input, select):enabled').count()).toBe(0)
+  expect(await page.locator('a, button').filter({ hasText: /Save|Export|Import|New|Add/ }).filter({ visible: true }).count()).toBe(0)
+})
+
+test('thousands of products are listed, searched and walked like a few', async () => {
+  await site.backend.sql(`insert into rn_products (distributor_id, part_no, description)
+    select $1, 'P' || lpad(n::text, 4, '0'), repeat('Long words ', n % 30) || n from generate_series(1, 5200) n`, [distributor])
+  const page = await open(admin, tablet)
+  await pricesCame(page)
+  expect(await text(page, '#count')).toBe('5200 of 5200 — 0 kits · only the first 5000 are shown — narrow the search')
+  const inView = () => page.evaluate(() => [...document.querySelectorAll('#rows tr')].filter(line => {
+    const { top, bottom } = line.getBoundingClientRect()
+    return bottom > 200 && top < innerHeight
+  }).map(line => line.querySelector('b')!.textContent))
+  await expect.poll(async () => {
+    await page.evaluate(async () => {
+      document.getElementById('below')!.scrollIntoView({ block: 'end' })
+      await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
+    })
+    return (await inView()).at(-1)
+  }).toBe('P5000')
+  // Upwards over rows that were never drawn, of heights that nobody knows yet: nothing may jump.
+  const jumps: number[] = []
+  for (let i = 0; i < 30; i++) {
+    const jump = await page.evaluate(async () => {
+      const line = [...document.querySelectorAll('#rows tr')].find(one => one.getBoundingClientRect().top > 150)!
+      const { top } = line.getBoundingClientRect()
+      scrollBy(0, -300)
+      await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
+      return line.getBoundingClientRect().top - top - 300
+    })
+    if (Math.abs(jump) > 1) jumps.push(jump)
+  }
+  expect(jumps).toEqual([])
+  await page.locator('#search').fill('P2500')
+  expect(await inView()).toEqual(['P2500'])
+  await choose(page, 'P2500')
+  await page.locator('#search').fill('')
+  await page.getByText('Back to the list').click()
+  await expect.poll(inView).toContain('P2500')
+})
+
+describe('a special order', () => {
+  async function bare(): Promise<{ page: Page, store: string }> {
+    const store = await aStore(site.backend, await aTerritory(site.backend, distributor), { name: 'Alder Ford' })
+    device = await site.device()
+    await site.signIn(device, admin)
+    const page = await barePage(site, device)
+    trouble = troubleOn(page)
+    return { page, store: String(store.id) }
+  }
+  const raise = (page: Page, store: string, part_no: string, rest = {}) => inPage(page, async ({ client, session }, given) => {
+    await session.rnLoadCanon(client)
+    return session.rnRaiseSpecialOrder(client, given)
+  }, { distributor_id: distributor, account_id: store, part_no, qty: 2, requested_by: admin.id, ...rest })
+
+  test('is raised once for a part and a call, however the part is written', async () => {
+    const product = await aProduct('K7-5', { part_short: 'K7', description: 'Cleaner' })
+    const { page, store } = await bare()
+    expect(await raise(page, store, ' 0K7 ', { qty: '0.5', note: '  ' })).toMatchObject({
+      ok: true, product: { id: product.id }, row: { part_no: '0K7', product_id: product.id, description: 'Cleaner', qty: 0.5, note: null, status: 'requested' },
+    })
+    expect(await raise(page, store, 'k7-5')).toMatchObject({ ok: false, dup: { part_no: '0K7', status: 'requested' } })
+    expect(await raise(page, store, 'Z9')).toMatchObject({ ok: true, product: null, row: { part_no: 'Z9', product_id: null, description: null } })
+    await site.backend.sql(`update rn_special_orders set approved_at = now(), fulfilled_at = now() where part_no = '0K7'`)
+    expect(await raise(page, store, 'K7')).toMatchObject({ ok: true })
+    await site.line.cut()
+    expect(await raise(page, store, 'K11')).toEqual({ ok: false, offline: true })
+    await site.line.mend()
+  })
+
+  test('is changed or withdrawn while it waits', async () => {
+    const { page, store } = await bare()
+    const order = (await raise(page, store, 'K7', { needed_by: '2026-10-01' })).row!
+    const edit = () => inPage(page, ({ client, session }, given) => session.rnEditSpecialOrder(client, given), order)
+    const [many, needed, note] = ['qty', 'needed', 'note'].map(name => page.locator(`#rnSoEdit [name=${name}]`))
+    const message = () => text(page, '#rnSoEdit .msg')
+    const saving = edit()
+    await many!.fill('0')
+    await page.getByText('Save', { exact: true }).click()
+    expect(await message()).toBe('How many has to be more than none. To take the request back, withdraw it.')
+    await many!.fill('3')
+    await needed!.fill('')
+    await note!.fill(' blue one ')
+    await page.getByText('Save', { exact: true }).click()
+    expect(await saving).toMatchObject({ saved: { qty: 3, needed_by: null, note: 'blue one' } })
+
+    const leaving = edit()
+    await page.getByText('Withdraw request').click()
+    await page.keyboard.press('Escape')
+    expect(await leaving).toBe(null)
+
+    const late = edit()
+    await site.backend.sql('update rn_special_orders set approved_at = now() where id = $1', [order.id])
+    await many!.fill('9')
+    await page.getByText('Save', { exact: true }).click()
+    await expect.poll(message).toBe('It could not be changed — it may have been decided meanwhile. Reload to see where it stands.')
+    await page.getByText('Withdraw request').click()
+    await page.getByText('Tap again to withdraw').click()
+    expect(await late).toEqual({ withdrawn: true })
+    expect(await site.backend.sql('select id from rn_special_orders where id = $1', [order.id])).toEqual([])
+  })
+})
