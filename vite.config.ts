@@ -43,6 +43,7 @@ export default defineConfig({
     target: 'es2022',
     modulePreload: false,
     rolldownOptions: {
+      checks: { pluginTimings: false },
       input: Object.fromEntries(scripts.map(name => [name, join(pub, name, 'index.ts')])),
       preserveEntrySignatures: 'allow-extension',
       output: {

@@ -35,7 +35,8 @@ test('the header stands on one row, on two for a tablet, and leaves out who is s
   const page = await open({ trial: '' })
   await page.goto('trial.html')
   await page.evaluate(() => {
-    document.querySelector('nav')!.innerHTML = '<a href="#">Home</a><a href="#" class="on">Accounts</a><a href="#">Inventory</a><a href="#">Calendar</a><a href="#">Visits</a>'
+    const tabs = ['Home', 'Accounts', 'Inventory', 'Calendar', 'Visits', 'Invoices', 'Incentives', 'Check-in', 'Warehouse']
+    document.querySelector('nav')!.innerHTML = tabs.map(tab => `<a href="#">${tab}</a>`).join('')
     document.getElementById('who')!.innerHTML = '<b>sam.ortega@marshsupply.example</b>Fieldhand'
   })
   const stands = async (width: number) => {
@@ -43,7 +44,8 @@ test('the header stands on one row, on two for a tablet, and leaves out who is s
     return page.evaluate(() => {
       const box = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
       const out = box('#signout')
-      return { tabs: box('nav').top >= out.bottom ? 'below' : 'beside', who: box('#who').width > 0, right: innerWidth - out.right < 30, wide: document.documentElement.scrollWidth > innerWidth }
+      const beside = box('nav a:last-child').right <= box('#who').left
+      return { tabs: box('nav').top >= out.bottom ? 'below' : beside && 'beside', who: box('#who').width > 0, right: innerWidth - out.right < 30, wide: document.documentElement.scrollWidth > innerWidth }
     })
   }
   expect(await stands(1201)).toEqual({ tabs: 'beside', who: true, right: true, wide: false })
