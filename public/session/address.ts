@@ -4,7 +4,7 @@ import { tab } from '../theme/index.ts'
 const arrivalKey = 'rn.sayOnArrival'
 
 /** Pages rewrite their own query as they open, so the way back is noted before any of them runs. */
-const returnAtLoad = new URLSearchParams(location.search).get('from')
+const returnAtLoad = new URLSearchParams(globalThis.location?.search).get('from')
 
 export const rnParam = (key: string): string | null => new URLSearchParams(location.search).get(key)
 

@@ -1,4 +1,6 @@
-// Days and money as the shared dialogs write them.
+// Days, money and a lost signal as the shared dialogs write them.
+
+export const noSignal = 'No signal. Try again when you are back in signal.'
 
 /** A day without leading zeros: 3/6/2026. */
 export function usDay(date: string): string {

@@ -3,9 +3,10 @@ import type { Session } from '@supabase/supabase-js'
 import type { Client, Row } from '../data/index.ts'
 import { device, parsed, tab } from '../theme/index.ts'
 import { rnEyes } from './eyes.ts'
+import { noSignal } from './figures.ts'
 
 /** The page was opened from a password-reset link. Noted before any client exists: making one takes the fragment away. */
-export const RN_RECOVERY_LINK = location.hash.includes('type=recovery')
+export const RN_RECOVERY_LINK = !!globalThis.location?.hash.includes('type=recovery')
 
 /** Whom this page was drawn for. */
 export let RN_SEEN_UID: string | null = null
@@ -125,7 +126,7 @@ export async function rnSignIn(
   client: Client, email: string, password: string, wasUserId: string | null | undefined, carryOn: () => void, rebuild: () => void,
 ): Promise<{ message: string } | null> {
   const { data, error } = await client.auth.signInWithPassword({ email, password })
-  if (error) return error
+  if (error) return error.status === 0 ? { message: noSignal } : error
   if (wasUserId && wasUserId === data.user.id) carryOn()
   else rebuild()
   return null

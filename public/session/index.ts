@@ -1,3 +1,6 @@
+import { setUpKeypad } from './keypad.ts'
+import { setUpUndo } from './undo.ts'
+
 export { rnParam, rnPushView, rnReturnHere, rnReturnTo, rnReturnUrl, rnTakeArrivalMessage, rnViewUrl } from './address.ts'
 export {
   RN_CANON, RN_CANON_LOOSE, RN_CANON_ROWS, exactPart, normPart, partLayers, resolvePart, rnCanonRow, rnKeyOf, rnLoadCanon, type CanonRow, type PartLayers,
@@ -33,3 +36,9 @@ export { rnTabs } from './tabs.ts'
 export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } from './undo.ts'
 export { rnVisitDateCheck, type VisitDateVerdict } from './visit-date.ts'
 export { loadXlsx, openWorkbook, rnNotASheet, rowsOf, saveWorkbook, type Cell, type NewSheet } from './workbook.ts'
+
+// Tests of the rules import this without a page.
+if (typeof document !== 'undefined') {
+  setUpKeypad()
+  setUpUndo()
+}

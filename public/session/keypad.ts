@@ -145,40 +145,42 @@ function eatNextClick(): void {
   addEventListener('click', eat, { capture: true, once: true, signal: AbortSignal.timeout(600) })
 }
 
-document.addEventListener('focusin', ({ target }) => {
-  if (isClaimed(target)) return show(target)
-  if (cur) hide(true)
-  const walkedTo = target instanceof HTMLInputElement && target.closest('tbody') && performance.now() - navKeyAt < 400
-  if (walkedTo) setTimeout(() => { if (document.activeElement === target) rnKeepInView(target) })
-})
-document.addEventListener('focusout', ({ target, relatedTarget }) => {
-  if (!cur || target !== cur) return
-  commit()
-  if (!isClaimed(relatedTarget)) hide(true)
-})
-document.addEventListener('keydown', ({ key }) => {
-  if (/^(Enter|Tab|Arrow.*)$/.test(key)) navKeyAt = performance.now()
-}, true)
-// A hardware keyboard types past the keypad, and has its changes told by the browser.
-document.addEventListener('input', event => {
-  if (!event.isTrusted || event.target !== cur || !cur) return
-  buf = cur.value
-  fresh = false
-}, true)
-document.addEventListener('change', event => { if (event.isTrusted && event.target === cur && cur) start = cur.value }, true)
-// On the window, and so after whatever the page itself does with a click.
-addEventListener('click', ({ target }) => {
-  if (hideTimer) hide()
-  // The tap that gave the focus left a caret. Whoever taps a number wants to replace it.
-  if (isClaimed(target) && target === document.activeElement && target.value) target.select()
-})
+export function setUpKeypad(): void {
+  document.addEventListener('focusin', ({ target }) => {
+    if (isClaimed(target)) return show(target)
+    if (cur) hide(true)
+    const walkedTo = target instanceof HTMLInputElement && target.closest('tbody') && performance.now() - navKeyAt < 400
+    if (walkedTo) setTimeout(() => { if (document.activeElement === target) rnKeepInView(target) })
+  })
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (!cur || target !== cur) return
+    commit()
+    if (!isClaimed(relatedTarget)) hide(true)
+  })
+  document.addEventListener('keydown', ({ key }) => {
+    if (/^(Enter|Tab|Arrow.*)$/.test(key)) navKeyAt = performance.now()
+  }, true)
+  // A hardware keyboard types past the keypad, and has its changes told by the browser.
+  document.addEventListener('input', event => {
+    if (!event.isTrusted || event.target !== cur || !cur) return
+    buf = cur.value
+    fresh = false
+  }, true)
+  document.addEventListener('change', event => { if (event.isTrusted && event.target === cur && cur) start = cur.value }, true)
+  // On the window, and so after whatever the page itself does with a click.
+  addEventListener('click', ({ target }) => {
+    if (hideTimer) hide()
+    // The tap that gave the focus left a caret. Whoever taps a number wants to replace it.
+    if (isClaimed(target) && target === document.activeElement && target.value) target.select()
+  })
 
-const focus = HTMLElement.prototype.focus // oxlint-disable-line typescript/unbound-method
-// Left to itself, the browser would put the box in the middle of everything that scrolls.
-HTMLElement.prototype.focus = function (this: HTMLElement, options?: FocusOptions) {
-  if (!isClaimed(this) || options?.preventScroll === false) return focus.call(this, options)
-  focus.call(this, { ...options, preventScroll: true })
-  setTimeout(() => { if (pad && document.activeElement === this) rnKeepInView(this) })
+  const focus = HTMLElement.prototype.focus // oxlint-disable-line typescript/unbound-method
+  // Left to itself, the browser would put the box in the middle of everything that scrolls.
+  HTMLElement.prototype.focus = function (this: HTMLElement, options?: FocusOptions) {
+    if (!isClaimed(this) || options?.preventScroll === false) return focus.call(this, options)
+    focus.call(this, { ...options, preventScroll: true })
+    setTimeout(() => { if (pad && document.activeElement === this) rnKeepInView(this) })
+  }
 }
 
 export const rnKeypad = {

@@ -1,5 +1,6 @@
 // Hands a message to the person's own mail program. Nothing is ever sent from here.
-import { element, html, type Markup } from '../theme/index.ts'
+import { html, type Markup } from '../theme/index.ts'
+import { download } from './download.ts'
 import { base64, mailLink, oneLine, rnEml, type MailDraft } from './eml.ts'
 import { openDialog } from './overlay.ts'
 
@@ -28,15 +29,6 @@ const draftHint = 'Downloads one draft file that opens in Outlook as an unsent e
   + 'Your browser will ask whether to keep the file — press Keep.'
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
-function download(name: string, content: Blob): void {
-  const address = URL.createObjectURL(content)
-  const link = element(html`<a href="${address}" download="${name}"></a>`)
-  document.body.append(link)
-  link.click()
-  link.remove()
-  setTimeout(() => URL.revokeObjectURL(address), 60_000)
-}
 
 const encoded = async (file: File) => base64(new Uint8Array(await file.arrayBuffer()))
 

@@ -15,7 +15,8 @@ export function rnNav(active: string, role: Id, territory?: Id, homeTerritory?: 
   const tabs = rnTabs(role, territory, homeTerritory)
   // Warehouse people stand in the warehouse wherever they are, but for the help page.
   const page = tabs.length === 2 && active !== 'help.html' ? 'warehouse.html' : active
-  draw(bar, html`${tabs.map(tab => html`<a href="${tab.page}${tab.query}"${lit(tab.page + (tab.query.startsWith('?v') ? tab.query : '') === page)}>${tab.label}</a>`)}`)
+  draw(bar, html`${tabs.map(({ label, page: leadsTo, query }) =>
+    html`<a href="${leadsTo}${query}"${lit(leadsTo === page && !query.startsWith('?v'))}>${label}</a>`)}`)
 }
 
 const lit = (on: boolean): Markup => (on ? html` class="on" aria-current="page"` : html``)
@@ -23,7 +24,9 @@ const lit = (on: boolean): Markup => (on ? html` class="on" aria-current="page"`
 const byName = (territories: Territory[]) => [...territories].sort((a, b) => (a.name ?? '').localeCompare(b.name ?? ''))
 
 /** Covers the page with the question which territory it is about; a choice loads the page with it. */
-export function rnPickTerritory(territories: Territory[], page: string, what = 'This screen belongs to a territory', options: { wide?: boolean } = {}): HTMLElement {
+export function rnPickTerritory(
+  territories: Territory[], page: string, what = 'This screen belongs to a territory', options: { wide?: boolean } = {},
+): HTMLElement {
   const why = options.wide === false
     ? 'Your login is not attached to a territory yet, so there is no default that would be true. If none of these is yours, ask your distributor admin to set your territory.'
     : 'You are signed in above every territory, so there is no default that would be true.'
@@ -32,7 +35,8 @@ export function rnPickTerritory(territories: Territory[], page: string, what = '
       <h1>Which territory?</h1>
       <p>${what} — pick one to work in. ${why}</p>
       ${territories.length
-        ? html`<div class="choices">${byName(territories).map(({ id, name }) => html`<a class="btn" href="${page}?t=${encodeURIComponent(id)}">Territory ${name}</a>`)}</div>`
+        ? html`<div class="choices">${byName(territories).map(({ id, name }) =>
+          html`<a class="btn" href="${page}${withTerritory(id)}">Territory ${name}</a>`)}</div>`
         : html`<p class="muted">No territories yet.</p>`}
       <a href="app.html">← Back to the organization</a>
     </div></div>`)

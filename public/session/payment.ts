@@ -83,21 +83,22 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
       client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(patience(5)).maybeSingle(),
       client.from('rn_distributor_settings').select().eq('distributor_id', distributorId).abortSignal(patience(5)).maybeSingle(),
     ]))
-    showReceipt(window.rnPaperHtml({
+    // What was changed in the form after an answer was lost came too late.
+    const early = Number(payment.amount) !== sum && `The first try went through after all: $${Number(payment.amount).toFixed(2)} is what is recorded.`
+    showReceipt(early, window.rnPaperHtml({
       ...payment, ...billTo(account.data, accountName),
       kind: 'payment', customer_no: account.data?.account_no ?? null, received_by_name: receivedByName ?? '',
     }, [], letterhead.data ?? {}))
   }
 
-  function showReceipt(sheet: Markup): void {
+  function showReceipt(early: string | false, sheet: Markup): void {
     window.rnPaperStyle?.()
     overlay.classList.add('rnSheetHost')
     draw(box, html`
       <h2 id="rnRoaTitle" class="only-heard noprint">Receipt</h2>
       <div class="rnPdf">${sheet}</div>
-      <div class="acts noprint"><div class="row end">
+      <div class="acts noprint"><p class="msg">${early}</p><div class="row end">
         <p class="msg ok">Recorded — on the check-in sheet for the week ending ${usDay(week)}.</p>
-        <span class="spacer"></span>
         <button type="button" class="btn" name="done">Done</button><button type="button" class="btn go" name="print">Print receipt</button>
       </div></div>`)
     part('done').addEventListener('click', dialog.close)

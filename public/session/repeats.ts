@@ -49,7 +49,8 @@ export function rnManagerGroups(
   const today = rnToday()
   const offered = new Set(territories.map(({ id }) => id))
   return profiles.filter(({ role }) => role === 'sales_manager').map(({ id, name, email, territory_id }) => {
-    const covered = assignments.filter(({ person_id, role, ends_on }) => person_id === id && role === 'sales_manager' && (!ends_on || ends_on >= today))
+    const covered = assignments.filter(({ person_id, role, ends_on }) =>
+      person_id === id && role === 'sales_manager' && (!ends_on || ends_on >= today))
     const ids = new Set([...covered.map(({ scope_id }) => scope_id), territory_id ?? ''])
     return { name: name || email || '', ids: [...ids].filter(id => offered.has(id)) }
   }).filter(({ ids }) => ids.length)

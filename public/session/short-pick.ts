@@ -1,6 +1,7 @@
 // What really goes out on a delivery, line by line, before the customer signs for it. A line only goes down here.
 import type { Client, Row } from '../data/index.ts'
 import { html } from '../theme/index.ts'
+import { noSignal } from './figures.ts'
 import { rnKeypad } from './keypad.ts'
 import { openDialog, patience } from './overlay.ts'
 
@@ -44,10 +45,11 @@ function outcome(lines: Going[], missed: number): ShortPick {
 }
 
 const stillRight = "the delivery is right; the call's history still says the asked quantity."
-const noSignal = 'No signal. Try again when you are back in signal.'
 
 /** Answers null when nothing was recorded. */
-export async function rnShortPick(client: Client, invoiceId: string, { label }: { label?: string } = {}): Promise<ShortPick | { error: string } | null> {
+export async function rnShortPick(
+  client: Client, invoiceId: string, { label }: { label?: string } = {},
+): Promise<ShortPick | { error: string } | null> {
   const { data, error, status } = await client.from('rn_invoice_lines')
     .select('id, part_no, description, qty, qty_asked, short_note, visit_line_id').eq('invoice_id', invoiceId).order('sort')
   if (error) return { error: status ? error.message : noSignal }

@@ -14,7 +14,8 @@ const sameName = (name: string | null | undefined) => rnCleanName(name).toLowerC
 
 export function rnSignerNames(roster: Signer[] | null | undefined): string[] {
   const seen = new Set<string>()
-  return (roster ?? []).filter(person => person.kind === 'parts' && !person.retired_at).map(person => rnCleanName(person.name)).filter(name => {
+  const parts = (roster ?? []).filter(person => person.kind === 'parts' && !person.retired_at)
+  return parts.map(person => rnCleanName(person.name)).filter(name => {
     const known = !name || seen.has(name.toLowerCase())
     seen.add(name.toLowerCase())
     return !known

@@ -55,7 +55,8 @@ function refusal({ account_id, part_no, qty, requested_by }: SpecialOrderRequest
 export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderRequest): Promise<Raised> {
   const why = refusal(request)
   if (why) return { ok: false, error: why }
-  const { distributor_id, account_id, requested_by, visit_id = null } = request
+  const { distributor_id, account_id, requested_by } = request
+  const visit_id = request.visit_id || null
   const part_no = request.part_no.trim()
   const open = await client.from('rn_special_orders').select('id, part_no, qty, status, visit_id, requested_at')
     .eq('account_id', account_id).in('status', ['requested', 'approved'])
@@ -72,6 +73,8 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   if (!status) return { ok: false, offline: true }
   return error ? { ok: false, error: error.message } : { ok: true, row, product }
 }
+
+interface Answer<Written> { status: number, error: { message: string } | null, data: Written[] | null }
 
 export type Adjusted = { saved: Order } | { withdrawn: true } | null
 
@@ -104,7 +107,8 @@ export function rnEditSpecialOrder(
   </div>`)
   const form = dialog.querySelector('form')!
   const controls = [...form.elements] as (HTMLInputElement | HTMLButtonElement)[]
-  const [qty, needed, note, withdraw, leave] = controls as [HTMLInputElement, HTMLInputElement, HTMLInputElement, HTMLButtonElement, HTMLButtonElement]
+  const [qty, needed, note] = controls as [HTMLInputElement, HTMLInputElement, HTMLInputElement]
+  const [withdraw, leave] = controls.slice(3) as [HTMLButtonElement, HTMLButtonElement]
   const say = (message: string) => { dialog.querySelector('.msg')!.textContent = message }
   const focusBefore = document.activeElement
 
@@ -116,7 +120,7 @@ export function rnEditSpecialOrder(
       answer(outcome)
     }
     /** Holds the dialog still while a write is out, then closes it with the row that came back, or says why there is none. */
-    const settle = async <Written>(write: PromiseLike<{ status: number, error: { message: string } | null, data: Written[] | null }>, done: (row: Written) => Adjusted, noSignal: string, noRow: string) => {
+    const settle = async <Written>(write: PromiseLike<Answer<Written>>, done: (row: Written) => Adjusted, noSignal: string, noRow: string) => {
       say('')
       for (const control of controls) control.disabled = true
       const { status, error, data } = await write
@@ -135,7 +139,8 @@ export function rnEditSpecialOrder(
       event.preventDefault()
       if (!(Number(qty.value) > 0)) return say('How many has to be more than none. To take the request back, withdraw it.')
       void settle(
-        client.from('rn_special_orders').update({ qty: Number(qty.value), needed_by: needed.value || null, note: text(note.value) }).eq('id', order.id).select(),
+        client.from('rn_special_orders').update({ qty: Number(qty.value), needed_by: needed.value || null, note: text(note.value) })
+          .eq('id', order.id).select(),
         saved => ({ saved }),
         'No signal — nothing was changed. Try again when you are back in signal.',
         'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.')

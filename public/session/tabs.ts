@@ -14,7 +14,8 @@ export function rnTabs(role: Id, territory: Id, homeTerritory: Id): Tab[] {
   // Above every territory and at home in none: the organisation's own views stand in for the territory's pages.
   const above = rnLevel(role) === 'distributor' && !homeTerritory
   const t = above ? '' : withTerritory(territory || homeTerritory)
-  const tab = (label: string, page: string, view?: string) => (above && view ? { label, page: 'app.html', query: `?v=${view}` } : { label, page, query: t })
+  const tab = (label: string, page: string, view?: string) =>
+    (above && view ? { label, page: 'app.html', query: `?v=${view}` } : { label, page, query: t })
   return [
     bare('Home', 'app.html'),
     tab('Accounts', 'accounts.html'),

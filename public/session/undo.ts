@@ -48,6 +48,10 @@ function showPending(): void {
   if (offer) rnUndoBar(offer)
   else removeBar()
 }
-showPending()
-// A page that the browser brings back as it was left may still wear the bar of an offer that is spent.
-addEventListener('pageshow', event => { if (event.persisted) showPending() })
+
+/** The bar of the page just left goes on here. */
+export function setUpUndo(): void {
+  showPending()
+  // A page that the browser brings back as it was left may still wear the bar of an offer that is spent.
+  addEventListener('pageshow', event => { if (event.persisted) showPending() })
+}

@@ -102,6 +102,9 @@ describe('whoever signs in', () => {
     expect(await page.evaluate(() => Object.keys(localStorage).filter(key => key.endsWith('-auth-token')))).toEqual([])
     await page.goto('bare.html')
     expect(await cardSays(page)).toBe('')
+    await site.line.cut()
+    const refused = await inPage(page, ({ client, session }) => session.rnSignIn(client, 'a@b.com', 'x', null, () => {}, () => {}))
+    expect(refused?.message).toBe('No signal. Try again when you are back in signal.')
   })
 
   test('a device whose key storage is full takes another person all the same', async () => {

@@ -253,6 +253,16 @@ describe('a payment on account', () => {
   const payments = () => site.backend.sql(`select amount::float, method, reference, notes, week_ending::text, invoice_id, received_by = $1 mine
     from rn_payments`, [rep.id])
 
+  const loseTheAnswer = async (page: Page) => {
+    site.line.by(async ({ method, path }, pass) => {
+      const answer = await pass()
+      return method === 'POST' && path.includes('rn_payments') ? undefined : answer
+    })
+    await press(page, 'record')
+    await said(page, 'No signal -- nothing was recorded. Try again when you are back in signal.')
+    site.line.by()
+  }
+
   test('is recorded once, also when the answer was lost', async () => {
     const page = await open(rep)
     await start(page)
@@ -264,12 +274,7 @@ describe('a payment on account', () => {
     await page.fill('[name=amount]', '12.346')
     await page.selectOption('[name=method]', 'card')
     expect(await page.getByLabel('Card reference').getAttribute('placeholder')).toBe('last 4 digits or approval code (optional)')
-    site.line.by(async ({ method, path }, pass) => {
-      const answer = await pass()
-      return method === 'POST' && path.includes('rn_payments') ? undefined : answer
-    })
-    await press(page, 'record')
-    await said(page, 'No signal -- nothing was recorded. Try again when you are back in signal.')
+    await loseTheAnswer(page)
     let answer = () => {}
     site.line.by(async (_, pass) => {
       await new Promise<void>(go => { answer = go })
@@ -296,7 +301,10 @@ describe('a payment on account', () => {
     await page.fill('[name=amount]', '1200')
     await page.fill('[name=reference]', ' 77 ')
     await page.fill('[name=applied]', '<b>oldest</b>')
+    await loseTheAnswer(page)
+    await page.fill('[name=amount]', '1300')
     await press(page, 'record')
+    await said(page, 'The first try went through after all: $1200.00 is what is recorded.')
     const sheet = page.locator('#rnRoa .sheet')
     const text = (await sheet.innerText()).replace(/\s+/g, ' ')
     for (const words of ['Distributor [no remit-to address on file', 'Customer No: 0419 Check No: 77 Received by: Rae',

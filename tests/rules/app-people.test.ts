@@ -1,12 +1,9 @@
-import { describe, expect, test, vi } from 'vitest'
+import { describe, expect, test } from 'vitest'
 import { isOn, placePeople, toldApart } from '../../public/app/people.ts'
 import type { Assignment, Person, Store } from '../../public/app/state.ts'
 import { groupPlan } from '../../public/app/store-group.ts'
 import { internalMissing, internalOffer, internalQuestion, internalStale } from '../../public/app/throw-away.ts'
 import { lots, refusal, removal } from '../../public/app/written.ts'
-
-// The session script as a whole needs a page.
-vi.mock('../../public/session/index.ts', async () => ({ ...await import('../../public/session/documents.ts'), ...await import('../../public/session/roles.ts') }))
 
 const today = '2026-09-25'
 const person = (name: string, role: string, rest: Partial<Person> = {}): Person =>

@@ -1,13 +1,14 @@
 import { afterEach, describe, expect, test } from 'vitest'
 import {
-  rnCheckinWeek, rnDayAfter, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnPayWeek, rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName,
+  rnAddDays, rnCheckinWeek, rnDayAfter, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnPayWeek, rnSetWeekEnd, rnSnapWeekEnd, rnToday,
+  rnWeekEndName,
 } from '../../public/session/dates.ts'
 import { rnVisitDateCheck } from '../../public/session/visit-date.ts'
 
 process.env.TZ = 'America/Denver'
 afterEach(() => { rnSetWeekEnd(5) })
 
-describe('weeks', () => {
+describe.each([['Friday', 5, 0], ['Wednesday', 3, -2], ['Saturday', 6, 1]])('weeks that end on %s', (name, day, shift) => {
   test.each([
     // date, pay week, last week end, check-in week, snapped
     ['2026-09-25', '2026-09-25', '2026-09-25', '2026-09-25', '2026-09-25'],
@@ -17,23 +18,17 @@ describe('weeks', () => {
     ['2026-09-29', '2026-10-02', '2026-09-25', '2026-10-02', '2026-10-02'],
     ['2026-09-30', '2026-10-02', '2026-09-25', '2026-10-02', '2026-10-02'],
     ['2026-10-01', '2026-10-02', '2026-09-25', '2026-10-02', '2026-10-02'],
-  ])('of %s, ending on Friday', (date, pay, last, checkin, snapped) => {
-    expect([rnPayWeek(date), rnLastWeekEnd(date), rnCheckinWeek(date), rnSnapWeekEnd(date)]).toEqual([pay, last, checkin, snapped])
+  ])('%s and so many days on', (...days) => {
+    expect([rnSetWeekEnd(day), rnWeekEndName()]).toEqual([day, name])
+    const [date, ...answers] = days.map(one => rnAddDays(one, shift)) as [string, ...string[]]
+    expect([rnPayWeek(date), rnLastWeekEnd(date), rnCheckinWeek(date), rnSnapWeekEnd(date)]).toEqual(answers)
   })
+})
 
-  test('follow another closing day', () => {
-    expect(rnSetWeekEnd(6)).toBe(6)
-    expect(rnWeekEndName()).toBe('Saturday')
-    expect(['2026-09-26', '2026-09-27', '2026-09-28', '2026-09-29'].map(day => rnPayWeek(day))).toEqual(['2026-09-26', '2026-09-26', '2026-09-26', '2026-10-03'])
-    rnSetWeekEnd(3)
-    expect(['2026-10-01', '2026-10-02', '2026-10-03', '2026-10-04'].map(day => rnCheckinWeek(day))).toEqual(['2026-09-30', '2026-09-30', '2026-09-30', '2026-10-07'])
-  })
-
-  test('a day that is none changes nothing', async () => {
-    expect([rnSetWeekEnd(7), rnSetWeekEnd(null), rnSetWeekEnd(''), await rnLoadWeekEnd(null, 'x')]).toEqual([5, 5, 5, 5])
-    expect(rnSetWeekEnd(0)).toBe(0)
-    expect([rnIsWeekEnd(''), rnIsWeekEnd('soon'), rnSnapWeekEnd('soon'), rnSnapWeekEnd('')]).toEqual([false, false, 'soon', ''])
-  })
+test('a day that is none changes nothing', async () => {
+  expect([rnSetWeekEnd(7), rnSetWeekEnd(null), rnSetWeekEnd(''), await rnLoadWeekEnd(null, 'x')]).toEqual([5, 5, 5, 5])
+  expect(rnSetWeekEnd(0)).toBe(0)
+  expect([rnIsWeekEnd(''), rnIsWeekEnd('soon'), rnSnapWeekEnd('soon'), rnSnapWeekEnd('')]).toEqual([false, false, 'soon', ''])
 })
 
 test('today is the day on the wall, also when the clocks change', () => {
@@ -70,5 +65,9 @@ describe('a call’s date against its week ending', () => {
     const verdict = rnVisitDateCheck(date, weekEnding, '2026-10-01')
     const said = verdict && [verdict.date, verdict.week_ending, verdict.why, ...(verdict.options ?? []).map(o => [o.date, o.week_ending])]
     expect(said).toEqual(expected)
+  })
+  test('is corrected to the day that closes the distributor’s weeks', () => {
+    const corrected = () => rnVisitDateCheck('2025-06-10', '2035-06-11', '2026-10-01')?.week_ending
+    expect([corrected(), rnSetWeekEnd(3), corrected()]).toEqual([null, 3, '2025-06-11'])
   })
 })

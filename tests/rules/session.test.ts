@@ -1,5 +1,6 @@
-import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Client } from '../../public/data/index.ts'
+import { rnReturnAddress } from '../../public/session/address.ts'
 import { rnCompleted, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from '../../public/session/documents.ts'
 import { rnFetchAll } from '../../public/session/paged.ts'
 import { RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep } from '../../public/session/periods.ts'
@@ -130,14 +131,10 @@ describe('paged reads', () => {
   })
 })
 
-describe('the way back', () => {
-  test.each([
-    ['calendar.html?t=12&w=2026-09-25#day', true], ['accounts.html', true], ['https://elsewhere.example/app.html', false], ['//elsewhere.example', false],
-    ['/app.html', false], ['../app.html', false], ['help/app.html', false], ['app.html\n//x', false], ['%E0%A4%A', false], ['javascript:alert(1)', false],
-  ])('%s', async (from, good) => {
-    vi.stubGlobal('location', { search: `?from=${encodeURIComponent(encodeURIComponent(from))}`, pathname: '/x.html', hash: '' })
-    vi.resetModules()
-    const { rnReturnUrl } = await import('../../public/session/address.ts')
-    expect(rnReturnUrl()).toBe(good ? from : null)
-  })
+test.each([
+  ['calendar.html?t=12&w=2026-09-25#day', true], ['accounts.html', true], ['https://elsewhere.example/app.html', false], ['//elsewhere.example', false],
+  ['/app.html', false], ['../app.html', false], ['help/app.html', false], ['app.html\n//x', false], ['javascript:alert(1)', false],
+])('the way back to %s', (from, good) => {
+  expect([from, encodeURIComponent(from)].map(rnReturnAddress)).toEqual(good ? [from, from] : [null, null])
+  expect(rnReturnAddress('app.html?a=%E0%A4%A')).toBe(null)
 })
