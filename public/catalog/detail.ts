@@ -1,7 +1,8 @@
 // The selected product's form: its named boxes stand in the page and are filled, its kit contents and prices are drawn.
-import { $, draw, element, html, type Markup } from '../theme/index.ts'
 import type { Row } from '../data/index.ts'
-import { drawPrices } from './price-section.ts'
+import { partLayers, resolvePart } from '../session/index.ts'
+import { $, draw, element, html, type Markup } from '../theme/index.ts'
+import { claimFigures, drawPrices } from './price-section.ts'
 import { page } from './state.ts'
 import { detailSnapshot, type KitLine, type Typed } from './typed.ts'
 
@@ -10,8 +11,11 @@ export type Component = Row<'rn_product_components'>
 const boxOf = (column: string) => $<HTMLInputElement>(`d_${column}`)
 const texts = ['part_short', 'description', 'category', 'size', 'size_oz', 'case_qty', 'kind', 'report_as'] as const
 
+const matchWords = (matches: boolean) => (matches ? 'Matches a catalog product' : 'No matching product in the catalog')
+
 export const bomRow = (part = '', qty: number | string = 1, resolved: string | null = null): Markup => html`<div class="line part">
-  <input data-part class="mono${!resolved && ' gold'}" value="${part}" title="${resolved ? 'Matches a catalog product' : 'No matching product in the catalog'}" aria-label="Part number" autocomplete="off" spellcheck="false">
+  <input data-part class="mono${!resolved && ' gold'}" value="${part}" title="${matchWords(!!resolved)}" aria-label="Part number"
+    autocomplete="off" spellcheck="false">
   <input data-qty class="num" type="number" inputmode="decimal" step="0.01" min="0" value="${qty}" aria-label="Quantity">
   ${page.CANEDIT && html`<button type="button" class="btn quiet" data-remove title="Remove" aria-label="Remove">×</button>`}
 </div>`
@@ -45,30 +49,58 @@ export function drawDetail(): void {
   page.DETAIL_SAVED = readDetail()
   // The walk leaves the cursor where it is: typing replaces the next product's value.
   const box = document.activeElement
-  if (box instanceof HTMLInputElement && $('form').contains(box)) box.select()
+  if (!(box instanceof HTMLInputElement && $('form').contains(box))) return
+  if (box.dataset.rnKeypad !== undefined) {
+    // The keypad takes note of a box's value when the box gets the focus.
+    box.blur()
+    box.focus()
+  }
+  box.select()
 }
+
+const kitHeading = (isKit: boolean) => html`Kit contents${!isKit && html`<small> — not a kit</small>`}`
 
 /** The contents have been read, or could not be: then a save leaves them alone, and there is nothing to type into. */
 export function drawKit(components: Component[] | null, why = ''): void {
   const { is_kit, contains_raw } = page.SEL!
-  draw($('kit'), html`<h3>Kit contents${!is_kit && html`<small> — not a kit</small>`}</h3>
+  draw($('kit'), html`<h3>${kitHeading(is_kit)}</h3>
     ${contains_raw && html`<p class="raw mono" title="Verbatim from the master sheet, never overwritten">${contains_raw}</p>`}
     ${components
       ? html`<div class="lines">${components.map(row => bomRow(row.component_part_no, row.qty, row.resolved_id))}</div>
         ${page.CANEDIT && html`<button type="button" class="btn sm" data-add>+ Add component</button>`}`
       : html`<p class="msg">The kit contents could not be read: ${why}</p>`}`)
+  claimFigures()
   page.KIT = components?.length ?? null
   if (page.DETAIL_SAVED) page.DETAIL_SAVED = { ...page.DETAIL_SAVED, kit: kitLines() }
 }
 
-/** Kit rows come and go with their buttons. */
+/** After a save the boxes show what is stored. What was typed while it ran stays, and is unsaved. */
+export function showSaved(typed: Typed): void {
+  const product = page.SEL!
+  page.DETAIL_SAVED = { ...typed }
+  for (const column of texts) {
+    const stored = page.DETAIL_SAVED[column] = String(product[column] ?? '')
+    if (boxOf(column).value === typed[column]) boxOf(column).value = stored
+  }
+  if (page.KIT !== null) draw($('kit').querySelector('h3')!, kitHeading(product.is_kit))
+}
+
+/** Kit rows come and go with their buttons, and tell whether the catalogue knows the part. */
 export function wireBom(): void {
+  $('kit').addEventListener('change', event => {
+    const box = event.target as HTMLInputElement
+    if (!box.matches('[data-part]')) return
+    const matches = !!resolvePart(partLayers(page.PRODUCTS), box.value)
+    box.classList.toggle('gold', !matches)
+    box.title = matchWords(matches)
+  })
   $('kit').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
     if (button?.matches('[data-remove]')) button.closest('.line')!.remove()
     if (button?.matches('[data-add]')) {
       const line = element(bomRow())
       $('kit').querySelector('.lines')!.append(line)
+      claimFigures()
       line.querySelector('input')!.focus()
     }
   })

@@ -25,5 +25,9 @@ export function closeDialog(): void {
 export function wireDialogs(): void {
   rnBackLayer(() => !!showing, closeDialog, false)
   for (const button of document.querySelectorAll('.modal [data-close]')) button.addEventListener('click', closeDialog)
-  document.addEventListener('keydown', event => { if (event.key === 'Escape' && showing) closeDialog() })
+  document.addEventListener('keydown', event => {
+    if (event.key === 'Escape' && showing) closeDialog()
+    if (event.key !== 'Enter' || event.isComposing || !(event.target instanceof HTMLInputElement)) return
+    showing?.dialog.querySelector<HTMLButtonElement>('.go')!.click()
+  })
 }

@@ -2,7 +2,7 @@
 import { loadXlsx, rnFetchAll, rnToday, saveWorkbook } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { masterWorkbook } from './export-sheets.ts'
-import { client, page } from './state.ts'
+import { client, page, wordsOf } from './state.ts'
 
 function say(message: string, tone: 'ok' | 'bad' | 'busy'): void {
   $('exportMsg').textContent = message
@@ -27,7 +27,7 @@ async function exported(): Promise<string> {
   if (page.UNREAD !== null) throw new Error(page.UNREAD)
   const columns = 'id, price_list_id, product_id, price, price_source, advisor_spiff, tech_spiff, effective_from'
   const { data, error } = await rnFetchAll(() => client.from('rn_current_prices').select(columns), ['price_list_id', 'product_id'])
-  if (error) throw new Error(error.message)
+  if (error) throw new Error(wordsOf(error))
   const { sheets, lists, products, prices } = masterWorkbook(page.PRODUCTS, page.LISTS, data)
   if (!lists) throw new Error('no price sheet you can see holds a price')
   await saveWorkbook(`master-price-list-${rnToday()}.xlsx`, sheets)

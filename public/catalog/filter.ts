@@ -10,7 +10,7 @@ export interface Wanted {
 }
 
 const words = ({ part_no, part_short, description, category }: Product) =>
-  `${part_no} ${part_short ?? ''} ${description ?? ''} ${category ?? ''}`.toLowerCase()
+  [part_no, part_short, description, category].filter(Boolean).join(' ').toLowerCase()
 
 /** A product belongs to a price list by any price there, also one that has yet to start. */
 export function filtered(products: Product[], prices: Map<string, Price[]>, { kind, list, search }: Wanted): Product[] {

@@ -3,8 +3,9 @@ import { rnIsAdmin, rnLevel, rnNav, rnParam, rnProfile, rnRoleLabel, type Profil
 import { $, draw, html, rnLoading } from '../theme/index.ts'
 import { wireBom } from './detail.ts'
 import { wireDialogs } from './dialogs.ts'
+import { exportMaster } from './export.ts'
 import { wireList } from './list.ts'
-import { loadAll } from './load.ts'
+import { loadAll, whenBack } from './load.ts'
 import { wireNewList } from './new-list.ts'
 import { wireNewProduct } from './new-product.ts'
 import { selectProduct, wireDetail } from './select.ts'
@@ -43,5 +44,7 @@ wireDetail()
 wireBom()
 wireNewList()
 wireNewProduct()
+$('exportBtn').addEventListener('click', () => void exportMaster())
+addEventListener('rn-data-online', () => { if (page.ME) whenBack() })
 const guard = wireSignIn(() => void boot())
 void boot()

@@ -17,7 +17,8 @@ export function render(): void {
   $('list').classList.toggle('priced', !!valueOf('listFilter'))
   $('none').hidden = found.length > 0
   $('none').textContent = page.PRODUCTS.length ? 'No product matches.'
-    : page.UNREAD ?? 'The catalogue is empty. Products come in with the master price sheet, or one by one.'
+    : page.UNREAD === null ? 'The catalogue is empty. Products come in with the master price sheet, or one by one.'
+      : `The catalogue could not be read: ${page.UNREAD}`
   showRows(inOrder(found).slice(0, MAX_ROWS), rowOf)
 }
 
@@ -76,7 +77,8 @@ export function keepSelInView(): void {
 
 /** What each heading orders by, as the column shows it. */
 const columns: ((product: Product) => string | number | null)[] = [
-  ({ bill_no, part_no }) => bill_no || part_no, ({ description }) => description, ({ category }) => category, ({ contains_raw }) => contains_raw, shownPrice,
+  ({ bill_no, part_no }) => bill_no || part_no, ({ description }) => description, ({ category }) => category, ({ contains_raw }) => contains_raw,
+  shownPrice,
 ]
 const letters = new Intl.Collator(undefined, { numeric: true })
 
@@ -115,7 +117,8 @@ export function wireList(select: (id: string) => void): void {
     const row = (event.target as Element).closest<HTMLElement>('tr[data-id]')
     if (event.key === 'Enter' && row) return select(row.dataset.id!)
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
-    const next = row ? row[event.key === 'ArrowDown' ? 'nextElementSibling' : 'previousElementSibling'] : rowWith(page.SEL?.id) ?? $('rows').firstElementChild
+    const next = row ? row[event.key === 'ArrowDown' ? 'nextElementSibling' : 'previousElementSibling']
+      : rowWith(page.SEL?.id) ?? $('rows').firstElementChild
     if (!(next instanceof HTMLElement)) return
     event.preventDefault()
     next.focus()

@@ -5,7 +5,7 @@ import { $, draw, html, rnSay } from '../theme/index.ts'
 import { pricesCame, render } from './list.ts'
 import { drawPrices } from './price-section.ts'
 import { addRows, priceColumns } from './prices.ts'
-import { client, page } from './state.ts'
+import { client, page, wordsOf } from './state.ts'
 
 export function fillListFilter(): void {
   const filter = $<HTMLSelectElement>('listFilter')
@@ -15,8 +15,6 @@ export function fillListFilter(): void {
 }
 
 export async function loadAll(): Promise<void> {
-  page.MEMBERSHIP = new Map()
-  page.PRICES = 'loading'
   await readCatalogue()
   void readPrices()
 }
@@ -31,7 +29,8 @@ async function readOnce(): Promise<void> {
     client.from('rn_price_lists').select('id, name, oem').order('name'),
     rnFetchAll(() => client.from('rn_products').select('*').order('part_no')),
   ])
-  page.UNREAD = lists.error?.message ?? products.error?.message ?? (RN_DATA.fromCache > copies ? 'There is no signal.' : null)
+  const error = lists.error ?? products.error
+  page.UNREAD = error ? wordsOf(error) : RN_DATA.fromCache > copies ? 'No signal' : null
   if (lists.data) page.LISTS = lists.data
   if (!products.error) page.PRODUCTS = products.data
   page.SEL = page.PRODUCTS.find(({ id }) => id === page.SEL?.id) ?? page.SEL
@@ -47,9 +46,16 @@ export async function isWhole(): Promise<boolean> {
 }
 
 async function readPrices(): Promise<void> {
+  page.PRICES = 'loading'
   const { data, error } = await rnFetchAll(() => client.from('rn_price_list_items').select(priceColumns).order('effective_from'))
-  page.PRICES = error ? { failed: error.message } : 'read'
+  page.PRICES = error ? { failed: wordsOf(error) } : 'read'
   if (!error) addRows(page.MEMBERSHIP, data)
   pricesCame()
   drawPrices()
+}
+
+/** Reads again what could not be read without signal. */
+export function whenBack(): void {
+  if (page.UNREAD !== null) void readCatalogue()
+  if (typeof page.PRICES === 'object') void readPrices()
 }

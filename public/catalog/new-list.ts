@@ -3,7 +3,7 @@ import { $ } from '../theme/index.ts'
 import { closeDialog, openDialog } from './dialogs.ts'
 import { fillListFilter, isWhole } from './load.ts'
 import { sameName } from './names.ts'
-import { client, page } from './state.ts'
+import { client, page, wordsOf } from './state.ts'
 
 const box = (id: string) => $<HTMLInputElement>(id)
 const say = (message: string) => { $('nlMsg').textContent = message }
@@ -31,7 +31,7 @@ async function create(): Promise<void> {
   const { data, error } = await client.from('rn_price_lists')
     .upsert({ id, distributor_id: page.ME!.distributor_id!, name, oem: box('nl_oem').checked }).select('id, name, oem').single()
   button.disabled = false
-  if (error) return say(`Failed: ${error.message}`)
+  if (error) return say(`Failed: ${wordsOf(error)}`)
   page.LISTS = [...page.LISTS, data].sort((a, b) => a.name.localeCompare(b.name))
   fillListFilter()
   closeDialog()

@@ -7,7 +7,7 @@ import { isWhole } from './load.ts'
 import { answersTo, anyTwins, takenBy, twinsOf } from './names.ts'
 import { addRows, priceColumns } from './prices.ts'
 import { selectProduct } from './select.ts'
-import { client, page, type Product } from './state.ts'
+import { client, page, wordsOf, type Product } from './state.ts'
 import { caseSize, numberOrNull, textOrNull } from './typed.ts'
 
 const box = (column: string) => $<HTMLInputElement>(`np_${column}`)
@@ -97,12 +97,12 @@ async function write(part_no: string, prices: ReturnType<typeof typedPrices>): P
     id, distributor_id: page.ME!.distributor_id!, part_no, part_short: text('part_short'), description: text('description'), category: text('category'),
     kind: box('kind').value || 'product', size: text('size'), case_qty: caseSize(box('case_qty').value), is_kit: false,
   }).select().single()
-  if (error) return `Failed: ${error.message}`
+  if (error) return `Failed: ${wordsOf(error)}`
   const priced = prices.length ? await client.from('rn_price_list_items').upsert(prices).select(priceColumns) : { data: [], error: null }
   addRows(page.MEMBERSHIP, priced.data ?? [])
   addProduct(product)
   render()
-  return priced.error && `Product created, but the prices failed: ${priced.error.message}. Add them from the detail panel.`
+  return priced.error && `Product created, but the prices failed: ${wordsOf(priced.error)}. Add them from the detail panel.`
 }
 
 /** In its place by part number; a second try puts it there once. */

@@ -58,12 +58,13 @@ export function showRows(found: Product[], markup: typeof rowOf): void {
 
 /** Draws what comes near the window and lets go of what has left it. */
 function fill(): void {
-  const top = -listTop()
-  const near = (distance: number) => rowsWithin(top - distance, top + innerHeight + distance)
+  const y = -listTop()
+  const near = (distance: number) => rowsWithin(y - distance, y + innerHeight + distance)
   const [from, to] = near(spare)
   if (from >= first && to <= last) return
   const [nextFirst, nextLast] = near(reach)
-  const steady = holdPlace(near(0)[0])
+  const [top, bottom] = near(0)
+  const steady = holdPlace(first < bottom && last > top ? Math.max(first, top) : top)
   if (nextFirst < last && nextLast > first) {
     for (; first < nextFirst; first++) rows().firstElementChild!.remove()
     for (; last > nextLast; last--) rows().lastElementChild!.remove()
@@ -76,9 +77,11 @@ function fill(): void {
   last = nextLast
   measure()
   steady()
+  // Rows that turn out lower than the usual one may not reach far enough.
+  fill()
 }
 
-/** The row at the window's top stays there, whatever turns out to be higher or lower above it. */
+/** The topmost row that shows stays where it is, whatever turns out to be higher or lower above it. */
 function holdPlace(seen: number): () => void {
   const scroller = oneColumn.matches ? document.scrollingElement! : $('listBox')
   const wanted = scroller.scrollTop - offsetOf(seen)
@@ -109,12 +112,15 @@ export function redraw(product: Product, stays: boolean): void {
   const i = placeOf(product.id)
   if (i < 0) return
   const row = rowWith(product.id)
-  if (stays) return row?.replaceWith(drawn(i, i + 1))
-  row?.remove()
-  products.splice(i, 1)
-  heights.splice(i, 1)
-  if (i < first) first -= 1
-  if (i < last) last -= 1
+  if (stays) {
+    row?.replaceWith(drawn(i, i + 1))
+  } else {
+    row?.remove()
+    products.splice(i, 1)
+    heights.splice(i, 1)
+    if (i < first) first -= 1
+    if (i < last) last -= 1
+  }
   measure()
 }
 

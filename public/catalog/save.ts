@@ -1,11 +1,11 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
 import { partLayers, resolvePart, rnToday } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
-import { readDetail } from './detail.ts'
+import { readDetail, showSaved } from './detail.ts'
 import { redrawRow } from './list.ts'
-import { nowOnSheet, typedPrices, type PriceLine } from './price-section.ts'
+import { showWritten, typedPrices, type PriceLine } from './price-section.ts'
 import { addRows, priceColumns } from './prices.ts'
-import { client, page, type Product } from './state.ts'
+import { client, page, wordsOf, type Product } from './state.ts'
 import { kitRows, numberOrNull, productChanges, type Typed } from './typed.ts'
 
 /** A login that may not write is not refused: nothing comes back. */
@@ -31,13 +31,16 @@ export async function save(): Promise<boolean> {
   }
 }
 
+/** A box that the keypad took is a text box, and lets anything in. */
+const isNoNumber = (box: HTMLInputElement) => box.validity.badInput || (box.dataset.rnKeypad !== undefined && Number.isNaN(Number(box.value)))
+
 export async function saveOnce(): Promise<boolean> {
   const product = page.SEL
   if (!product || page.FORM_OF !== product.id) {
     sayOfSave('Still opening this part — nothing was saved. Try again in a moment.')
     return false
   }
-  if ([...$('form').querySelectorAll('input')].some(box => box.validity.badInput)) {
+  if ([...$('form').querySelectorAll('input')].some(isNoNumber)) {
     sayOfSave('One of the figures is not a number — nothing was saved.')
     return false
   }
@@ -53,10 +56,9 @@ export async function saveOnce(): Promise<boolean> {
     sayOfSave(failure)
     return false
   }
-  // What was written, not what stands in the boxes by now.
-  page.DETAIL_SAVED = typed
+  showSaved(typed)
   redrawRow(product)
-  const added = prices.some(({ line }) => !line.isConnected)
+  const added = prices.some(({ row, line }) => !row && line.dataset.row)
   const unread = page.KIT === null && ' The kit contents could not be read, so they were left as they are.'
   sayOfSave(`${added ? 'Saved — added to the sheet.' : unread ? 'Saved.' : 'Saved'}${unread || ''}`, 'ok', !!unread)
   return true
@@ -73,7 +75,7 @@ function contentsToWrite({ is_kit }: Product, typed: Typed): Kit {
 async function saveDetails(product: Product, typed: Typed, kit: Kit): Promise<string | null> {
   const changes = { ...productChanges(typed), ...kit && { is_kit: kit.length > 0 }, updated_at: new Date().toISOString() }
   const { data, error } = await client.from('rn_products').update(changes).eq('id', product.id).select('id')
-  if (error || !data.length) return `Failed: ${error?.message ?? mayNot}`
+  if (error || !data.length) return `Failed: ${error ? wordsOf(error) : mayNot}`
   Object.assign(product, changes)
   return null
 }
@@ -82,13 +84,13 @@ async function saveDetails(product: Product, typed: Typed, kit: Kit): Promise<st
 async function saveContents({ id, distributor_id }: Product, kit: Kit): Promise<string | null> {
   if (!kit) return null
   const cleared = await client.from('rn_product_components').delete().eq('parent_id', id)
-  if (cleared.error) return `Failed clearing contents: ${cleared.error.message}`
+  if (cleared.error) return `Failed clearing contents: ${wordsOf(cleared.error)}`
   page.KIT = 0
   if (!kit.length) return null
   const layers = partLayers(page.PRODUCTS)
   const { error } = await client.from('rn_product_components')
     .insert(kit.map(row => ({ ...row, distributor_id, parent_id: id, resolved_id: resolvePart(layers, row.component_part_no)?.id ?? null })))
-  if (error) return `Failed saving contents: ${error.message}`
+  if (error) return `Failed saving contents: ${wordsOf(error)}`
   page.KIT = kit.length
   return null
 }
@@ -101,28 +103,31 @@ async function savePrices(product: Product, lines: PriceLine[]): Promise<string 
   return null
 }
 
-async function changePrice(product: Product, { row: id, price: typed }: PriceLine): Promise<string | null> {
-  const held = page.MEMBERSHIP.get(product.id)!.find(row => row.id === id)!
-  const price = numberOrNull(typed)
+async function changePrice(product: Product, line: PriceLine): Promise<string | null> {
+  const held = page.MEMBERSHIP.get(product.id)!.find(row => row.id === line.row)!
+  const price = numberOrNull(line.price)
   if (price === (held.price === null ? null : Number(held.price))) return null
   const changes = { price, price_source: price === null ? null : 'manual' }
-  const { data, error } = await client.from('rn_price_list_items').update({ ...changes, updated_at: new Date().toISOString() }).eq('id', held.id).select('id')
-  if (error || !data.length) return `Failed saving price: ${error?.message ?? mayNot}`
+  const { data, error } = await client.from('rn_price_list_items')
+    .update({ ...changes, updated_at: new Date().toISOString() }).eq('id', held.id).select('id')
+  if (error || !data.length) return `Failed saving price: ${error ? wordsOf(error) : mayNot}`
   Object.assign(held, changes)
+  showWritten(line, held)
   return null
 }
 
 /** Puts the product on a list from today on. */
-async function addPrice(product: Product, { line, list, newId, price, adv, tech }: PriceLine): Promise<string | null> {
+async function addPrice(product: Product, line: PriceLine): Promise<string | null> {
+  const { list, price, adv, tech } = line
   if (![price, adv, tech].some(typed => typed.trim())) return null
   const row = {
-    id: newId, distributor_id: product.distributor_id, price_list_id: list.id, product_id: product.id, effective_from: rnToday(),
+    id: line.newId, distributor_id: product.distributor_id, price_list_id: list.id, product_id: product.id, effective_from: rnToday(),
     price: numberOrNull(price), price_source: price.trim() ? 'manual' : null, advisor_spiff: numberOrNull(adv), tech_spiff: numberOrNull(tech),
   }
   // By its id, because an earlier press may have landed without its answer.
   const { data, error } = await client.from('rn_price_list_items').upsert(row).select(priceColumns).single()
-  if (error) return `Failed adding to ${list.name}: ${error.message}`
+  if (error) return `Failed adding to ${list.name}: ${wordsOf(error)}`
   addRows(page.MEMBERSHIP, [data])
-  nowOnSheet(line, list, data)
+  showWritten(line, data)
   return null
 }

@@ -4,7 +4,7 @@ import { detailDirty, drawDetail, drawKit } from './detail.ts'
 import { keepSelInView, markSelected } from './list.ts'
 import { after, edgesOf, oneColumn } from './rows.ts'
 import { save, sayOfSave } from './save.ts'
-import { client, page } from './state.ts'
+import { client, page, wordsOf } from './state.ts'
 
 /** Of two products picked in a row, the first one's contents may come last. */
 let opened = 0
@@ -26,7 +26,7 @@ export async function selectProduct(id: string): Promise<void> {
   const turn = ++opened
   const { data, error } = await client.from('rn_product_components').select('*').eq('parent_id', id).order('position')
   if (turn !== opened) return
-  drawKit(error ? null : data, error?.message)
+  drawKit(error ? null : data, error ? wordsOf(error) : '')
   page.FORM_OF = id
 }
 

@@ -1,10 +1,13 @@
 // What the catalogue page knows: one record, filled by its start-up and by its loads.
-import { rnClient, type Row } from '../data/index.ts'
+import { RN_DATA, rnClient, type Row } from '../data/index.ts'
 import { rnToday, type Profile } from '../session/index.ts'
 import type { Price } from './prices.ts'
 import type { Typed } from './typed.ts'
 
 export const client = rnClient(window.RN_BACKEND.url, window.RN_BACKEND.key)
+
+/** Why a call failed. Of a missing signal the browser speaks in its own tongue. */
+export const wordsOf = (error: { message: string }): string => (RN_DATA.wasOffline ? 'No signal' : error.message)
 
 export type Product = Row<'rn_products'>
 export type PriceList = Pick<Row<'rn_price_lists'>, 'id' | 'name' | 'oem'>
@@ -16,7 +19,7 @@ export const page = {
   PRODUCTS: [] as Product[],
   LISTS: [] as PriceList[],
   /** Why lists or products are missing from the two above; null when they are whole. */
-  UNREAD: 'Nothing was read yet.' as string | null,
+  UNREAD: 'Nothing was read yet' as string | null,
   /** Each product's prices on every list, of every date. */
   MEMBERSHIP: new Map<string, Price[]>(),
   /** The prices come seconds after the list, or not at all. */

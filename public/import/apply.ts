@@ -82,7 +82,7 @@ async function writeContents(parsed: Parsed, { judgesKits }: Columns, parents: M
   say('Kit contents…')
   if (judgesKits) {
     // An address has room for so many ids.
-    for (const ids of chunk([...parents.values()], 200)) {
+    for (const ids of chunk([...parents.values()], 150)) {
       given(await client.from('rn_product_components').delete().eq('distributor_id', distributor_id).in('parent_id', ids))
     }
     const { rows, clashes } = componentRows(parsed, parents, named, distributor_id)

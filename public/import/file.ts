@@ -23,6 +23,11 @@ function wishFor(file: File | null): number {
 export const dropReading = (): void => void wishFor(null)
 
 export async function handleFile(file: File): Promise<void> {
+  page.IN_FORCE = null
+  return readFile(file)
+}
+
+async function readFile(file: File): Promise<void> {
   const wrong = rnNotASheet(file)
   const mine = wishFor(wrong ? null : file)
   if (wrong) return showProblem(wrong)
@@ -38,7 +43,7 @@ export async function handleFile(file: File): Promise<void> {
 
 export function readAgain(): void {
   const file = underWay ?? page.BOOK?.file
-  if (file) void handleFile(file)
+  if (file) void readFile(file)
 }
 
 /** What the page knows from then on, or why nothing can be told. */
@@ -76,6 +81,8 @@ async function sheetsOf(file: File): Promise<Sheet[]> {
 /** What could not be read counts as not on file: the forecast only informs. */
 async function pricePlan(parsed: Parsed, lists: { id: string, name: string }[]): Promise<PricePlan | null> {
   if (!isDated(parsed) || ![...parsed.lists.values()].some(members => members.size)) return null
-  const [products, prices] = await Promise.all([page.DIST ? readSpellings(page.DIST) : null, readInForce()])
+  const known = page.IN_FORCE && { data: page.IN_FORCE, error: null }
+  const [products, prices] = await Promise.all([page.DIST ? readSpellings(page.DIST) : null, known ?? readInForce()])
+  if (!prices.error) page.IN_FORCE = prices.data
   return forecast(parsed, lists, products?.data ?? [], prices.data)
 }

@@ -41,10 +41,12 @@ function wireSignIn(): void {
   $('signout').addEventListener('click', () => void rnSignOut(client))
 }
 
+const isTooEarly = () => box('from').validity.rangeUnderflow
+
 /** The date counts only with prices. */
 function syncFrom(): void {
   $('fromRow').hidden = !box('pricing').checked
-  if (box('pricing').checked && !(box('from').value && box('from').checkValidity())) box('from').value = rnToday()
+  if (box('pricing').checked && (!box('from').value || isTooEarly())) box('from').value = rnToday()
 }
 
 function wireChoices(): void {
@@ -69,7 +71,7 @@ function wireChoices(): void {
     readAgain()
   })
   box('from').addEventListener('change', () => {
-    if (box('from').checkValidity()) return readAgain()
+    if (!isTooEarly()) return readAgain()
     dropReading()
     showImpossible('Prices cannot take effect before 1900-01-01.')
   })
@@ -77,6 +79,7 @@ function wireChoices(): void {
     dropReading()
     picker.value = ''
     $('preview').hidden = true
+    $('drop').focus()
   })
 }
 
@@ -105,6 +108,7 @@ async function applyNow(): Promise<void> {
   const busy = (on: boolean) => { for (const part of choices) part.disabled = on }
   button.disabled = true
   busy(true)
+  page.IN_FORCE = null
   openLog()
   sayOfApply('')
   try {

@@ -1,7 +1,7 @@
 // What the import page knows: one record, filled by its start-up and by the workbook in hand.
 import { rnClient } from '../data/index.ts'
 import type { Profile } from '../session/index.ts'
-import type { PricePlan } from './forecast.ts'
+import type { InForce, PricePlan } from './forecast.ts'
 import type { Parsed } from './read.ts'
 import type { Sheet, Tab } from './tabs.ts'
 
@@ -21,4 +21,6 @@ export const page = {
   /** What "Apply" writes. */
   PARSED: null as Parsed | null,
   PRICE_PLAN: null as PricePlan | null,
+  /** Prices in force, read once a file: there are tens of thousands. */
+  IN_FORCE: null as InForce[] | null,
 }

@@ -1,7 +1,8 @@
 // Parts that a store asks for and no van carries: the one way to ask for them, and to change or take back what still waits.
 import type { Client, Row } from '../data/index.ts'
-import { element, html, rnBackLayer } from '../theme/index.ts'
+import { html } from '../theme/index.ts'
 import { rnCanonRow, rnKeyOf, type CanonRow } from './canon.ts'
+import { openDialog, patience } from './overlay.ts'
 
 type Order = Row<'rn_special_orders'>
 
@@ -59,7 +60,7 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   const visit_id = request.visit_id || null
   const part_no = request.part_no.trim()
   const open = await client.from('rn_special_orders').select('id, part_no, qty, status, visit_id, requested_at')
-    .eq('account_id', account_id).in('status', ['requested', 'approved'])
+    .eq('account_id', account_id).in('status', ['requested', 'approved']).abortSignal(patience())
   if (!open.status) return { ok: false, offline: true }
   if (open.error) return { ok: false, error: open.error.message }
   const dup = open.data.find(order => rnKeyOf(order.part_no) === rnKeyOf(part_no) && order.visit_id === visit_id)
@@ -69,95 +70,71 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   const { status, error, data: row } = await client.from('rn_special_orders').insert({
     distributor_id, account_id, product_id: product?.id ?? null, part_no, description: text(request.description) ?? product?.description ?? null,
     qty: Number(request.qty), needed_by: request.needed_by || null, note: text(request.note), visit_id, requested_by,
-  }).select().single()
+  }).select().abortSignal(patience()).single()
   if (!status) return { ok: false, offline: true }
   return error ? { ok: false, error: error.message } : { ok: true, row, product }
 }
 
-interface Answer<Written> { status: number, error: { message: string } | null, data: Written[] | null }
-
 export type Adjusted = { saved: Order } | { withdrawn: true } | null
 
-/** Closes the dialog that shows. */
-let cancel: (() => void) | null = null
-rnBackLayer(() => !!cancel, () => cancel?.(), false)
+type Waiting = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>
 
 /** Changes or withdraws a request that still waits; answers null when it was left as it is. */
-export function rnEditSpecialOrder(
-  client: Client, order: Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>,
-): Promise<Adjusted> {
-  const dialog = element(html`<div id="rnSoEdit" class="modal on noprint" role="dialog" aria-modal="true" aria-labelledby="rnSoTitle">
-    <form class="box" novalidate>
-      <h2 id="rnSoTitle">Change special order</h2>
-      <p class="sub"><b>${order.part_no}</b>${order.description && ` — ${order.description}`}${order.account_name && ` for ${order.account_name}`}.
+export function rnEditSpecialOrder(client: Client, { id, part_no, description, account_name, ...order }: Waiting): Promise<Adjusted> {
+  const dialog = openDialog<Adjusted>('rnSoEdit', {
+    title: 'Change special order',
+    result: null,
+    content: html`
+      <p class="sub"><b>${part_no}</b>${description && ` — ${description}`}${account_name && ` for ${account_name}`}.
         Waiting for approval, so it can still be changed. A different part is a new request: withdraw this one and ask again.</p>
       <div class="fields">
         <label class="f">How many <input name="qty" type="number" inputmode="decimal" min="0" step="any" value="${order.qty}"></label>
         <label class="f">Needed by <input name="needed" type="date" value="${order.needed_by}"></label>
         <label class="f wide">Note <input name="note" placeholder="anything the warehouse should know" value="${order.note}"></label>
-      </div>
-      <p class="msg" role="alert"></p>
-      <div class="row">
-        <button type="button" name="withdraw" class="btn danger">Withdraw request</button>
-        <span class="spacer"></span>
-        <button type="button" name="cancel" class="btn">Cancel</button>
-        <button name="save" class="btn go">Save</button>
-      </div>
-    </form>
-  </div>`)
-  const form = dialog.querySelector('form')!
-  const controls = [...form.elements] as (HTMLInputElement | HTMLButtonElement)[]
-  const [qty, needed, note] = controls as [HTMLInputElement, HTMLInputElement, HTMLInputElement]
-  const [withdraw, leave] = controls.slice(3) as [HTMLButtonElement, HTMLButtonElement]
-  const say = (message: string) => { dialog.querySelector('.msg')!.textContent = message }
-  const focusBefore = document.activeElement
-
-  return new Promise(answer => {
-    const close = (outcome: Adjusted) => {
-      cancel = null
-      dialog.remove()
-      if (focusBefore instanceof HTMLElement) focusBefore.focus({ preventScroll: true })
-      answer(outcome)
-    }
-    /** Holds the dialog still while a write is out, then closes it with the row that came back, or says why there is none. */
-    const settle = async <Written>(write: PromiseLike<Answer<Written>>, done: (row: Written) => Adjusted, noSignal: string, noRow: string) => {
-      say('')
-      for (const control of controls) control.disabled = true
-      const { status, error, data } = await write
-      for (const control of controls) control.disabled = false
-      if (data?.[0]) close(done(data[0]))
-      else say(!status ? noSignal : error?.message ?? noRow)
-    }
-    cancel = () => { if (!leave.disabled) close(null) }
-    leave.addEventListener('click', () => cancel?.())
-    dialog.addEventListener('keydown', event => {
-      if (event.key !== 'Escape') return
-      event.stopPropagation()
-      cancel?.()
-    })
-    form.addEventListener('submit', event => {
-      event.preventDefault()
-      if (!(Number(qty.value) > 0)) return say('How many has to be more than none. To take the request back, withdraw it.')
-      void settle(
-        client.from('rn_special_orders').update({ qty: Number(qty.value), needed_by: needed.value || null, note: text(note.value) })
-          .eq('id', order.id).select(),
-        saved => ({ saved }),
-        'No signal — nothing was changed. Try again when you are back in signal.',
-        'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.')
-    })
-    let armed = false
-    withdraw.addEventListener('click', () => {
-      if (!armed) {
-        armed = true
-        withdraw.textContent = 'Tap again to withdraw'
-        return
-      }
-      void settle(
-        client.from('rn_special_orders').delete().eq('id', order.id).select('id'), () => ({ withdrawn: true }),
-        'No signal — nothing was withdrawn.',
-        'It could not be withdrawn — only the person who asked, before it is decided, or a distributor admin.')
-    })
-    document.body.append(dialog)
-    qty.focus()
+      </div>`,
+    buttons: html`<button type="button" name="withdraw" class="btn danger">Withdraw request</button><span class="spacer"></span>
+      <button type="button" name="cancel" class="btn">Cancel</button><button type="button" name="save" class="btn go">Save</button>`,
   })
+  const { part, say, hold } = dialog
+  const orders = () => client.from('rn_special_orders')
+  const done = (outcome: Adjusted) => {
+    dialog.result = outcome
+    dialog.close()
+  }
+
+  async function save(): Promise<void> {
+    const qty = Number(part('qty').value)
+    if (!(qty > 0)) return say('How many has to be more than none. To take the request back, withdraw it.')
+    say('')
+    const changes = { qty, needed_by: part('needed').value || null, note: text(part('note').value) }
+    const { status, error, data } = await hold(() => orders().update(changes).eq('id', id).select().abortSignal(patience()))
+    if (data?.[0]) return done({ saved: data[0] })
+    say(!status ? 'No signal — nothing was changed. Try again when you are back in signal.'
+      : error?.message ?? 'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.')
+  }
+
+  let armed = false
+  async function withdraw(): Promise<void> {
+    if (!armed) {
+      armed = true
+      part('withdraw').textContent = 'Tap again to withdraw'
+      return
+    }
+    say('')
+    const { status, error, gone } = await hold(async () => {
+      const taken = await orders().delete().eq('id', id).select('id').abortSignal(patience())
+      if (taken.error || taken.data.length) return { ...taken, gone: !taken.error }
+      // An earlier tap may have landed without its answer.
+      const left = await orders().select('id').eq('id', id).abortSignal(patience())
+      return { ...left, gone: left.data?.length === 0 }
+    })
+    if (gone) return done({ withdrawn: true })
+    say(!status ? 'No signal — nothing was withdrawn.'
+      : error?.message ?? 'It could not be withdrawn — only the person who asked, before it is decided, or a distributor admin.')
+  }
+
+  part('save').addEventListener('click', () => void save())
+  part('withdraw').addEventListener('click', () => void withdraw())
+  part('qty').focus()
+  return dialog.closed
 }

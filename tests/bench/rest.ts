@@ -10,7 +10,7 @@ const reads = [
   { name: 'one row', query: 'select=*&id=eq.500', sql: 'select * from bench_lines where id = $1 limit 1000', values: ['500'] },
 ]
 
-export async function benchRest(): Promise<{ name: string, ratio: number, limit: number }[]> {
+export async function benchRest(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
   const engine = await freshEngine()
   try {
     await engine.pool.query(`create table bench_lines as select n as id, gen_random_uuid() as line, gen_random_uuid() as visit_id,
@@ -26,7 +26,7 @@ export async function benchRest(): Promise<{ name: string, ratio: number, limit:
       ({ method: 'GET', path: '/bench_lines', query, headers: { authorization: `Bearer ${token}` }, body: Buffer.alloc(0), from: '' })
 
     const found = []
-    for (const { name, query, sql, values } of reads) {
+    for (const { name, query, sql, values } of reads.filter(read => `REST: ${read.name}`.includes(only))) {
       const text = `select coalesce(json_agg(r), '[]')::text as body from (${sql}) r`
       const direct = async () => (await engine.pool.query<{ body: string }>(text, values)).rows[0]!.body
       const served = async () => (await rest(call(query))).body

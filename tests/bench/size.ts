@@ -39,7 +39,7 @@ function reads(known: Known): { name: string, who: string[], ask: string, same?:
 }
 
 /** Measures on the server that `DATABASE_URL` names. */
-export async function benchSize(): Promise<{ name: string, ratio: number, limit: number }[]> {
+export async function benchSize(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
   const engine = await openEngine({ url: await filled(process.env.DATABASE_URL!) })
   const keys = newKeys()
   const backend = await startBackend({ engine, keys })
@@ -48,7 +48,7 @@ export async function benchSize(): Promise<{ name: string, ratio: number, limit:
     const { rows: logins } = await engine.pool.query<{ id: string, name: string }>(`select id, split_part(email, '@', 1) as name from profiles`)
     const found = []
     for (const { name, who, ask, same = '' } of reads(known!)) {
-      for (const person of who) {
+      for (const person of who.filter(person => `${person}: ${name}`.includes(only))) {
         const as = (role: 'authenticated' | 'service_role', filter: string) => {
           const sub = logins.find(login => login.name === person)!.id
           const authorization = `Bearer ${signToken({ role, sub, exp: Date.now() / 1000 + 3600 }, keys.signing)}`
@@ -101,17 +101,20 @@ async function filled(server: string): Promise<string> {
   }
 }
 
-/** How many times as long `one` takes as `other`, by their medians. They take turns, so that a busy machine slows both alike. */
+/**
+ * How many times as long `one` takes as `other`. They take turns, so that a busy machine slows both alike, and are compared by their lower
+ * quartiles, since what others do on it only ever adds time.
+ */
 async function compare(one: () => Promise<unknown>, other: () => Promise<unknown>): Promise<number> {
   const times: [number[], number[]] = [[], []]
   const end = performance.now() + 1000
-  while (times[0].length < 15 || performance.now() < end) {
+  while (times[0].length < 20 || performance.now() < end) {
     for (const [i, work] of [one, other].entries()) {
       const start = performance.now()
       await work()
       times[i]!.push(performance.now() - start)
     }
   }
-  const [a, b] = times.map(list => list.sort((x, y) => x - y)[list.length >> 1]!)
+  const [a, b] = times.map(list => list.sort((x, y) => x - y)[list.length >> 2]!)
   return a! / b!
 }

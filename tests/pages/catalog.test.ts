@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
-import { barePage, inPage, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { barePage, inPage, settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
 
 let site: TestSite
 let distributor: string
@@ -36,10 +36,10 @@ async function open(who = admin, options = {}): Promise<Page> {
   const page = await device.newPage()
   trouble = troubleOn(page)
   await page.goto('catalog.html')
-  await expect.poll(() => text(page, '#count')).toMatch(/kits/)
+  await settles(() => text(page, '#count')).toMatch(/kits/)
   return page
 }
-const pricesCame = (page: Page) => expect.poll(() => text(page, '#count')).not.toMatch(/loading/)
+const pricesCame = (page: Page) => settles(() => text(page, '#count')).not.toMatch(/loading/)
 
 const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(words => words.replace(/\s+/g, ' ').trim())
 const texts = (page: Page, selector: string) => page.locator(selector).allInnerTexts().then(all => all.map(words => words.replace(/\s+/g, ' ').trim()))
@@ -47,12 +47,12 @@ const said = (page: Page) => text(page, '#saveMsg')
 const row = (page: Page, part: string) => page.locator('#rows tr').filter({ has: page.locator('b', { hasText: new RegExp(`^${part}$`) }) })
 async function choose(page: Page, part: string): Promise<void> {
   await row(page, part).click()
-  await expect.poll(() => page.locator('#d_part').inputValue()).toBe(part)
+  await settles(() => page.locator('#d_part').inputValue()).toBe(part)
   await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
 }
 async function save(page: Page): Promise<string> {
   await page.locator('#save').click()
-  await expect.poll(() => said(page)).not.toMatch(/^(Saving…)?$/)
+  await settles(() => said(page)).not.toMatch(/^(Saving…)?$/)
   return said(page)
 }
 
@@ -67,7 +67,9 @@ describe('a product', () => {
       await page.locator('[data-part]').nth(i).fill(part)
     }
     await page.locator('[data-qty]').first().fill('')
+    const unknown = () => page.locator('[data-part].gold').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))
     expect(await save(page)).toBe('Saved')
+    expect([await unknown(), await text(page, '#kit h3')]).toEqual([['00b5', ' '], 'Kit contents'])
     const kit = await site.backend.sql(`select component_part_no, qty::integer, position, r.part_no from rn_product_components c
       left join rn_products r on r.id = resolved_id where c.distributor_id = $1 order by position`, [distributor])
     expect(kit.map(line => Object.values(line))).toEqual([['K7', 1, 0, 'K7-5'], ['00B5', 1, 1, null], ['012', 1, 2, '12']])
@@ -76,7 +78,7 @@ describe('a product', () => {
 
     await choose(page, '12')
     await choose(page, 'KIT1')
-    expect(await page.locator('[data-part].gold').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))).toEqual(['00B5'])
+    expect(await unknown()).toEqual(['00B5'])
     while (await page.locator('[data-remove]').count()) await page.locator('[data-remove]').first().click()
     expect(await save(page)).toBe('Saved')
     expect([await text(page, '#count'), (await stored('KIT1')).is_kit]).toEqual(['5 of 5 — 0 kits', false])
@@ -89,7 +91,7 @@ describe('a product', () => {
     for (const [typed, kept] of [['2.5', 3], ['0.4', null], ['-4', null], ['12', 12]]) {
       await page.locator('#d_case_qty').fill(String(typed))
       expect(await save(page)).toBe('Saved')
-      expect((await stored('12')).case_qty).toBe(kept)
+      expect([(await stored('12')).case_qty, await page.locator('#d_case_qty').inputValue()]).toEqual([kept, String(kept ?? '')])
     }
     await site.backend.sql(`update profiles set role = 'sales_manager' where id = $1`, [admin.id])
     await page.locator('#d_description').fill('Grease')
@@ -109,7 +111,7 @@ describe('a product', () => {
     expect(await page.locator('#d_description').inputValue()).toBe('Injector cleaner')
     await row(page, '12').click()
     await page.getByText('Save and carry on').click()
-    await expect.poll(() => page.locator('#d_part').inputValue()).toBe('12')
+    await settles(() => page.locator('#d_part').inputValue()).toBe('12')
     expect((await stored('K7-5')).description).toBe('Injector cleaner')
 
     await page.locator('#prices [data-price]').fill('4')
@@ -119,20 +121,28 @@ describe('a product', () => {
   })
 
   test('keeps what is typed while a save is under way as unsaved', async () => {
-    for (const part of ['12', '13']) await aProduct(part)
+    await aProduct('13')
+    const list = await aList('Standard')
+    await aPrice(list, await aProduct('12'), 3)
     const page = await open()
+    await pricesCame(page)
     await choose(page, '12')
+    const price = page.getByLabel('Price on Standard')
     await page.locator('#d_description').fill('Grease')
+    await price.fill('4')
     let go = () => {}
     site.line.by(async (call, pass) => {
-      if (call.method === 'PATCH') await new Promise<void>(done => { go = done })
+      if (call.method === 'PATCH' && call.path.includes('rn_products')) await new Promise<void>(done => { go = done })
       return pass()
     })
     await page.locator('#save').click()
     await page.locator('#d_description').fill('Grease, red')
+    await price.fill('5')
     go()
-    await expect.poll(() => said(page)).toBe('Saved')
-    expect((await stored('12')).description).toBe('Grease')
+    await settles(() => said(page)).toBe('Saved')
+    const [onList] = await site.backend.sql('select price::float, price_source from rn_price_list_items where price_list_id = $1', [list.id])
+    expect([(await stored('12')).description, onList]).toEqual(['Grease', { price: 4, price_source: 'manual' }])
+    expect([await price.inputValue(), await text(page, '#prices .line')]).toEqual(['5', 'Standard · since 2026-01-01 · manual'])
     await row(page, '13').click()
     expect(await text(page, '#rnConfirm h2')).toBe('12 has unsaved changes.')
   })
@@ -148,12 +158,27 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
     await page.keyboard.type(figure!)
     await page.keyboard.press('Enter')
     await page.keyboard.press('Enter')
-    await expect.poll(() => page.locator('#d_part').inputValue()).toBe(next)
+    await settles(() => page.locator('#d_part').inputValue()).toBe(next)
     await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
   }
   await page.keyboard.press('Enter')
-  await expect.poll(() => said(page)).toBe('Saved — that was the last one in this list.')
+  await settles(() => said(page)).toBe('Saved — that was the last one in this list.')
   expect(await Promise.all(['1', '2', '3', '4'].map(async part => (await stored(part)).case_qty))).toEqual([24, 6, 12, null])
+})
+
+test('on a tablet the keypad types a column of figures', async () => {
+  for (const part of ['1', '2', '3']) await aProduct(part, { case_qty: part === '2' ? null : 24 })
+  const page = await open(admin, tablet)
+  await choose(page, '1')
+  await page.locator('#d_case_qty').tap()
+  for (const [figure, next] of [['6', '2'], ['8', '3']]) {
+    for (const key of [figure, 'Enter']) await page.locator(`.rn-keypad [data-key="${key}"]`).tap()
+    await settles(() => page.locator('#d_part').inputValue()).toBe(next)
+    await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
+  }
+  expect(await Promise.all(['1', '2', '3'].map(async part => (await stored(part)).case_qty))).toEqual([6, 8, 24])
+  await page.locator('#d_case_qty').fill('1o')
+  expect(await save(page)).toBe('One of the figures is not a number — nothing was saved.')
 })
 
 describe('prices', () => {
@@ -165,7 +190,7 @@ describe('prices', () => {
     await page.locator('#np_from').fill('2026-09-26')
     await page.getByLabel('Price on Standard').fill('4.25')
     await page.getByText('Create product').click()
-    await expect.poll(() => page.locator('#d_part').inputValue()).toBe('N1')
+    await settles(() => page.locator('#d_part').inputValue()).toBe('N1')
     await page.locator('#listFilter').selectOption('Standard')
     expect(await row(page, 'N1').innerText()).toContain('no price')
     expect(await text(page, '#prices h3')).toBe('Price on 1 of 2 sheets')
@@ -173,7 +198,7 @@ describe('prices', () => {
 
     await device.clock.setFixedTime('2026-09-26T10:00:00')
     await page.reload()
-    await expect.poll(() => text(page, '#count')).toBe('1 of 1 — 0 kits')
+    await settles(() => text(page, '#count')).toBe('1 of 1 — 0 kits')
     await page.locator('#listFilter').selectOption('Standard')
     expect(await row(page, 'N1').innerText()).toContain('$4.25')
     await choose(page, 'N1')
@@ -202,7 +227,7 @@ describe('prices', () => {
 
     answer = 'refused'
     await page.reload()
-    await expect.poll(() => text(page, '#count')).toContain('could not be read')
+    await settles(() => text(page, '#count')).toContain('could not be read')
     await choose(page, '12')
     expect([await text(page, '#prices'), await page.locator('#prices input').count()]).toEqual(['Prices The prices could not be read: out of order', 0])
     await page.locator('#d_description').fill('Moly grease')
@@ -247,6 +272,22 @@ describe('prices', () => {
   })
 })
 
+test('without signal the copy on the device is shown, and what is missing comes by itself with the signal', async () => {
+  await aPrice(await aList('Standard'), await aProduct('12'), 3)
+  const page = await open()
+  await pricesCame(page)
+  await site.line.cut()
+  await page.reload()
+  await settles(() => text(page, '#count')).toBe('1 of 1 — 0 kits · the prices could not be read')
+  await choose(page, '12')
+  expect(await text(page, '#prices')).toBe('Prices The prices could not be read: No signal')
+  await page.locator('#d_description').fill('Moly grease')
+  expect(await save(page)).toMatch(/^Failed: No signal/)
+  await site.line.mend()
+  await settles(() => text(page, '#count')).toBe('1 of 1 — 0 kits')
+  expect([await page.locator('#prices input').inputValue(), await page.locator('#d_description').inputValue()]).toEqual(['3.00', 'Moly grease'])
+})
+
 describe('what is new', () => {
   test('is compared with everything on file, and waits until that was read', async () => {
     await aList('West Product List')
@@ -266,7 +307,7 @@ describe('what is new', () => {
     }
     await page.locator('#nl_name').fill('Fleet')
     await page.getByText('Create list').click()
-    await expect.poll(() => texts(page, '#listFilter option')).toEqual(['All price lists', 'Fleet', 'West Product List'])
+    await settles(() => texts(page, '#listFilter option')).toEqual(['All price lists', 'Fleet', 'West Product List'])
   })
 
   test('is told what its number means, and finished by a second press when only half of it was written', async () => {
@@ -290,11 +331,11 @@ describe('what is new', () => {
     let broken = true
     site.line.by(async (call, pass) => (broken && call.method === 'POST' && call.path.includes('rn_price_list_items') ? undefined : pass()))
     await page.getByText('Create product').click()
-    await expect.poll(() => text(page, '#npMsg')).toMatch(/^Product created, but the prices failed: .+ Add them from the detail panel\.$/)
+    await settles(() => text(page, '#npMsg')).toMatch(/^Product created, but the prices failed: .+ Add them from the detail panel\.$/)
     expect(await text(page, '#count')).toContain('5 of 5')
     broken = false
     await page.getByText('Create product').click()
-    await expect.poll(() => page.locator('#d_part').inputValue()).toBe('00b5')
+    await settles(() => page.locator('#d_part').inputValue()).toBe('00b5')
     expect(await site.backend.sql('select part_no, price::float from rn_price_list_items i join rn_products p on p.id = product_id where p.distributor_id = $1', [distributor]))
       .toEqual([{ part_no: '00b5', price: 7 }])
   })
@@ -305,7 +346,7 @@ test('whoever is no admin reads everything and changes nothing', async () => {
   await aPrice(await aList('Standard'), await aProduct('<b>12</b>', { description: '<img src=x onerror=alert(1)>', contains_raw: '115/203' }), 3)
   const rep = await site.backend.login({ role: 'fieldhand', distributor_id: distributor, territory_id: territory.id })
   const page = await open(rep)
-  expect(await text(page, '#who')).toBe(`${rep.email}Fieldhand · read-only`.replace('Fieldhand', ' Fieldhand'))
+  expect(await text(page, '#who')).toBe(`${rep.email} Fieldhand · read-only`)
   expect(await page.locator('#stockLink').getAttribute('href')).toBe(`stock.html?t=${territory.id}`)
   expect(await text(page, '#rows')).toBe('<b>12</b> <img src=x onerror=alert(1)> 115/203')
   await page.locator('#rows tr').click()
@@ -325,7 +366,7 @@ test('thousands of products are listed, searched and walked like a few', async (
     const { top, bottom } = line.getBoundingClientRect()
     return bottom > 200 && top < innerHeight
   }).map(line => line.querySelector('b')!.textContent))
-  await expect.poll(async () => {
+  await settles(async () => {
     await page.evaluate(async () => {
       document.getElementById('below')!.scrollIntoView({ block: 'end' })
       await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
@@ -350,7 +391,7 @@ test('thousands of products are listed, searched and walked like a few', async (
   await choose(page, 'P2500')
   await page.locator('#search').fill('')
   await page.getByText('Back to the list').click()
-  await expect.poll(inView).toContain('P2500')
+  await settles(inView).toContain('P2500')
 })
 
 describe('a special order', () => {
@@ -407,8 +448,16 @@ describe('a special order', () => {
     await site.backend.sql('update rn_special_orders set approved_at = now() where id = $1', [order.id])
     await many!.fill('9')
     await page.getByText('Save', { exact: true }).click()
-    await expect.poll(message).toBe('It could not be changed — it may have been decided meanwhile. Reload to see where it stands.')
+    await settles(message).toBe('It could not be changed — it may have been decided meanwhile. Reload to see where it stands.')
     await page.getByText('Withdraw request').click()
+    let lost = true
+    site.line.by(async (call, pass) => {
+      const reply = await pass()
+      return lost && call.method === 'DELETE' ? undefined : reply
+    })
+    await page.getByText('Tap again to withdraw').click()
+    await settles(message).toBe('No signal — nothing was withdrawn.')
+    lost = false
     await page.getByText('Tap again to withdraw').click()
     expect(await late).toEqual({ withdrawn: true })
     expect(await site.backend.sql('select id from rn_special_orders where id = $1', [order.id])).toEqual([])

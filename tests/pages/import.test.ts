@@ -1,11 +1,14 @@
-import { utils, write } from '@e965/xlsx'
+import { readFile } from 'node:fs/promises'
+import { CFB, read as readWorkbook } from '@e965/xlsx'
 import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, type Row } from '../backend/make.ts'
 import { testSite, troubleOn, type TestSite } from './kit.ts'
+import { masterHeadings as headings, workbook, type Cells } from './workbook.ts'
 
-type Cells = (string | number | null)[][]
+/** The database judges by its own clock which prices are in force. */
+const today = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
 
 let site: TestSite
 let distributor: string
@@ -34,15 +37,8 @@ async function open(who = admin): Promise<void> {
   await site.signIn(device, who)
   page = await device.newPage()
   trouble = troubleOn(page)
-  await page.clock.setFixedTime(new Date('2026-09-25T10:00:00-06:00'))
   await page.goto('import.html')
   await page.locator('#who b').waitFor()
-}
-
-function workbook(tabs: Record<string, Cells>): Buffer {
-  const book = utils.book_new()
-  for (const [name, rows] of Object.entries(tabs)) utils.book_append_sheet(book, utils.aoa_to_sheet(rows), name)
-  return Buffer.from(write(book, { type: 'buffer', bookType: 'xlsx', compression: true }) as Uint8Array)
 }
 
 const choose = (content: Buffer | string, name = 'master.xlsx') =>
@@ -70,13 +66,11 @@ const sql = (query: string) => site.backend.sql(query, [distributor])
 const aProduct = (part_no: string, values = {}) => aRow(site.backend, 'rn_products', { distributor_id: distributor, part_no, ...values })
 const aList = (name: string) => aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name })
 const aPrice = (list: Row, product: Row, price: number, values = {}) => aRow(site.backend, 'rn_price_list_items', {
-  distributor_id: distributor, price_list_id: list.id, product_id: product.id, price, price_source: 'master', effective_from: '2026-01-01', ...values })
+  distributor_id: distributor, price_list_id: list.id, product_id: product.id, price, price_source: 'master', effective_from: '2020-01-01', ...values })
 
 const pricesOnFile = () => sql(`select l.name as list, p.part_no as part, i.effective_from::text as day, i.price::float, i.incentive::float, i.price_source as source
   from rn_price_list_items i join rn_price_lists l on l.id = i.price_list_id join rn_products p on p.id = i.product_id
   where i.distributor_id = $1 order by 1, 2, 3`)
-
-const headings = ['Proper Part Number', 'Part #', null, 'Contains', 'Category', 'Case Qty', 'Advisor', 'Tech', 'Current', 'Effective', 'Source']
 
 test('a dated import changes what moved, keeps what the catalogue knows better, and finds nothing to do the second time', async () => {
   const [list, a, b, kit] = await Promise.all([aList('West Product List'), aProduct('115', { case_qty: 24 }), aProduct('203'), aProduct('KT-100')])
@@ -99,7 +93,7 @@ test('a dated import changes what moved, keeps what the catalogue knows better, 
     .toEqual(['4', '1', '2', '1 changing · 1 new to a list · 2 unchanged'])
 
   const log = await applied()
-  for (const line of ['115 keeps 24 a case (the sheet says 12)', '  2 components', '  4 / 4', 'dated 2026-09-25 — 1 changed, 1 new to a list, 2 unchanged and left alone', 'Done.']) {
+  for (const line of ['115 keeps 24 a case (the sheet says 12)', '  2 components', '  4 / 4', `dated ${today} — 1 changed, 1 new to a list, 2 unchanged and left alone`, 'Done.']) {
     expect(log).toContain(line)
   }
   expect(await sql(`select c.component_part_no as part, c.qty::int, p.part_no as resolved from rn_product_components c
@@ -107,7 +101,7 @@ test('a dated import changes what moved, keeps what the catalogue knows better, 
     .toEqual([{ part: '115', qty: 2, resolved: '115' }, { part: '203', qty: 2, resolved: '203' }])
   expect(await sql('select part_no, case_qty from rn_products where distributor_id = $1 and part_no in (\'115\', \'310\') order by 1'))
     .toEqual([{ part_no: '115', case_qty: 24 }, { part_no: '310', case_qty: null }])
-  expect((await pricesOnFile()).filter(({ part }) => part === '203').map(({ day, price }) => [day, price])).toEqual([['2026-01-01', 4], ['2026-09-25', 4.25]])
+  expect((await pricesOnFile()).filter(({ part }) => part === '203').map(({ day, price }) => [day, price])).toEqual([['2020-01-01', 4], [today, 4.25]])
   expect(await sql('select name from rn_price_lists where distributor_id = $1')).toEqual([{ name: 'West Product List' }])
 
   await read(tabs)
@@ -124,7 +118,7 @@ describe('a pricing matrix and corporate prices', () => {
     await aPrice(group, part, 7)
     await aPrice(fleet, part, 9)
   })
-  const ofToday = async () => (await pricesOnFile()).filter(({ day }) => day === '2026-09-25')
+  const ofToday = async () => (await pricesOnFile()).filter(({ day }) => day === today)
 
   test('the corporate price lands on every list that has a row of the day', async () => {
     await open()
@@ -133,7 +127,7 @@ describe('a pricing matrix and corporate prices', () => {
     expect(warnings).toContain('Group A is a pricing matrix, read by its headers — the price is Part Cost on Invoice, less the tech and advisor incentives')
     expect(warnings).toContain('12*5 → 12-5')
     await applied()
-    expect(await ofToday()).toEqual([{ list: 'Group A', part: '12-5', day: '2026-09-25', price: 8, incentive: 0.5, source: 'oem' }])
+    expect(await ofToday()).toEqual([{ list: 'Group A', part: '12-5', day: today, price: 8, incentive: 0.5, source: 'oem' }])
   })
 
   test('without its tab each list keeps its own sheet’s price, and the page says so first', async () => {
@@ -143,6 +137,120 @@ describe('a pricing matrix and corporate prices', () => {
     await page.getByText('OEM Master is unticked:').waitFor()
     await previewed()
     await applied()
-    expect(await ofToday()).toEqual([{ list: 'Group A', part: '12-5', day: '2026-09-25', price: 6.5, incentive: null, source: 'master' }])
+    expect(await ofToday()).toEqual([{ list: 'Group A', part: '12-5', day: today, price: 6.5, incentive: null, source: 'master' }])
   })
+})
+
+test('what cannot be read is named, and nothing can be applied', async () => {
+  const rows = [['Item', 'Price'], ['115', 9.5]]
+  const lastYear = `West ${Number(today.slice(0, 4)) - 1}`
+  const good = workbook({ 'West <b>': rows, [lastYear]: rows })
+  await open()
+  const button = page.getByRole('button', { name: 'Apply to database' })
+  await choose(good)
+  await previewed()
+  expect(await text('tabs')).toContain(`${lastYear} — an earlier year — kept as history, never loaded`)
+  expect(await page.getByLabel(lastYear).isDisabled()).toBe(true)
+  await page.getByRole('button', { name: 'untick all' }).click()
+  await page.getByText('Tick at least one price list tab.').waitFor()
+  expect(await button.isDisabled()).toBe(true)
+
+  for (const [name, content, says] of [
+    ['prices.numbers', good, 'prices.numbers is a Numbers file. In Numbers choose File › Export To › Excel, then pick the .xlsx it makes.'],
+    ['prices.xlsx', good.subarray(0, good.length / 2), 'prices.xlsx could not be read as a workbook:'],
+    ['table.xls', 'Item,Price', 'table.xls could not be read as a workbook:'],
+  ] as const) {
+    await choose(good, 'good.xlsx')
+    await page.getByText('West <b> — price list, 1 part — a NEW price list').waitFor()
+    expect(await button.isEnabled()).toBe(true)
+    await choose(content, name)
+    await page.locator('#summary', { hasText: says }).waitFor()
+    expect([await button.isDisabled(), await text('tabs')]).toEqual([true, ''])
+  }
+
+  site.line.by(async ({ path }, pass) => (path.includes('/rn_price_lists') ? { status: 500, headers: { 'access-control-allow-origin': '*' }, body: Buffer.from('{"message":"Out of order"}') } : pass()))
+  await choose(good, 'good.xlsx')
+  await page.getByText('The price lists on file could not be read, so nothing can be imported now: Out of order').waitFor()
+  expect(await button.isDisabled()).toBe(true)
+})
+
+test('an emptied date means today, and one before all prices is refused', async () => {
+  await open()
+  await read({ A: [['Item', 'Price'], ['115', 9.5]] }, { pricing: true })
+  const date = page.getByLabel('These prices take effect')
+  await date.fill('1899-12-31')
+  await page.getByText('Prices cannot take effect before 1900-01-01.').waitFor()
+  await date.fill('1900-01-01')
+  await page.getByText('baseline — overwrites in place').waitFor()
+  await date.focus()
+  for (const key of ['Backspace', 'Tab', 'Backspace', 'Tab', 'Backspace']) await page.keyboard.press(key)
+  await page.getByText('supersedes; earlier prices kept').waitFor()
+  expect(await sum('These prices take effect')).toContain(today)
+})
+
+test('only an admin imports', async () => {
+  await open(await site.backend.login({ role: 'fieldhand', distributor_id: distributor }))
+  expect(await text('drop')).toBe('Importing needs distributor admin\nYou are signed in as Fieldhand')
+  expect([await page.locator('#drop').isDisabled(), await text('who')]).toEqual([true, expect.stringContaining(' · read-only')])
+})
+
+test('an import that lost its connection half-way is finished by running it again', async () => {
+  const rows = Array.from({ length: 450 }, (_, n) => [`P${n}`, null, `Cleaner ${n}`, n ? null : 'P101 P102', null, null, null, null, n])
+  await open()
+  await read({ A: [headings, ...rows], B: [headings, ...rows] }, { pricing: true })
+  let sent = 0
+  // What is sent from the second batch on arrives, but no answer does.
+  site.line.by(async ({ method, path }, pass) => {
+    const reply = await pass()
+    return method === 'POST' && path.includes('/rn_price_list_items') && ++sent > 1 ? undefined : reply
+  })
+  const log = await applied('Failed')
+  expect(log).toContain('  500 / 900')
+  expect(log).toContain('FAILED: There is no signal.\nNothing further was written. Fix the cause and run it again — the import is repeatable.')
+  site.line.by()
+  expect(await applied()).toContain('0 changed, 0 new to a list, 900 unchanged and left alone')
+  expect(await sql(`select (select count(*)::int from rn_products where distributor_id = $1) as products,
+    (select count(*)::int from rn_product_components where distributor_id = $1) as components,
+    (select count(*)::int from rn_price_list_items where distributor_id = $1) as prices`)).toEqual([{ products: 450, components: 2, prices: 900 }])
+})
+
+test('the exported workbook, read back, changes nothing', async () => {
+  const [west, fleet, a, twin, kit] = await Promise.all([
+    aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'West Product List', oem: true }), aList('Fleet'),
+    aProduct('115', { part_short: 'B3', description: 'Cleaner', category: 'Fuel', case_qty: 24, oem: 'OEM' }), aProduct('0115', { description: 'Its twin' }),
+    aProduct('KT-100', { description: 'Service kit', contains_raw: '(2) 115 0115', is_kit: true }),
+  ])
+  await Promise.all([a, twin].map((part, position) =>
+    aRow(site.backend, 'rn_product_components', { distributor_id: distributor, parent_id: kit.id, component_part_no: part.part_no, qty: 2, position, resolved_id: part.id })))
+  await aPrice(west, a, 9.55, { advisor_spiff: 2.5, tech_spiff: 1, incentive: 0.5 })
+  await aPrice(west, kit, 20)
+  await aPrice(fleet, a, 9)
+  await aPrice(fleet, twin, 4.25, { price_source: 'manual' })
+  const onFile = async () => [
+    await sql('select id, name, oem from rn_price_lists where distributor_id = $1 order by id'),
+    await sql(`select to_jsonb(p) - 'updated_at' as p from rn_products p where distributor_id = $1 order by id`),
+    await sql(`select to_jsonb(c) - 'id' as c from rn_product_components c where distributor_id = $1 order by position`),
+    await sql('select * from rn_price_list_items where distributor_id = $1 order by id'),
+  ]
+  const before = await onFile()
+
+  await open()
+  await page.goto('catalog.html')
+  const [download] = await Promise.all([page.waitForEvent('download'), page.getByRole('button', { name: 'Export master price list' }).click()])
+  await page.getByText('Exported 2 price sheets, 3 products, 4 prices in force today.').waitFor()
+  expect(download.suggestedFilename()).toBe(`master-price-list-${today}.xlsx`)
+  const file = await readFile(await download.path())
+  const book = readWorkbook(file, { cellNF: true })
+  expect(book.SheetNames).toEqual(['All sheets', 'Fleet', 'West Product List'])
+  expect(['A3', 'B3', 'G3', 'H3'].map(cell => book.Sheets['All sheets']![cell] as unknown)).toMatchObject([{ v: '115' }, { v: 'B3' }, { v: 9 }, { v: 9.55, z: '0.00' }])
+  expect(String(CFB.find(CFB.read(file, { type: 'buffer' }), '/xl/worksheets/sheet1.xml')!.content)).toContain('state="frozen"')
+
+  await page.goto('import.html')
+  await page.getByLabel('Include pricing').check()
+  await choose(file)
+  await previewed()
+  expect(await text('tabs')).toContain('All sheets — no part-number column — nothing to read')
+  expect(await sum('of those, actually changing')).toBe('0 changing · 0 new to a list · 4 unchanged')
+  await applied()
+  expect(await onFile()).toEqual(before)
 })
