@@ -38,10 +38,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "account_groups_parent_group_id_fkey"
-columns: ["parent_group_id"]
+columns: ["distributor_id","parent_group_id"]
 isOneToOne: false
 referencedRelation: "account_groups"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -89,16 +89,16 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "accounts_group_id_fkey"
-columns: ["group_id"]
+columns: ["distributor_id","group_id"]
 isOneToOne: false
 referencedRelation: "account_groups"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "accounts_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -169,10 +169,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "profiles_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -421,10 +421,10 @@ Update: {
 Relationships: [
 {
 foreignKeyName: "rn_account_equipment_agreement_id_fkey"
-columns: ["agreement_id"]
+columns: ["distributor_id","agreement_id"]
 isOneToOne: false
 referencedRelation: "rn_equipment_agreements"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_account_equipment_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -439,28 +439,28 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_account_equipment_invoice_id_fkey"
-columns: ["invoice_id"]
+columns: ["distributor_id","invoice_id"]
 isOneToOne: false
 referencedRelation: "rn_invoice_summary"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_account_equipment_invoice_id_fkey"
-columns: ["invoice_id"]
+columns: ["distributor_id","invoice_id"]
 isOneToOne: false
 referencedRelation: "rn_invoices"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_account_equipment_product_id_fkey"
-columns: ["product_id"]
+columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_account_equipment_return_id_fkey"
-columns: ["return_id"]
+columns: ["distributor_id","return_id"]
 isOneToOne: false
 referencedRelation: "rn_equipment_returns"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -574,10 +574,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_account_products_product_id_fkey"
-columns: ["product_id"]
+columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -658,16 +658,10 @@ Update: {
 Relationships: [
 {
 foreignKeyName: "rn_account_requests_account_id_fkey"
-columns: ["account_id"]
+columns: ["distributor_id","account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
-referencedColumns: ["id"]
-},{
-foreignKeyName: "rn_account_requests_account_id_fkey"
-columns: ["account_id"]
-isOneToOne: false
-referencedRelation: "rn_last_visit"
-referencedColumns: ["account_id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_account_requests_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -682,10 +676,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_account_requests_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -829,10 +823,10 @@ referencedRelation: "rn_last_visit"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_account_settings_account_type_id_fkey"
-columns: ["account_type_id"]
+columns: ["distributor_id","account_type_id"]
 isOneToOne: false
 referencedRelation: "rn_account_types"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_account_settings_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -847,10 +841,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_account_settings_price_list_id_fkey"
-columns: ["price_list_id"]
+columns: ["distributor_id","price_list_id"]
 isOneToOne: false
 referencedRelation: "rn_price_lists"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -928,10 +922,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_account_spiff_columns_product_id_fkey"
-columns: ["product_id"]
+columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -1081,10 +1075,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_calendar_notes_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -1240,10 +1234,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_distributor_settings_equipment_price_list_id_fkey"
-columns: ["equipment_price_list_id"]
+columns: ["distributor_id","equipment_price_list_id"]
 isOneToOne: false
 referencedRelation: "rn_price_lists"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -1348,10 +1342,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_equipment_agreements_terms_id_fkey"
-columns: ["terms_id"]
+columns: ["distributor_id","terms_id"]
 isOneToOne: false
 referencedRelation: "rn_equipment_terms"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -1585,16 +1579,10 @@ Update: {
 Relationships: [
 {
 foreignKeyName: "rn_history_months_account_id_fkey"
-columns: ["account_id"]
+columns: ["distributor_id","account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
-referencedColumns: ["id"]
-},{
-foreignKeyName: "rn_history_months_account_id_fkey"
-columns: ["account_id"]
-isOneToOne: false
-referencedRelation: "rn_last_visit"
-referencedColumns: ["account_id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_history_months_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -1609,10 +1597,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_history_months_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -1738,16 +1726,10 @@ Update: {
 Relationships: [
 {
 foreignKeyName: "rn_history_products_account_id_fkey"
-columns: ["account_id"]
+columns: ["distributor_id","account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
-referencedColumns: ["id"]
-},{
-foreignKeyName: "rn_history_products_account_id_fkey"
-columns: ["account_id"]
-isOneToOne: false
-referencedRelation: "rn_last_visit"
-referencedColumns: ["account_id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_history_products_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -1762,10 +1744,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_history_products_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -1810,16 +1792,10 @@ Update: {
 Relationships: [
 {
 foreignKeyName: "rn_history_visits_account_id_fkey"
-columns: ["account_id"]
+columns: ["distributor_id","account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
-referencedColumns: ["id"]
-},{
-foreignKeyName: "rn_history_visits_account_id_fkey"
-columns: ["account_id"]
-isOneToOne: false
-referencedRelation: "rn_last_visit"
-referencedColumns: ["account_id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_history_visits_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -1834,10 +1810,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_history_visits_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -1939,10 +1915,10 @@ referencedRelation: "rn_invoices"
 referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_invoice_lines_product_id_fkey"
-columns: ["product_id"]
+columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -2116,16 +2092,16 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_invoices_rides_on_fkey"
-columns: ["rides_on"]
+columns: ["distributor_id","rides_on"]
 isOneToOne: false
 referencedRelation: "rn_stock_docs"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_invoices_visit_id_fkey"
-columns: ["visit_id"]
+columns: ["distributor_id","visit_id"]
 isOneToOne: false
 referencedRelation: "rn_visits"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -2479,16 +2455,16 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_planned_calls_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_planned_calls_visit_id_fkey"
-columns: ["visit_id"]
+columns: ["distributor_id","visit_id"]
 isOneToOne: false
 referencedRelation: "rn_visits"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -2653,10 +2629,10 @@ referencedRelation: "rn_products"
 referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_product_components_resolved_id_fkey"
-columns: ["resolved_id"]
+columns: ["distributor_id","resolved_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -2884,10 +2860,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_sales_plans_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -2935,10 +2911,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_sales_weeks_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -3337,34 +3313,34 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_special_orders_invoice_id_fkey"
-columns: ["invoice_id"]
+columns: ["distributor_id","invoice_id"]
 isOneToOne: false
 referencedRelation: "rn_invoice_summary"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_special_orders_invoice_id_fkey"
-columns: ["invoice_id"]
+columns: ["distributor_id","invoice_id"]
 isOneToOne: false
 referencedRelation: "rn_invoices"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_special_orders_product_id_fkey"
-columns: ["product_id"]
+columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_special_orders_stock_order_id_fkey"
-columns: ["stock_order_id"]
+columns: ["distributor_id","stock_order_id"]
 isOneToOne: false
 referencedRelation: "rn_stock_docs"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_special_orders_visit_id_fkey"
-columns: ["visit_id"]
+columns: ["distributor_id","visit_id"]
 isOneToOne: false
 referencedRelation: "rn_visits"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -3472,10 +3448,10 @@ referencedRelation: "rn_last_visit"
 referencedColumns: ["account_id"]
 },{
 foreignKeyName: "rn_spiff_changes_account_product_id_fkey"
-columns: ["account_product_id"]
+columns: ["distributor_id","account_product_id"]
 isOneToOne: false
 referencedRelation: "rn_account_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_spiff_changes_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3574,16 +3550,16 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_spiff_lines_employee_id_fkey"
-columns: ["employee_id"]
+columns: ["distributor_id","employee_id"]
 isOneToOne: false
 referencedRelation: "rn_account_employees"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_spiff_lines_product_id_fkey"
-columns: ["product_id"]
+columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_spiff_lines_run_id_fkey"
 columns: ["run_id"]
@@ -3637,16 +3613,10 @@ Update: {
 Relationships: [
 {
 foreignKeyName: "rn_spiff_rates_account_id_fkey"
-columns: ["account_id"]
+columns: ["distributor_id","account_id"]
 isOneToOne: false
 referencedRelation: "accounts"
-referencedColumns: ["id"]
-},{
-foreignKeyName: "rn_spiff_rates_account_id_fkey"
-columns: ["account_id"]
-isOneToOne: false
-referencedRelation: "rn_last_visit"
-referencedColumns: ["account_id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_spiff_rates_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3799,16 +3769,16 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_stock_doc_lines_product_id_fkey"
-columns: ["product_id"]
+columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_stock_doc_lines_special_order_id_fkey"
-columns: ["special_order_id"]
+columns: ["distributor_id","special_order_id"]
 isOneToOne: false
 referencedRelation: "rn_special_orders"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_stock_doc_lines_stock_doc_id_fkey"
 columns: ["stock_doc_id"]
@@ -3895,10 +3865,10 @@ Update: {
 Relationships: [
 {
 foreignKeyName: "rn_stock_docs_counterparty_location_id_fkey"
-columns: ["counterparty_location_id"]
+columns: ["distributor_id","counterparty_location_id"]
 isOneToOne: false
 referencedRelation: "rn_stock_locations"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_stock_docs_distributor_id_fkey"
 columns: ["distributor_id"]
@@ -3961,10 +3931,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_stock_locations_territory_id_fkey"
-columns: ["territory_id"]
-isOneToOne: true
+columns: ["distributor_id","territory_id"]
+isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -4039,22 +4009,22 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_stock_moves_equipment_id_fkey"
-columns: ["equipment_id"]
+columns: ["distributor_id","equipment_id"]
 isOneToOne: false
 referencedRelation: "rn_account_equipment"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_stock_moves_invoice_id_fkey"
-columns: ["invoice_id"]
+columns: ["distributor_id","invoice_id"]
 isOneToOne: false
 referencedRelation: "rn_invoice_summary"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_stock_moves_invoice_id_fkey"
-columns: ["invoice_id"]
+columns: ["distributor_id","invoice_id"]
 isOneToOne: false
 referencedRelation: "rn_invoices"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_stock_moves_location_id_fkey"
 columns: ["location_id"]
@@ -4063,16 +4033,16 @@ referencedRelation: "rn_stock_locations"
 referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_stock_moves_product_id_fkey"
-columns: ["product_id"]
+columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_stock_moves_stock_doc_id_fkey"
-columns: ["stock_doc_id"]
+columns: ["distributor_id","stock_doc_id"]
 isOneToOne: false
 referencedRelation: "rn_stock_docs"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -4210,10 +4180,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_territory_counts_territory_id_fkey"
-columns: ["territory_id"]
-isOneToOne: true
+columns: ["distributor_id","territory_id"]
+isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -4261,10 +4231,10 @@ referencedRelation: "rn_price_lists"
 referencedColumns: ["id"]
 },{
 foreignKeyName: "rn_territory_price_lists_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -4312,10 +4282,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_territory_settings_territory_id_fkey"
-columns: ["territory_id"]
-isOneToOne: true
+columns: ["distributor_id","territory_id"]
+isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -4399,10 +4369,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_time_off_territory_id_fkey"
-columns: ["territory_id"]
+columns: ["distributor_id","territory_id"]
 isOneToOne: false
 referencedRelation: "territories"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -4627,10 +4597,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_visit_lines_product_id_fkey"
-columns: ["product_id"]
+columns: ["distributor_id","product_id"]
 isOneToOne: false
 referencedRelation: "rn_products"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 },{
 foreignKeyName: "rn_visit_lines_visit_id_fkey"
 columns: ["visit_id"]
@@ -5215,19 +5185,6 @@ Update: {
 "year"?: number | null
 }
 Relationships: [
-{
-foreignKeyName: "rn_history_months_account_id_fkey"
-columns: ["account_id"]
-isOneToOne: false
-referencedRelation: "accounts"
-referencedColumns: ["id"]
-},{
-foreignKeyName: "rn_history_months_account_id_fkey"
-columns: ["account_id"]
-isOneToOne: false
-referencedRelation: "rn_last_visit"
-referencedColumns: ["account_id"]
-}
 ]
 },
 "rn_invoice_summary": {
@@ -5302,10 +5259,10 @@ referencedRelation: "rn_letterhead"
 referencedColumns: ["distributor_id"]
 },{
 foreignKeyName: "rn_invoices_visit_id_fkey"
-columns: ["visit_id"]
+columns: ["distributor_id","visit_id"]
 isOneToOne: false
 referencedRelation: "rn_visits"
-referencedColumns: ["id"]
+referencedColumns: ["distributor_id","id"]
 }
 ]
 },
@@ -5384,13 +5341,6 @@ Row: {
 }
 ComputedFields: never
 Relationships: [
-{
-foreignKeyName: "rn_stock_locations_territory_id_fkey"
-columns: ["territory_id"]
-isOneToOne: true
-referencedRelation: "territories"
-referencedColumns: ["id"]
-}
 ]
 },
 "rn_pull_queue_lines": {

@@ -158,6 +158,15 @@ create policy warehouse_reads on rn_account_settings for select using (
   distributor_id = (select private.my_distributor()) and (select private.my_role()) = 'warehouse_manager');
 create policy admins_remove on rn_account_settings as restrictive for delete using ((select private.is_admin()));
 
+-- Moved to another store they would bring it terms that nobody approved.
+create function private.keep_settings_with_store() returns trigger language plpgsql as $$
+begin
+  perform private.check(new.account_id = old.account_id, 'The settings of an account stay with it.');
+  return new;
+end $$;
+create trigger rn_account_settings_10_store before update of account_id on rn_account_settings for each row
+  when (private.from_page()) execute function private.keep_settings_with_store();
+
 -- The first row of a store may carry any terms.
 create function private.guard_terms() returns trigger language plpgsql as $$
 begin

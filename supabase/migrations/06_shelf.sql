@@ -60,7 +60,9 @@ begin
   if tg_op = 'UPDATE' then
     if not exists (select id, part_no, part_short from written except select id, part_no, part_short from was) then return null; end if;
   end if;
-  for distributor in select distinct distributor_id from written loop
+  -- Every spelling is worked out for this, and most often no line waits.
+  for distributor in select distinct distributor_id from written w
+    where exists (select from rn_account_products l where l.distributor_id = w.distributor_id and l.product_id is null) loop
     update rn_account_products l set product_id = c.product_id
     from private.spellings(distributor) c
     where l.distributor_id = distributor and l.product_id is null and c.k = private.part_key(l.part_no);

@@ -161,6 +161,7 @@ begin
       new.status = case when kind in ('transfer', 'load') then 'draft' else 'posted' end
       and num_nonnulls(new.sent_at, new.received_at, new.pulled_by, new.verified_by, new.discard_requested_by) = 0, no_more);
     new.created_by := coalesce(new.created_by, auth.uid());
+    new.created_at := now();
     return new;
   end if;
 
@@ -310,8 +311,7 @@ create table rn_stock_moves (
   location_id uuid not null references rn_stock_locations on delete restrict,
   product_id uuid references rn_products on delete set null,
   part_no text not null,
-  -- Nothing could ever be added up again over a NaN.
-  qty numeric(12,3) not null check (qty <> 'NaN'),
+  qty numeric(12,3) not null,
   reason text not null check (reason in ('count', 'purchase', 'transfer', 'load', 'sale', 'return', 'placement')),
   stock_doc_id uuid references rn_stock_docs on delete restrict,
   invoice_id uuid,

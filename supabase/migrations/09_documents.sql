@@ -300,7 +300,7 @@ create trigger rn_invoices_20_stamp before insert or update on rn_invoices for e
 create function private.release_invoice() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  if old.status = 'draft' then delete from rn_payments where invoice_id = old.id; end if;
+  if old.status = 'draft' then delete from rn_payments where invoice_id = old.id and distributor_id = old.distributor_id; end if;
   perform private.carry_special_orders(old.id, true);
   return old;
 end $$;
@@ -486,14 +486,15 @@ language sql security definer set search_path = public, pg_temp as $$
 
 create function private.guard_invoice_line() returns trigger language plpgsql as $$
 declare
-  state constant text := private.lines_of(coalesce(new.invoice_id, old.invoice_id));
+  -- By the paper that it stands on, not by the one that an update would put it on.
+  state constant text := private.lines_of(coalesce(old.invoice_id, new.invoice_id));
   asked constant numeric := coalesce(old.qty_asked, old.qty);
   other_goods boolean := true;
   other_count boolean := true;
   other_remark boolean := true;
 begin
   if tg_op = 'UPDATE' then
-    new.invoice_id := old.invoice_id;
+    new.invoice_id := old.invoice_id; new.account_id := old.account_id; new.distributor_id := old.distributor_id;
     other_goods :=
       (new.part_no, new.product_id, new.description, new.oem, new.unit, new.unit_price, new.unit_incentive, new.visit_line_id, new.sort)
       is distinct from

@@ -162,7 +162,8 @@ begin
   end if;
   perform private.check(case when tg_op = 'INSERT' then new.kind <> 'token' or new.rate is not null
                              when 'token' not in (old.kind, new.kind) then true
-                             else (new.rate, new.kind, new.colour) is not distinct from (old.rate, old.kind, old.colour) end,
+                             else (new.account_id, new.rate, new.kind, new.colour)
+                               is not distinct from (old.account_id, old.rate, old.kind, old.colour) end,
                         'What a token is worth changes only with the distributor''s approval.');
   return new;
 end $$;

@@ -177,12 +177,15 @@ alter table rn_stock_moves add foreign key (equipment_id) references rn_account_
 alter table rn_account_equipment enable row level security;
 call private.store_workers_write('rn_account_equipment', outlives => true);
 
-create function private.machine_agreement() returns trigger language plpgsql as $$
+create function private.guard_machine() returns trigger language plpgsql as $$
 begin
-  perform private.check(not exists (select from rn_equipment_agreements where id = old.agreement_id and (signature is not null or signed_on_paper)),
-                        'This machine is on a signed agreement and stays on it.');
+  -- Whatever names a document as its sale goes when that document is voided, and keeps the machines really sold on it from being written.
+  new.invoice_id := old.invoice_id;
+  perform private.check(new.agreement_id is not distinct from old.agreement_id or not exists (
+    select from rn_equipment_agreements where id = old.agreement_id and (signature is not null or signed_on_paper)),
+    'This machine is on a signed agreement and stays on it.');
   return new;
 end $$;
-create trigger rn_account_equipment_10_agreement before update on rn_account_equipment for each row
-  when (private.from_page() and new.agreement_id is distinct from old.agreement_id) execute function private.machine_agreement();
+create trigger rn_account_equipment_10_guard before insert or update on rn_account_equipment for each row
+  when (private.from_page()) execute function private.guard_machine();
 create trigger rn_account_equipment_20_stamp before insert on rn_account_equipment for each row execute function private.stamp_store();

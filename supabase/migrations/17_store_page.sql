@@ -247,27 +247,37 @@ begin
   return jsonb_build_object('changed', array(select jsonb_object_keys(moved)), 'edits', nullif(edits, '{}'), 'effective_from', day);
 end $$;
 
--- What left the shelves of these stores between two counts of a part, in whatever spelling its lines have, and since its last count.
-create function private.count_spans(accounts uuid[], in_year integer default null)
+-- The lines of all calls on these stores, by the name that every spelling of a part shares. A count and what is put on the shelf until the
+-- next one have the same `n`; 0 is what came before the first count.
+create function private.shelf_lines(accounts uuid[], in_year integer default null)
+returns table (account_id uuid, part text, part_no text, visit_id uuid, visit_date date, week_ending date, id uuid, counted numeric, put numeric, n bigint)
+language sql stable as $$
+  with line as not materialized (
+    select v.account_id, l.part_no, l.visit_id, v.visit_date, v.week_ending, l.id, l.counted, coalesce(l.delivered, l.ordered, 0) as put
+    from rn_visits v
+    join rn_visit_lines l on l.visit_id = v.id
+    where v.account_id = any (accounts)
+      and (in_year is null or v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31))
+  ), spelling as materialized (
+    select w.part_no, private.part_name(c.part_no, w.part_no) as part
+    from (select distinct part_no from line) w
+    -- All these stores are one distributor's.
+    left join private.spellings((select a.distributor_id from accounts a where a.id = accounts[1])) c on c.k = private.part_key(w.part_no)
+  )
+  select account_id, part, part_no, visit_id, visit_date, week_ending, id, counted, put,
+         count(counted) over (partition by account_id, part order by visit_date, week_ending, id)
+  from line join spelling using (part_no) $$;
+
+-- What left the shelves of these stores between two counts of a part, and since its last count.
+create function private.count_spans(accounts uuid[])
 returns table (account_id uuid, part text, written text, visit_id uuid, visit_date date, prev_date date, prev_counted numeric, counted numeric,
                moved numeric, moved_now numeric, sold numeric)
 language sql stable as $$
-  with line as (
-    select v.account_id, v.id as visit_id, v.visit_date, v.week_ending, l.id, l.part_no, l.counted, coalesce(l.delivered, l.ordered, 0) as put,
-           private.part_name(c.part_no, l.part_no) as part
-    from rn_visits v
-    join rn_visit_lines l on l.visit_id = v.id
-    -- All these stores are one distributor's.
-    left join private.spellings((select a.distributor_id from accounts a where a.id = accounts[1])) c on c.k = private.part_key(l.part_no)
-    where v.account_id = any (accounts) and (in_year is null or extract(year from v.visit_date) = in_year)
-  ), numbered as (
-    -- A count and all that is put on the shelf until the next one share a number; 0 is what came before the first count.
-    select *, count(counted) over (partition by account_id, part order by visit_date, week_ending, id) as n from line
-  ), span as (
+  with span as (
     select account_id, part, n, sum(put) as moved, (array_agg(part_no order by visit_date desc, week_ending desc, id desc))[1] as written,
            (array_agg(visit_id) filter (where counted is not null))[1] as visit_id, max(visit_date) filter (where counted is not null) as day,
            max(counted) as counted, max(put) filter (where counted is not null) as own
-    from numbered where n > 0 group by account_id, part, n
+    from private.shelf_lines(accounts) where n > 0 group by account_id, part, n
   )
   select s.account_id, s.part, coalesce(e.written, s.written), e.visit_id, e.day, s.day, s.counted, e.counted, s.moved, coalesce(e.own, 0),
          case when e.n is null then s.moved else s.counted + s.moved - e.counted end

@@ -79,17 +79,21 @@ create policy workers on rn_sales_weeks
 create policy removes on rn_sales_weeks as restrictive for delete using (territory_id = any ((select private.worked_territories())::uuid[]));
 
 -- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach.
--- One value, since the service cuts a list of rows. Only what lies between two counts is known to have sold.
-create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns jsonb language plpgsql stable as $$
+-- One value, since the service cuts a list of rows. Only what lies between two counts is known to have sold. A plan kept for any list of
+-- stores would take a distributor's calls one by one, and compiling it would take longer than running it.
+create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns jsonb
+language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
 declare
   stores uuid[] := coalesce(p_accounts, array (
     select id from accounts where id not in (select account_id from rn_account_settings where internal_kind is not null)));
 begin
   return (
-    with moved as (
-      select account_id, part, sum(sold) as sold, sum(moved) as restocked
-      from private.count_spans(stores, p_year)
-      where visit_id is not null
+    with line as (
+      select *, count(counted) over (partition by account_id, part) as counts from private.shelf_lines(stores, p_year)
+    ), moved as (
+      select account_id, part, max(counted) filter (where n = 1) as first, max(counted) filter (where n = counts) as last,
+             sum(put) filter (where n < counts) as restocked
+      from line where n > 0 and counts > 1
       group by account_id, part
     ), priced as (
       select p.account_id, private.part_name(c.part_no, p.part_no) as part, max(p.total_service) as price
@@ -100,5 +104,5 @@ begin
     )
     select coalesce(jsonb_agg(jsonb_build_object('account_id', account_id, 'part', part, 'sold', sold, 'restocked', restocked,
                                                  'price', price, 'revenue', sold * price)), '[]')
-    from moved left join priced using (account_id, part));
+    from moved left join priced using (account_id, part), lateral (select first + restocked - last as sold) s);
 end $$;

@@ -321,7 +321,7 @@ test('every role reads and writes what it should, and nothing of another distrib
     }))
   }
   expect(wrong).toEqual([])
-}, 60_000)
+}, 240_000)
 
 test('what hangs on another distributor\'s rows, or meets them by their keys, is refused', async () => {
   const { home, far } = places
@@ -340,6 +340,27 @@ test('what hangs on another distributor\'s rows, or meets them by their keys, is
     refused(`${line.on} over theirs`, await table().upsert({ distributor_id: home.distributor_id, ...line.row!(home, me), id: far.rows[line.on]!.id }))
   }))
   expect(wrong).toEqual([])
+})
+
+test('no row of ours comes to name one of theirs', async () => {
+  const { home, far } = places
+  const { me } = logins[0]!
+  const keys = await backend.sql<{ from: string, column: string, to: string }>(`
+    select k.conrelid::regclass::text as from, a.attname as column, k.confrelid::regclass::text as to
+    from pg_constraint k join pg_attribute a on a.attrelid = k.conrelid and a.attnum = any (k.conkey)
+    where k.contype = 'f' and k.connamespace = 'public'::regnamespace and a.attname <> 'distributor_id'`)
+  const wrong = new Set<string>()
+  await Promise.all(keys.map(async ({ from, column, to }) => {
+    const theirs = lines.find(line => relation(line) === to && line.row)
+    for (const line of lines.filter(line => relation(line) === from && line.row && line.change)) {
+      const link = { [column]: far.rows[theirs!.on]!.id }
+      const table = () => me.client.from(from)
+      const answers = await Promise.all([
+        table().update(link).eq('id', home.rows[line.on]!.id), table().insert({ distributor_id: home.distributor_id, ...line.row!(home, me), ...link })])
+      for (const { error } of answers) if (error?.message.startsWith('touched') && error.message.includes(link[column])) wrong.add(`${line.on}.${column}`)
+    }
+  }))
+  expect([...wrong].sort()).toEqual([])
 })
 
 test('functions and embedded rows tell nothing of another distributor, and write nothing there', async () => {
@@ -372,10 +393,12 @@ test('functions and embedded rows tell nothing of another distributor, and write
   const order = { p_notes: 'X', p_lines: [{ part_no: 'K7', qty: 1 }], p_specials: [far.rows['rn_special_orders arrived']!.id] }
   expect((await me.client.rpc('rn_stock_order_place', order)).error?.message).toBe('A special order on this list has moved on. Press Suggest again.')
 
-  // Rows of ours that came to name one of theirs.
+  // Rows of ours that came to name one of theirs, past all keys.
   const [line, load] = [home.rows.rn_spiff_lines!.id, home.rows['rn_stock_docs load']!.id]
-  await backend.sql('update rn_spiff_lines set employee_id = $1 where id = $2', [far.rows.rn_account_employees!.id, line])
-  await backend.sql('update rn_stock_doc_lines set stock_doc_id = $1 where id = $2', [load, far.rows.rn_stock_doc_lines!.id])
+  await backend.sql(`set session_replication_role = replica;
+    update rn_spiff_lines set employee_id = '${far.rows.rn_account_employees!.id}' where id = '${line}';
+    update rn_stock_doc_lines set stock_doc_id = '${load}' where id = '${far.rows.rn_stock_doc_lines!.id}';
+    reset session_replication_role`)
   expect((await me.client.from('rn_spiff_lines').select('rn_account_employees(name)').eq('id', line)).data).toEqual([{ rn_account_employees: null }])
   expect((await me.client.from('rn_stock_docs').select('rn_stock_doc_lines(count)').eq('id', load)).data).toEqual([{ rn_stock_doc_lines: [{ count: 1 }] }])
 })

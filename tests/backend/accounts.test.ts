@@ -169,6 +169,9 @@ test('settings are saved in groups of columns, terms and internal marks by who m
   expect((await save(rep, { phone: '556', internal_kind: 'writeoff' })).data).toMatchObject([{ phone: '556', internal_kind: 'writeoff' }])
 
   expect(await refusal(save(rep, { phone: '557' }, other.id))).toBe('That store is outside your reach.')
+  // Else its terms would come to a store that nobody approved them for.
+  expect(await refusal(rep.client.from('rn_account_settings').update({ account_id: (await aStore(backend, mine)).id }).eq('account_id', store.id)))
+    .toBe('The settings of an account stay with it.')
   expect(await rep.client.from('rn_account_settings').delete().eq('account_id', store.id).select('id')).toMatchObject({ data: [], error: null })
 })
 

@@ -290,6 +290,15 @@ describe('freeze', () => {
       expect([status, values, answers]).toEqual([status, values, [goods, goods, goods, remarks, remarks, undefined, goods]])
     }
   })
+
+  test('a line stays on its paper and with its store, and is judged by that paper', async () => {
+    const [signed, draft] = [await paper('signed'), await paper('draft')]
+    const line = await aLine(signed)
+    expect(await changeLine(who.rep, line, { invoice_id: draft.id, qty: 1 }))
+      .toBe('This document is signed, confirmed or void, so its lines can no longer change.')
+    const elsewhere = { invoice_id: signed.id, account_id: (await aStore(backend, north)).id }
+    expect(await changeLine(who.rep, await aLine(draft), elsewhere)).toMatchObject({ invoice_id: draft.id, account_id: store.id })
+  })
 })
 
 describe('ink', () => {

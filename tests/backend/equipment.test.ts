@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
+import { aDistributor, aDocument, aRow, aStore, aTerritory } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -31,8 +31,10 @@ const receipt = (values: Row = {}): Row => ({ distributor_id: mine.id, account_i
 const signer = { signed_name: 'Sam', signed_title: 'Chief', signed_at: '2026-03-04T18:00:00Z', status: 'signed' }
 
 test('a machine remembers the store and the territory it went to; its movements outlive it', async () => {
-  const placed = await rep.client.from('rn_account_equipment').insert(machine({ account_name: 'typed', territory_id: south.id })).select().single()
-  expect(placed.data).toMatchObject({ account_name: store.name, territory_id: north.id, ownership: 'loaned', fittings_complete: null })
+  const typed = { account_name: 'typed', territory_id: south.id, invoice_id: (await aDocument(backend, store)).id }
+  const placed = await rep.client.from('rn_account_equipment').insert(machine(typed)).select().single()
+  expect(placed.data)
+    .toMatchObject({ account_name: store.name, territory_id: north.id, invoice_id: null, ownership: 'loaned', fittings_complete: null })
   const van = await aRow(backend, 'rn_stock_locations', { distributor_id: mine.id, kind: 'warehouse', name: 'Warehouse' })
   const move = await aRow(backend, 'rn_stock_moves', {
     distributor_id: mine.id, location_id: van.id, part_no: 'EX-1', qty: -1, reason: 'placement', equipment_id: placed.data.id,

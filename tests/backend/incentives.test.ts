@@ -88,7 +88,10 @@ describe('payout runs', () => {
     await aLine(await aRun(store), { earned: 10, paid: 10 })
     await aLine(await aRun(store, { week_ending: null, run_date: '2026-03-16' }), { earned: 2.5, paid: 1 })
     await aLine(await aRun(store, { week_ending: '2026-03-20' }), { earned: 4, paid: 0 })
-    await aLine(await aRun(elsewhere))
+    const theirs = await aRun(elsewhere)
+    await aLine(theirs)
+    // It would make every sum that it is part of another.
+    expect((await admin.client.from('rn_spiff_lines').insert(line(theirs, { paid: 'NaN' }))).error?.message).toContain('rn_spiff_lines_figures')
     const { data } = await rep.client.from('rn_spiff_pot').select()
     expect(data?.filter(pot => pot.account_id === store.id))
       .toEqual([{ account_id: store.id, earned: 16.5, paid: 11, owed: 5.5, last_paid_on: '2026-03-16' }])
@@ -154,7 +157,8 @@ describe('the grid and its tokens', () => {
 
     const [token, , plain] = built.data!
     expect((await columns.update({ label: 'BLK' }).eq('id', token!.id).select('label')).data).toEqual([{ label: 'BLK' }])
-    for (const change of [{ rate: 1 }, { colour: 'red' }, { kind: 'incentive' }])
+    const { id: account_id } = await aStore(backend, north)
+    for (const change of [{ rate: 1 }, { colour: 'red' }, { kind: 'incentive' }, { account_id }])
       expect((await columns.update(change).eq('id', token!.id)).error?.message).toBe(refusal)
     expect((await columns.update({ kind: 'token', colour: 'black' }).eq('id', plain!.id)).error?.message).toBe(refusal)
     expect((await columns.update({ rate: 4 }).eq('id', plain!.id).select('rate')).data).toEqual([{ rate: 4 }])
