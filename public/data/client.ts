@@ -5,17 +5,22 @@ import type { Database } from './database.ts'
 import { rnFallback, rnKeyFor, rnReads, type CachedAnswer } from './device.ts'
 import { RN_DATA } from './ledger.ts'
 import {
-  RN_LOGIN_WAIT, RN_OFFLINE_HOLD, rnAuthStuckUntil, rnLeashedFetch, rnProbeSoon, rnSayOffline, rnSayOnline, rnTrustStoredLogin,
+  rnAuthStuckUntil, rnExpectLogin, rnLeashedFetch, rnLoginOrNull, rnProbeSoon, rnSayOffline, rnSayOnline, rnTrustStoredLogin,
 } from './signal.ts'
 
 export type Client = SupabaseClient<Database>
+
+/** Pages show why a request failed, and a browser's own words for a lost signal ("TypeError: Failed to fetch") tell nobody anything. */
+const inWords: typeof fetch = (input, init) => rnLeashedFetch(input, init).catch((cause: unknown) => {
+  throw Object.assign(new Error('nothing answered', { cause }), { name: 'No signal' })
+})
 
 /** The client that this page made last; held work is sent with it. */
 export let RN_SB: Client | null = null
 
 export function rnClient(url: string, key: string, options: SupabaseClientOptions<'public'> = {}): Client {
   const real: Client = createClient<Database>(url, key, {
-    ...options, auth: { storage: loginStorage, ...options.auth }, global: { fetch: rnLeashedFetch, ...options.global },
+    ...options, auth: { storage: loginStorage, ...options.auth }, global: { fetch: inWords, ...options.global },
   })
   askForLogin(real)
   RN_SB = new Proxy(real, {
@@ -34,6 +39,16 @@ interface Result { data: unknown, error: unknown, count?: number | null, status:
 
 const isBuilder = (value: unknown): value is Builder => typeof value === 'object' && value !== null && 'then' in value
 
+/**
+ * A value as the client library takes it for a list. It puts quotes around whatever holds a comma or a bracket, but leaves quotes
+ * and backslashes as they are: a part number like `1/2", (brass)` would end the list early.
+ */
+function listed(value: unknown): unknown {
+  if (typeof value !== 'string' || !/["\\]/.test(value)) return value
+  const plain = value.replace(/["\\]/g, '\\$&')
+  return /[,()]/.test(value) ? plain : `"${plain}"`
+}
+
 /** Keeps a chain of filters inside the seam; only its awaited end sends anything. */
 export function rnWrapBuilder<T>(builder: T, what: string): T {
   if (typeof builder !== 'object' || builder === null) return builder
@@ -43,6 +58,7 @@ export function rnWrapBuilder<T>(builder: T, what: string): T {
       const value: unknown = Reflect.get(target, member, target)
       if (typeof value !== 'function') return value
       return (...args: unknown[]) => {
+        if (member === 'in' || member === 'notIn') args[1] = (args[1] as unknown[]).map(listed)
         const next: unknown = value.apply(target, args)
         if (next === target) return wrapped
         return isBuilder(next) ? rnWrapBuilder(next, what) : next
@@ -67,9 +83,15 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   const took = () => performance.now() - start
   // The library's own growing pauses would keep a rep waiting for what the copy can answer at once.
   builder.retry?.(false)
+  const before = standIns
   let result: Result | undefined
   try {
     result = await builder
+    if (result?.status === 401 && standIns > before) {
+      // The login that stood in has run out. Whoever says so can be asked for a fresh one.
+      rnExpectLogin()
+      result = await builder
+    }
   } catch (error) {
     RN_DATA.note(what, took(), 'threw')
     const copy = await fromCopy(key)
@@ -114,6 +136,9 @@ const unreachable = (error: { name?: string, status?: number, message?: string }
 /** What the auth client keeps to itself and this seam has to know. */
 interface AuthInside { storageKey: string, lastRefreshFailure: unknown }
 
+/** How often the login stored on the device stood in for a fresh one. */
+let standIns = 0
+
 /**
  * Without signal the auth client finds no fresh login, and a rep would look signed out. The one stored on the device
  * stands in; a login that the server refuses still comes back as none. The library's own requests ask here too.
@@ -125,24 +150,20 @@ function askForLogin({ auth }: Client): void {
     const session = parsed<Session>(loginStorage.getItem(inside.storageKey))
     return session?.access_token && session.refresh_token && session.user ? session : null
   }
-  const standIn = () => ({ data: { session: stored() }, error: null }) as Awaited<ReturnType<typeof ask>>
-  const trust = () => {
-    rnTrustStoredLogin(Date.now() + RN_OFFLINE_HOLD)
-    return standIn()
+  const standIn = () => {
+    standIns += 1
+    return { data: { session: stored() }, error: null } as Awaited<ReturnType<typeof ask>>
   }
   auth.getSession = async () => {
     if (!stored()) return ask()
     if (Date.now() < rnAuthStuckUntil) return standIn()
+    // The auth client would repeat a failure for a minute. The pause above is enough.
+    inside.lastRefreshFailure = null
     const asking = ask()
-    let timer: number | undefined
-    const answer = await Promise.race([asking, new Promise<null>(late => { timer = window.setTimeout(late, RN_LOGIN_WAIT, null) })])
-    clearTimeout(timer)
-    if (!answer) {
-      asking.then(({ data }) => { if (data.session) rnTrustStoredLogin(0) }, () => {})
-      return trust()
-    }
-    return !answer.data.session && unreachable(answer.error) ? trust() : answer
+    const answer = await rnLoginOrNull(asking)
+    if (answer && (answer.data.session || !unreachable(answer.error))) return answer
+    rnTrustStoredLogin()
+    if (!answer) asking.then(({ data }) => { if (data.session) rnExpectLogin() }, () => {})
+    return standIn()
   }
-  // For a minute after an outage the auth client would repeat its failure, and every request carry a login that has run out.
-  window.addEventListener('rn-data-online', () => { inside.lastRefreshFailure = null })
 }

@@ -5,30 +5,31 @@ import { sendDocuments, sendVisit, type DocumentsJob, type DocumentsSent, type N
 
 /**
  * One sender a call at a time, whichever page it is on: of two states of a count the later must land last. Nobody waits for
- * ever, because another page may be stuck on a dead line.
+ * ever, because another page may be stuck on a dead line; `send` hears whether it is the only one.
  */
-async function alone<T>(visitId: string, patience: number, send: () => Promise<T>): Promise<T> {
+async function alone<T>(visitId: string, patience: number, send: (only: boolean) => Promise<T>): Promise<T> {
   const waiting = new AbortController()
   const timer = setTimeout(() => waiting.abort(), patience)
   let begun: Promise<T> | undefined
-  const begin = () => {
+  const begin = (only: boolean) => {
     clearTimeout(timer)
-    return begun ??= send()
+    return begun ??= send(only)
   }
   try {
-    return await navigator.locks.request(`rn-call-${visitId}`, { signal: waiting.signal }, begin)
+    return await navigator.locks.request(`rn-call-${visitId}`, { signal: waiting.signal }, () => begin(true))
   } catch {
-    return begin()
+    return begin(false)
   }
 }
 
-/** Sends a count from the screen, or a held one by hand. Older states of the call that are still held go with it. */
-export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | Refused> => alone(payload.head.id, 2000, async () => {
+/** Sends a count from the screen, or a held one by hand, and takes what was held of the call off the outbox itself. */
+export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | Refused> => alone(payload.head.id, 2000, async only => {
   const counts = (await rnOutbox.all()).filter(job => job.kind === 'visit-save')
   const older = counts.filter(job => job.payload.head.id === payload.head.id)
   const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
   const sent = await sendVisit(client, { ...payload, strays })
-  if (sent.ok) for (const job of older) await rnOutbox.sent(job)
+  // An older state that is still on its way may land last: then this one goes once more after it.
+  if (sent.ok) for (const job of older) await rnOutbox.sent(job, only ? undefined : payload)
   return sent
 })
 
@@ -88,7 +89,7 @@ async function drain(why: string): Promise<{ sent: number, refused: number }> {
   return { sent: done.sent, refused: done.refused }
 }
 
-/** `newer`: sent, but the rep has changed it meanwhile, so that it stays held. */
+/** `newer`: the rep has changed it meanwhile, so that it stays held. */
 type Outcome = 'sent' | 'refused' | 'newer' | 'gone' | 'skipped' | 'no answer' | 'no login'
 
 async function sendHeld(client: Client, id: string): Promise<Outcome> {
@@ -97,12 +98,10 @@ async function sendHeld(client: Client, id: string): Promise<Outcome> {
   if (window.rnOutboxSkip?.(job)) return 'skipped'
   const answer = await send(client, job)
   if (answer.offline) return 'no answer'
-  if (answer.ok) {
-    const settled = await rnOutbox.sent(job)
-    return settled === 'newer' || settled === 'gone' ? settled : 'sent'
-  }
-  if (answer.status === 401) return 'no login'
-  return await rnOutbox.refused(job, answer.error) === 'settled' ? 'refused' : 'skipped'
+  if (!answer.ok && answer.status === 401) return 'no login'
+  const settled = await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, answer.error))
+  if (settled === 'newer' || settled === 'gone') return settled
+  return answer.ok ? 'sent' : 'refused'
 }
 
 async function send(client: Client, job: Job): Promise<VisitSent | DocumentsSent | NoAnswer | Refused> {

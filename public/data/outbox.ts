@@ -84,8 +84,8 @@ export const rnOutbox = {
       docs: jobs.filter(job => job.kind === 'invoice').length,
     }
   },
-  /** Takes a sent job off. */
-  sent: (job: Job) => settle(job, () => null),
+  /** Takes a sent job off, or puts a newer state of it in its place. */
+  sent: (job: Job, newer?: VisitJob) => settle(job, stored => (newer ? { ...stored, payload: newer } as Job : null)),
   /** Counts a refusal against a job; the third sets it aside for a person to look at. */
   refused: (job: Job, message: string) => settle(job, stored => {
     const attempts = stored.attempts + 1

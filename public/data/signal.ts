@@ -19,17 +19,44 @@ const rnInflight = new Set<AbortController>()
 let rnCutOffAt = 0
 /** Until then the login stored on the device stands in for a fresh one. */
 export let rnAuthStuckUntil = 0
+/** Attempts to renew the login, in a row, that nothing answered. */
+let rnUnrenewed = 0
+/** Who waits for a fresh login, to be told that there is none to be had. */
+const rnLoginWaits = new Set<() => void>()
 let rnProbeBase = ''
 let rnProbeTimer: number | null = null
 let rnProbing = false
 
-export const rnTrustStoredLogin = (until: number): void => { rnAuthStuckUntil = until }
+export const rnTrustStoredLogin = (): void => { rnAuthStuckUntil = Date.now() + RN_OFFLINE_HOLD }
+
+/** From here on a fresh login is worth waiting for again. */
+export function rnExpectLogin(): void {
+  rnAuthStuckUntil = 0
+  rnUnrenewed = 0
+}
+
+/** The answer, or null when there is none in time, or none to be had: one lost attempt may be bad luck, a second is no signal. */
+export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
+  if (rnUnrenewed > 1) return null
+  let giveUp = () => {}
+  const none = new Promise<null>(done => { giveUp = () => done(null) })
+  const timer = setTimeout(giveUp, RN_LOGIN_WAIT)
+  rnLoginWaits.add(giveUp)
+  try {
+    return await Promise.race([asking, none])
+  } finally {
+    clearTimeout(timer)
+    rnLoginWaits.delete(giveUp)
+  }
+}
 
 export interface OfflineDetail { what: string, served: boolean, at: number | null }
 
 export function rnSayOffline(detail: OfflineDetail): void {
   RN_DATA.wasOffline = true
   window.dispatchEvent(new CustomEvent('rn-data-offline', { detail }))
+  // The signal may have come back while the copy was looked through: without a probe nobody would notice.
+  rnProbeSoon('')
 }
 
 export function rnSayOnline(): void {
@@ -91,8 +118,12 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
 async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<Response> {
   const end = Date.now() + RN_AUTH_MS
   try {
-    return await within(RN_AUTH_MS, input, init)
+    const response = await within(RN_AUTH_MS, input, init)
+    rnUnrenewed = 0
+    return response
   } catch (error) {
+    rnUnrenewed += 1
+    if (rnUnrenewed > 1) for (const giveUp of rnLoginWaits) giveUp()
     if (RN_DATA.wasOffline) {
       await new Promise(done => {
         window.addEventListener('rn-data-online', done, { once: true })
@@ -136,14 +167,13 @@ export function rnNoAnswerYet(): void {
   if (rnAnswered || RN_DATA.wasOffline) return
   rnCutOffAt = Date.now()
   rnSayOffline({ what: `nothing answered in ${RN_FIRST_MS / 1000} s`, served: false, at: null })
-  rnProbeSoon('')
   for (const read of rnInflight) read.abort()
   rnInflight.clear()
 }
 
 export function rnBackOnline(): void {
   rnCutOffAt = 0
-  rnAuthStuckUntil = 0
+  rnExpectLogin()
   rnAnswered = true
   unschedule()
   rnSayOnline()

@@ -27,18 +27,20 @@ const isInstalled = () => matchMedia('(display-mode: standalone)').matches || (n
 
 function awaitOffer(): void {
   let held: InstallOffer | null = null
-  let offered = false
+  /** The browser has spoken of installing on this load. */
+  let spoken = false
 
   window.addEventListener('beforeinstallprompt', event => {
     event.preventDefault()
     held = event as InstallOffer
-    offered = true
+    spoken = true
     button.disabled = false
     say('This browser can install it. Press the button.')
   })
 
   window.addEventListener('appinstalled', () => {
     held = null
+    spoken = true
     button.disabled = true
     button.hidden = true
     say('Installed. Open Fieldhand from the Start menu (or the home screen) and sign in.', true)
@@ -52,7 +54,7 @@ function awaitOffer(): void {
   })
 
   setTimeout(() => {
-    if (offered) return
+    if (spoken) return
     const installs = 'chrome' in window && /Edg|Chrome/.test(navigator.userAgent) && !navigator.userAgent.includes('OPR')
     say(installs
       ? 'The browser has not offered to install on this load — use the menu steps below, or reload once.'

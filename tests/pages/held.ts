@@ -92,14 +92,11 @@ export const submit = ({ head }: HeldDocument, rep: Login): HeldDocument['submit
 export async function save({ data, client }: Tools, { label, payload }: Count): Promise<{ told: 'sent' | 'held' | 'refused' | 'lost', visit: string, why?: string }> {
   const sent = await data.rnSendVisitJob(client, payload)
   const visit = payload.head.id
-  const counts = (await data.rnOutbox.all()).filter(job => job.kind === 'visit-save')
-  if (sent.ok) {
-    for (const job of counts) if (job.payload.head.id === visit) await data.rnOutbox.remove(job.id)
-    return { told: 'sent', visit }
-  }
+  if (sent.ok) return { told: 'sent', visit }
   if (!sent.offline) return { told: 'refused', visit, why: sent.where + sent.error }
   // A call that was started anew is the one already held for that store and day. One that was resumed keeps its own id: its
   // lines may be on file, and would leave their call for the other.
+  const counts = (await data.rnOutbox.all()).filter(job => job.kind === 'visit-save')
   const held = counts.find(({ payload: { head } }) => head.id === visit
     || (payload.born && head.account_id === payload.head.account_id && head.visit_date === payload.head.visit_date))
   if (!held) return { told: await data.rnOutbox.add('visit-save', label, payload) ? 'held' : 'lost', visit }

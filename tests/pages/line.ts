@@ -21,7 +21,8 @@ export interface Line {
 
 export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> {
   const { port: there } = new URL(target)
-  const agent = new Agent({ keepAlive: true })
+  // Servers drop a quiet connection after five seconds; a call that is just then on its way would be lost.
+  const agent = new Agent({ keepAlive: true, timeout: 2000 })
   let way: Way | undefined
   let server: Server | undefined
   let port = 0

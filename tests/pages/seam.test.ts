@@ -45,6 +45,16 @@ const loginKey = 'sb-127-auth-token'
 const storedLogin = (page: Page) => page.evaluate(key => JSON.parse(localStorage.getItem(key)!) as StoredLogin, loginKey)
 const storeLogin = (page: Page, login: StoredLogin | null) => page.evaluate(([key, value]) => localStorage.setItem(key!, value!), [loginKey, JSON.stringify(login)])
 
+/** Signs in for real, and lets the hour of that login pass. */
+async function endLogin(page: Page): Promise<void> {
+  const password = await givePassword(site.backend, round.rep)
+  await inPage(page, ({ client }, given) => client.auth.signInWithPassword(given), { email: round.rep.email, password })
+  const { access_token: token, ...login } = await storedLogin(page)
+  const claims = JSON.parse(Buffer.from(token.split('.')[1]!, 'base64url').toString()) as Claims
+  const ended = Math.floor(Date.now() / 1000) - 60
+  await storeLogin(page, { ...login, expires_at: ended, access_token: signToken({ ...claims, exp: ended }, site.backend.keys.signing) })
+}
+
 describe('reads', () => {
   test('without signal each is answered as it last was, or fails', async () => {
     const page = await open()
@@ -71,6 +81,38 @@ describe('reads', () => {
       ...['accounts', 'rn_invoices', 'rpc:rn_can'].map(what => ['rn-data-offline', what, false, 'object']),
     ])
     expect(await inPage(page, ({ data }) => data.RN_DATA.stats())).toMatchObject({ requests: 14, failed: 8, from_cache: 4 })
+  })
+
+  test('a list finds names that hold anything', async () => {
+    const odd = ['1/2", (brass)', '"Quoted"', 'C:\\parts', 'a\\,b"', ',']
+    for (const name of odd) await anotherStore(site.backend, round, name)
+    const page = await open()
+    expect(await inPage(page, async ({ client }, names) => {
+      const stores = () => client.from('accounts').select('name').order('name')
+      const alone = []
+      for (const name of names) alone.push((await stores().in('name', [name, 'nobody'])).data?.map(found => found.name).join('|'))
+      return [alone, (await stores().in('name', names)).data?.length, (await stores().notIn('name', names)).data?.map(({ name }) => name)]
+    }, odd)).toEqual([odd, odd.length, ['Alder Ford', 'Birch Auto']])
+  })
+
+  test('a login that has run out costs no wait without signal, and no refusal with a poor one', async () => {
+    const page = await open()
+    const read = () => inPage(page, async ({ client }) => {
+      const start = performance.now()
+      const { statusText } = await client.from('accounts').select('name')
+      return [statusText, performance.now() - start < 4000]
+    })
+    await read()
+    await endLogin(page)
+    await site.line.cut()
+    await page.reload()
+    expect(await read()).toEqual(['cached', true])
+    await site.line.mend()
+    let lost = 0
+    site.line.by(async ({ path }, go) => (path.startsWith('/auth/v1/token') && lost++ < 4 ? undefined : go()))
+    await page.reload()
+    expect((await read())[0]).toBe('OK')
+    expect(lost).toBeGreaterThan(4)
   })
 
   test('wifi that leads nowhere costs one wait, and only reads are called off', async () => {
@@ -228,7 +270,10 @@ describe('held work', () => {
     expect(answers).toBeGreaterThan(20)
   })
 
-  test('saved again while it is on its way, the newer count wins', async () => {
+  test.each([
+    ['the signal is gone again', 'held'],
+    ['the older one is stuck on the line', 'sent'],
+  ])('saved again while it is on its way, the newer count wins: %s', async (_, told) => {
     await device.clock.install()
     const page = await open()
     const [store] = round.stores
@@ -241,18 +286,19 @@ describe('held work', () => {
     const sending = new Promise<void>(reached => {
       site.line.by(async ({ method, path }, go) => {
         if (method !== 'POST' || !path.startsWith('/rest/v1/rn_visit_lines')) return go()
-        // From here on nothing else gets through.
-        site.line.by(async () => undefined)
-        const answer = await go()
+        // From here on either nothing else gets through, or everything but this.
+        site.line.by(told === 'held' ? async () => undefined : undefined)
+        const answer = told === 'held' ? await go() : undefined
         reached()
         await held
-        return answer
+        return answer ?? go()
       })
     })
     const draining = drain(page)
     await sending
-    // The page was closed and opened in between: the sheet has other ids for the same call.
-    expect(await inPage(page, save, aCount(store!, round.rep, day, [9]))).toEqual({ told: 'held', visit: five.payload.head.id })
+    // Without signal the page was closed and opened in between: the sheet has other ids for the same call.
+    const nine = aCount(store!, round.rep, day, [9], told === 'held' ? undefined : five.payload)
+    expect(await inPage(page, save, nine)).toEqual({ told, visit: five.payload.head.id })
     release()
     expect(await draining).toEqual({ sent: 0, refused: 0 })
     expect(await jobs(page)).toEqual([['Alder Ford', 'held', 0]])
@@ -296,13 +342,8 @@ describe('held work', () => {
   test.each([40, 95])('an hour without signal ends the login: %i s later the signal brings a new one, and nobody is refused', async seconds => {
     await device.clock.install()
     const page = await open()
-    const password = await givePassword(site.backend, round.rep)
-    await inPage(page, ({ client }, given) => client.auth.signInWithPassword(given), { email: round.rep.email, password })
-    const { access_token: token, ...login } = await storedLogin(page)
-    const claims = JSON.parse(Buffer.from(token.split('.')[1]!, 'base64url').toString()) as Claims
-    const ended = Math.floor(Date.now() / 1000) - 60
+    await endLogin(page)
     await site.line.cut()
-    await storeLogin(page, { ...login, expires_at: ended, access_token: signToken({ ...claims, exp: ended }, site.backend.keys.signing) })
     await page.reload()
     await inPage(page, ({ client, session }) => {
       document.body.innerHTML = '<div id="login"><p id="loginMsg"></p></div>'

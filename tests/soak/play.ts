@@ -190,6 +190,18 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     await leave(tab)
   }
 
+  /** The Visits list: held work is sent by hand, whatever else may be sending it. */
+  const sendByHand = (tab: Tab) => during(tab, inPage(tab.page, async ({ data, client }) => {
+    for (const job of await data.rnOutbox.all()) {
+      const counted = (await data.rnOutbox.all()).every(other => other.kind === 'invoice' || other.payload.head.id !== job.label.visit_id)
+      if (job.kind === 'invoice' && !counted) continue
+      const sent = await (job.kind === 'invoice' ? data.rnSendInvoiceJob(client, job.payload) : data.rnSendVisitJob(client, job.payload))
+      if (sent.offline || (!sent.ok && sent.status === 401)) return
+      if (!sent.ok) await data.rnOutbox.refused(job, sent.error)
+      else if (job.kind === 'invoice') await data.rnOutbox.sent(job)
+    }
+  }), true)
+
   const drainEverywhere = () => Promise.all(tabs.map(({ page }) => inPage(page, ({ data }) => { void data.rnOutboxDrain('twice') })))
 
   /** Ends the day as a rep would: with signal, signed in, and every job that was set aside sent by hand. */
@@ -218,6 +230,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
       [7, () => turn(oneOf(['fine', 'fine', 'bad', 'bad', 'silent', 'none']))],
       [7, () => wait(below(9000))],
       [3, drainEverywhere],
+      [3, () => sendByHand(oneOf(tabs))],
       [2, async () => { if (tabs.length < 2) await open() }],
       [1, async () => { if (tabs.length > 1) await close(oneOf(tabs)) }],
       [1, () => signIn(oneOf([rep, rep, mate, driver, null]))],
