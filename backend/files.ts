@@ -1,7 +1,7 @@
 // Serves the built application, on a port of its own.
 import { createReadStream } from 'node:fs'
-import { stat } from 'node:fs/promises'
-import { createServer, type ServerResponse } from 'node:http'
+import { readFile, stat } from 'node:fs/promises'
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize, sep } from 'node:path'
 
@@ -24,7 +24,7 @@ export async function serveFiles({ dir, settings, host = '127.0.0.1', port = 0 }
     if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405, { allow: 'GET, HEAD' }).end()
     const path = fileOf(request.url ?? '/')
     if (path === 'settings.js') return text(response, settingsScript(settings), types['.js']!)
-    void serve(path && join(dir, path), request.method === 'HEAD', request.headers['if-none-match'], response)
+    void serve(dir, path, request, response)
   })
   await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
   return {
@@ -51,16 +51,21 @@ function fileOf(address: string): string | null {
   return file === '' || file.endsWith(sep) ? file + 'index.html' : file
 }
 
-async function serve(file: string | null, headOnly: boolean, known: string | undefined, response: ServerResponse): Promise<void> {
-  const found = file === null ? null : await stat(file).catch(() => null)
-  if (!file || !found?.isFile()) return text(response, 'There is no such page.', 'text/plain; charset=utf-8', 404)
+async function serve(dir: string, path: string | null, { method, headers: { 'if-none-match': known } }: IncomingMessage, response: ServerResponse): Promise<void> {
+  const file = path === null ? '' : join(dir, path)
+  const found = await stat(file).catch(() => null)
+  if (!found?.isFile()) return text(response, await missing(dir, path), types['.html']!, 404)
   const tag = `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`
   const headers = { 'content-type': types[extname(file)] ?? 'application/octet-stream', 'cache-control': 'no-cache', etag: tag }
   if (known === tag) return void response.writeHead(304, headers).end()
   response.writeHead(200, { ...headers, 'content-length': found.size })
-  if (headOnly) return void response.end()
+  if (method === 'HEAD') return void response.end()
   createReadStream(file).on('error', () => response.destroy()).pipe(response)
 }
+
+/** What a person is shown who followed a link to a page that is not there; static hosts serve the same file. */
+const missing = (dir: string, path: string | null) =>
+  path?.endsWith('.html') ? readFile(join(dir, '404.html'), 'utf8').catch(() => 'There is no such page.') : 'There is no such file.'
 
 function text(response: ServerResponse, body: string, type: string, status = 200): void {
   response.writeHead(status, { 'content-type': type, 'cache-control': 'no-cache', 'content-length': Buffer.byteLength(body) }).end(body)

@@ -73,7 +73,7 @@ export async function loadEquipTree(): Promise<void> {
   const { data, error } = await rnFetchAll(() => client.from('rn_account_equipment')
     .select('id, account_id, account_name, territory_id, part_no, description, serial_no, cost').eq('ownership', 'loaned').is('removed_on', null))
   if (error) return draw($('eqTree'), html`<p class="msg">Could not read the machines: ${error.message}</p>`)
-  if (!data.length) return draw($('eqTree'), html`<p class="empty">No equipment recorded yet. Machines are placed on an account’s own page.</p>`)
+  if (!data.length) return draw($('eqTree'), html`<p class="empty">No equipment recorded yet.</p>`)
   const at = grouped(data, territoryOf)
   draw($('eqTree'), html`${[...page.TERRS, { id: '', name: '' }].filter(({ id }) => at.has(id)).map(({ id, name }) =>
     treeNode(`e:${id}`, 'territory', html`<b>${name ? `Territory ${name}` : '(no territory)'}</b>`, total(at.get(id)!), storesOf(at.get(id)!)))}`)

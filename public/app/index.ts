@@ -6,6 +6,7 @@ import { wireCapabilities } from './capabilities.ts'
 import { wireEquipment } from './equipment.ts'
 import { wireInternal } from './internal.ts'
 import { wireInventory } from './inventory.ts'
+import { loadTerritories } from './load.ts'
 import { wireLoginDialog } from './login-dialog.ts'
 import { wireMarketing } from './marketing.ts'
 import { wireNotices } from './notices.ts'
@@ -17,13 +18,20 @@ import { wireRules } from './rules.ts'
 import { wireSetup } from './setup.ts'
 import { wireSignIn } from './sign-in.ts'
 import { boot } from './start.ts'
-import { client } from './state.ts'
+import { client, page } from './state.ts'
 import { wireTerritories } from './territories.ts'
 import { wireTerritoryDialog } from './territory-dialog.ts'
 import { wireUsers } from './users.ts'
 import { wireViews } from './views.ts'
 
 $('signout').addEventListener('click', () => void rnSignOut(client))
+// A Home that opened without signal fills itself when that comes back. Once, since a signal that comes and goes is not run after,
+// and only there: in the other views somebody may be typing.
+addEventListener('rn-data-online', function fill() {
+  if (!page.LEVEL || !document.querySelector(':is(#v-home, #v-territories).on')) return
+  removeEventListener('rn-data-online', fill)
+  void loadTerritories()
+})
 for (const wire of [
   wireViews, wireAppearance, wireOwnLogin, wireRollup, wireEquipment,
   wireTerritories, wireTerritoryDialog, wireInternal, wireUsers, wireLoginDialog, wireCapabilities,

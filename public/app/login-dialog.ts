@@ -82,8 +82,10 @@ async function addOverseen(person: Person): Promise<void> {
 function formProblem(kind: string): string | null {
   if (!typedIn('u_email')) return 'An email is the login.'
   if (!select('u_role').value) return 'Pick a role.'
+  const problem = passwordProblem(typedIn('u_pw'))
+  if (problem) return problem
   if (kind === 'territory' && !select('u_scope').value) return 'Pick a territory.'
-  return passwordProblem(typedIn('u_pw')) ?? (kind === 'account' ? pickProblem() : null)
+  return kind === 'account' ? pickProblem() : null
 }
 
 async function createLogin(): Promise<void> {

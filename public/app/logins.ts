@@ -23,7 +23,8 @@ export async function callAdmin(body: AdminRequest): Promise<AdminAnswer> {
   if (!error) return data?.error ? { error: data.error } : data ?? {}
   const { context, message } = error as Error & { context?: unknown }
   const said = context instanceof Response ? await context.json().catch(() => null) as { error?: unknown } | null : null
-  return { error: typeof said?.error === 'string' ? said.error : message }
+  if (typeof said?.error === 'string') return { error: said.error }
+  return { error: context instanceof Error ? `${context.name}: ${context.message}` : message }
 }
 
 /** Sets the password typed, or lets the function make one. */

@@ -14,8 +14,9 @@ import { buildNav, inTime, show } from './views.ts'
 export async function boot(): Promise<void> {
   rnLoading(true)
   try {
-    if (page.RECOVERING) recoverFace()
-    else await bootBody()
+    if (!page.RECOVERING) return await bootBody()
+    forgetHeader()
+    recoverFace()
   } finally {
     rnLoading(false)
   }

@@ -10,7 +10,8 @@ export type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 't
 export type Assignment = Pick<Row<'role_assignments'>, 'person_id' | 'person_name' | 'role' | 'scope_kind' | 'scope_id' | 'starts_on' | 'ends_on'>
 
 /** The seven reads of the organisation load. */
-export type OrgRead = 'territories' | 'accounts' | 'profiles' | 'account settings' | 'territory settings' | 'distributor' | 'coverage'
+export const ORG_READS = ['territories', 'accounts', 'profiles', 'account settings', 'territory settings', 'distributor', 'coverage'] as const
+type OrgRead = typeof ORG_READS[number]
 
 export const page = {
   /** The signed-in person's profile; null until it was read. */
@@ -26,7 +27,7 @@ export const page = {
   TERRSET: new Map<string, Row<'rn_territory_settings'>>(),
   ASSIGNS: [] as Assignment[],
   ORG_NAME: '',
-  /** Which reads of the last organisation load failed, or came from the device's copy: what rests on them must not be written. */
+  /** What could not be read when it was last asked for, or came from the device's copy: nothing is written on the strength of it. */
   FAILED: new Set<OrgRead>(),
   /** The territory that a distributor-level login has dropped into. */
   VIEWING: null as Territory | null,
@@ -35,4 +36,11 @@ export const page = {
   /** One view opens at a time. */
   OPENING: false,
   RECOVERING: RN_RECOVERY_LINK,
+}
+
+/** Keeps what a read answered; what could not be read stays as it was. */
+export function take<T>(read: OrgRead, { data, error }: { data: T | null, error: unknown }, keep: (data: T) => void): void {
+  if (error) page.FAILED.add(read)
+  else page.FAILED.delete(read)
+  if (!error && data) keep(data)
 }

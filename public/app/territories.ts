@@ -3,7 +3,7 @@ import { rnRoleLabel } from '../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../theme/index.ts'
 import { loadTerritories } from './load.ts'
 import { onTerritory } from './logins.ts'
-import { byName, nameOf, toldApart } from './people.ts'
+import { nameOf, toldApart } from './people.ts'
 import { client, page, type Person, type Store, type Territory } from './state.ts'
 import { editTerritory } from './territory-dialog.ts'
 import { buildNav, openTerritory } from './views.ts'
@@ -13,10 +13,10 @@ import { refusal } from './written.ts'
 const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'super_admin'
 
 function repsOf({ id }: Territory, people: Person[]): Markup {
-  const reps = toldApart(byName(people.filter(person => onTerritory(person, id))))
+  const reps = toldApart(people.filter(person => onTerritory(person, id)))
   if (!reps.length) return html`<span class="muted">${seesEverybody() ? 'no rep assigned' : 'none you can see'}</span>`
-  return html`${reps.map(({ person, email }, i) => html`${i > 0 && ', '}${nameOf(person)}${email && html` <span class="muted">(${email})</span>`}${
-    person.territory_id !== id && html` <span class="muted">· covering</span>`}`)}`
+  return html`${reps.map(({ person, email }, i) => html`${i > 0 && ', '}<span class="rep">${nameOf(person)}${
+    email && html` <span class="muted">(${email})</span>`}${person.territory_id !== id && html` <span class="muted">· covering</span>`}</span>`)}`
 }
 
 function row(territory: Territory, stores: Store[], people: Person[], configured: Set<string>): Markup {

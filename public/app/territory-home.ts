@@ -99,7 +99,7 @@ export async function drawToday(territory: Territory, accounts: Store[], grid: H
 
 /** How many rows of tiles stand beside the strip where there is room beside it; they may stretch a little. */
 const rowsOf = ({ stops, carried, note }: Today): number =>
-  Math.ceil((64 + 52 * (stops.length + carried.length) + (note ? 36 : 0) + (carried.length ? 38 : 0)) / 124 - 0.35)
+  Math.ceil((64 + 52 * (stops.length + carried.length) + (note ? 36 : 0) + (carried.length ? 38 : 0)) / 142 - 0.35)
 
 function todayStrip({ id }: Territory, { stops, carried, note }: Today): Markup {
   // Where the strip stands, which need not be what the address says while it is drawn.

@@ -4,7 +4,7 @@ import { ask } from './ask.ts'
 import { loadTerritories } from './load.ts'
 import { callAdmin, doReset, passwordProblem, runsTerritories, suggestPw } from './logins.ts'
 import { boxOf, tell, typedIn, working } from './modal.ts'
-import { byName, nameOf, toldApart } from './people.ts'
+import { nameOf, toldApart } from './people.ts'
 import { client, page, type Person } from './state.ts'
 import { EDITING } from './territory-dialog.ts'
 import { refusal, removal } from './written.ts'
@@ -16,7 +16,7 @@ export function editTerritoryReps(): void {
   if (!EDITING) return
   const { id } = EDITING
   const changed = new Map(boxes().filter(box => box.checked !== box.defaultChecked).map(box => [box.value, box.checked]))
-  draw($('editReps'), html`${byName(page.PROFS.filter(runsTerritories)).map(person => {
+  draw($('editReps'), html`${page.PROFS.filter(runsTerritories).map(person => {
     const elsewhere = person.territory_id !== id && page.TERRS.find(territory => territory.id === person.territory_id)
     return html`<div class="person">
       <label class="tick">
@@ -37,7 +37,7 @@ export function editTerritoryReps(): void {
 /** Follows the ticks, not what is stored. */
 function syncRepsNow(): void {
   const ticked = new Set(boxes().filter(box => box.checked).map(box => box.value))
-  const reps = toldApart(byName(page.PROFS.filter(({ id }) => ticked.has(id))))
+  const reps = toldApart(page.PROFS.filter(({ id }) => ticked.has(id)))
   draw($('editOn'), reps.length
     ? html`On this territory: ${reps.map(({ person, email }, i) => html`${i > 0 && ', '}<b>${nameOf(person)}</b>${email && ` (${email})`}`)}`
     : html`<span class="gold">Nobody is on this territory</span>`)

@@ -5,7 +5,7 @@ import { counted } from './figures.ts'
 import { openUserDialog } from './login-dialog.ts'
 import { callAdmin, type GrantableRole } from './logins.ts'
 import { byName, placePeople, type Places } from './people.ts'
-import { client, page, type Person } from './state.ts'
+import { client, page, take, type Person } from './state.ts'
 import { renderTerritories } from './territories.ts'
 import { treeNode, turnWhole, wireTree } from './tree.ts'
 
@@ -42,7 +42,7 @@ const territoryNode = ({ territory, reps, stores }: Places['territories'][number
 
 export function renderOrgUsers(people: Person[]): void {
   $('usersNone').hidden = people.length > 0
-  const { admins, management, warehouse, territories, rest } = placePeople(byName(people), page, rnToday())
+  const { admins, management, warehouse, territories, rest } = placePeople(people, page, rnToday())
   draw($('userTree'), html`
     <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${ORG_CAN_USERS && html`
       <button type="button" id="userAdd" class="btn go">+ Add a login</button>
@@ -60,23 +60,26 @@ function expandWholeTree(): void {
   $('userExpand').textContent = turnWhole($('userTree')) ? 'Collapse all' : 'Expand all'
 }
 
+/** Everybody whom this login may see, and the territories that they oversee. */
+export const readPeople = () => Promise.all([
+  rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id, dealer_id, distributor_id')),
+  rnFetchAll(() => client.from('role_assignments').select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
+    .eq('scope_kind', 'territory').lte('starts_on', rnToday())),
+])
+
+export function takePeople([people, coverage]: Awaited<ReturnType<typeof readPeople>>): void {
+  take('profiles', people, rows => { page.PROFS = byName(rows) })
+  take('coverage', coverage, rows => { page.ASSIGNS = rows })
+}
+
 let asked = 0
 
-/** After every change to a login: what the service filled in is read back, never guessed. A read that failed leaves what was known. */
+/** After every change to a login: what the service filled in is read back, never guessed. */
 export async function refreshOrgPeople(): Promise<void> {
   const mine = ++asked
-  const [people, coverage] = await Promise.all([
-    rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id, dealer_id, distributor_id')),
-    rnFetchAll(() => client.from('role_assignments').select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
-      .eq('scope_kind', 'territory').lte('starts_on', rnToday())),
-  ])
+  const answers = await readPeople()
   if (mine !== asked) return
-  if (!people.error) page.PROFS = people.data
-  if (!coverage.error) page.ASSIGNS = coverage.data
-  for (const [read, { error }] of [['profiles', people], ['coverage', coverage]] as const) {
-    if (error) page.FAILED.add(read)
-    else page.FAILED.delete(read)
-  }
+  takePeople(answers)
   renderOrgUsers(page.PROFS)
   renderTerritories(page.ACCT_BY, page.PROFS, page.CONFIGURED)
 }

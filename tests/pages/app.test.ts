@@ -44,8 +44,7 @@ afterEach(async () => {
   site.line.by()
   await site.line.mend()
   await device.close()
-  // A slide between two pages that the browser gives up is nobody's trouble.
-  expect(trouble.filter(what => !what.includes('ViewTransition'))).toEqual([])
+  expect(trouble).toEqual([])
 })
 
 /** Reads until it is as expected; a busy machine takes its time. */
@@ -126,6 +125,16 @@ describe('coming in', () => {
     await page.goBack()
     expect(page.url()).toContain('install.html')
   })
+
+  test('nobody is stuck on a page that is not there', async () => {
+    const page = await open('app.html', {}, still)
+    await signIn(page, parts)
+    await page.waitForURL('**/history.html')
+    await page.goto('no-such-page.html')
+    await page.getByRole('button', { name: 'Sign out' }).click()
+    await page.waitForURL('**/app.html')
+    await page.locator('#email').waitFor()
+  })
 })
 
 describe('a forgotten password', () => {
@@ -167,6 +176,7 @@ describe('a forgotten password', () => {
     await page.goto(`app.html#${link}`)
     await page.locator('#rvPass').waitFor()
     expect([await page.locator('.view.on').count(), await page.locator('#loginCard').isVisible()]).toEqual([0, false])
+    expect(await page.locator('header').textContent()).not.toContain('ann@')
     expect(reads.filter(path => path.startsWith('/rest'))).toEqual([])
 
     const set = async (first: string, again: string) => {
@@ -193,6 +203,8 @@ describe('without signal', () => {
   test('the distributor’s Home stands there with what was read before, and no figure that was not', async () => {
     const page = await enter(admin)
     await soon(() => badges(page, 'orgterr', 'orgwh', 'orgreq')).toEqual(['3 territories', 'nothing to deliver', 'nothing waiting'])
+    // Waits for its turn behind the copies that are still being written.
+    await page.evaluate(() => window.RN_DATA!.cache())
     await site.line.cut()
     await page.reload()
     await soon(() => badges(page, 'orgterr', 'orgaccts')).toEqual(['3 territories', '4 accounts'])
@@ -201,6 +213,7 @@ describe('without signal', () => {
     const bar = page.locator('#rnOffline')
     expect(await bar.textContent()).toMatch(/^Offline — /)
     await site.line.mend()
+    await soon(() => badges(page, 'orgwh', 'orgreq')).toEqual(['nothing to deliver', 'nothing waiting'])
     await soon(() => bar.isVisible()).toBe(false)
   })
 
