@@ -18,10 +18,21 @@ function bar(request: { status: string, requested_by: string } | null, error: { 
   return request.requested_by === page.ME?.id ? `You asked for this ${what}, so somebody else has to approve it.` : null
 }
 
+/** A question can stand for long: somebody else may have decided meanwhile, or the asker withdrawn the request. */
+async function barredSince(table: 'rn_account_requests' | 'rn_login_requests', id: string, what: string): Promise<string | null> {
+  const { data, error } = await client.from(table as 'rn_login_requests').select('status, requested_by').eq('id', id).maybeSingle()
+  return bar(data, error, what)
+}
+
+async function notApproved(why: string): Promise<void> {
+  await loadRequests()
+  tell('reqMsg', why)
+}
+
 export async function approveNewAccount(id: string): Promise<void> {
   const { data: request, error } = await client.from('rn_account_requests').select('*').eq('id', id).maybeSingle()
   const why = bar(request, error, 'account')
-  if (!request || why) return tell('reqMsg', why!)
+  if (!request || why) return notApproved(why!)
   const { territory_id } = request
   const territory = page.TERRS.find(one => one.id === territory_id)?.name ?? '?'
   const name = request.name.trim()
@@ -29,7 +40,9 @@ export async function approveNewAccount(id: string): Promise<void> {
   const typed = prompt(
     `Approving "${request.name}" on territory ${territory}.\n\nThe MAS account number for it (leave blank if it has not been issued yet):`, asked ?? '')
   if (typed === null) return
-  const account_no = typed.trim() || asked
+  const wanted = typed.trim() || asked
+  const late = await barredSince('rn_account_requests', id, 'account')
+  if (late) return notApproved(late)
 
   const accounts = await rnFetchAll(() => client.from('accounts').select('id, name, territory_id'))
   if (accounts.error) return tell('reqMsg', `Could not read the accounts: ${accounts.error.message}`)
@@ -40,15 +53,20 @@ export async function approveNewAccount(id: string): Promise<void> {
   }
 
   // The account takes the request's id: one whose answer was lost is found again, and what it lacks is written.
-  const found = accounts.data.some(account => account.id === id)
-  if (!found) {
-    const problem = refusal(await client.from('accounts').insert({ id, name, distributor_id: page.ME!.distributor_id!, territory_id }).select('id'))
+  if (!accounts.data.some(account => account.id === id)) {
+    const made = await client.from('accounts').insert({ id, name, distributor_id: page.ME!.distributor_id!, territory_id }).select('id')
+    // Two people can approve in the same second. The other one goes on with it.
+    if (made.error?.code === '23505') return notApproved('This account has just been created. If its request still waits, approve it again.')
+    const problem = refusal(made)
     if (problem !== null) return tell('reqMsg', `Could not create the account: ${problem}`)
   }
 
   // A step that fails leaves the account standing, and the message names it.
-  const badSettings = await writeSettings(id, settingsAsked(request.settings, account_no))
-  const badPeople = await writeContacts(id, contactsAsked(request.contacts), found)
+  const badSettings = await writeSettings(id, settingsAsked(request.settings, wanted))
+  const badPeople = await writeContacts(id, contactsAsked(request.contacts))
+  // An earlier press, or somebody else's, may have given it a number.
+  const { data: stands } = await client.from('rn_account_settings').select('account_no').eq('account_id', id).maybeSingle()
+  const account_no = stands ? stands.account_no : wanted
   const badStamp = await stamp('rn_account_requests', id, { account_id: id, account_no })
   const notes = [
     badSettings !== null && `its settings could NOT be written (${badSettings})`,
@@ -73,14 +91,13 @@ async function writeSettings(account_id: string, settings: ReturnType<typeof set
   return error && error.message
 }
 
-async function writeContacts(account_id: string, contacts: ReturnType<typeof contactsAsked>, found: boolean): Promise<string | null> {
-  const table = () => client.from('rn_account_contacts')
-  if (found) {
-    const { data, error } = await table().select('id').eq('account_id', account_id).limit(1)
-    if (error || data.length) return error && error.message
-  }
+async function writeContacts(account_id: string, contacts: ReturnType<typeof contactsAsked>): Promise<string | null> {
   if (!contacts.length) return null
-  const { error } = await table().insert(contacts.map(contact => ({ ...contact, account_id, distributor_id: page.ME!.distributor_id! })))
+  // Their ids follow from the request's, so that nobody is written twice.
+  const rows = contacts.map((contact, i) => ({
+    ...contact, id: account_id.slice(0, -2) + i.toString(16).padStart(2, '0'), account_id, distributor_id: page.ME!.distributor_id!,
+  }))
+  const { error } = await client.from('rn_account_contacts').upsert(rows, { ignoreDuplicates: true })
   return error && error.message
 }
 
@@ -90,12 +107,14 @@ const stamp = async (table: 'rn_account_requests' | 'rn_login_requests', id: str
 export async function approveLoginRequest(id: string): Promise<void> {
   const { data: request, error } = await client.from('rn_login_requests').select('*').eq('id', id).maybeSingle()
   const why = bar(request, error, 'login')
-  if (!request || why) return tell('reqMsg', why!)
+  if (!request || why) return notApproved(why!)
   const { email, role, name, account_id, account_name, territory_id } = request
   // The login is made with the approver's rights, whatever the request says.
   if (!Object.hasOwn(REQ_LOGIN_ROLE, role)) return tell('reqMsg', `A store login can't have the role "${role}".`)
   const question = `Create a ${loginRole(role).toLowerCase()} login for ${name || email} <${email}> at ${account_name || 'the account'}?`
   if (!await rnConfirm(`${question}\n\nNo email is sent; the rep hands it over in person.`)) return
+  const late = await barredSince('rn_login_requests', id, 'login')
+  if (late) return notApproved(late)
   tell('reqMsg', 'Creating the login…', 'busy')
   const made = await callAdmin({ action: 'create', email, role, name, dealer_id: account_id, ...territory_id && { territory_id } })
   const userId = made.userId ?? await loginThere(account_id, email)

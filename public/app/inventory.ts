@@ -5,7 +5,7 @@ import { countOpen, saveWords, warehouseLine, warehouseOf, type Place, type Stoc
 import { onSubmit } from './forms.ts'
 import { boxOf, closeModal, openModal, tell, typedIn, working } from './modal.ts'
 import { pressed } from './pressed.ts'
-import { loadWhSettings } from './rules.ts'
+import { showPulling } from './rules.ts'
 import { client, page } from './state.ts'
 import { lots } from './written.ts'
 
@@ -30,8 +30,7 @@ async function createWarehouse(): Promise<void> {
   if (error) return tell('whMsg', `Could not create it: ${error.message}`)
   tell('whMsg', `Created ${data.name}.`, 'ok')
   renderWarehouse([data], [])
-  // Whether reps pull their own loads may hang on it.
-  void loadWhSettings()
+  showPulling(true)
 }
 
 /** When the count was opened, by territory, as last read. */
@@ -102,9 +101,8 @@ async function writeCounts(add: string[], drop: string[]): Promise<string | null
 }
 
 async function saveCounts(): Promise<void> {
-  const wanted = ticks().filter(({ checked }) => checked).map(({ value }) => value)
-  const add = wanted.filter(id => !shown.has(id))
-  const drop = [...shown.keys()].filter(id => !wanted.includes(id))
+  const changed = ticks().filter(({ value, checked }) => checked !== shown.has(value))
+  const [add, drop] = [true, false].map(opens => changed.filter(({ checked }) => checked === opens).map(({ value }) => value)) as [string[], string[]]
   const problem = await working('mCount', () => writeCounts(add, drop))
   if (problem !== null) return tell('tcMsg', `Could not save: ${problem}`)
   closeModal('mCount')

@@ -5,7 +5,7 @@ import { $, draw, html } from '../theme/index.ts'
 import { fill, onSubmit, readForm, settle } from './forms.ts'
 import { readLogo } from './logo.ts'
 import { tell } from './modal.ts'
-import { allowSave, saveSettings, whenBack } from './settings-row.ts'
+import { allowSave, mayFill, saveSettings, whenBack } from './settings-row.ts'
 import { bandsProblem } from './settings-values.ts'
 import { client, page } from './state.ts'
 
@@ -27,9 +27,18 @@ export async function loadPaper(): Promise<void> {
     client.from('rn_price_lists').select('id, name').eq('distributor_id', distributor).order('name'),
   ])
   if (mine !== asked) return
-  if (!settings.error) PAPER = settings.data
-  const text = (value: string | number | null | undefined, otherwise: string | number = '') => String(value ?? otherwise)
   if (!lists.error) drawLists(lists.data)
+  if (mayFill('letterhead', settings)) {
+    if (!settings.error) PAPER = settings.data
+    fillForms()
+  }
+  for (const form of ['week', 'bands', 'letterhead']) allowSave(form, settings)
+  // A list that the choice cannot show would be saved away.
+  allowSave('sheet', settings, lists)
+}
+
+function fillForms(): void {
+  const text = (value: string | number | null | undefined, otherwise: string | number = '') => String(value ?? otherwise)
   fill('week', { week_ends_on: text(PAPER?.week_ends_on, 5) })
   fill('bands', { oem_case_high: text(PAPER?.oem_case_high, 0.75), oem_case_low: text(PAPER?.oem_case_low, 0.25) })
   fill('sheet', { equipment_price_list_id: text(PAPER?.equipment_price_list_id) })
@@ -37,9 +46,6 @@ export async function loadPaper(): Promise<void> {
     ...Object.fromEntries(letterhead.map(name => [name, text(PAPER?.[name])])), invoice_template: text(PAPER?.invoice_template, 'classic'),
   })
   if (LOGO === undefined) paperLogoShow(PAPER?.logo_data)
-  for (const form of ['week', 'bands', 'letterhead']) allowSave(form, settings)
-  // A list that the choice cannot show would be saved away.
-  allowSave('sheet', settings, lists)
 }
 
 function drawLists(lists: { id: string, name: string }[]): void {

@@ -13,14 +13,23 @@ import { refusal } from './written.ts'
 
 /** How many requests wait; null until somebody has counted them. */
 export let REQ_PENDING: number | null = null
-/** Which approvals this login holds; null until all of the answers are in. */
-let REQ_CAN: Map<string, boolean> | null = null
+/** Whether this login holds each approval, as far as it was answered. */
+const REQ_CAN = new Map<string, boolean>()
+const capabilities = [...new Set(Object.values(REQ_CAP))]
 
 type Waiting = Row<'rn_open_requests'>
 interface Failed { message: string }
 
+/** The queue as last read: what can't be read again stays. */
+let WAITING: Waiting[] = []
+const READ = new Map<Kind, Request[]>()
+/** Some of it could not be read anew. */
+let isBehind = false
+/** An act was sent, and nobody could say what became of it. */
+let isUnsure = false
+
 const isKind = (kind: string | null | undefined): kind is Kind => !!kind && Object.hasOwn(REQ_KIND, kind)
-const reqCan = (kind: string | null): boolean => isKind(kind) && !!REQ_CAN?.get(REQ_CAP[kind])
+const reqCan = (kind: string | null): boolean => isKind(kind) && !!REQ_CAN.get(REQ_CAP[kind])
 
 export async function loadRequestCount(): Promise<void> {
   const { count, error } = await client.from('rn_open_requests').select('*', { count: 'exact', head: true })
@@ -28,42 +37,52 @@ export async function loadRequestCount(): Promise<void> {
   orgBadges()
 }
 
-async function askCapabilities(): Promise<void> {
-  const capabilities = [...new Set(Object.values(REQ_CAP))]
-  const answers = await Promise.all(capabilities.map(cap => client.rpc('rn_can', { cap })))
-  // Without an answer nothing can be decided now, but the question stays open.
-  if (answers.every(({ error }) => !error)) REQ_CAN = new Map(capabilities.map((cap, i) => [cap, answers[i]!.data === true]))
-}
+/** What was not answered counts as not held, and is asked again with the next reading. */
+const askCapabilities = () => Promise.all(capabilities.filter(cap => !REQ_CAN.has(cap)).map(async cap => {
+  const { data, error } = await client.rpc('rn_can', { cap })
+  if (!error) REQ_CAN.set(cap, data === true)
+}))
 
 /** The tables of all kinds are read and decided alike; the type of one stands for them. */
 const tableOf = (kind: Kind) => client.from(REQ_TABLE[kind] as 'rn_time_off')
 
-async function readKind(kind: Kind): Promise<{ rows: Request[], error: Failed | null }> {
+async function readKind(kind: Kind) {
   const { data, error } = await tableOf(kind).select('*').order('updated_at', { ascending: false }).limit(200)
-  return { rows: (data ?? []).map(row => ({ ...row, kind }) as unknown as Request), error }
+  return { kind, rows: data?.map(row => ({ ...row, kind }) as unknown as Request), error }
 }
 
 let newest = Promise.resolve()
 let asked = 0
 
 /** Of two loads the later one draws, and the callers of both go on when it has. */
-export function loadRequests(): Promise<void> {
+function readAgain(): Promise<void> {
   newest = load(++asked)
   return newest
 }
 
-async function load(mine: number): Promise<void> {
+export function loadRequests(): Promise<void> {
+  isUnsure = false
   tell('reqMsg', '')
-  const [open, decided] = await Promise.all([
+  return readAgain()
+}
+
+async function load(mine: number): Promise<void> {
+  const [open, kinds] = await Promise.all([
     rnFetchAll(() => client.from('rn_open_requests').select('*'), ['requested_at', 'id']),
     Promise.all((Object.keys(REQ_KIND) as Kind[]).map(readKind)),
-    REQ_CAN ?? askCapabilities(),
+    askCapabilities(),
   ])
   if (mine !== asked) return newest
-  $('reqReadOnly').hidden = !REQ_CAN || [...REQ_CAN.values()].includes(true)
-  if (!open.error) REQ_PENDING = open.data.length
+  $('reqReadOnly').hidden = REQ_CAN.size < capabilities.length || [...REQ_CAN.values()].includes(true)
+  if (!open.error) {
+    WAITING = open.data
+    REQ_PENDING = WAITING.length
+  }
+  for (const { kind, rows } of kinds) if (rows) READ.set(kind, rows)
+  const unread = kinds.find(({ error }) => error)?.error ?? null
+  isBehind = !!open.error || !!unread
   orgBadges()
-  renderRequests(open, { rows: decided.flatMap(({ rows }) => rows), error: decided.find(({ error }) => error)?.error ?? null })
+  renderRequests(open.error, unread)
 }
 
 const nameOf = (id: string | null) => page.PROFS.find(person => person.id === id)?.name ?? undefined
@@ -118,12 +137,13 @@ function list(table: string, none: string, rows: Markup[], failed: Failed | null
   $(none).textContent = failed ? `${unread}: ${failed.message}` : empty
 }
 
-function renderRequests(open: { data: Waiting[], error: Failed | null }, read: { rows: Request[], error: Failed | null }): void {
-  const known = new Map(read.rows.map(request => [request.id, request]))
-  const waiting = open.data.map(row => waitingRow(row, known.get(row.id!)))
-  list('reqWaiting', 'reqNone', waiting, open.error, 'Could not read what is waiting', 'Nothing is waiting.')
-  const decided = read.rows.filter(({ status }) => status !== 'requested').sort((one, other) => (one.updated_at < other.updated_at ? 1 : -1))
-  list('reqDecided', 'reqUndecided', decided.map(decidedRow), read.error, 'Could not read all that was decided', 'Nothing has been decided yet.')
+function renderRequests(waitingUnread: Failed | null, decidedUnread: Failed | null): void {
+  const requests = [...READ.values()].flat()
+  const known = new Map(requests.map(request => [request.id, request]))
+  const waiting = WAITING.map(row => waitingRow(row, known.get(row.id!)))
+  list('reqWaiting', 'reqNone', waiting, waitingUnread, 'Could not read what is waiting', 'Nothing is waiting.')
+  const decided = requests.filter(({ status }) => status !== 'requested').sort((one, other) => (one.updated_at < other.updated_at ? 1 : -1))
+  list('reqDecided', 'reqUndecided', decided.map(decidedRow), decidedUnread, 'Could not read all that was decided', 'Nothing has been decided yet.')
   $('reqDecided').hidden = !decided.length
 }
 
@@ -139,15 +159,29 @@ function changeFor(does: Act): [object, string] | null {
   return [{ revoked_at: now, revoke_reason: why }, 'Took back the approval on']
 }
 
+const BECOMES: Record<Act, string> = { approve: 'approved', decline: 'declined', revoke: 'revoked', fulfil: 'fulfilled' }
+
+/** For an act that no row came back from: it was done and only its answer was lost, or this says why it was not. */
+async function lookAgain(does: Act, kind: Kind, id: string, answer: { status: number, data: unknown[] | null, error: Failed | null }) {
+  const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
+  const status = BECOMES[does]
+  const isMine = found?.status === status && found[`${status}_by` as 'approved_by'] === page.ME?.id
+  if (!answer.status && isMine) return found
+  // Somebody else may have decided meanwhile, or the asker withdrawn it.
+  if (!error) await loadRequests()
+  isUnsure = !answer.status && !!error
+  tell('reqMsg', !error && !found ? 'This request was withdrawn meanwhile.'
+    : answer.status ? refusal(answer) ?? '' : 'No connection — nothing was changed.')
+}
+
 async function decide(does: Act, kind: Kind, id: string): Promise<void> {
   const change = changeFor(does)
   if (!change) return
   const [columns, done] = change
   const answer = await tableOf(kind).update(columns).eq('id', id).select()
-  if (!answer.status) return tell('reqMsg', 'No connection — nothing was changed.')
-  const problem = refusal(answer)
-  if (problem !== null) return tell('reqMsg', problem)
-  const request = { ...answer.data![0]!, kind } as unknown as Request
+  const row = answer.data?.[0] ?? await lookAgain(does, kind, id, answer)
+  if (!row) return
+  const request = { ...row, kind } as unknown as Request
   await loadRequests()
   tell('reqMsg', `${done} ${inWords(request, does, nameOf)} — now ${RN_REQ_WORDS[request.status] ?? request.status}.`, 'ok')
 }
@@ -166,6 +200,11 @@ async function press(button: HTMLButtonElement): Promise<void> {
 }
 
 export function wireRequests(): void {
+  addEventListener('rn-data-online', () => {
+    if (isUnsure) void loadRequests()
+    // What was said stays: it may be a password.
+    else if (isBehind) void readAgain()
+  })
   $('reqCard').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLButtonElement>('button[data-act]')
     if (button && !button.disabled) void press(button)

@@ -2,11 +2,13 @@
 import { $, draw, html } from '../theme/index.ts'
 import { tell } from './modal.ts'
 import { onSubmit } from './forms.ts'
-import { allowSave, saveSettings, whenBack } from './settings-row.ts'
+import { allowSave, mayFill, saveSettings, whenBack } from './settings-row.ts'
 import { readRules, rulesShown, withAddress } from './settings-values.ts'
 import { client, page } from './state.ts'
 
 const boxes = () => [...$<HTMLFormElement>('rules').elements].filter(box => (box as HTMLInputElement).name) as HTMLInputElement[]
+
+const boxOf = (name: string) => boxes().find(box => box.name === name)!
 
 let asked = 0
 
@@ -24,21 +26,30 @@ export async function loadWhSettings(): Promise<void> {
   const { data } = settings
   const hasWarehouse = !!warehouse.data?.length
   const said = typeof data?.reps_pull_own_loads === 'boolean'
-  // After a failed read the last good one stays.
-  if (!settings.error || $('rules').hidden) {
+  const readings = said ? [settings] : [settings, warehouse]
+  if (mayFill('rules', ...readings)) {
     const shown = rulesShown(data, hasWarehouse)
     for (const box of boxes()) {
       const value = shown[box.name]!
       if (typeof value === 'boolean') box.checked = value
       else box.value = value
     }
-    $('pullNote').textContent = said ? ''
-      : hasWarehouse ? 'Not set yet — off because a warehouse is on file.' : 'Not set yet — on because no warehouse is on file.'
+    isPullingSaid = said
+    showPulling(hasWarehouse)
   }
   offerManagers()
   tell('rulesMsg', '')
   $('rules').hidden = false
-  allowSave('rules', settings, ...said ? [] : [warehouse])
+  allowSave('rules', ...readings)
+}
+
+/** Somebody has decided whether reps pull their own loads. Until then it follows from the warehouse. */
+let isPullingSaid = false
+
+export function showPulling(hasWarehouse: boolean): void {
+  if (!isPullingSaid) boxOf('reps_pull_own_loads').checked = !hasWarehouse
+  $('pullNote').textContent = isPullingSaid ? ''
+    : hasWarehouse ? 'Not set yet — off because a warehouse is on file.' : 'Not set yet — on because no warehouse is on file.'
 }
 
 function offerManagers(): void {
@@ -56,6 +67,7 @@ async function save(): Promise<void> {
   if (!await saveSettings('rules', { ...columns, ...Object.fromEntries(ticks.map(({ name, checked }) => [name, checked])) })) return
   const spiffs = held ? '; a rep sees incentive changes held from their next account open.' : '.'
   tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffs}`, 'ok')
+  isPullingSaid = true
   $('pullNote').textContent = ''
 }
 
@@ -66,7 +78,7 @@ export function wireRules(): void {
     const link = (event.target as Element).closest<HTMLElement>('[data-add]')
     if (!link) return
     event.preventDefault()
-    const box = boxes().find(({ name }) => name === 'warehouse_email')!
+    const box = boxOf('warehouse_email')
     box.value = withAddress(box.value, link.dataset.add!)
   })
 }

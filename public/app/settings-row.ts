@@ -15,19 +15,23 @@ interface Reading { error: { message: string } | null, statusText: string }
 /** Forms that wait for their settings to be read. */
 const waiting = new Set<string>()
 
+const isLive = ({ error, statusText }: Reading): boolean => !error && statusText !== 'cached'
+
+/** A form that is open keeps what it shows until there is something newer: the device's copy may be older than what was saved from here. */
+export const mayFill = (form: string, ...readings: Reading[]): boolean => $(form).querySelector('fieldset')!.disabled || readings.every(isLive)
+
 /** A form that was filled from nothing would write nothing over the distributor's settings: it opens once they were really read. */
 export function allowSave(form: string, ...readings: Reading[]): void {
   const fields = $(form).querySelector('fieldset')!
   if (!fields.disabled) return
   const failed = readings.find(({ error }) => error)?.error
-  const copied = readings.some(({ statusText }) => statusText === 'cached')
-  if (failed || copied) waiting.add(form)
-  else waiting.delete(form)
+  if (readings.every(isLive)) waiting.delete(form)
+  else waiting.add(form)
   const mayWrite = rnIsAdmin(page.ME?.role)
   fields.disabled = $<HTMLButtonElement>(`${form}Save`).disabled = waiting.has(form) || !mayWrite
   if (!mayWrite) tell(`${form}Msg`, 'A distributor admin sets these.', 'busy')
   else if (failed) tell(`${form}Msg`, `Could not read the settings: ${failed.message}`)
-  else tell(`${form}Msg`, copied ? 'No connection — these can be changed when you are back in signal.' : '', 'busy')
+  else tell(`${form}Msg`, waiting.has(form) ? 'No connection — these can be changed when you are back in signal.' : '', 'busy')
 }
 
 /** Reads them again as soon as something answers. */

@@ -109,6 +109,25 @@ describe('the distributor’s settings', () => {
     await soon(() => says(page, 'bandsMsg')).toBe('Saved — the count sheet suggests whole OEM cases from 0.9 of a case per call and none below 0.3.')
   })
 
+  test('what was saved stays on the form when it can only be read from the device’s copy', async () => {
+    const page = await open(marsh.ann, 'orgsettings')
+    await soon(() => page.locator('#weekSave').isEnabled()).toBe(true)
+    await page.getByLabel('Day that the week ends on').selectOption('Saturday')
+    await page.locator('#weekSave').click()
+    await page.getByLabel('units short').fill('3')
+    await page.locator('#rulesSave').click()
+    await soon(() => says(page, 'rulesMsg')).toMatch(/^Saved/)
+    await soon(() => says(page, 'weekMsg')).toMatch(/^Saved/)
+
+    await page.locator('.orgBack:visible').click()
+    await page.locator('#orgTiles [data-go=orgterr]').click()
+    await site.line.cut()
+    await page.locator('#terrRows').getByRole('button', { name: 'Open' }).first().click()
+    // The organisation was read again, and the rules with it.
+    await soon(() => says(page, 'rulesMsg')).toBe('')
+    expect(await page.getByLabel('units short').inputValue()).toBe('3')
+  })
+
   test('a logo is scaled and printed until it is removed', async () => {
     const page = await open(marsh.ann, 'orginvoice')
     await soon(() => page.locator('#letterheadSave').isEnabled()).toBe(true)
@@ -258,6 +277,51 @@ describe('requests', () => {
     expect(await says(page, 'reqNone')).toBe('Nothing is waiting.')
   })
 
+  test('an act tells what became of the request, also when its answer is lost or somebody else was quicker', async () => {
+    const terms = async (new_terms: string) => ask('rn_term_changes', marsh.rae, { account_id: (await aStore(site.backend, marsh.t12, { name: `${new_terms} Ford` })).id, new_terms })
+    const [, declined, withdrawn] = [await terms('COD'), await terms('Check'), await terms('Net 10')]
+    const account = await ask('rn_account_requests', marsh.rae, { name: 'Fern Auto', territory_id: marsh.t12.id })
+    const second = await ask('rn_account_requests', marsh.rae, { name: 'Gale Auto', territory_id: marsh.t12.id })
+    const page = await open(marsh.ann, 'orgreq')
+    await soon(() => page.locator('#reqWaiting tbody tr').count()).toBe(5)
+
+    site.line.by(async (call, pass) => {
+      const reply = await pass()
+      return call.method === 'PATCH' ? undefined : reply
+    })
+    await pressIn(page, 'COD', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('Approved the terms change on COD Ford (none → COD) (on the account now) — now approved.')
+    site.line.by()
+
+    await sql(`update rn_term_changes set declined_at = now(), declined_by = $2 where id = $1`, declined.id, marsh.sam.id)
+    await pressIn(page, 'Check', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('This request has already been decided.')
+    expect(await row(page, 'Check', 'reqDecided').locator('.came').textContent()).toMatch(/^Declined by Sam/)
+
+    await terms('Cash')
+    await sql('delete from rn_term_changes where id = $1', withdrawn.id)
+    answer(page, 'no')
+    await pressIn(page, 'Net 10', 'Decline')
+    await soon(() => says(page, 'reqMsg')).toBe('This request was withdrawn meanwhile.')
+    expect([await row(page, 'Net 10').count(), await row(page, 'Cash').count()]).toEqual([0, 1])
+
+    // Somebody else's approval made the account a moment ago.
+    site.line.by(async (call, pass) => {
+      if (call.method === 'POST' && call.path.startsWith('/rest/v1/accounts')) await aStore(site.backend, marsh.t12, { id: second.id, name: 'Gale Auto' })
+      return pass()
+    })
+    answer(page, '')
+    await pressIn(page, 'Gale Auto', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('This account has just been created. If its request still waits, approve it again.')
+    site.line.by()
+
+    // Declined while the question for the account's number stands open.
+    page.once('dialog', dialog => void sql('update rn_account_requests set declined_at = now() where id = $1', account.id).then(() => dialog.accept('')))
+    await pressIn(page, 'Fern Auto', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toBe('This request has already been decided.')
+    expect(await sql(`select from accounts where name = 'Fern Auto' and distributor_id = $1`, marsh.id)).toEqual([])
+  })
+
   test('a new account is made with its settings and people; a press whose answer was lost makes no second one', async () => {
     const asked = { name: ' Fern Auto', territory_id: marsh.t12.id, settings: { terms: 'Net 30', internal_kind: 'writeoff', account_id: marsh.alder.id }, contacts: [{ role_label: 'Parts Manager', name: 'Pat' }] }
     const json = (columns: Row) => ({ ...columns, settings: JSON.stringify(columns.settings), contacts: JSON.stringify(columns.contacts) })
@@ -268,18 +332,21 @@ describe('requests', () => {
     await other.goto('app.html?v=orgreq')
     await row(other, '12 Fern Auto').waitFor()
 
-    // The account is made, and then the line is gone.
+    // The account is made with its settings and people, and then the line is gone.
     site.line.by(async (call, pass) => {
       const reply = await pass()
-      if (call.method !== 'POST' || !call.path.startsWith('/rest/v1/accounts')) return reply
+      if (call.method !== 'POST' || !call.path.startsWith('/rest/v1/rn_account_contacts')) return reply
       await site.line.cut()
     })
     answer(page, '0083800')
     await pressIn(page, '12 Fern Auto', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toMatch(/^Could not create the account: /)
+    await soon(() => says(page, 'reqMsg')).toMatch(/BUT its people could NOT be written .* — the account exists\.$/)
+    expect(await says(page, 'reqNone')).toMatch(/^Could not read what is waiting: /)
     site.line.by()
     await site.line.mend()
-    answer(page, '0083800')
+    // With the signal the queue is read again by itself.
+    await soon(() => page.locator('#reqNone').isHidden()).toBe(true)
+    answer(page, '')
     await pressIn(page, '12 Fern Auto', 'Approve')
     await soon(() => says(page, 'reqMsg')).toBe('Approved Fern Auto — created on territory 12 as account # 0083800; it is on the Accounts list now.')
     const made = await sql(`select a.name, a.territory_id, s.terms, s.account_no, s.internal_kind, c.name as contact
