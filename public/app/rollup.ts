@@ -43,7 +43,7 @@ function table(leadsTo: string, columns: Column[]): Markup {
       ${page.ACCT_BY.get(id)?.length
         ? columns.map(({ figure, tone }) => {
           const n = figures ? figure(figures) : 0
-          return html`<td class="n mono ${tone?.(n)}">${n}</td>`
+          return html`<td class="n ${tone?.(n)}">${n}</td>`
         })
         : html`<td colspan="${columns.length}" class="muted"><i>no accounts yet — nothing imported for this territory</i></td>`}
       <td class="n muted">open ›</td>
