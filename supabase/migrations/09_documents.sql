@@ -545,6 +545,18 @@ create trigger rn_invoice_lines_30_specials_update after update of qty, part_no,
 create trigger rn_invoice_lines_30_specials_delete after delete on rn_invoice_lines referencing old table as written
   for each statement execute function private.carry_on_lines();
 
+-- Paper raised anew, or brought back to what the order asks, goes out whole.
+create function private.forget_short_pick() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_visit_lines set delivered = null where id = new.visit_line_id and distributor_id = new.distributor_id and delivered is not null;
+  return null;
+end $$;
+create trigger rn_invoice_lines_40_whole_insert after insert on rn_invoice_lines
+  for each row when (new.qty_asked is null) execute function private.forget_short_pick();
+create trigger rn_invoice_lines_40_whole_update after update on rn_invoice_lines
+  for each row when (old.qty_asked is not null and new.qty_asked is null) execute function private.forget_short_pick();
+
 create view rn_invoice_summary with (security_invoker = true) as
 select i.id, i.distributor_id, i.account_id, i.territory_id, i.visit_id, i.raised_by, i.kind, i.status, i.document_no, i.doc_date, i.week_ending,
   i.customer_no, i.salesperson, i.bill_to_name, i.bill_to_address, i.bill_to_city, i.bill_to_state, i.bill_to_postal_code,

@@ -221,7 +221,9 @@ declare
   turned_down rn_special_orders;
 begin
   select * into turned_down from rn_special_orders where id = new.special_order_id;
-  perform private.check(turned_down.status = 'fulfilled' and turned_down.refused_at is null,
+  -- One on file is left to its key: that refusal tells the page that its first try landed.
+  perform private.check(turned_down.status = 'fulfilled' and turned_down.refused_at is null
+    or exists (select from rn_special_order_turndowns where id = new.id),
     'This special order has not arrived, so there is nothing to turn down.');
   new.account_id := turned_down.account_id;
   new.part_no := turned_down.part_no;

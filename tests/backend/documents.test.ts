@@ -586,6 +586,28 @@ describe('a delivery in other hands', () => {
     expect([driver, picker.qty]).toEqual([undefined, 9])
   })
 
+  test('counts as short on the call that ordered it until the order is stated anew', async () => {
+    const document = await paper('ordered')
+    const counted = await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'K7', counted: 2, ordered: 10 })
+    const line = await aLine(document, { qty: 10, visit_line_id: counted.id })
+    const wentOut = async () => Number((await backend.sql('select coalesce(delivered, ordered) as qty from rn_visit_lines where id = $1', [counted.id]))[0]!.qty)
+    const count = (login: Login, values: Row) => said(login.client.from('rn_visit_lines').update(values).eq('id', counted.id).select('id'))
+    const pick = async () => {
+      await changeLine(who.picker, line, { qty: 6, qty_asked: 10 })
+      expect(await count(who.picker, { delivered: 6 })).toBeUndefined()
+      expect(await count(who.rep, { delivered: 6 })).toEqual({ id: counted.id })
+      expect(await wentOut()).toBe(6)
+    }
+    await pick()
+    await changeLine(who.rep, line, { qty: 10, qty_asked: null, short_note: null })
+    expect(await wentOut()).toBe(10)
+
+    await pick()
+    await change(who.rep, document, { status: 'void' })
+    await aLine(await paper('draft'), { qty: 10, visit_line_id: counted.id })
+    expect(await wentOut()).toBe(10)
+  })
+
   test('who reads which documents, and their lines with them', async () => {
     const ids = { draft: await paper('draft'), ordered: await paper('ordered'), signed: await paper('signed'), void: await paper('void') }
     const shopper = await backend.login({ role: 'advisor', distributor_id, dealer_id: store.id })

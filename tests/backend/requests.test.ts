@@ -359,7 +359,10 @@ test('a turn-down closes an arrived order, at once where the rep\'s word is enou
   await settings({ special_order_turn_down: 'rep', proving_mode: true })
   const second = await anArrival()
   expect(second.is_test).toBe(true)
-  expect(await asked('rn_special_order_turndowns', { special_order_id: second.id })).toMatchObject({ status: 'approved', approved_by: rep.id })
+  const first = await asked('rn_special_order_turndowns', { special_order_id: second.id })
+  expect(first).toMatchObject({ status: 'approved', approved_by: rep.id })
+  // Sent again after an answer that got lost.
+  expect(await ask(rep, 'rn_special_order_turndowns', { id: first.id, special_order_id: second.id })).toMatch(/duplicate/)
   expect(await refused(second.id)).toEqual({ refused: true, status: 'fulfilled' })
 })
 
