@@ -1,5 +1,5 @@
 // The list of products: what is searched for, how it is ordered, and the selected row.
-import { $, draw, element, html } from '../theme/index.ts'
+import { $, cellValue, draw, element, html, isNumeric, sorted } from '../theme/index.ts'
 import { filtered } from './filter.ts'
 import { dollars, priceFor } from './prices.ts'
 import { edgesOf, redraw, rowWith, showRows, wireRows } from './rows.ts'
@@ -16,10 +16,14 @@ export function render(): void {
   say(found)
   $('list').classList.toggle('priced', !!valueOf('listFilter'))
   $('none').hidden = found.length > 0
-  $('none').textContent = page.PRODUCTS.length ? 'No product matches.'
-    : page.UNREAD === null ? 'The catalogue is empty. Products come in with the master price sheet, or one by one.'
-      : `The catalogue could not be read: ${page.UNREAD}`
+  $('none').textContent = whyNone()
   showRows(inOrder(found).slice(0, MAX_ROWS), rowOf)
+}
+
+function whyNone(): string {
+  if (page.PRODUCTS.length) return valueOf('listFilter') && page.PRICES !== 'read' ? 'What is on this list shows with the prices.' : 'No product matches.'
+  if (page.UNREAD !== null) return `The catalogue could not be read: ${page.UNREAD}`
+  return 'The catalogue is empty. Products come in with the master price sheet, or one by one.'
 }
 
 /** Without a price list chosen, only the words above the list change. */
@@ -80,24 +84,18 @@ const columns: ((product: Product) => string | number | null)[] = [
   ({ bill_no, part_no }) => bill_no || part_no, ({ description }) => description, ({ category }) => category, ({ contains_raw }) => contains_raw,
   shownPrice,
 ]
-const letters = new Intl.Collator(undefined, { numeric: true })
+const valueIn = (column: number) => (product: Product) => cellValue(String(columns[column]!(product) ?? ''))
 
 /** A heading that was clicked, and whether it runs up (1) or down (-1); by part number until then. */
-let order: { column: number, direction: number } | null = null
+let order: { column: number, numeric: boolean, direction: number } | null = null
 
-function inOrder(found: Product[]): Product[] {
-  if (!order) return found
-  const { column, direction } = order
-  const value = columns[column]!
-  const keyed = found.map(product => ({ product, value: value(product) }))
-  // What is empty goes last, whatever the direction.
-  const missing = ({ value }: typeof keyed[number]) => Number(value === null || value === '')
-  return keyed.sort((a, b) => missing(a) - missing(b) || direction * letters.compare(String(a.value), String(b.value))).map(({ product }) => product)
-}
+const inOrder = (found: Product[]): Product[] => (order ? sorted(found, valueIn(order.column), order.numeric, order.direction) : found)
 
+/** As any other list does, but over all products: few of their rows are in the page. */
 function sortBy(heading: HTMLTableCellElement): void {
   const column = heading.cellIndex
-  order = { column, direction: order?.column === column ? -order.direction : heading.matches('.price') ? -1 : 1 }
+  const numeric = isNumeric(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()).map(valueIn(column)))
+  order = { column, numeric, direction: order?.column === column ? -order.direction : numeric ? -1 : 1 }
   for (const mark of $('list').querySelectorAll('.rnSortMark')) mark.remove()
   heading.append(element(html`<span class="rnSortMark"> ${order.direction > 0 ? '▲' : '▼'}</span>`))
   render()

@@ -34,7 +34,7 @@ async function create(): Promise<void> {
   if (error) return say(`Failed: ${wordsOf(error)}`)
   page.LISTS = [...page.LISTS, data].sort((a, b) => a.name.localeCompare(b.name))
   fillListFilter()
-  closeDialog()
+  await closeDialog()
 }
 
 export function wireNewList(): void {

@@ -87,7 +87,7 @@ async function create(): Promise<void> {
   const problem = await write(part_no, prices)
   button.disabled = false
   if (problem) return say(problem)
-  closeDialog()
+  await closeDialog()
   await selectProduct(id)
 }
 

@@ -66,12 +66,19 @@ export function showWritten({ line, list, price }: PriceLine, row: Price): void 
   const box = priceBox(line)
   const shown = priceBox(fresh)
   if (box.value === price) box.value = shown.value
+  box.defaultValue = shown.value
   box.placeholder = shown.placeholder
   for (const part of line.querySelectorAll(':scope > :not([data-price])')) part.remove()
   box.before(...fresh.querySelectorAll(':scope > :not([data-price])'))
   line.className = fresh.className
   line.dataset.row = row.id
   $('prices').querySelector('h3')!.textContent = heading(page.SEL!)
+}
+
+/** A list that the product was put on takes its place among the others, unless somebody is typing there. */
+export function settlePrices(): void {
+  const boxes = [...$('prices').querySelectorAll('input')]
+  if (boxes.every(box => box.value === box.defaultValue && box !== document.activeElement)) drawPrices()
 }
 
 export interface PriceLine {

@@ -3,7 +3,7 @@ import { partLayers, resolvePart, rnToday } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { readDetail, showSaved } from './detail.ts'
 import { redrawRow } from './list.ts'
-import { showWritten, typedPrices, type PriceLine } from './price-section.ts'
+import { settlePrices, showWritten, typedPrices, type PriceLine } from './price-section.ts'
 import { addRows, priceColumns } from './prices.ts'
 import { client, page, wordsOf, type Product } from './state.ts'
 import { kitRows, numberOrNull, productChanges, type Typed } from './typed.ts'
@@ -59,6 +59,7 @@ export async function saveOnce(): Promise<boolean> {
   showSaved(typed)
   redrawRow(product)
   const added = prices.some(({ row, line }) => !row && line.dataset.row)
+  if (added) settlePrices()
   const unread = page.KIT === null && ' The kit contents could not be read, so they were left as they are.'
   sayOfSave(`${added ? 'Saved — added to the sheet.' : unread ? 'Saved.' : 'Saved'}${unread || ''}`, 'ok', !!unread)
   return true

@@ -26,7 +26,7 @@ export function rnBackLayerDone(): void {
 function closeFirstLayer(): boolean {
   const layer = layers.find(({ isOpen }) => isOpen())
   if (!layer) return false
-  if (!layer.hasEntry) giveBack()
+  if (!layer.hasEntry) void giveBack()
   layer.close()
   return true
 }

@@ -18,8 +18,8 @@ let trips = Promise.resolve()
  * Undoes a Back that closed nothing of its own: the entry that it left shows again. Pushing the entry anew would not do:
  * without a touch in between, browsers pass over such entries at the next Back, and the page would be left with its work.
  */
-export function giveBack(): void {
-  trips = trips.then(() => window.navigation?.canGoForward === false ? undefined : new Promise<void>(resolve => {
+export function giveBack(): Promise<void> {
+  return trips = trips.then(() => window.navigation?.canGoForward === false ? undefined : new Promise<void>(resolve => {
     underWay = resolve
     history.forward()
   }))

@@ -83,13 +83,25 @@ async function mayClose(card: HTMLElement): Promise<boolean> {
 
 async function closeByDone(card: HTMLElement): Promise<void> {
   // A second tap must not go back twice.
-  if (asked || leaving || !await mayClose(card)) return
+  if (!asked && !leaving && await mayClose(card)) leave(card)
+}
+
+function leave(card: HTMLElement): void {
   if ((history.state as { rnScreen?: unknown } | null)?.rnScreen) {
     leaving = true
     history.back()
   } else {
     slideOut(card)
   }
+}
+
+/** Back has spent the screen's entry. A question shows that again while it waits, or the next Back could leave the page and its work. */
+async function closeByBack(card: HTMLElement): Promise<void> {
+  const answer = mayClose(card)
+  const atOnce = await Promise.race([answer, new Promise<null>(resolve => { setTimeout(resolve, 100, null) })])
+  if (atOnce) return slideOut(card)
+  await giveBack()
+  if (await answer) leave(card)
 }
 
 /** The guard may have drawn the page again, and with it the card. */
@@ -104,8 +116,7 @@ export function backOnScreen(): boolean {
     return true
   }
   if (!card) return false
-  if (asked) giveBack()
-  else void mayClose(card).then(yes => (yes ? slideOut(card) : giveBack()))
+  void (asked ? giveBack() : closeByBack(card))
   return true
 }
 

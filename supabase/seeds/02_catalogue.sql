@@ -150,7 +150,8 @@ insert into seed.product (part_no, description, category, size, price, special_o
   ('P-03', 'KX cap', 'Promotion', 'each', 7.25, false, 'promo'),
   ('P-04', 'Floor mats, paper', 'Promotion', 'box of 500', 41.00, false, 'promo');
 
--- Kits, with what the master sheet says is in them.
+-- Kits, with what the master sheet says is in them. The import reads the same parts out of these words, so a workbook that was exported
+-- and comes back changes nothing.
 insert into seed.product (part_no, part_short, description, category, size, case_qty, price, monthly) values
   ('KT-100', null,   'Oil and coolant service kit',  'Kits', 'kit', 6, 27.00, 5),
   ('KT-110', null,   'Fuel system service kit',      'Kits', 'kit', 6, 33.50, 8),
@@ -166,8 +167,8 @@ insert into seed.service values
 
 create table seed.kit (part_no text primary key, contains text);
 insert into seed.kit values
-  ('KT-100', '115 115 203 203'), ('KT-110', 'K7-5 K9-1 K9-4'), ('KT-120', '221 222'), ('KT-130', '251 251'), ('KT-140', '310-2 312'),
-  ('KT-150', '410-1 411'), ('510', 'K11 S6 S6'), ('520', 'K12-32 S6 S6');
+  ('KT-100', '(2) 115 203'), ('KT-110', 'K7-5 K9-1 K9-4'), ('KT-120', '221 222'), ('KT-130', '(2) 251'), ('KT-140', '310-2 312'),
+  ('KT-150', '410-1 411'), ('510', '205 411'), ('520', 'K12-32 205 411');
 
 insert into rn_products (id, distributor_id, part_no, part_short, description, category, size, size_oz, case_qty, oem, special_order, kind, report_as,
                          is_kit, contains_raw)
@@ -179,10 +180,9 @@ from seed.product p left join seed.kit k using (part_no)
 order by p.sort;
 
 insert into rn_product_components (distributor_id, parent_id, component_part_no, qty, position, resolved_id)
-select seed.id(1), seed.id('product ' || k.part_no), c.part_no, count(*), row_number() over (partition by k.part_no order by min(c.place)) - 1,
+select seed.id(1), seed.id('product ' || k.part_no), c.part_no, coalesce(substring(k.contains from '^\((\d+)\)')::integer, 1), c.place - 1,
        seed.id('product ' || c.part_no)
-from seed.kit k, string_to_table(k.contains, ' ') with ordinality c (part_no, place)
-group by k.part_no, c.part_no;
+from seed.kit k, string_to_table(regexp_replace(k.contains, '^\(\d+\) ', ''), ' ') with ordinality c (part_no, place);
 
 -- Every store pays one of three lists. Prices went up half a year ago, and a few more change with the next month.
 insert into rn_price_lists (id, distributor_id, name, oem, source_sheet, imported_at) values

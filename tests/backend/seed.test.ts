@@ -1,5 +1,6 @@
 // The demonstration distributor, looked at as somebody would who runs one.
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { parseContains, type Component } from '../../public/import/contains.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
@@ -83,6 +84,15 @@ test('nothing but plans lies ahead, and every week ends on a Friday', async () =
     if (n) wrong.push(`${table}.${column}: ${n}`)
   }
   expect(wrong).toEqual([])
+})
+
+test('kits hold what an import of the exported workbook would put into them', async () => {
+  const kits = await backend.sql<{ part_no: string, description: string, contains_raw: string, parts: Component[] }>(`
+    select part_no, description, contains_raw, (select json_agg(json_build_object('part', component_part_no, 'qty', qty, 'pos', position) order by position)
+      from rn_product_components where parent_id = p.id) as parts
+    from rn_products p where is_kit`)
+  expect(kits.length).toBeGreaterThan(0)
+  for (const { part_no, description, contains_raw, parts } of kits) expect(parseContains(contains_raw, description, part_no)).toEqual(parts)
 })
 
 describe('everybody finds something to do', () => {

@@ -99,10 +99,12 @@ describe('Back', () => {
       asked.at(-1)!(yes)
       return asked.length
     }, yes)
-    await back(page)
-    await page.waitForFunction(() => !history.state?.rnScreen)
-    await back(page)
-    await page.waitForFunction(() => location.search === '?a=1')
+    // The screen's entry comes back each time: before the store there may be another page.
+    for (let presses = 0; presses < 3; presses++) {
+      await back(page)
+      await page.waitForTimeout(150)
+      await page.waitForFunction(() => history.state?.rnScreen === 'details')
+    }
     expect(await answer(false)).toBe(1)
     await page.waitForFunction(() => history.state?.rnScreen === 'details')
     await page.click('text=‹ Done')

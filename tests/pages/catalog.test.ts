@@ -151,6 +151,9 @@ describe('a product', () => {
 test('Enter saves a figure and goes on to the same box of the next product, as the list stands', async () => {
   for (const [part, description] of [['1', 'c'], ['2', 'a'], ['3', 'b'], ['4', null]]) await aProduct(part!, { description })
   const page = await open()
+  // Figures begin with the biggest, words with A.
+  await page.getByText('Part', { exact: true }).click()
+  expect(await texts(page, '#rows td:first-child')).toEqual(['4', '3', '2', '1'])
   await page.getByText('Description', { exact: true }).first().click()
   await choose(page, '2')
   await page.locator('#d_case_qty').click()
@@ -237,7 +240,7 @@ describe('prices', () => {
 
   test('are changed, emptied and added, once however often the answer is lost', async () => {
     await aList('Fleet')
-    await aList('Maker', { oem: true })
+    await aList('Yard', { oem: true })
     const standard = await aList('Standard')
     const product = await aProduct('12')
     await aPrice(standard, product, 3, '1900-01-01')
@@ -246,11 +249,11 @@ describe('prices', () => {
     const page = await open()
     await choose(page, '12')
     expect(await texts(page, '#prices .line')).toEqual([
-      'Fleet · not on this sheet', 'Maker · not on this sheet', 'Standard · master', 'Standard · since 2026-01-01 · master · in force adv 2', 'Standard · from 2026-10-01 · master',
+      'Fleet · not on this sheet', 'Yard · not on this sheet', 'Standard · master', 'Standard · since 2026-01-01 · master · in force adv 2', 'Standard · from 2026-10-01 · master',
     ])
     const price = (name: string, nth = 0) => page.getByLabel(`Price on ${name}`).nth(nth)
     await price('Fleet').fill('9.5')
-    await page.getByLabel('Advisor spiff on Maker').fill('0.5')
+    await page.getByLabel('Advisor spiff on Yard').fill('0.5')
     await price('Standard', 0).fill('')
     await price('Standard', 2).fill('5.125')
     let lost = true
@@ -262,12 +265,16 @@ describe('prices', () => {
     lost = false
     await price('Fleet').fill('9.75')
     expect(await save(page)).toBe('Saved — added to the sheet.')
-    expect(await text(page, '#prices h3')).toBe('Price on 3 of 3 sheets')
+    expect([await text(page, '#prices h3'), ...await texts(page, '#prices .line')]).toEqual([
+      'Price on 3 of 3 sheets', 'Fleet · since 2026-09-25 · manual', 'Standard', 'Standard · since 2026-01-01 · master · in force adv 2',
+      'Standard · from 2026-10-01 · manual', 'Yard · since 2026-09-25 adv 0.5',
+    ])
     const rows = await site.backend.sql(`select name, effective_from::text, price::float, price_source, advisor_spiff::float from rn_price_list_items i
       join rn_price_lists l on l.id = price_list_id where product_id = $1 order by name, effective_from`, [product.id])
     expect(rows.map(line => Object.values(line))).toEqual([
-      ['Fleet', '2026-09-25', 9.75, 'manual', null], ['Maker', '2026-09-25', null, null, 0.5],
+      ['Fleet', '2026-09-25', 9.75, 'manual', null],
       ['Standard', '1900-01-01', null, null, null], ['Standard', '2026-01-01', 4, 'master', 2], ['Standard', '2026-10-01', 5.125, 'manual', null],
+      ['Yard', '2026-09-25', null, null, 0.5],
     ])
   })
 })
@@ -308,6 +315,20 @@ describe('what is new', () => {
     await page.locator('#nl_name').fill('Fleet')
     await page.getByText('Create list').click()
     await settles(() => texts(page, '#listFilter option')).toEqual(['All price lists', 'Fleet', 'West Product List'])
+  })
+
+  test('is left by Back or by Cancel tapped twice, and the catalogue stays', async () => {
+    await aList('Standard')
+    const page = await open()
+    const opened = () => page.evaluate(() => [document.querySelectorAll('.modal.on').length, history.state?.rnLayer])
+    for (const leave of [() => page.evaluate(() => history.back()), () => page.locator('#productDialog [data-close]').dblclick()]) {
+      await page.getByText('+ New product').click()
+      expect(await opened()).toEqual([1, 1])
+      await leave()
+      await settles(opened).toEqual([0, undefined])
+      await page.waitForTimeout(100)
+      expect(page.url()).toContain('catalog.html')
+    }
   })
 
   test('is told what its number means, and finished by a second press when only half of it was written', async () => {
