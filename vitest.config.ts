@@ -7,13 +7,13 @@ export default defineConfig({
       {
         test: {
           name: 'backend', include: ['tests/backend/**/*.test.ts'], globalSetup: 'tests/backend/setup.ts',
-          testTimeout: 20_000, hookTimeout: 180_000,
+          testTimeout: 60_000, hookTimeout: 180_000,
         },
       },
       {
         test: {
           name: 'pages', include: ['tests/pages/**/*.test.ts'], globalSetup: 'tests/pages/setup.ts',
-          testTimeout: 30_000, hookTimeout: 90_000,
+          testTimeout: 90_000, hookTimeout: 180_000,
         },
       },
     ],

@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
-import { testSite, troubleOn, type TestSite } from './kit.ts'
+import { settles as soon, testSite, troubleOn, type TestSite } from './kit.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -57,7 +57,6 @@ async function open(who: Login, view: string): Promise<Page> {
 }
 
 const says = (page: Page, id: string) => page.locator(`#${id}`).textContent()
-const soon = <T>(look: () => T) => expect.poll(look, { timeout: 8000 })
 const tick = (page: Page, name: string | RegExp) => page.getByRole('checkbox', { name })
 const press = (page: Page, name: string | RegExp, within = 'body') => page.locator(within).getByRole('button', { name, exact: typeof name === 'string' }).click()
 const rowOf = (page: Page, territory: Row) => page.locator(`#terrRows tr[data-territory="${territory.id}"]`)

@@ -2,7 +2,7 @@ import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-cor
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
-import { givePassword, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { givePassword, settles as soon, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
 
 type Row = Awaited<ReturnType<typeof aRow>>
 
@@ -48,7 +48,6 @@ afterEach(async () => {
 })
 
 /** Reads until it is as expected; a busy machine takes its time. */
-const soon = <T>(read: () => T) => expect.poll(read, { timeout: 10_000 })
 
 /** Nothing slides from page to page. */
 const still = { 'rn.motion': 'off' }

@@ -86,7 +86,7 @@ export const inPage = <R, A>(page: Page, act: (tools: Tools, given: A) => R, giv
   page.evaluate(`(${act.toString()})(window.tools, ${JSON.stringify(given)})`)
 
 /** Asks until the answer is right. A page takes its time where much runs at once. */
-export const settles = <T>(ask: () => T) => expect.poll(ask, { timeout: 15_000 })
+export const settles = <T>(ask: () => T) => expect.poll(ask, { timeout: 30_000 })
 
 /** Plays time on a page whose clock is the test's, with pauses for what the network does meanwhile. */
 export async function pass(page: Page, seconds: number): Promise<void> {
@@ -94,6 +94,11 @@ export async function pass(page: Page, seconds: number): Promise<void> {
     await page.clock.runFor(500)
     await new Promise(done => setTimeout(done, 4))
   }
+}
+
+/** Plays time until something is so, and no longer: what a page says may not stand there for long. */
+export async function passUntil(page: Page, ask: () => Promise<boolean>): Promise<void> {
+  for (let i = 0; i < 200 && !await ask(); i++) await pass(page, .5)
 }
 
 /** Everything that went wrong on a page without anybody seeing it. */

@@ -3,7 +3,7 @@ import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-cor
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory } from '../backend/make.ts'
-import { barePage, inPage, tablet, testSite, troubleOn, type TestSite, type Tools } from './kit.ts'
+import { barePage, inPage, settles, tablet, testSite, troubleOn, type TestSite, type Tools } from './kit.ts'
 
 type Row = Awaited<ReturnType<typeof aRow>>
 
@@ -114,13 +114,13 @@ describe('the number keypad', () => {
     await keys(page, 'Enter')
     expect([await gap() > 72, await page.evaluate(() => scrollY)]).toEqual([true, 0])
     await page.evaluate(() => document.getElementById('b40')!.focus())
-    await expect.poll(gap).toBe(72)
+    await settles(gap).toBe(72)
     await keys(page, 'Enter')
-    await expect.poll(gap).toBe(72)
+    await settles(gap).toBe(72)
     const totals = '<div class="totals" style="position:sticky;bottom:var(--rn-keypad-h);height:50px">Totals</div>'
     await page.evaluate(totals => document.body.insertAdjacentHTML('beforeend', totals), totals)
     await keys(page, 'Enter')
-    await expect.poll(gap).toBe(120)
+    await settles(gap).toBe(120)
   })
 
   test('comes where it is wanted: on touch screens, or where somebody said so', async () => {

@@ -4,7 +4,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { RN_SHELL } from '../../public/sw/shell.ts'
 import { aCount, aRound, save, type Round } from './held.ts'
-import { barePage, inPage, pass, settles, testSite, type TestSite } from './kit.ts'
+import { barePage, inPage, pass, passUntil, settles, testSite, type TestSite } from './kit.ts'
 
 let site: TestSite
 let device: BrowserContext
@@ -85,8 +85,8 @@ describe('the status bar', () => {
     await second.close()
 
     await site.line.mend()
-    await pass(page, 7)
-    await settles(() => bar(page)).toEqual(['good', 'Signal is back — sent 1 held visit.'])
+    await passUntil(page, async () => (await bar(page))?.[0] === 'good')
+    expect(await bar(page)).toEqual(['good', 'Signal is back — sent 1 held visit.'])
     await pass(page, 7)
     await settles(() => bar(page)).toBeNull()
   })
