@@ -2,7 +2,7 @@
 import { randomInt } from 'node:crypto'
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import type pg from 'pg'
-import { hashPassword } from './auth/passwords.ts'
+import { hashPassword, isPassword } from './auth/passwords.ts'
 import { seed } from './migrate.ts'
 
 const signs = '23456789abcdefghjkmnpqrstuvwxyz'
@@ -13,7 +13,8 @@ export async function fillDemonstration(pool: pg.Pool, file: string): Promise<vo
   const { rows: [state] } = await pool.query('select not exists (select from distributors) as empty')
   if (state.empty) {
     console.log('Filling in the demonstration distributor …')
-    writeFileSync(file, `${four()}-${four()}\n`, { mode: 0o600 })
+    // Kept when it is there: another database of this folder may go by it.
+    if (!existsSync(file)) writeFileSync(file, `${four()}-${four()}\n`, { mode: 0o600 })
     await seed(pool)
   }
   // Asked at every start: the first one may have been cut off between the people and their password.
@@ -26,11 +27,16 @@ export async function fillDemonstration(pool: pg.Pool, file: string): Promise<vo
 /** Who can sign in to the demonstration, as lines for the console; none where there is no demonstration. */
 export async function demonstrationLogins(pool: pg.Pool, file: string): Promise<string[]> {
   if (!existsSync(file)) return []
-  const { rows } = await pool.query<{ email: string, name: string, role: string }>(`
-    select email, name, role from public.profiles where email like '%@marsh.example' or email like 'pat@%' order by array_position(
-      array['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver', 'parts'], role), email`)
+  const password = readFileSync(file, 'utf8').trim()
+  // They were given one hash together: whoever chose a password of their own has another.
+  const { rows } = await pool.query<{ email: string, name: string, role: string, hash: string }>(`
+    with shared as (select encrypted_password as hash from auth.users group by 1 having count(*) > 1 order by count(*) desc limit 1)
+    select p.email, p.name, p.role, hash from shared join auth.users u on u.encrypted_password = hash join public.profiles p on p.id = u.id
+    where p.email like '%@marsh.example' or p.email like 'pat@%'
+    order by array_position(array['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver', 'parts'], p.role), p.email`)
+  if (!await isPassword(password, rows[0]?.hash)) return []
   return [
     ...rows.map(({ email, name, role }) => `  ${email.padEnd(24)} ${name}, ${role.replaceAll('_', ' ')}`),
-    `  password for all of them: ${readFileSync(file, 'utf8').trim()}`,
+    `  password for all of them: ${password}`,
   ]
 }

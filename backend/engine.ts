@@ -23,7 +23,8 @@ export interface EngineOptions {
 
 export async function openEngine({ url, dataDir, from }: EngineOptions = {}): Promise<Engine> {
   if (url) {
-    const pool = new pg.Pool({ connectionString: url, max: 20 })
+    // Instants are written in the session's time zone: the same everywhere, whatever the server is set to.
+    const pool = new pg.Pool({ options: '-c timezone=UTC', connectionString: url, max: 20 })
     // An idle connection that the server drops must not end the process; the next request opens another.
     pool.on('error', () => {})
     return { pool, close: () => pool.end() }

@@ -4,6 +4,7 @@ import { readFile, stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { extname, join, normalize, sep } from 'node:path'
+import { addressOf } from './http.ts'
 
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8', '.js': 'text/javascript; charset=utf-8', '.css': 'text/css; charset=utf-8',
@@ -28,7 +29,7 @@ export async function serveFiles({ dir, settings, host = '127.0.0.1', port = 0 }
   })
   await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
   return {
-    url: `http://${host === '127.0.0.1' ? 'localhost' : host}:${(server.address() as AddressInfo).port}/`,
+    url: `${addressOf(host, (server.address() as AddressInfo).port).replace('127.0.0.1', 'localhost')}/`,
     close: () => new Promise(done => {
       server.close(() => done())
       server.closeAllConnections()

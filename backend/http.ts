@@ -19,3 +19,9 @@ export interface Answer {
 
 export const json = (status: number, value: unknown, headers: Record<string, string> = {}): Answer =>
   ({ status, headers: { 'content-type': 'application/json; charset=utf-8', ...headers }, body: JSON.stringify(value) })
+
+/** Where this machine reaches what listens on `host`. */
+export function addressOf(host: string, port: number): string {
+  const name = { '0.0.0.0': '127.0.0.1', '::': '::1' }[host] ?? host
+  return `http://${name.includes(':') ? `[${name}]` : name}:${port}`
+}

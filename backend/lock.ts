@@ -18,14 +18,14 @@ const answers = (address: string) => new Promise<boolean>(done => {
   }).on('error', () => done(false))
 })
 
-/** Takes the folder, until this process ends; false when another one has it. */
+/** Takes the folder, by its real path, until this process ends; false when another one has it. */
 export async function takeFolder(dir: string): Promise<boolean> {
   const address = addressOf(dir)
   if (await answers(address)) return false
   if (process.platform !== 'win32') rmSync(address, { force: true })
-  return new Promise(done => {
+  return new Promise((done, failed) => {
     const server = createServer(socket => socket.destroy())
-    server.on('error', () => done(false)).listen(address, () => done(true))
-    server.unref()
+    server.on('error', (error: NodeJS.ErrnoException) => (error.code === 'EADDRINUSE' ? done(false) : failed(error)))
+    server.listen(address, () => done(true)).unref()
   })
 }

@@ -3,7 +3,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { Engine } from './engine.ts'
-import { json, type Answer, type Call } from './http.ts'
+import { addressOf, json, type Answer, type Call } from './http.ts'
 import type { Keys } from './keys.ts'
 import { authService } from './auth/index.ts'
 import { functionService } from './functions.ts'
@@ -14,6 +14,8 @@ export interface BackendOptions {
   keys: Keys
   host?: string
   port?: number
+  /** The address that browsers reach it at, when that is not the server's own. */
+  publicUrl?: string | undefined
   /** Where mails are laid down. */
   mailDir?: string
   /** Addresses that a reset link may lead to, besides those on this machine. */
@@ -27,18 +29,21 @@ export interface Backend {
 
 const largestBody = 16 * 2 ** 20
 
-export async function startBackend({ engine, keys, host = '127.0.0.1', port = 0, mailDir, returnTo = [] }: BackendOptions): Promise<Backend> {
+export async function startBackend(options: BackendOptions): Promise<Backend> {
+  const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [] } = options
   const services: [string, (call: Call) => Promise<Answer>][] = []
-  const server = createServer({ maxHeaderSize: 64 * 1024 }, (request, response) => {
+  // An idle connection that closes while a request comes in looks like an outage to the page, so it stays open for long.
+  const server = createServer({ maxHeaderSize: 64 * 1024, keepAliveTimeout: 120_000 }, (request, response) => {
     void answer(request, services).then(reply => send(request, response, reply))
   })
   server.on('clientError', refuseRaw)
   await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
-  const url = `http://${host.includes(':') ? `[${host}]` : host}:${(server.address() as AddressInfo).port}`
+  const own = addressOf(host, (server.address() as AddressInfo).port)
+  const url = publicUrl?.replace(/\/+$/, '') ?? own
   services.push(
     ['/rest/v1', await restService({ pool: engine.pool, keys })],
     ['/auth/v1', authService({ pool: engine.pool, keys, url, mailDir, returnTo })],
-    ['/functions/v1', functionService({ keys, url })],
+    ['/functions/v1', functionService({ keys, url: own })],
   )
   return { url, close: () => stop(server) }
 }

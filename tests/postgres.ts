@@ -24,8 +24,12 @@ const freePort = () => new Promise<number>(found => {
 /** Answers the server's address and how to stop it; null where there is no Postgres and none can be installed. */
 export async function startPostgres(): Promise<{ url: string, stop: () => void } | null> {
   if (!binaries() && isRoot && existsSync('/usr/bin/apt-get')) {
-    execFileSync('apt-get', ['update', '-qq'], { stdio: 'inherit' })
-    execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'postgresql'], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
+    try {
+      execFileSync('apt-get', ['update', '-qq'], { stdio: 'inherit' })
+      execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'postgresql'], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
+    } catch {
+      return null
+    }
   }
   const bin = binaries()
   if (!bin) return null

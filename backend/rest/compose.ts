@@ -10,17 +10,19 @@ import { callOf, insert, remove, update } from './write.ts'
 interface Composed { text: string, reply: (row: Row) => Answer }
 
 export function compose(known: Catalogue, call: Call, put: Put): Composed {
-  const ask = readRequest(call)
   const path = readPath(call.path)
+  if (path.startsWith('rpc/') && call.method !== 'POST') notServed(call.method)
+  const ask = readRequest(call)
   const body = call.body.toString()
-  if (path.startsWith('rpc/')) {
-    return call.method === 'POST' ? callRoutine(known, path.slice(4), ask, body, put) : notServed(call.method)
-  }
+  if (path.startsWith('rpc/')) return callRoutine(known, path.slice(4), ask, body, put)
   const relation = known.relations.get(path) ?? noRelation(path)
   switch (call.method) {
-    case 'GET': case 'HEAD':
+    case 'GET':
+      only(ask, ...reading)
+      return rows(known, relation, `${table(path)} t`, ask, put)
+    case 'HEAD':
       only(ask, ...reading, 'count')
-      return call.method === 'GET' ? rows(known, relation, `${table(path)} t`, ask, put) : number(known, relation, ask, put)
+      return number(known, relation, ask, put)
     case 'POST':
       only(ask, 'select', 'columns', 'on_conflict', 'resolution', 'missing')
       return written(relation, insert(relation, ask, body, put), ask, 201)
@@ -48,16 +50,13 @@ function readPath(path: string): string {
 const asJson = (source: string, { one }: Ask) =>
   `with r as (${source}) select (select ${one ? 'to_json(r.*)' : `coalesce(json_agg(r.*), '[]')`} from r)::text`
 
-const answer = (status: number, text: string | null | undefined, headers: Record<string, string> = {}): Answer =>
-  (text ? { status, headers: { 'content-type': 'application/json; charset=utf-8', ...headers }, body: text } : json(406, notOne('0 rows')))
+const answer = (status: number, text: string | null | undefined): Answer =>
+  (text ? { status, headers: { 'content-type': 'application/json; charset=utf-8' }, body: text } : json(406, notOne('0 rows')))
 
 const reading = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset']
 
-function rows(known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed {
-  const { page, count } = select(known, source, from, ask, put)
-  if (!ask.count) return { text: asJson(page, ask), reply: ([text]) => answer(200, text) }
-  return { text: `${asJson(page, ask)}, (${count})::text`, reply: ([text, all]) => answer(200, text, { 'content-range': `*/${all}` }) }
-}
+const rows = (known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed =>
+  ({ text: asJson(select(known, source, from, ask, put).page, ask), reply: ([text]) => answer(200, text) })
 
 function number(known: Catalogue, relation: Relation, ask: Ask, put: Put): Composed {
   const { count } = select(known, relation, `${table(relation.name)} t`, ask, put)

@@ -22,7 +22,6 @@ export interface Ask {
   duplicates: 'refuse' | 'merge' | 'ignore'
   /** Whether a column that some rows lack takes its default there. */
   defaults: boolean
-  count: boolean
   /** Whether written rows come back. */
   back: boolean
   /** Whether the answer is exactly one row. */
@@ -37,7 +36,7 @@ const cap = 1000
 export function readRequest({ query, headers }: Call): Ask {
   const ask: Ask = {
     columns: ['*'], embedded: [], where: [], order: [], limit: cap, offset: 0, sent: null, conflict: null,
-    duplicates: 'refuse', defaults: false, count: false, back: false, one: false, parts: new Set(),
+    duplicates: 'refuse', defaults: false, back: false, one: false, parts: new Set(),
   }
   const parameters = new URLSearchParams(query)
   const select = parameters.get('select')
@@ -47,7 +46,8 @@ export function readRequest({ query, headers }: Call): Ask {
 
   const accept = headers['accept'] ?? '*/*'
   ask.one = accept === 'application/vnd.pgrst.object+json'
-  if (!ask.one && !/\*\/\*|application\/json/.test(accept)) refuse(406, 'PGRST107', `There are no answers of the kind "${accept}".`)
+  const rows = accept.split(',').some(kind => /^\s*(\*\/\*|application\/json)\s*(;|$)/.test(kind))
+  if (!ask.one && !rows) refuse(406, 'PGRST107', `There are no answers of the kind "${accept}".`)
   const schema = headers['content-profile'] ?? headers['accept-profile'] ?? 'public'
   if (schema !== 'public') refuse(406, 'PGRST106', `There is no schema "${schema}" here.`)
   return ask
@@ -87,7 +87,7 @@ function readWish(wish: string, ask: Ask): void {
     case 'resolution=merge-duplicates': ask.duplicates = 'merge'; break
     case 'resolution=ignore-duplicates': ask.duplicates = 'ignore'; break
     case 'missing=default': ask.defaults = true; break
-    case 'count=exact': ask.count = true; break
+    case 'count=exact': break
     default: return refuse(400, 'PGRST122', `The preference "${wish}" is not known.`)
   }
   ask.parts.add(part)

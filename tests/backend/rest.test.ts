@@ -85,15 +85,13 @@ test('filters, order and pages', async () => {
   expect(Object.keys((await ann.client.from('crates').select().eq('id', 1).single()).data as object)).toHaveLength(9)
 })
 
-test('one answer holds 1000 rows, counts hold all', async () => {
+test('one answer holds 1000 rows, a count all of them', async () => {
   for (const rows of [() => ann.client.from('counted').select(), () => ann.client.rpc('counted_from', { first: 1 })]) {
     const pages = [rows(), rows().limit(5000), rows().order('id').range(2000, 2999), rows().order('id').range(3000, 3999)]
     expect((await Promise.all(pages)).map(({ data }) => data.length)).toEqual([1000, 1000, 5, 0])
   }
   const head = await ann.client.from('counted').select('*', { count: 'exact', head: true }).gt('id', 5)
   expect([head.count, head.data, head.status]).toEqual([2000, null, 200])
-  const both = await ann.client.from('counted').select('id', { count: 'exact' }).limit(2)
-  expect([both.count, both.data?.length]).toEqual([2005, 2])
 })
 
 test('a list of ids may fill the address', async () => {
@@ -214,6 +212,7 @@ test('who asks', async () => {
     expired: [`Bearer ${token(soon - 120)}`, 401, 'PGRST301'],
     'signed by another': [`Bearer ${token(soon, 'another key')}`, 401, 'PGRST301'],
     tampered: [`Bearer ${token(soon).replace(/\.[^.]+\./, `.${btoa(JSON.stringify({ role: 'service_role', exp: soon }))}.`)}`, 401, 'PGRST301'],
+    unsigned: [`Bearer ${[{ alg: 'none', typ: 'JWT' }, { role: 'service_role', exp: soon }].map(part => btoa(JSON.stringify(part))).join('.')}.`, 401, 'PGRST301'],
     rubbish: ['Bearer a.b.c', 401, 'PGRST301'],
     nobody: ['', 401, 'PGRST301'],
   }
@@ -298,6 +297,8 @@ test('what can’t be served is refused with a sentence, and nothing changes', a
     ['/crates', { method: 'PUT', body: row }], ['/rpc/double?n=1'], ['/rpc/double?limit=1', post('{"n":1}')],
     ['/crates', post(row, { prefer: 'resolution=guess' })],
     ['/crates?id=gt.0', { method: 'DELETE', headers: { prefer: 'handling=strict, max-affected=1' } }], ['/crates', { headers: { accept: 'text/csv' } }],
+    ['/crates', { headers: { accept: 'application/vnd.pgrst.plan+text; for="application/json"; options=;' } }],
+    ['/crates', { headers: { prefer: 'count=exact' } }], ['/crates', { headers: { prefer: 'count=planned' } }],
     ['/users', { headers: { 'accept-profile': 'auth' } }],
   ]
   const state = () => backend.sql(`select (select json_agg(c order by id) from crates c) as crates, (select count(*) from pg_class) as tables`)

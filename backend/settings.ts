@@ -1,0 +1,55 @@
+// What an installation is told from outside. Whatever is wrong with it ends the start with one plain sentence.
+import { accessSync, constants, mkdirSync, realpathSync } from 'node:fs'
+import { createServer } from 'node:net'
+import { join, resolve } from 'node:path'
+
+/** Ends the start; `said` marks words that need no stack beside them. */
+export const stopWith = (sentence: string): never => { throw Object.assign(new Error(sentence), { said: true }) }
+
+const { env } = process
+
+function portIn(name: string, otherwise: number): number {
+  const port = Number(env[name] || otherwise)
+  return Number.isInteger(port) && port > 0 && port < 2 ** 16 ? port : stopWith(`${name} takes a port from 1 to 65535, not "${env[name]}".`)
+}
+
+function addressIn(name: string): string | undefined {
+  const address = env[name] || undefined
+  if (!address || /^https?:\/\//.test(address) && URL.canParse(address)) return address
+  return stopWith(`${name} takes an address like https://field.example.com/, not "${address}".`)
+}
+
+/** The real path of the data folder: one folder under two names is still one. */
+function folderIn(name: string, otherwise: string): string {
+  const folder = resolve(env[name] || otherwise)
+  try {
+    mkdirSync(folder, { recursive: true, mode: 0o700 })
+    accessSync(folder, constants.R_OK | constants.W_OK | constants.X_OK)
+    return realpathSync(folder)
+  } catch (error) {
+    return stopWith(`The data folder ${folder} can't be used (${(error as Error).message.split(',')[0]}). Name another one in ${name}.`)
+  }
+}
+
+export const readSettings = () => ({
+  host: env.HOST || '127.0.0.1',
+  port: portIn('PORT', 4170),
+  backendPort: portIn('BACKEND_PORT', 4171),
+  databaseUrl: env.DATABASE_URL || undefined,
+  appUrl: addressIn('APP_URL'),
+  backendUrl: addressIn('BACKEND_URL'),
+  demonstration: env.DEMONSTRATION !== 'no',
+  data: folderIn('DATA_DIR', join(import.meta.dirname, '../data')),
+})
+
+/** Asked before the long work begins. All are held at once, so that one port named twice is noticed too. */
+export async function checkPorts(host: string, ports: number[]): Promise<void> {
+  const held = await Promise.all(ports.map(port => new Promise<() => void>((done, failed) => {
+    const server = createServer().once('error', failed).listen(port, host, () => done(() => server.close()))
+  }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === 'EADDRINUSE') return stopWith(`Port ${port} is taken. Stop what runs there, or name other ports in PORT and BACKEND_PORT.`)
+    if (error.code === 'EACCES') return stopWith(`Port ${port} is not open to this user. Name others in PORT and BACKEND_PORT.`)
+    return stopWith(`HOST names no address of this machine: "${host}".`)
+  })))
+  for (const release of held) release()
+}
