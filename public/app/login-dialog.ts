@@ -1,9 +1,9 @@
 // One login: issuing it, and what can be done to it afterwards.
-import { rnRoleLabel, rnToday } from '../session/index.ts'
+import { closeModal, openModal, rnRoleLabel, rnToday } from '../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../theme/index.ts'
 import { drawCoverage, wireCoverage } from './coverage.ts'
 import { callAdmin, doReset, isOther, passwordProblem, pwCopyHtml, suggestPw, wireCopy, type AdminAnswer } from './logins.ts'
-import { boxOf, closeModal, openModal, tell, typedIn, working } from './modal.ts'
+import { boxOf, tell, typedIn, working } from './modal.ts'
 import { nameOf } from './people.ts'
 import { client, page, type Person } from './state.ts'
 import {

@@ -54,8 +54,8 @@ async function readPrices(): Promise<void> {
   drawPrices()
 }
 
-/** Reads again what could not be read without signal. */
-export function whenBack(): void {
-  if (page.UNREAD !== null) void readCatalogue()
+/** Reads again what could not be read without signal. The prices are drawn by the lists, so these come first. */
+export async function whenBack(): Promise<void> {
+  if (page.UNREAD !== null) await readCatalogue()
   if (typeof page.PRICES === 'object') void readPrices()
 }

@@ -1,6 +1,6 @@
 // "+ New price list".
+import { closeModal, openModal } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
-import { closeDialog, openDialog } from './dialogs.ts'
 import { fillListFilter, isWhole } from './load.ts'
 import { sameName } from './names.ts'
 import { client, page, wordsOf } from './state.ts'
@@ -17,7 +17,7 @@ async function open(): Promise<void> {
   box('nl_name').value = ''
   box('nl_oem').checked = false
   say('')
-  openDialog('listDialog', box('nl_name'))
+  openModal('listDialog', box('nl_name'))
 }
 
 async function create(): Promise<void> {
@@ -34,7 +34,7 @@ async function create(): Promise<void> {
   if (error) return say(`Failed: ${wordsOf(error)}`)
   page.LISTS = [...page.LISTS, data].sort((a, b) => a.name.localeCompare(b.name))
   fillListFilter()
-  await closeDialog()
+  closeModal('listDialog')
 }
 
 export function wireNewList(): void {

@@ -1,7 +1,6 @@
 // "+ New product", priced on several lists at once.
-import { exactPart, rnToday } from '../session/index.ts'
+import { closeModal, exactPart, openModal, rnToday } from '../session/index.ts'
 import { $, draw, html, rnSay, type Markup } from '../theme/index.ts'
-import { closeDialog, openDialog } from './dialogs.ts'
 import { render } from './list.ts'
 import { isWhole } from './load.ts'
 import { answersTo, anyTwins, takenBy, twinsOf } from './names.ts'
@@ -25,7 +24,7 @@ async function open(): Promise<void> {
   warn()
   say('')
   drawNewLists()
-  openDialog('productDialog', box('part_no'))
+  openModal('productDialog', box('part_no'))
 }
 
 export function drawNewLists(): void {
@@ -87,7 +86,7 @@ async function create(): Promise<void> {
   const problem = await write(part_no, prices)
   button.disabled = false
   if (problem) return say(problem)
-  await closeDialog()
+  closeModal('productDialog')
   await selectProduct(id)
 }
 

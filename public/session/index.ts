@@ -18,6 +18,7 @@ export { RN_RECOVERY_LINK, rnProfile, rnSessionGuard, rnSessionSwapped, rnSignIn
 export { rnKeepInView } from './keep-in-view.ts'
 export { rnKeypad } from './keypad.ts'
 export { rnMailDesk, rnMailDialog, type MailOptions } from './mail.ts'
+export { closeModal, openModal } from './modal.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav.ts'
 export { rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
 export { rnFetchAll, type ReadError } from './paged.ts'

@@ -3,16 +3,18 @@
 /** Entries of a card screen carry `rnScreen`, those of a layer `rnLayer`. */
 export const isOurs = (state: unknown): boolean => typeof state === 'object' && state !== null && ('rnScreen' in state || 'rnLayer' in state)
 
+let underWay: (() => void) | null = null
+let trips = Promise.resolve()
+
 export function pushOurs(mark: { rnScreen: string } | { rnLayer: 1 }): void {
+  // An entry made while the page is on its way to another would land anywhere.
+  if (underWay) return void (trips = trips.then(() => pushOurs(mark)))
   try {
     history.pushState({ ...history.state as object | null, ...mark }, '')
   } catch {
     // Browsers limit how often a page may do this; Back then acts on the page itself.
   }
 }
-
-let underWay: (() => void) | null = null
-let trips = Promise.resolve()
 
 /**
  * Undoes a Back that closed nothing of its own: the entry that it left shows again. Pushing the entry anew would not do:
@@ -25,7 +27,17 @@ export function giveBack(): Promise<void> {
   }))
 }
 
-/** Whether a history event only ends such a way back. */
+export const isLayer = (state: unknown): boolean => typeof state === 'object' && state !== null && 'rnLayer' in state
+
+/** Takes the entry of a layer away that has closed by itself. No page hears of it. */
+export function dropLayer(): Promise<void> {
+  return trips = trips.then(() => isLayer(history.state) ? new Promise<void>(resolve => {
+    underWay = resolve
+    history.back()
+  }) : undefined)
+}
+
+/** Whether a history event only ends such a way. */
 export function endsGivingBack(): boolean {
   underWay?.()
   const ended = underWay !== null

@@ -1,6 +1,6 @@
 import { start } from './start.ts'
 
-export { rnBackLayer, rnBackLayerDone, rnBackLayerOpened } from './back.ts'
+export { rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 export { rnMakeCollapsible } from './cards.ts'
 export { rnContrast, rnHexToRgb, rnInkOn, rnRelLum, rnShade } from './colours.ts'
 export { rnConfirm, rnSay } from './dialogs.ts'

@@ -195,6 +195,18 @@ describe('a territory', () => {
     await page.goBack()
     await page.locator('#v-territories.on').waitFor()
     expect(await sql('select name from territories where id = $1', marsh.t12.id)).toEqual([{ name: '12' }])
+
+    // Come by an address, the page has no step of its own that Back could take.
+    await page.goto('app.html?v=orgterr')
+    const onTheWay = () => page.evaluate(() => history.state?.rnLayer)
+    for (const leave of [() => page.goBack(), () => press(page, 'Cancel', '#mEdit')]) {
+      await manage(page, marsh.t12)
+      expect(await onTheWay()).toBe(1)
+      await leave()
+      await saved(page)
+      await soon(onTheWay).toBeUndefined()
+      expect(page.url()).toContain('?v=orgterr')
+    }
   })
 
   test('gets a rep with a login, whose password is handed over', async () => {

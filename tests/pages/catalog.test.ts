@@ -321,7 +321,7 @@ describe('what is new', () => {
     await aList('Standard')
     const page = await open()
     const opened = () => page.evaluate(() => [document.querySelectorAll('.modal.on').length, history.state?.rnLayer])
-    for (const leave of [() => page.evaluate(() => history.back()), () => page.locator('#productDialog [data-close]').dblclick()]) {
+    for (const leave of [() => page.evaluate(() => history.back()), () => page.locator('#productDialog [data-back]').dblclick()]) {
       await page.getByText('+ New product').click()
       expect(await opened()).toEqual([1, 1])
       await leave()
