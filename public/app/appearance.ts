@@ -2,7 +2,7 @@
 import {
   $, device, draw, html, RN_DEFAULT_PRESET, RN_PRESETS, rnApplyTheme, rnReadTheme, rnSaveTheme, rnThemeCode, rnThemeFromCode, type Theme,
 } from '../theme/index.ts'
-import { boxOf, tell } from './modal.ts'
+import { boxOf, tell } from './controls.ts'
 
 type Colour = Exclude<keyof Theme, 'preset'>
 

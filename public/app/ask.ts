@@ -1,7 +1,7 @@
 // The question of the territory dialog. It stays while its answer is carried out, and can hold a box to type into.
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, type Markup } from '../theme/index.ts'
-import { working } from './modal.ts'
+import { working } from './controls.ts'
 
 interface Question<T> {
   title?: string

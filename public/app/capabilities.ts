@@ -1,7 +1,7 @@
 // What each role may do, ticked by the distributor's admins. A grant is a row; no row denies.
 import { rnIsAdmin, rnRoleLabel } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
-import { tell } from './modal.ts'
+import { tell } from './controls.ts'
 import { client, page } from './state.ts'
 import { removal } from './written.ts'
 

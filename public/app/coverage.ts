@@ -1,9 +1,9 @@
 // The territories that a manager oversees, ticked in the dialog of their login.
 import { rnRoleLabel, rnToday } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
+import { tell, working } from './controls.ts'
 import { U_EDITING } from './login-dialog.ts'
 import { coverageApplies } from './logins.ts'
-import { tell, working } from './modal.ts'
 import { coveredBy, nameOf } from './people.ts'
 import { client, page, type Person } from './state.ts'
 import { refreshOrgPeople } from './users.ts'

@@ -1,9 +1,9 @@
 // New territories, and the throw-away account that each of them has.
 import { RN_INTERNAL, closeModal, openModal, rnFetchAll, rnInternalName, rnIsAdmin } from '../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../theme/index.ts'
+import { boxOf, enterPresses, tell, typedIn, working } from './controls.ts'
 import { grouped } from './grouped.ts'
 import { loadTerritories } from './load.ts'
-import { boxOf, enterPresses, tell, typedIn, working } from './modal.ts'
 import { norm } from './names.ts'
 import { pressed } from './pressed.ts'
 import { client, page, type Store, type Territory } from './state.ts'

@@ -1,6 +1,7 @@
 // The organisation load: seven reads at once, and every view of this page drawn from them.
 import { RN_DATA } from '../data/index.ts'
 import { rnConfigured, rnFetchAll, rnIsAdmin, rnLoadWeekEnd, rnParam } from '../session/index.ts'
+import { $, draw, html } from '../theme/index.ts'
 import { loadCaps, renderCaps } from './capabilities.ts'
 import { renderOrgDomains } from './grid.ts'
 import { grouped } from './grouped.ts'
@@ -47,7 +48,8 @@ async function load(mine: number): Promise<void> {
   })
   // An answer from the device's copy is good enough to draw, not to write by.
   if (RN_DATA.fromCache > copies) page.FAILED = new Set(ORG_READS)
-  if (page.WANT_T && page.WANT_T !== page.ME?.territory_id) page.VIEWING = page.TERRS.find(({ id }) => id === page.WANT_T) ?? null
+  const viewed = page.WANT_T && page.WANT_T !== page.ME?.territory_id ? page.WANT_T : page.VIEWING?.id
+  page.VIEWING = page.TERRS.find(({ id }) => id === viewed) ?? null
   page.WANT_T = null
 
   if (page.LEVEL === 'distributor') await drawOrganisation()
@@ -65,10 +67,11 @@ async function drawOrganisation(): Promise<void> {
   if (rnIsAdmin(page.ME?.role)) void loadWhSettings()
   if (page.VIEWING || page.ME?.territory_id) renderHome(page.ACCT_BY, page.CONFIGURED)
   renderMyTerritory(page.ACCT_BY, page.CONFIGURED)
+  // The function that knows the roles can take seconds: only the view that shows them waits for it.
+  if (!$('userTree').hasChildNodes()) draw($('userTree'), html`<p class="muted">Loading…</p>`)
   const users = Promise.all([loadGrantable(), loadCaps()]).then(() => {
     renderOrgUsers(page.PROFS)
     renderCaps()
   })
-  // The function that knows the roles can take seconds: only the view that shows them waits for it.
   if (rnParam('v') === 'orgusers') await users
 }

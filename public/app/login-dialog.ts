@@ -1,9 +1,9 @@
 // One login: issuing it, and what can be done to it afterwards.
 import { closeModal, openModal, rnRoleLabel, rnToday } from '../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../theme/index.ts'
+import { boxOf, tell, typedIn, working } from './controls.ts'
 import { drawCoverage, wireCoverage } from './coverage.ts'
 import { callAdmin, doReset, isOther, passwordProblem, pwCopyHtml, suggestPw, wireCopy, type AdminAnswer } from './logins.ts'
-import { boxOf, tell, typedIn, working } from './modal.ts'
 import { nameOf } from './people.ts'
 import { client, page, type Person } from './state.ts'
 import {
@@ -165,9 +165,11 @@ async function deleteLogin(person: Person): Promise<void> {
   ].join('\n\n'))) return
   tell('u_msg', 'Deleting…', 'busy')
   const { error } = await working('mUser', () => callAdmin({ action: 'delete', userId: person.id }))
-  if (error) return tell('u_msg', error)
-  close()
+  if (error) tell('u_msg', error)
+  else close()
   await refreshOrgPeople()
+  // Gone after all: only the answer was lost.
+  if (U_EDITING === person && !page.PROFS.some(({ id }) => id === person.id)) close()
 }
 
 function close(): void {

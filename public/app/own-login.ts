@@ -1,6 +1,6 @@
 // Everybody's own password.
 import { $ } from '../theme/index.ts'
-import { boxOf, tell } from './modal.ts'
+import { boxOf, tell } from './controls.ts'
 import { pressed } from './pressed.ts'
 import { passwordProblem } from './sign-in.ts'
 import { client } from './state.ts'

@@ -2,9 +2,9 @@
 import type { Row } from '../data/index.ts'
 import { RN_REQ_WORDS, rnFetchAll, rnIsAdmin } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
+import { tell } from './controls.ts'
 import { approveLoginRequest, approveNewAccount } from './decide.ts'
 import { orgBadges } from './grid.ts'
-import { tell } from './modal.ts'
 import {
   accountOf, dateOf, dayOf, inWords, outcome, REQ_CAP, REQ_KIND, REQ_TABLE, whatIsAsked, type Act, type Kind, type Request,
 } from './request-words.ts'

@@ -2,7 +2,7 @@
 import type { Insert } from '../data/index.ts'
 import { rnIsAdmin } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
-import { tell } from './modal.ts'
+import { tell } from './controls.ts'
 import { pressed } from './pressed.ts'
 import { client, page } from './state.ts'
 import { refusal } from './written.ts'

@@ -1,8 +1,8 @@
 // A new distributor's first-run card: without a prefix no document gets a number.
 import { rnIsAdmin, rnWeekEndsOn } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
+import { boxOf, tell, typedIn } from './controls.ts'
 import { onSubmit } from './forms.ts'
-import { boxOf, tell, typedIn } from './modal.ts'
 import { pressed } from './pressed.ts'
 import { isPrefix, proposedPrefix } from './settings-values.ts'
 import { client, page } from './state.ts'

@@ -1,7 +1,7 @@
 // The overlay that people come in by: signing in, asking for a reset link, and the new password that such a link is for.
 import { rnSessionGuard, rnSignIn, type Guard } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
-import { boxOf, tell } from './modal.ts'
+import { boxOf, tell } from './controls.ts'
 import { pressed } from './pressed.ts'
 import { boot } from './start.ts'
 import { client, page } from './state.ts'

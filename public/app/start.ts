@@ -1,9 +1,9 @@
 // From the session to the screen that belongs to the role.
 import { rnLevel, rnParam, rnProfile, rnRoleLabel } from '../session/index.ts'
 import { $, draw, html, rnLoading } from '../theme/index.ts'
+import { tell } from './controls.ts'
 import { loadEquipTerms } from './equipment.ts'
 import { loadTerritories } from './load.ts'
-import { tell } from './modal.ts'
 import { loadPaper } from './paper.ts'
 import { checkSetup } from './setup.ts'
 import { deadLink, GUARD, loginFace, recoverFace } from './sign-in.ts'

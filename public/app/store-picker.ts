@@ -1,7 +1,7 @@
 // The stores of a new store login. Two or more make a group, through which the login reaches them.
 import { rnFetchAll, rnToday } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
-import { boxOf, tell } from './modal.ts'
+import { boxOf, tell } from './controls.ts'
 import { nameOf } from './people.ts'
 import { client, page, type Person, type Store } from './state.ts'
 import { groupPlan, type Group, type GroupPlan } from './store-group.ts'

@@ -6,6 +6,7 @@ import { onTerritory } from './logins.ts'
 import { nameOf, toldApart } from './people.ts'
 import { client, page, type Person, type Store, type Territory } from './state.ts'
 import { editTerritory } from './territory-dialog.ts'
+import { unread, unreadSettings } from './territory-home.ts'
 import { buildNav, openTerritory } from './views.ts'
 import { refusal } from './written.ts'
 
@@ -19,13 +20,19 @@ function repsOf({ id }: Territory, people: Person[]): Markup {
     email && html` <span class="muted">(${email})</span>`}${person.territory_id !== id && html` <span class="muted">· covering</span>`}</span>`)}`
 }
 
-function row(territory: Territory, stores: Store[], people: Person[], configured: Set<string>): Markup {
+function setUp(stores: Store[], configured: Set<string>): Markup {
+  if (unread() || unreadSettings()) return html`<i class="muted">not read</i>`
+  if (!stores.length) return html`<i class="muted">not imported</i>`
   const ready = stores.filter(({ id }) => configured.has(id)).length
+  return html`${ready}${ready < stores.length && html`<span class="gold"> of ${stores.length}</span>`}`
+}
+
+function row(territory: Territory, stores: Store[], people: Person[], configured: Set<string>): Markup {
   return html`<tr class="click" data-territory="${territory.id}">
     <td><b>${territory.name}</b></td>
     <td>${repsOf(territory, people)}</td>
     <td class="n">${stores.length || html`<i class="muted">—</i>`}</td>
-    <td class="n">${stores.length ? html`${ready}${ready < stores.length && html`<span class="gold"> of ${stores.length}</span>`}` : html`<i class="muted">not imported</i>`}</td>
+    <td class="n">${setUp(stores, configured)}</td>
     <td><div class="side">
       ${territory.id === page.ME?.territory_id
         ? html`<span class="pill">mine</span>`

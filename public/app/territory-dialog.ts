@@ -3,10 +3,10 @@ import type { Row } from '../data/index.ts'
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, html, rnLoading } from '../theme/index.ts'
 import { ask } from './ask.ts'
+import { boxOf, enterPresses, tell, typedIn, working } from './controls.ts'
 import { counted } from './figures.ts'
 import { loadTerritories } from './load.ts'
 import { runsTerritories, wireCopy } from './logins.ts'
-import { boxOf, enterPresses, tell, typedIn, working } from './modal.ts'
 import { client, page, type Territory } from './state.ts'
 import { drawLists, listsNote, saveLists } from './territory-lists.ts'
 import { editTerritoryReps, saveReps, showPanel, wireReps } from './territory-reps.ts'
@@ -137,6 +137,7 @@ async function deleteTerritory(): Promise<void> {
   if (!outcome) return
   if (outcome.problem !== null) return tell('editMsg', `Delete failed: ${outcome.problem}`)
   if (page.ME?.territory_id === territory.id) page.ME.territory_id = null
+  if (page.VIEWING?.id === territory.id) page.VIEWING = null
   closeModal('mEdit')
   buildNav()
   await loadTerritories()

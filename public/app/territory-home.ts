@@ -9,6 +9,8 @@ import { planToday, todayHead, type Stop, type Today } from './today.ts'
 
 /** Nobody can say that there are no accounts while they could not be read. */
 export const unread = () => page.FAILED.has('accounts') && !page.ACCT_BY.size
+/** Nor how far they are set up. */
+export const unreadSettings = () => page.FAILED.has('account settings') && !page.SETT_BY.size
 
 export function renderHome(accountsBy: Map<string, Store[]>, configured: Set<string>): void {
   // Everybody reads the names of all territories; whose stores somebody can read tells where they work.
@@ -31,7 +33,7 @@ export function renderHome(accountsBy: Map<string, Store[]>, configured: Set<str
 export function accountsLine(accounts: Store[], configured: Set<string>): string {
   if (unread()) return 'Its accounts could not be read'
   const ready = accounts.filter(({ id }) => configured.has(id)).length
-  return counted(accounts.length, 'account') + (accounts.length ? ` · ${ready} with account settings` : '')
+  return counted(accounts.length, 'account') + (accounts.length && !unreadSettings() ? ` · ${ready} with account settings` : '')
 }
 
 function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {

@@ -1,9 +1,9 @@
 // Who runs a territory, chosen in its dialog, and the logins of its reps.
 import { $, draw, html } from '../theme/index.ts'
 import { ask } from './ask.ts'
+import { boxOf, tell, typedIn, working } from './controls.ts'
 import { loadTerritories } from './load.ts'
 import { callAdmin, doReset, passwordProblem, runsTerritories, suggestPw } from './logins.ts'
-import { boxOf, tell, typedIn, working } from './modal.ts'
 import { nameOf, toldApart } from './people.ts'
 import { client, page, type Person } from './state.ts'
 import { EDITING } from './territory-dialog.ts'
@@ -86,6 +86,8 @@ async function createLogin(): Promise<void> {
   if (problem) return tell('nuMsg', problem)
   tell('nuMsg', 'Creating…', 'busy')
   const { id: territory_id } = EDITING
+  const isOn = () => page.PROFS.some(person => person.email.toLowerCase() === email.toLowerCase() && person.territory_id === territory_id)
+  const before = isOn()
   const answer = await working('mEdit', () =>
     callAdmin({ action: 'create', role: 'fieldhand', email, name: name || null, territory_id, ...password && { password } }))
   tell('nuMsg', answer.error ?? '')
@@ -93,6 +95,9 @@ async function createLogin(): Promise<void> {
   // Also after an error: the login may have been made, and only the answer been lost.
   await loadTerritories()
   editTerritoryReps()
+  if (answer.error && !before && isOn()) {
+    tell('nuMsg', 'Created, but the answer with its password was lost. Press Reset beside the name to hand one over.', 'ok')
+  }
 }
 
 async function resetLogin(person: Person): Promise<void> {
@@ -126,9 +131,10 @@ async function deleteLogin(person: Person): Promise<void> {
   })
   if (!answer) return
   tell('editMsg', answer.error ?? '')
-  if (answer.error) return
   await loadTerritories()
   editTerritoryReps()
+  // Gone after all: only the answer was lost.
+  if (!page.PROFS.some(({ id }) => id === person.id)) tell('editMsg', '')
 }
 
 export function wireReps(): void {

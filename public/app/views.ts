@@ -21,6 +21,11 @@ export function viewLoader(key: string): (() => Promise<unknown>) | undefined {
 
 const viewOf = (key: string | null) => document.querySelector(`.view[id="${CSS.escape(`v-${key}`)}"]`)
 
+/** A Home that has nothing to show to this login: of all territories to a rep, of one to somebody who is in none. */
+const isForOthers = (key: string): boolean => (page.LEVEL === 'distributor'
+  ? key === 'home' && !page.VIEWING && !page.ME?.territory_id
+  : key === 'territories')
+
 export function buildNav(): void {
   rnNav('app.html', page.ME?.role, page.VIEWING?.id ?? page.ME?.territory_id, page.ME?.territory_id)
 }
@@ -30,7 +35,7 @@ export function show(wanted: string | null, { replace = false, loaded = false } 
   const elsewhere = ORG_DOMAINS.find(({ key }) => key === wanted)?.to
   // Coming by an address that only leads on, somebody must not be led on again by Back.
   if (elsewhere) return replace ? location.replace(elsewhere) : location.assign(elsewhere)
-  const key = wanted && viewOf(wanted) ? wanted : page.LEVEL === 'distributor' ? 'territories' : 'home'
+  const key = wanted && viewOf(wanted) && !isForOthers(wanted) ? wanted : page.LEVEL === 'distributor' ? 'territories' : 'home'
   if (key === 'settings') renderSkin()
   for (const view of document.querySelectorAll('.view')) view.classList.toggle('on', view === viewOf(key))
   if (!loaded) void viewLoader(key)?.()
@@ -58,8 +63,9 @@ export async function openView(key: string): Promise<void> {
   }
 }
 
-/** Draws the page anew for the territory dropped into, or for none. Answers false when another was chosen meanwhile. */
+/** Draws the page anew for the territory dropped into, or for none. Answers false when somebody has gone elsewhere meanwhile. */
 async function turnTo(territory: Territory | null): Promise<boolean> {
+  const address = location.href
   page.VIEWING = territory
   buildNav()
   rnLoading(true)
@@ -70,7 +76,7 @@ async function turnTo(territory: Territory | null): Promise<boolean> {
     rnLoading(false)
   }
   await rnBarDone()
-  return page.VIEWING === territory
+  return page.VIEWING?.id === territory?.id && location.href === address
 }
 
 export async function openTerritory(id: string): Promise<void> {
@@ -88,10 +94,7 @@ async function showAddress(): Promise<void> {
   if (view) return show(view, { replace: true })
   const id = rnParam('t')
   const territory = page.TERRS.find(known => known.id === id && id !== page.ME?.territory_id) ?? null
-  if (territory?.id !== page.VIEWING?.id) {
-    const address = location.href
-    if (!await turnTo(territory) || location.href !== address) return
-  }
+  if (territory?.id !== page.VIEWING?.id && !await turnTo(territory)) return
   show(territory ? 'home' : null, { replace: true })
 }
 
@@ -108,6 +111,6 @@ export function wireViews(): void {
     event.preventDefault()
     if (link.matches('.orgGo')) void openView(link.dataset.go!)
     else if (link.id === 'leaveTerritory') void leaveTerritory()
-    else show(link.matches('.orgBack') ? 'territories' : link.id === 'appearance' ? 'settings' : null)
+    else show(link.id === 'appearance' ? 'settings' : null)
   })
 }

@@ -115,18 +115,22 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   return result
 }
 
+/** Logins that a browser without any storage leaves to this page alone. */
+const unkept = new Map<string, string>()
+
 /** Keeps the login on the device; a full one leaves it to the tab, so that its person can work all the same. */
 const loginStorage = {
-  getItem: (key: string) => device.read(key) ?? tab.read(key),
+  getItem: (key: string) => device.read(key) ?? tab.read(key) ?? unkept.get(key) ?? null,
   setItem(key: string, login: string) {
     // The old login may be what leaves no room for the new one.
     if (!device.write(key, login)) device.remove(key)
     if (device.write(key, login)) tab.remove(key)
-    else tab.write(key, login)
+    else if (!tab.write(key, login)) unkept.set(key, login)
   },
   removeItem(key: string) {
     device.remove(key)
     tab.remove(key)
+    unkept.delete(key)
   },
 }
 

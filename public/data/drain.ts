@@ -25,7 +25,7 @@ async function alone<T>(visitId: string, patience: number, send: (only: boolean)
 /** Sends a count from the screen, or a held one by hand, and takes what was held of the call off the outbox itself. */
 export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | Refused> => alone(payload.head.id, 2000, async only => {
   const counts = (await rnOutbox.all()).filter(job => job.kind === 'visit-save')
-  const older = counts.filter(job => job.payload.head.id === payload.head.id)
+  const older = counts.filter(job => job.payload.head?.id === payload.head.id)
   const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
   const sent = await sendVisit(client, { ...payload, strays })
   // An older state that is still on its way may land last: then this one goes once more after it.

@@ -20,6 +20,17 @@ export interface Guard {
   hideLogin: () => void
 }
 
+const sessionKeys = (store: typeof device) => store.keys().filter(key => key.endsWith('-auth-token'))
+
+function storedEmail(): string | undefined {
+  const [key] = sessionKeys(device)
+  const email = key && parsed<{ user?: { email?: unknown } }>(device.read(key))?.user?.email
+  return typeof email === 'string' ? email : undefined
+}
+
+/** Whose login this page knew last: the client takes a refused one off the device before it says so. */
+let lastEmail = storedEmail()
+
 const part = <E extends HTMLElement>(id: string) => document.getElementById(id) as E | null
 
 export const rnSessionSwapped = (seen: string | null | undefined, incoming: string | null | undefined): boolean =>
@@ -33,9 +44,13 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
   // Without signal the client reports no session, too, for one that has only run out. Its session query knows better.
   const lookAgain = (why: string) => void client.auth.getSession().then(({ data }) => { if (!data.session) showLogin(why) })
   client.auth.onAuthStateChange((event, session) => {
+    lastEmail = session?.user.email ?? lastEmail
     if (event === 'SIGNED_OUT') showLogin(timedOut)
-    else if (session) void arrived(session.user.id)
-    else if (alreadyIn()) lookAgain(timedOut)
+    else if (session) {
+      // Whoever signed in again in another tab is asked for nothing here.
+      if (session.user.id === RN_SEEN_UID && alreadyIn()) hideLogin()
+      void arrived(session.user.id)
+    } else if (alreadyIn()) lookAgain(timedOut)
   })
   document.addEventListener('visibilitychange', () => {
     if (document.visibilityState === 'visible' && alreadyIn()) lookAgain(timedOutUnseen)
@@ -74,7 +89,7 @@ function showLogin(why?: string): void {
     message.className = 'msg ok'
   }
   const email = part<HTMLInputElement>('email')
-  if (email && !email.value) email.value = lastEmail() ?? ''
+  if (email && !email.value) email.value = storedEmail() ?? lastEmail ?? ''
   part('pass')?.focus()
 }
 
@@ -88,14 +103,6 @@ function hideLogin(): void {
     message.textContent = ''
     message.className = 'msg'
   }
-}
-
-const sessionKeys = (store: typeof device) => store.keys().filter(key => key.endsWith('-auth-token'))
-
-function lastEmail(): string | undefined {
-  const [key] = sessionKeys(device)
-  const email = key && parsed<{ user?: { email?: unknown } }>(device.read(key))?.user?.email
-  return typeof email === 'string' ? email : undefined
 }
 
 /** The signed-in person's profile: at once from the device when it is theirs, with the real read behind it. */

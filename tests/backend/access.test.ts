@@ -261,7 +261,9 @@ function reached(line: Line, { data, error }: Answer): Name[] | null {
 
 async function read(line: Line, me: Login): Promise<Name[]> {
   const key = keyOf(line)
-  const { data, count, error } = await me.client.from(relation(line)).select(key, { count: 'exact' }).in(key, names.map(name => places[name].rows[line.on]![key]))
+  const rows = (head: boolean) => me.client.from(relation(line)).select(key, head ? { count: 'exact', head } : {})
+    .in(key, names.map(name => places[name].rows[line.on]![key]))
+  const [{ data, error }, { count }] = await Promise.all([rows(false), rows(true)])
   if (error ?? count !== data.length) throw new Error(`${line.on}: ${error?.message ?? 'counts what it does not read'}`)
   return reached(line, { data, error })!
 }

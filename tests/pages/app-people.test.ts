@@ -146,6 +146,7 @@ describe('a territory', () => {
     await page.reload()
     await page.locator('#terrRows tr').first().waitFor()
     expect(await page.locator('#internalMake').isVisible()).toBe(false)
+    expect(await rowOf(page, t12).textContent()).toContain('not read')
     await manage(page, marsh.t05)
     expect(await page.locator('#editDel').isDisabled()).toBe(true)
   })
@@ -233,9 +234,18 @@ describe('a territory', () => {
     const { error } = await site.backend.anon.auth.signInWithPassword({ email: 'joy@marsh.example', password: proposed })
     expect(error).toBeNull()
 
+    // Whatever becomes of the answers, the list tells who is there.
+    loseAnswers('/functions/v1/admin-users')
     await press(page, 'Delete the login of joy@marsh.example')
     await press(page, 'Delete', '#mConfirm')
     await tick(page, /joy@marsh\.example/).waitFor({ state: 'detached' })
+    await soon(() => says(page, 'editMsg')).toBe('')
+    await press(page, 'Done', '#mEdit')
+    await press(page, '+ Create a rep login')
+    await page.locator('#nuEmail').fill('kim@marsh.example')
+    await press(page, 'Create login', '#nuForm')
+    await soon(() => says(page, 'nuMsg')).toMatch(/^Created, but the answer with its password was lost\./)
+    expect(await tick(page, /kim@marsh\.example/).isChecked()).toBe(true)
   })
 })
 
@@ -318,6 +328,10 @@ describe('logins', () => {
     site.line.by()
     await press(page, 'Set new password')
     await soon(() => says(page, 'u_msg')).toMatch(/^Password is now /)
+    loseAnswers('/functions/v1/admin-users')
+    await press(page, 'Delete login')
+    await press(page, 'Delete', '#rnConfirm')
+    await page.locator('#mUser.on').waitFor({ state: 'hidden' })
   })
 
   test('capabilities are ticked one by one, each in its own table; a refused one goes back', async () => {

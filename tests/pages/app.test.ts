@@ -284,13 +284,21 @@ describe('a territory’s day', () => {
   test('an address leads to its territory, its view or its page, and one that names none leads home', async () => {
     const page = await enter(admin, `app.html?t=${territories['12'].id}`, {}, still)
     await soon(() => heading(page)).toBe('Territory 12')
-    for (const address of ['?v=nothing', `?t=${alder.id}`]) {
+    for (const address of ['?v=nothing', '?v=home', `?t=${alder.id}`]) {
       await page.goto(`app.html${address}`)
       await soon(() => heading(page)).toBe('Home')
       expect(query(page)).toBe('')
     }
     await page.goto('app.html?v=orgdash')
     await page.waitForURL('**/history.html')
+  })
+
+  test('a rep who comes to a view of the distributor’s finds nothing in it, and her own Home behind it', async () => {
+    const page = await enter(rep, 'app.html?v=orgterr', {}, still)
+    await page.locator('#v-orgterr.on').waitFor()
+    expect(await page.locator('#terrRows tr').count()).toBe(0)
+    await page.locator('#v-orgterr .orgBack').click()
+    expect([await heading(page), query(page)]).toEqual(['Territory 12', ''])
   })
 
   test('a manager who runs a territory finds it above the distributor’s, read once', async () => {

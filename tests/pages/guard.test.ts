@@ -78,6 +78,12 @@ describe('whoever signs in', () => {
 
     await inPage(second, ({ client }) => client.auth.signOut())
     await settles(() => cardSays(page)).toBe(timedOut)
+    await inPage(second, ({ client }, given) => client.auth.signInWithPassword(given), { email: round.rep.email, password })
+    await settles(() => cardSays(page)).toBe(false)
+    expect([await page.locator('#count').inputValue(), await loads(page)]).toEqual(['5', 1])
+
+    await inPage(second, ({ client }) => client.auth.signOut())
+    await settles(() => cardSays(page)).toBe(timedOut)
     await signIn(page, manager)
     await settles(() => page.url()).toBe(`${site.url}bare.html?a=7#note`)
     await settles(() => shows(page)).toBe('Sam: ')
@@ -130,6 +136,42 @@ describe('whoever signs in', () => {
     await page.reload()
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
     expect(await loads(page) - before).toBeLessThanOrEqual(2)
+  })
+
+  test('a browser that keeps nothing lets somebody in for as long as the page stands', async () => {
+    device = await site.device()
+    await device.addInitScript(() => {
+      const keep = Storage.prototype.setItem // oxlint-disable-line typescript/unbound-method
+      Storage.prototype.setItem = function (key, value) {
+        if (key !== 'loads') throw new DOMException('Not here.', 'QuotaExceededError')
+        keep.call(this, key, value)
+      }
+    })
+    const page = await open()
+    await signIn(page, round.rep)
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    expect(await cardSays(page)).toBe(false)
+  })
+
+  test('a login that the backend refuses brings the card up with its e-mail', async () => {
+    device = await site.device()
+    const page = await open()
+    await signIn(page, round.rep)
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    const refused = await page.evaluate(() => {
+      const key = Object.keys(localStorage).find(name => name.endsWith('-auth-token'))!
+      return [key, JSON.stringify({ ...JSON.parse(localStorage.getItem(key)!) as object, expires_at: 1, refresh_token: 'revoked' })] as const
+    })
+    const refuse = () => page.evaluate(([key, login]) => localStorage.setItem(key, login), refused)
+    const card = async () => [await cardSays(page), await page.locator('#email').inputValue()]
+    await page.reload()
+    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
+    await refuse()
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+    await settles(card).toEqual([timedOut, round.rep.email])
+    await refuse()
+    await page.reload()
+    await settles(async () => (await card())[1]).toBe(round.rep.email)
   })
 
   test('a reset link opened where somebody else was last is not reloaded away', async () => {

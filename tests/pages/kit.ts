@@ -37,7 +37,8 @@ export async function testSite(): Promise<TestSite> {
     backend, files, line, browser, url,
     device: options => browser.newContext({ baseURL: url, viewport: { width: 1280, height: 800 }, locale: 'en-US', timezoneId: 'America/Denver', ...options }),
     async signIn(device, login) {
-      const session = { access_token: login.token, refresh_token: `none-${login.id}`, token_type: 'bearer', expires_in: 3600, expires_at: Math.floor(Date.now() / 1000) + 3600, user: { id: login.id, email: login.email, aud: 'authenticated', role: 'authenticated', app_metadata: {}, user_metadata: {}, created_at: new Date().toISOString() } }
+      // It outlasts every clock that a test sets on its device.
+      const session = { access_token: login.token, refresh_token: `none-${login.id}`, token_type: 'bearer', expires_in: 3600, expires_at: Date.parse('2100-01-01') / 1000, user: { id: login.id, email: login.email, aud: 'authenticated', role: 'authenticated', app_metadata: {}, user_metadata: {}, created_at: new Date().toISOString() } }
       const key = `sb-${new URL(backend.url).hostname.split('.')[0]}-auth-token`
       await device.addInitScript(([name, value]) => {
         if (!sessionStorage.getItem('signed-in-by-test')) localStorage.setItem(name!, value!)
