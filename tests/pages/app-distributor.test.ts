@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { settles as soon, testSite, troubleOn, type TestSite } from './kit.ts'
+import { refusing } from './line.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -55,11 +56,7 @@ const press = (page: Page, name: string | RegExp, within = '.view.on') => page.l
 /** Answers the next question that asks for text; null leaves it. */
 const answer = (page: Page, typed: string | null) => page.once('dialog', dialog => void (typed === null ? dialog.dismiss() : dialog.accept(typed)))
 
-function refuse(table: string, method = 'GET'): void {
-  site.line.by(async (call, pass) => (call.method === method && call.path.startsWith(`/rest/v1/${table}?`)
-    ? { status: 500, headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' }, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
-    : pass()))
-}
+const refuse = (table: string, method?: string) => site.line.by(refusing(table, method))
 
 describe('the distributor’s settings', () => {
   test('a new distributor is set up once, also when its letterhead was saved first', async () => {

@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
 import { settles as soon, testSite, troubleOn, type TestSite } from './kit.ts'
+import { refusing } from './line.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -67,12 +68,7 @@ async function manage(page: Page, territory: Row): Promise<void> {
 }
 const saved = (page: Page) => page.locator('#mEdit.on').waitFor({ state: 'hidden' })
 
-/** Refuses what a page asks of this table from now on. */
-function refuse(table: string, method = 'GET'): void {
-  site.line.by(async (call, pass) => (call.method === method && call.path.startsWith(`/rest/v1/${table}?`)
-    ? { status: 500, headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' }, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
-    : pass()))
-}
+const refuse = (table: string, method?: string) => site.line.by(refusing(table, method))
 
 /** From now on the backend does what is sent there, and its answers are lost. */
 function loseAnswers(path: string): void {

@@ -47,8 +47,6 @@ afterEach(async () => {
   expect(trouble).toEqual([])
 })
 
-/** Reads until it is as expected; a busy machine takes its time. */
-
 /** Nothing slides from page to page. */
 const still = { 'rn.motion': 'off' }
 

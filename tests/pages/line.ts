@@ -69,3 +69,10 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
   await line.mend()
   return line
 }
+
+/** A way on which the database refuses what is asked of this table. */
+export const refusing = (table: string, method = 'GET'): Way => async (call, pass) => {
+  if (call.method !== method || !call.path.startsWith(`/rest/v1/${table}?`)) return pass()
+  const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
+  return { status: 500, headers, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
+}
