@@ -37,7 +37,7 @@ export async function serveFiles({ dir, settings, host = '127.0.0.1', port = 0 }
   }
 }
 
-export const settingsScript = (settings: { url: string, key: string }) => `window.RN_BACKEND = ${JSON.stringify(settings)}\n`
+const settingsScript = (settings: { url: string, key: string }) => `window.RN_BACKEND = ${JSON.stringify(settings)}\n`
 
 /** The file that an address names below the served folder; null when it would lead out of it. */
 function fileOf(address: string): string | null {
