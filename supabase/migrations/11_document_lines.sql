@@ -1,0 +1,212 @@
+-- The lines of documents, what they come to, and the money taken.
+
+-- Lines. Halves of a cent go up, below zero too: devices reckon held paper the same way.
+create table rn_invoice_lines (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  invoice_id uuid not null references rn_invoices on delete cascade,
+  account_id uuid,
+  visit_line_id uuid,
+  product_id uuid references rn_products on delete set null,
+  part_no text not null,
+  description text,
+  oem boolean not null default false,
+  qty numeric(12,3) not null,
+  unit text not null default 'EACH',
+  unit_price numeric(12,2),
+  unit_incentive numeric(12,2),
+  note text,
+  sort integer not null default 0,
+  serials text[],
+  qty_asked numeric(12,3),
+  short_note text,
+  net_amount numeric(12,2) generated always as (floor(qty * unit_price * 100 + 0.5) / 100) stored,
+  incentive_amount numeric(12,2) generated always as (floor(qty * coalesce(unit_incentive, 0) * 100 + 0.5) / 100) stored,
+  amount numeric(12,2) generated always as (floor(qty * (unit_price + coalesce(unit_incentive, 0)) * 100 + 0.5) / 100) stored
+);
+create index on rn_invoice_lines (invoice_id, sort);
+
+create function private.sees_prices() returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return private.my_role() <> 'driver'
+    or (select drivers_see_prices from rn_distributor_settings where distributor_id = private.my_distributor()) is not false;
+end $$;
+
+-- For logins that work no store. As subqueries in the rules these two would make the engine expect long work, and prepare for it, on every read.
+create function private.own_papers() returns setof uuid
+language plpgsql stable security definer parallel restricted set search_path = public, pg_temp as $$
+begin
+  return query select id from rn_invoices where account_id = any (array (select * from private.own_accounts())) and status = 'signed';
+end $$;
+
+create function private.is_delivery(document uuid) returns boolean
+language plpgsql stable security definer parallel safe set search_path = public, pg_temp as $$
+begin
+  return exists (select from rn_invoices where id = document and ordered_at is not null);
+end $$;
+
+alter table rn_invoice_lines enable row level security;
+create policy reads on rn_invoice_lines for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+  when 'every store' then true
+  when 'stores' then account_id in (select * from private.worked_accounts())
+  when 'own stores' then invoice_id in (select * from private.own_papers())
+  else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end);
+create policy adds on rn_invoice_lines for insert with check (private.check(
+  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
+  'That store is outside your reach.'));
+create policy changes on rn_invoice_lines for update using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+  when 'every store' then true
+  when 'stores' then account_id in (select * from private.worked_accounts())
+  else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end);
+create policy removes on rn_invoice_lines for delete using (
+  distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()));
+
+-- `open`: every line may change; `issued`: its stock has moved; `closed`: nothing changes. The lock makes a signature or an issue
+-- wait for the line that is being written, and the line for them.
+create function private.lines_of(document uuid) returns text
+language sql security definer set search_path = public, pg_temp as $$
+  select case when status in ('signed', 'void') or signature is not null or signed_on_paper or warehouse_confirmed_at is not null then 'closed'
+              when status = 'issued' then 'issued' else 'open' end
+  from rn_invoices where id = document for share $$;
+
+create function private.guard_invoice_line() returns trigger language plpgsql as $$
+declare
+  -- By the paper that it stands on, not by the one that an update would put it on.
+  state constant text := private.lines_of(coalesce(old.invoice_id, new.invoice_id));
+  asked constant numeric := coalesce(old.qty_asked, old.qty);
+  other_goods boolean := true;
+  other_count boolean := true;
+  other_remark boolean := true;
+begin
+  if tg_op = 'UPDATE' then
+    new.invoice_id := old.invoice_id; new.account_id := old.account_id; new.distributor_id := old.distributor_id;
+    other_goods :=
+      (new.part_no, new.product_id, new.description, new.oem, new.unit, new.unit_price, new.unit_incentive, new.visit_line_id, new.sort)
+      is distinct from
+      (old.part_no, old.product_id, old.description, old.oem, old.unit, old.unit_price, old.unit_incentive, old.visit_line_id, old.sort);
+    other_count := (new.qty, new.qty_asked, new.short_note) is distinct from (old.qty, old.qty_asked, old.short_note);
+    other_remark := (new.note, new.serials) is distinct from (old.note, old.serials);
+  end if;
+
+  perform private.check(state is distinct from 'closed' or not (other_goods or other_count or other_remark),
+    'This document is signed, confirmed or void, so its lines can no longer change.');
+  perform private.check(state is distinct from 'issued' or not (other_goods or other_count),
+    'This document has been issued and its stock has moved. Void it and raise it again to change a line.');
+  if tg_op = 'UPDATE' and not private.works() then
+    perform private.check(private.may('pull_orders') and not (other_goods or other_remark), 'Your login may not change this on a delivery.');
+    perform private.check(new.qty between 0 and asked and (new.qty_asked is not distinct from old.qty_asked or new.qty_asked = asked),
+      'A short pick only goes down.');
+  end if;
+  return coalesce(new, old);
+end $$;
+create trigger rn_invoice_lines_10_guard before insert or update or delete on rn_invoice_lines
+  for each row when (private.from_page()) execute function private.guard_invoice_line();
+
+create function private.stamp_invoice_line() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  new.account_id := (select account_id from rn_invoices where id = new.invoice_id);
+  return new;
+end $$;
+create trigger rn_invoice_lines_20_store before insert on rn_invoice_lines for each row execute function private.stamp_invoice_line();
+
+create trigger rn_invoices_40_lines after update of account_id on rn_invoices for each row
+  when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_invoice_lines', 'invoice_id');
+
+create function private.carry_on_lines() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  if tg_op = 'UPDATE' then
+    perform private.carry_special_orders(new.invoice_id);
+  else
+    perform private.carry_special_orders(invoice_id) from (select distinct invoice_id from written) w;
+  end if;
+  return null;
+end $$;
+create trigger rn_invoice_lines_30_specials_insert after insert on rn_invoice_lines referencing new table as written
+  for each statement execute function private.carry_on_lines();
+create trigger rn_invoice_lines_30_specials_update after update of qty, part_no, product_id on rn_invoice_lines for each row
+  when ((old.qty, old.part_no, old.product_id) is distinct from (new.qty, new.part_no, new.product_id)) execute function private.carry_on_lines();
+create trigger rn_invoice_lines_30_specials_delete after delete on rn_invoice_lines referencing old table as written
+  for each statement execute function private.carry_on_lines();
+
+-- Paper raised anew, or brought back to what the order asks, goes out whole.
+create function private.forget_short_pick() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  update rn_visit_lines set delivered = null where id = new.visit_line_id and distributor_id = new.distributor_id and delivered is not null;
+  return null;
+end $$;
+create trigger rn_invoice_lines_40_whole_insert after insert on rn_invoice_lines
+  for each row when (new.qty_asked is null) execute function private.forget_short_pick();
+create trigger rn_invoice_lines_40_whole_update after update on rn_invoice_lines
+  for each row when (old.qty_asked is not null and new.qty_asked is null) execute function private.forget_short_pick();
+
+create view rn_invoice_summary with (security_invoker = true) as
+select i.id, i.distributor_id, i.account_id, i.territory_id, i.visit_id, i.raised_by, i.kind, i.status, i.document_no, i.doc_date, i.week_ending,
+  i.customer_no, i.salesperson, i.bill_to_name, i.bill_to_address, i.bill_to_city, i.bill_to_state, i.bill_to_postal_code,
+  i.ship_to_name, i.ship_to_address, i.ship_to_city, i.ship_to_state, i.ship_to_postal_code, i.ship_to_ref, i.customer_po, i.notes, i.tax_amount,
+  i.signature, i.signed_on_paper, i.signed_at, i.received_by, i.signature_cleared_at, i.signature_cleared_by, i.signature_clears,
+  i.ordered_at, i.pulled_by, i.pulled_at, i.warehouse_confirmed_at, i.delivered_at, i.delivered_by, i.printed_at, i.sent_at, i.voided_at,
+  i.is_test, i.created_at,
+  (select a.name from accounts a where a.id = i.account_id) as account_name,
+  t.amount as invoice_total, t.amount as billed_total, t.net_amount as cost_total, t.incentive_amount as incentive_total,
+  t.qty as units, t.lines as line_count, t.unpriced as unpriced_lines
+from rn_invoices i
+cross join lateral (
+  select case when i.kind <> 'oem' then sum(amount) end as amount, case when i.kind <> 'oem' then sum(net_amount) end as net_amount,
+         sum(incentive_amount) as incentive_amount, sum(qty) as qty,
+         count(*)::integer as lines, count(*) filter (where unit_price is null)::integer as unpriced
+  from rn_invoice_lines where invoice_id = i.id) t;
+
+-- Money received, against a document or on account. The payment of a document that is gone stays.
+create table rn_payments (
+  id uuid primary key default gen_random_uuid(),
+  distributor_id uuid not null references distributors,
+  account_id uuid not null references accounts on delete cascade,
+  territory_id uuid,
+  invoice_id uuid,
+  method text not null check (method in ('check', 'cash', 'card')),
+  amount numeric(12,2) not null check (amount > 0),
+  reference text,
+  notes text,
+  received_on date not null,
+  week_ending date,
+  received_by uuid,
+  created_at timestamptz not null default now()
+);
+create index on rn_payments (invoice_id);
+create index on rn_payments (account_id);
+create index on rn_payments (distributor_id, week_ending, id);
+
+alter table rn_payments enable row level security;
+call private.store_workers_write('rn_payments');
+create policy admins_remove on rn_payments as restrictive for delete using ((select private.is_admin()));
+create policy colleagues on rn_payments as restrictive
+  with check (private.check(private.is_colleague(received_by), 'That person does not belong to this distributor.'));
+
+-- Money taken on a voided document moves to the one that replaces it, so that it counts once.
+create function private.move_payment() returns trigger language plpgsql as $$
+declare
+  moved rn_payments := old;
+begin
+  perform private.check(exists (
+    select from rn_invoices void
+    join rn_invoices next on next.account_id = void.account_id and next.visit_id is not distinct from void.visit_id
+    where void.id = old.invoice_id and void.status = 'void' and next.id = new.invoice_id and next.status <> 'void'),
+    'A payment only moves from a void document to the one that replaces it.');
+  moved.invoice_id := new.invoice_id; moved.method := new.method; moved.amount := new.amount;
+  moved.reference := new.reference; moved.notes := new.notes;
+  return moved;
+end $$;
+create trigger rn_payments_10_guard before update on rn_payments
+  for each row when (private.from_page()) execute function private.move_payment();
+
+-- What stands at the head of printed paper, for everybody who prints it.
+create view rn_letterhead with (security_invoker = true) as
+select d.id as distributor_id, d.name, s.legal_name, s.address, s.city, s.state, s.postal_code, s.phone, s.supplier_no, s.logo_data,
+       s.invoice_template, s.signatory_name, s.signatory_title
+from distributors d
+left join rn_distributor_settings s on s.distributor_id = d.id
+where d.id = (select private.my_distributor()) and not (select private.is_store());
