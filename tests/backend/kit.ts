@@ -54,9 +54,10 @@ function nameOf(seeded: boolean): string {
 /** Does this copy hold the seed of an earlier day? */
 const isStale = (name: string) => name.startsWith('fieldhand_seeded_') && name.slice(0, 25) < nameOf(true).slice(0, 25)
 
-/** Makes the database that every test starts from, once for each state of the schema. */
+/** Makes the databases that tests start from, once for each state of the schema and, with the seed in it, for each day. */
 export async function prepare(): Promise<void> {
   await prepared(false)
+  await prepared(true)
 }
 
 async function prepared(seeded: boolean): Promise<string> {
