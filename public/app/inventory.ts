@@ -1,5 +1,5 @@
 // The warehouse, and the count that a distributor admin calls on the vans.
-import { closeModal, openModal, rnIsAdmin } from '../session/index.ts'
+import { closeModal, lots, openModal, rnIsAdmin } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { boxOf, tell, typedIn, working } from './controls.ts'
 import { countOpen, saveWords, warehouseLine, warehouseOf, type Place, type Stock } from './count-words.ts'
@@ -7,7 +7,6 @@ import { onSubmit } from './forms.ts'
 import { pressed } from './pressed.ts'
 import { showPulling } from './rules.ts'
 import { client, page } from './state.ts'
-import { lots } from './written.ts'
 
 /** The id of the warehouse to make: pressed again after an answer that was lost, the button makes no second one. */
 const newId = crypto.randomUUID()

@@ -1,8 +1,7 @@
 // What a territory's Home asks the backend. Two grids of one territory may be drawn moments apart: they share every read.
-import { rnFetchAll, rnPayWeek, rnToday } from '../session/index.ts'
+import { lots, rnFetchAll, rnPayWeek, rnToday } from '../session/index.ts'
 import { client, type Store, type Territory } from './state.ts'
 import { withWarehouse } from './today.ts'
-import { lots } from './written.ts'
 
 export const RN_ONCE = new Map<string, Promise<unknown>>()
 

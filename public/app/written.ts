@@ -15,7 +15,3 @@ export async function removal(answer: Answer, rows: number, left: () => PromiseL
   const { data, error } = await left()
   return error ? refusal({ data, error }) : data?.length ? refused : null
 }
-
-/** Lists of ids travel in the address, which holds only so much. */
-export const lots = <T>(ids: T[], size = 150): T[][] =>
-  Array.from({ length: Math.ceil(ids.length / size) }, (_, i) => ids.slice(i * size, (i + 1) * size))

@@ -1,6 +1,6 @@
 // Writes held work to the backend. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
-import { rnLoadSigners, rnRememberSigner } from '../session/index.ts'
+import { lots, rnLoadSigners, rnRememberSigner } from '../session/index.ts'
 import type { Client } from './client.ts'
 import type { Insert, Row } from './types.ts'
 
@@ -69,7 +69,7 @@ export const sendVisit = (client: Client, { head, rows, parRows, newShelfRows, s
   const kept = new Set(rows.map(row => row.id))
   const surplus = (there.data ?? []).map(line => line.id).filter(id => !kept.has(id))
   // Paper may point at a surplus line, so that it stays: no reason to keep the rest of the count back.
-  for (const ids of inGroups(surplus)) await step(client.from('rn_visit_lines').delete().in('id', ids))
+  for (const ids of lots(surplus)) await step(client.from('rn_visit_lines').delete().in('id', ids))
   if (rows.length) await step(client.from('rn_visit_lines').upsert(rows), 'Visit saved, but the lines failed: ')
   if (parRows.length) await step(client.from('rn_account_products').upsert(parRows), 'Visit saved, but the stock level changes failed: ')
   let shelf: VisitSent['shelf'] = []
@@ -83,11 +83,6 @@ export const sendVisit = (client: Client, { head, rows, parRows, newShelfRows, s
   for (const { id, updated_at } of strays) await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   return { ok: true, saved: saved.data!, shelf }
 })
-
-/** Ids travel in the address, which has an end. */
-function inGroups(ids: string[]): string[][] {
-  return Array.from({ length: Math.ceil(ids.length / 150) }, (_, i) => ids.slice(i * 150, (i + 1) * 150))
-}
 
 const nameOf = (kind: string | null | undefined) => (kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice')
 

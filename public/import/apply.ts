@@ -1,4 +1,5 @@
 // Writes a workbook, table by table. Every step can be taken again: what stands already is written over with itself.
+import { lots } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { bySpelling } from './forecast.ts'
 import { prog, say } from './log.ts'
@@ -7,16 +8,13 @@ import { given, readCatalogue, readInForce } from './reads.ts'
 import { columnsToWrite, componentRows, isDated, membershipRows, productRows, type Columns, type Kept } from './rows.ts'
 import { client } from './state.ts'
 
-export const chunk = <T>(list: T[], n: number): T[][] =>
-  Array.from({ length: Math.ceil(list.length / n) }, (_, i) => list.slice(i * n, (i + 1) * n))
-
 const bold = (value: string | number) => html`<b>${value}</b>`
 const joined = (items: (Markup | string)[], by = ', ') => items.map((item, i) => html`${i > 0 && by}${item}`)
 
 /** Sends rows in batches, and keeps saying how far it is. */
 async function inBatches<T>(rows: T[], size: number, [from, to]: [number, number], send: (batch: T[]) => Promise<void>): Promise<void> {
   let done = 0
-  for (const batch of chunk(rows, size)) {
+  for (const batch of lots(rows, size)) {
     await send(batch)
     done += batch.length
     say(`  ${done} / ${rows.length}`)
@@ -81,15 +79,14 @@ function sayKept({ shorts, values, cases }: Kept): void {
 async function writeContents(parsed: Parsed, { judgesKits }: Columns, parents: Map<string, string>, named: Map<string, string>, distributor_id: string): Promise<void> {
   say('Kit contents…')
   if (judgesKits) {
-    // An address has room for so many ids.
-    for (const ids of chunk([...parents.values()], 150)) {
+    for (const ids of lots([...parents.values()])) {
       given(await client.from('rn_product_components').delete().eq('distributor_id', distributor_id).in('parent_id', ids))
     }
     const { rows, clashes } = componentRows(parsed, parents, named, distributor_id)
     if (clashes.length) {
       say(`  ${clashes.length} component(s) skipped, two parts claiming one slot: ${clashes.slice(0, 8).join(', ')}${clashes.length > 8 ? '…' : ''}`, 'warn')
     }
-    for (const batch of chunk(rows, 500)) given(await client.from('rn_product_components').insert(batch))
+    for (const batch of lots(rows, 500)) given(await client.from('rn_product_components').insert(batch))
     say(html`  ${bold(rows.length)} components`, 'ok')
   } else {
     say(`  skipped — this sheet has ${parsed.seenCols.has('contains')

@@ -21,7 +21,7 @@ export { rnMailDesk, rnMailDialog, type MailOptions } from './mail.ts'
 export { closeModal, openModal } from './modal.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav.ts'
 export { rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
-export { rnFetchAll, type ReadError } from './paged.ts'
+export { lots, rnFetchAll, type ReadError } from './paged.ts'
 export { rnRoaDialog, type PaymentOptions, type PaymentResult } from './payment.ts'
 export {
   RN_PERIODS_BEGAN, RN_SHEETS, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep, type CheckinPeriod,

@@ -6,8 +6,8 @@ const openers = new Map<string, Element | null>()
 
 const topmost = () => [...document.querySelectorAll('.modal.on')].at(-1)
 
-/** The button that Back and Escape press: the open dialog's own way out, unless a question lies over it. */
-const wayOut = () => (document.querySelector('.ask:not([style*=none])') ? null : topmost()?.querySelector<HTMLElement>('[data-back]'))
+/** The button that Back and Escape press: the open dialog's own way out, unless a question or a shared dialog lies over it. */
+const wayOut = () => (document.querySelector('.ask:not([style*=none]), .framed.on') ? null : topmost()?.querySelector<HTMLElement>('[data-back]'))
 let isWired = false
 /** Back is closing the dialog, and has spent its history entry. */
 let byBack = false

@@ -1,4 +1,4 @@
-// One answer of the backend holds at most 1000 rows and does not say that it stopped: whatever grows is read in pages.
+// What is too much for one request. An answer holds at most 1000 rows and does not say that it stopped: whatever grows is read in pages.
 
 export interface ReadError { message: string, code?: string, details?: string | null, hint?: string | null }
 
@@ -32,3 +32,7 @@ export async function rnFetchAll<Query extends PromiseLike<{ data: unknown[] | n
     if ((answer.data?.length ?? 0) < pageSize) return { data: rows, error: null }
   }
 }
+
+/** Lists of ids travel in the address, which holds only so much. */
+export const lots = <T>(list: T[], size = 150): T[][] =>
+  Array.from({ length: Math.ceil(list.length / size) }, (_, i) => list.slice(i * size, (i + 1) * size))
