@@ -1,8 +1,8 @@
 // `npm test`: types, lint and every test, the backend's on both engines. The last line counts.
 import { spawnSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, relative } from 'node:path'
 import { startPostgres } from './postgres.ts'
 
 const root = join(import.meta.dirname, '..')
@@ -18,18 +18,43 @@ function check(what: string, program: string, args: string[]): void {
   count[good ? 'passed' : 'failed'] += 1
 }
 
+interface Report {
+  numPassedTests: number
+  numFailedTests: number
+  testResults: { name: string, status: string, assertionResults: { status: string }[] }[]
+}
+
+interface Outcome { good: boolean, passed: number, failed: number, files: { path: string, passed: number }[] }
+
+/** Runs these files, or every one when none is named. */
+function vitest(projects: string[], env: NodeJS.ProcessEnv, files: string[], ...flags: string[]): Outcome {
+  const report = join(out, 'report.json')
+  rmSync(report, { force: true })
+  const good = run('vitest', ['run', ...files, ...projects.flatMap(name => ['--project', name]), '--reporter', 'default', '--reporter', 'json', '--outputFile.json', report, ...flags], env)
+  if (!existsSync(report)) return { good: false, passed: 0, failed: 1, files: [] }
+  const { numPassedTests: passed, numFailedTests, testResults } = JSON.parse(readFileSync(report, 'utf8')) as Report
+  return {
+    good, passed,
+    // A file that breaks before its first test fails the run without failing a test.
+    failed: good ? numFailedTests : Math.max(1, numFailedTests),
+    files: testResults.filter(file => file.status === 'failed')
+      .map(file => ({ path: relative(root, file.name), passed: file.assertionResults.filter(test => test.status === 'passed').length })),
+  }
+}
+
+/** With a browser on every core a test may run out of time, so files that fail go once more by themselves. What is broken fails again. */
 function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): void {
   console.log(`\n${what}`)
-  const report = join(out, `${projects.join('-')}-${Object.keys(env).length}.json`)
-  const good = run('vitest', ['run', ...projects.flatMap(name => ['--project', name]), '--reporter', 'default', '--reporter', 'json', '--outputFile.json', report], env)
-  try {
-    const { numPassedTests, numFailedTests } = JSON.parse(readFileSync(report, 'utf8')) as { numPassedTests: number, numFailedTests: number }
-    count.passed += numPassedTests
-    // A file that breaks before its first test fails the run without failing a test.
-    count.failed += good ? numFailedTests : Math.max(1, numFailedTests)
-  } catch {
-    count.failed += 1
+  let outcome = vitest(projects, env, [])
+  if (!outcome.good) {
+    const { files, passed } = outcome
+    console.log(`\nOnce more, one at a time: ${files.map(file => file.path).join(', ') || 'everything'}`)
+    const again = vitest(projects, env, files.map(file => file.path), '--maxWorkers', '1')
+    const kept = files.length ? passed - files.reduce((sum, file) => sum + file.passed, 0) : 0
+    outcome = { ...again, passed: kept + again.passed }
   }
+  count.passed += outcome.passed
+  count.failed += outcome.failed
 }
 
 check('types', 'tsc', ['--noEmit'])

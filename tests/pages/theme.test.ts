@@ -224,35 +224,44 @@ describe('the load bar', () => {
 
   test('hands over no more than 90 %, and nothing that is old', async () => {
     const page = await open({ trial: '' }, { moves: true })
-    const handed = () => page.evaluate(() => sessionStorage.getItem('rn.bar'))
+    const handed = (on: Page) => on.evaluate(() => sessionStorage.getItem('rn.bar'))
     await page.goto('trial.html')
     await use(page, theme => theme.rnBarStart(99, true))
     await page.evaluate(() => dispatchEvent(new PageTransitionEvent('pagehide')))
-    expect(JSON.parse((await handed())!)).toMatchObject({ p: 90 })
-    await page.evaluate(() => addEventListener('pagehide', () => sessionStorage.setItem('rn.bar', JSON.stringify({ p: 40, t: Date.now() - 4000 }))))
-    await page.goto('trial.html?2')
-    expect([await handed(), await has(page, '#rnLoadBar')]).toEqual([null, false])
+    expect(JSON.parse((await handed(page))!)).toMatchObject({ p: 90 })
+    // In a tab of its own: a page that is left may still be writing when the next one reads.
+    const later = await device.newPage()
+    await later.addInitScript(() => sessionStorage.setItem('rn.bar', JSON.stringify({ p: 40, t: Date.now() - 4000 })))
+    await later.goto('trial.html')
+    expect([await handed(later), await has(later, '#rnLoadBar')]).toEqual([null, false])
   })
 })
 
 describe('inside a page', () => {
   const views = '<div class="view on" id="a">A</div><div class="view" id="b">B</div><div class="modal" id="dialog"><div class="box">Box</div></div>'
-  /** Notes every slide and rise as it begins. */
+  /** Lets the page's own timers run so far: those due earlier have fired then, however slow the machine is. */
+  const rest = (page: Page, ms: number) => page.evaluate(ms => new Promise(done => { setTimeout(done, ms) }), ms)
+  /** Notes every slide and rise as it is set off, which needs no frame to be drawn in time. */
   async function watched(body: string, stored: Record<string, string> = {}, options: Trial = {}): Promise<Page> {
     const page = await open({ trial: body }, { moves: true, stored, ...options })
     await page.goto('trial.html')
-    await page.waitForTimeout(1100)
+    await rest(page, 1100)
     await page.evaluate(() => {
       window.name = ''
-      addEventListener('animationstart', event => {
-        const { id, className } = event.target as HTMLElement
-        window.name += `${id || className.split(' ')[0]}:${event.animationName} `
-      })
+      const seen = new WeakSet(document.getAnimations())
+      new MutationObserver(() => {
+        for (const animation of document.getAnimations()) {
+          if (seen.has(animation) || !(animation instanceof CSSAnimation)) continue
+          seen.add(animation)
+          const { id, className } = (animation.effect as KeyframeEffect).target!
+          window.name += `${id || className.split(' ')[0]}:${animation.animationName} `
+        }
+      }).observe(document, { subtree: true, childList: true, attributes: true })
     })
     return page
   }
   const moved = async (page: Page) => {
-    await page.waitForTimeout(400)
+    await rest(page, 400)
     return page.evaluate(() => {
       const moves = window.name.trim()
       window.name = ''
