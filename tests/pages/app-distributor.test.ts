@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory } from '../backend/make.ts'
-import { settles as soon, testSite, troubleOn, type TestSite } from './kit.ts'
+import { copied, settles as soon, testSite, troubleOn, type TestSite } from './kit.ts'
 import { refusing } from './line.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
@@ -117,6 +117,7 @@ describe('the distributor’s settings', () => {
 
     await page.locator('.orgBack:visible').click()
     await page.locator('#orgTiles [data-go=orgterr]').click()
+    await copied(page)
     await site.line.cut()
     await page.locator('#terrRows').getByRole('button', { name: 'Open' }).first().click()
     // The organisation was read again, and the rules with it.

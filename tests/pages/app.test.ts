@@ -2,7 +2,7 @@ import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-cor
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
-import { givePassword, settles as soon, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { copied, givePassword, settles as soon, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
 
 type Row = Awaited<ReturnType<typeof aRow>>
 
@@ -200,8 +200,7 @@ describe('without signal', () => {
   test('the distributor’s Home stands there with what was read before, and no figure that was not', async () => {
     const page = await enter(admin)
     await soon(() => badges(page, 'orgterr', 'orgwh', 'orgreq')).toEqual(['3 territories', 'nothing to deliver', 'nothing waiting'])
-    // Waits for its turn behind the copies that are still being written.
-    await page.evaluate(() => window.RN_DATA!.cache())
+    await copied(page)
     await site.line.cut()
     await page.reload()
     await soon(() => badges(page, 'orgterr', 'orgaccts')).toEqual(['3 territories', '4 accounts'])

@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
-import { barePage, inPage, settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { barePage, copied, inPage, settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
 
 let site: TestSite
 let distributor: string
@@ -18,6 +18,7 @@ beforeEach(async () => {
 })
 afterEach(async () => {
   site.line.by()
+  await site.line.mend()
   await device.close()
   expect(trouble).toEqual([])
 })
@@ -283,6 +284,7 @@ test('without signal the copy on the device is shown, and what is missing comes 
   await aPrice(await aList('Standard'), await aProduct('12'), 3)
   const page = await open()
   await pricesCame(page)
+  await copied(page)
   await site.line.cut()
   await page.reload()
   await settles(() => text(page, '#count')).toBe('1 of 1 — 0 kits · the prices could not be read')

@@ -89,6 +89,9 @@ export const inPage = <R, A>(page: Page, act: (tools: Tools, given: A) => R, giv
 /** Asks until the answer is right. A page takes its time where much runs at once. */
 export const settles = <T>(ask: () => T) => expect.poll(ask, { timeout: 30_000 })
 
+/** Waits behind the copies of answers that the device is still writing: a line is cut only then. */
+export const copied = (page: Page) => page.evaluate(() => window.RN_DATA!.cache())
+
 /** Plays time on a page whose clock is the test's, with pauses for what the network does meanwhile. */
 export async function pass(page: Page, seconds: number): Promise<void> {
   for (let i = 0; i < seconds * 2; i++) {
