@@ -2,6 +2,7 @@
 import { loadXlsx, rnFetchAll, rnToday, saveWorkbook } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { masterWorkbook } from './export-sheets.ts'
+import { readCatalogue } from './load.ts'
 import { client, page, wordsOf } from './state.ts'
 
 function say(message: string, tone: 'ok' | 'bad' | 'busy'): void {
@@ -24,6 +25,7 @@ export async function exportMaster(): Promise<void> {
 async function exported(): Promise<string> {
   await loadXlsx()
   // A workbook without some of the products would look like all of them.
+  if (page.UNREAD !== null) await readCatalogue()
   if (page.UNREAD !== null) throw new Error(page.UNREAD)
   const columns = 'id, price_list_id, product_id, price, price_source, advisor_spiff, tech_spiff, effective_from'
   const { data, error } = await rnFetchAll(() => client.from('rn_current_prices').select(columns), ['price_list_id', 'product_id'])

@@ -21,7 +21,8 @@ export async function loadAll(): Promise<void> {
 
 let reading: Promise<void> | null = null
 
-const readCatalogue = (): Promise<void> => reading ??= readOnce().finally(() => { reading = null })
+/** Lists and products. Whoever asks while they are being read gets that answer. */
+export const readCatalogue = (): Promise<void> => reading ??= readOnce().finally(() => { reading = null })
 
 async function readOnce(): Promise<void> {
   const copies = RN_DATA.fromCache

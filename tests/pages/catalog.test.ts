@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } fr
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { barePage, copied, inPage, settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { refusing } from './line.ts'
 
 let site: TestSite
 let distributor: string
@@ -31,20 +32,34 @@ const stored = (part_no: string) => site.backend.sql('select * from rn_products 
 
 async function open(who = admin, options = {}): Promise<Page> {
   device = await site.device(options)
-  await device.clock.setFixedTime('2026-09-25T10:00:00')
+  await device.clock.setFixedTime('2026-09-25T10:00:00-06:00')
   await site.signIn(device, who)
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+  await device.addInitScript(() => {
+    localStorage.setItem('rn.motion', 'off')
+    // What is said of a save goes by itself, however late somebody looks.
+    new MutationObserver(() => {
+      const words = document.getElementById('saveMsg')?.textContent
+      if (words) document.documentElement.dataset.said = words
+    }).observe(document, { childList: true, subtree: true })
+  })
   const page = await device.newPage()
   trouble = troubleOn(page)
   await page.goto('catalog.html')
   await settles(() => text(page, '#count')).toMatch(/kits/)
   return page
 }
-const pricesCame = (page: Page) => settles(() => text(page, '#count')).not.toMatch(/loading/)
+const pricesCame = (page: Page) => settles(() => text(page, '#count')).not.toMatch(/prices/)
+
+/** Holds calls up until it is opened. */
+function gate(): { open: () => void, opened: Promise<void> } {
+  let open = () => {}
+  const opened = new Promise<void>(done => { open = done })
+  return { open, opened }
+}
 
 const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(words => words.replace(/\s+/g, ' ').trim())
 const texts = (page: Page, selector: string) => page.locator(selector).allInnerTexts().then(all => all.map(words => words.replace(/\s+/g, ' ').trim()))
-const said = (page: Page) => text(page, '#saveMsg')
+const said = (page: Page) => page.locator('html').getAttribute('data-said')
 const row = (page: Page, part: string) => page.locator('#rows tr').filter({ has: page.locator('b', { hasText: new RegExp(`^${part}$`) }) })
 async function choose(page: Page, part: string): Promise<void> {
   await row(page, part).click()
@@ -53,8 +68,8 @@ async function choose(page: Page, part: string): Promise<void> {
 }
 async function save(page: Page): Promise<string> {
   await page.locator('#save').click()
-  await settles(() => said(page)).not.toMatch(/^(Saving…)?$/)
-  return said(page)
+  await settles(() => said(page)).not.toBe('Saving…')
+  return String(await said(page))
 }
 
 describe('a product', () => {
@@ -62,6 +77,7 @@ describe('a product', () => {
     for (const part of ['B5', '0B5', '12', 'KIT1']) await aProduct(part)
     await aProduct('K7-5', { part_short: 'K7' })
     const page = await open()
+    await pricesCame(page)
     await choose(page, 'KIT1')
     for (const [i, part] of ['k7', '00b5', '012', ' '].entries()) {
       await page.locator('[data-add]').click()
@@ -131,15 +147,15 @@ describe('a product', () => {
     const price = page.getByLabel('Price on Standard')
     await page.locator('#d_description').fill('Grease')
     await price.fill('4')
-    let go = () => {}
+    const answer = gate()
     site.line.by(async (call, pass) => {
-      if (call.method === 'PATCH' && call.path.includes('rn_products')) await new Promise<void>(done => { go = done })
+      if (call.method === 'PATCH' && call.path.includes('rn_products')) await answer.opened
       return pass()
     })
     await page.locator('#save').click()
     await page.locator('#d_description').fill('Grease, red')
     await price.fill('5')
-    go()
+    answer.open()
     await settles(() => said(page)).toBe('Saved')
     const [onList] = await site.backend.sql('select price::float, price_source from rn_price_list_items where price_list_id = $1', [list.id])
     expect([(await stored('12')).description, onList]).toEqual(['Grease', { price: 4, price_source: 'manual' }])
@@ -159,9 +175,15 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
   await choose(page, '2')
   await page.locator('#d_case_qty').click()
   for (const [figure, next] of [['6', '3'], ['12', '1'], ['24', '4']]) {
+    const pressedTwice = gate()
+    site.line.by(async (call, pass) => {
+      if (call.method === 'PATCH') await pressedTwice.opened
+      return pass()
+    })
     await page.keyboard.type(figure!)
     await page.keyboard.press('Enter')
     await page.keyboard.press('Enter')
+    pressedTwice.open()
     await settles(() => page.locator('#d_part').inputValue()).toBe(next)
     await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
   }
@@ -189,6 +211,7 @@ describe('prices', () => {
   test('of a new product start on their day', async () => {
     for (const list of ['Standard', 'Fleet']) await aList(list)
     const page = await open()
+    await pricesCame(page)
     await page.getByText('+ New product').click()
     await page.locator('#np_part_no').fill('N1')
     await page.locator('#np_from').fill('2026-09-26')
@@ -200,7 +223,7 @@ describe('prices', () => {
     expect(await text(page, '#prices h3')).toBe('Price on 1 of 2 sheets')
     expect(await texts(page, '#prices .line')).toEqual(['Fleet · not on this sheet', 'Standard · from 2026-09-26 · manual'])
 
-    await device.clock.setFixedTime('2026-09-26T10:00:00')
+    await device.clock.setFixedTime('2026-09-26T10:00:00-06:00')
     await page.reload()
     await settles(() => text(page, '#count')).toBe('1 of 1 — 0 kits')
     await page.locator('#listFilter').selectOption('Standard')
@@ -212,12 +235,9 @@ describe('prices', () => {
   test('are typed once they have come, and never over those that could not be read', async () => {
     const list = await aList('Standard')
     await aPrice(list, await aProduct('12'), 3.95)
-    let answer: 'late' | 'refused' = 'late'
-    let go = () => {}
+    const answer = gate()
     site.line.by(async (call, pass) => {
-      if (call.method !== 'GET' || !call.path.includes('rn_price_list_items')) return pass()
-      if (answer === 'refused') return { status: 500, headers: { 'access-control-allow-origin': '*', 'content-type': 'application/json' }, body: Buffer.from('{"message":"out of order"}') }
-      await new Promise<void>(done => { go = done })
+      if (call.method === 'GET' && call.path.includes('rn_price_list_items')) await answer.opened
       return pass()
     })
     const page = await open()
@@ -225,11 +245,11 @@ describe('prices', () => {
     await choose(page, '12')
     await page.locator('#d_description').fill('Moly grease')
     expect([await text(page, '#prices'), await page.locator('#prices input').count()]).toEqual(['Prices prices loading…', 0])
-    go()
+    answer.open()
     await pricesCame(page)
     expect([await page.locator('#prices input').inputValue(), await page.locator('#d_description').inputValue()]).toEqual(['3.95', 'Moly grease'])
 
-    answer = 'refused'
+    site.line.by(refusing('rn_price_list_items'))
     await page.reload()
     await settles(() => text(page, '#count')).toContain('could not be read')
     await choose(page, '12')
@@ -248,6 +268,7 @@ describe('prices', () => {
     await aPrice(standard, product, 4, '2026-01-01', { advisor_spiff: 2 })
     await aPrice(standard, product, 5, '2026-10-01')
     const page = await open()
+    await pricesCame(page)
     await choose(page, '12')
     expect(await texts(page, '#prices .line')).toEqual([
       'Fleet · not on this sheet', 'Yard · not on this sheet', 'Standard · master', 'Standard · since 2026-01-01 · master · in force adv 2', 'Standard · from 2026-10-01 · master',
@@ -301,13 +322,12 @@ describe('what is new', () => {
   test('is compared with everything on file, and waits until that was read', async () => {
     await aList('West Product List')
     await aProduct('B5')
-    let refused = true
-    site.line.by(async (call, pass) => (refused && call.path.includes('rn_price_lists') ? undefined : pass()))
+    site.line.by(refusing('rn_price_lists'))
     const page = await open()
     await page.getByText('+ New price list').click()
     expect(await text(page, '#rnSay h2')).toBe('The catalogue could not be read')
     await page.locator('#rnSayOk').click()
-    refused = false
+    site.line.by()
     await page.getByText('+ New price list').click()
     for (const [name, answer] of [['', 'It needs a name.'], [' WEST  product list', '“West Product List” already exists — that name is taken.']]) {
       await page.locator('#nl_name').fill(name!)
@@ -317,6 +337,17 @@ describe('what is new', () => {
     await page.locator('#nl_name').fill('Fleet')
     await page.getByText('Create list').click()
     await settles(() => texts(page, '#listFilter option')).toEqual(['All price lists', 'Fleet', 'West Product List'])
+
+    site.line.by(refusing('rn_price_lists'))
+    await page.reload()
+    const exported = async () => {
+      await page.getByText('Export master price list').click()
+      await page.locator('#exportBtn:enabled').waitFor()
+      return text(page, '#exportMsg')
+    }
+    expect(await exported()).toBe('Could not export: out of order')
+    site.line.by()
+    expect(await exported()).toBe('Could not export: no price sheet you can see holds a price')
   })
 
   test('is left by Back or by Cancel tapped twice, and the catalogue stays', async () => {

@@ -8,7 +8,7 @@ import { testSite, troubleOn, type TestSite } from './kit.ts'
 import { masterHeadings as headings, workbook, type Cells } from './workbook.ts'
 
 /** The database judges by its own clock which prices are in force. */
-const today = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
+let today: string
 
 let site: TestSite
 let distributor: string
@@ -21,6 +21,7 @@ beforeAll(async () => { site = await testSite() })
 afterAll(() => site.stop())
 
 beforeEach(async () => {
+  today = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
   distributor = (await aDistributor(site.backend)).id
   admin = await site.backend.login({ role: 'distributor_admin', name: 'Ann', distributor_id: distributor })
   device = await site.device()
