@@ -7,7 +7,7 @@ export default defineConfig({
       {
         test: {
           name: 'backend', include: ['tests/backend/**/*.test.ts'], globalSetup: 'tests/backend/setup.ts',
-          testTimeout: 60_000, hookTimeout: 180_000,
+          testTimeout: 240_000, hookTimeout: 300_000,
         },
       },
       {

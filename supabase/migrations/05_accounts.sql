@@ -70,7 +70,7 @@ begin
 end $$;
 create trigger rn_accounts_11_name before insert or update of name on accounts for each row execute function private.refuse_taken_name();
 
--- The plan moves along with the store, from today on.
+-- The plan moves along with the store, from today on; one that is on no territory for a while finds it again with the next.
 create function private.move_planned_calls() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
@@ -79,7 +79,8 @@ begin
   return null;
 end $$;
 create trigger rn_accounts_30_calls after update of territory_id on accounts
-  for each row when (new.territory_id <> old.territory_id) execute function private.move_planned_calls();
+  for each row when (new.territory_id is not null and new.territory_id is distinct from old.territory_id)
+  execute function private.move_planned_calls();
 
 create function private.keep_busy_account() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$

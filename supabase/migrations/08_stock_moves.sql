@@ -86,7 +86,7 @@ begin
         when 'load' then w.reason = 'load' and w.qty > 0 and w.location_id = d.location_id and w.location_id = any (covered)
         when 'transfer' then w.reason = 'transfer' and d.status = 'draft' and d.counterparty_location_id = any (covered) and exists (
           select from rn_stock_doc_lines r
-          where r.stock_doc_id = d.id and r.part_no = w.part_no
+          where r.stock_doc_id = d.id and r.part_no = w.part_no and r.qty_requested > 0
             and w.qty = case w.location_id when d.location_id then -r.qty_requested when d.counterparty_location_id then r.qty_requested end)
         when 'equipment' then w.location_id = d.location_id and (w.reason, w.qty) in (('placement', -1), ('return', 1)) and exists (
           select from rn_account_equipment e

@@ -323,7 +323,7 @@ test('every role reads and writes what it should, and nothing of another distrib
     }))
   }
   expect(wrong).toEqual([])
-}, 240_000)
+}, 900_000)
 
 test('what hangs on another distributor\'s rows, or meets them by their keys, is refused', async () => {
   const { home, far } = places

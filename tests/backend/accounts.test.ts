@@ -118,6 +118,8 @@ test('a store that moves takes its plan along from today on', async () => {
   await admin.client.from('accounts').update({ territory_id: null }).eq('id', store.id)
   expect((await stands(store.id))!.territory_id).toBeNull()
   expect(await plan()).toEqual([mine.id, theirs.id, theirs.id])
+  await admin.client.from('accounts').update({ territory_id: mine.id }).eq('id', store.id)
+  expect(await plan()).toEqual([mine.id, mine.id, mine.id])
 })
 
 test('stores join a group once, by who manages groups; others are left out of the answer', async () => {

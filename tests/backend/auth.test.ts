@@ -80,7 +80,7 @@ describe('signing in', () => {
     for (let i = 0; i < 5; i++) tries.push([await miss(email), await miss('nobody@example.com')])
     const median = (which: 0 | 1) => tries.map(pair => pair[which]).sort((a, b) => a - b)[2]!
     expect(median(1)).toBeGreaterThan(median(0) / 2)
-  }, 120_000)
+  })
 
   test('nobody signs up, and an address that was not confirmed opens nothing', async () => {
     expect((await device().auth.signUp({ email: 'new@example.com', password: 'counting' })).error).toMatchObject({ code: 'signup_disabled' })

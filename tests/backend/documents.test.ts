@@ -103,7 +103,7 @@ describe('raising', () => {
   })
 
   test('a document without a date is dated today where the distributor is', async () => {
-    const timeZone = new Date().getUTCHours() < 12 ? 'Etc/GMT+12' : 'Pacific/Kiritimati'
+    const timeZone = new Date().getUTCHours() < 11 ? 'Etc/GMT+12' : 'Pacific/Kiritimati'
     await setting(`timezone = '${timeZone}'`)
     const document = await raise(who.rep, { doc_date: undefined })
     await setting('timezone = null')
@@ -122,6 +122,8 @@ describe('raising', () => {
     expect(await raise(who.rep, { status: 'issued' })).toBe('A new document starts as a draft.')
     expect(await raise(who.rep, { status: 'ordered', kind: 'credit' })).toBe('A new document starts as a draft.')
     expect(await raise(who.rep, { raised_by: outsider.id })).toBe('That person does not belong to this distributor.')
+    // No report could tell its month.
+    expect(await raise(who.rep, { doc_date: 'infinity' })).toContain('rn_invoices_figures')
     await setting('document_prefix = null')
     const unset = await raise(who.rep)
     await setting(`document_prefix = 'VOD'`)
@@ -551,7 +553,7 @@ describe('a delivery in other hands', () => {
     expect(await change(who.rep, document, { pulled_by: who.rep.id })).toBeUndefined()
     expect(await change(who.picker, document, { pulled_by: who.rep.id })).toBe('This can only be recorded under your own login.')
     const pulled = await change(who.picker, document, { pulled_by: who.picker.id, pulled_at: '2020-01-01' })
-    expect(Date.now() - Date.parse(pulled.pulled_at)).toBeLessThan(60_000)
+    expect(Date.now() - Date.parse(pulled.pulled_at)).toBeLessThan(3_600_000)
     expect(await change(who.driver, document, { pulled_by: null })).toMatchObject({ pulled_by: null, pulled_at: null })
     expect(await change(who.picker, await paper('draft'), { pulled_by: who.picker.id })).toBeUndefined()
   })

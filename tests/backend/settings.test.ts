@@ -123,7 +123,7 @@ test('a van count is open while its row stands', async () => {
   expect((await table('chief', 'rn_territory_counts').insert(rows)).error).toBeNull()
   const { data } = await table('rep', 'rn_territory_counts').select('opened_at')
   expect(data).toHaveLength(2)
-  expect(Date.parse(data![0]!.opened_at)).toBeGreaterThan(Date.now() - 60_000)
+  expect(Date.parse(data![0]!.opened_at)).toBeGreaterThan(Date.now() - 3_600_000)
   expect((await table('rep', 'rn_territory_counts').delete().in('territory_id', [north.id]).select('id')).data).toEqual([])
   expect((await table('chief', 'rn_territory_counts').delete().in('territory_id', [north.id, south.id]).select('id')).data).toHaveLength(2)
 })

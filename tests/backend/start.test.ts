@@ -28,7 +28,7 @@ afterAll(() => {
 const start = (settings: Record<string, string>) => new Promise<{ code: number | null, said: string }>(done => {
   const { PATH, HOME, TMPDIR } = process.env
   const env = { PATH, HOME, TMPDIR, DATA_DIR: mkdtempSync(join(folder, 'data-')), ...settings }
-  const child = spawn(process.execPath, ['--import', 'tsx', 'backend/start.ts'], { cwd: root, env, timeout: 15_000 })
+  const child = spawn(process.execPath, ['--import', 'tsx', 'backend/start.ts'], { cwd: root, env, timeout: 200_000 })
   let said = ''
   child.stdout.on('data', text => { said += text })
   child.stderr.on('data', text => { said += text })

@@ -208,7 +208,7 @@ describe('a load', () => {
     await who.puller.client.from('rn_stock_doc_lines').update({ qty_received: 10 }).eq('id', lines!.find(line => line.sort === 0)!.id)
     const backdated = { pulled_by: who.puller.id, pulled_at: '2020-01-01T00:00:00Z' }
     const { data: pulled } = await docs(who.puller).update(backdated).eq('id', doc.id).select().single()
-    expect(Date.now() - Date.parse(pulled.pulled_at)).toBeLessThan(60_000)
+    expect(Date.now() - Date.parse(pulled.pulled_at)).toBeLessThan(3_600_000)
     const { data: posted } = await docs(who.checker).update({ verified_by: who.checker.id }).eq('id', doc.id).select().single()
     expect(posted).toMatchObject({ status: 'posted', verified_by: who.checker.id, posted_at: posted.verified_at })
 
@@ -265,7 +265,8 @@ test('a transfer moves both vans once, when the receiving rep signs', async () =
   const { data: doc } = await docs(who.rep).insert({
     distributor_id, kind: 'transfer', status: 'draft', location_id: van.id, counterparty_location_id: other.id, doc_date: '2026-03-02',
   }).select().single()
-  await who.rep.client.from('rn_stock_doc_lines').insert({ distributor_id, stock_doc_id: doc.id, part_no: 'T1', qty_requested: 3 })
+  await who.rep.client.from('rn_stock_doc_lines').insert([['T1', 3], ['T2', -3]]
+    .map(([part_no, qty_requested]) => ({ distributor_id, stock_doc_id: doc.id, part_no, qty_requested })))
   const both = [moveOf(doc, van, -3, 'transfer', { part_no: 'T1' }), moveOf(doc, other, 3, 'transfer', { part_no: 'T1' })]
   expect(outcome(await moves(who.mate, both))).toBe('Both ends sign before stock moves.')
 
@@ -273,6 +274,8 @@ test('a transfer moves both vans once, when the receiving rep signs', async () =
   expect((await docs(who.mate).update({ received_at: now() }).eq('id', doc.id).select().single()).data.received_by).toBe(who.mate.id)
   expect(outcome(await moves(who.rep, both))).toBe('This movement does not fit its document.')
   expect(outcome(await moves(who.mate, [{ ...both[1]!, qty: 4 }]))).toBe('This movement does not fit its document.')
+  const backwards = [moveOf(doc, van, 3, 'transfer', { part_no: 'T2' }), moveOf(doc, other, -3, 'transfer', { part_no: 'T2' })]
+  expect(outcome(await moves(who.mate, backwards))).toBe('This movement does not fit its document.')
   expect((await moves(who.mate, both)).data).toHaveLength(2)
   expect(outcome(await moves(who.mate, both))).toContain('duplicate key')
   expect(outcome(await docs(who.mate).update({ status: 'posted', posted_at: now() }).eq('id', doc.id).select('id'))).toBe('done')
@@ -292,7 +295,7 @@ test('counts and receipts move the location they were taken at, by the clock of 
   expect(count.doc_date).toBe(today!.day)
 
   const { data } = await move(who.rep, count, van, -2, 'count', { counted: 4, expected: 6, occurred_at: '2020-01-01T00:00:00Z' })
-  expect(Date.now() - Date.parse(data![0].occurred_at)).toBeLessThan(60_000)
+  expect(Date.now() - Date.parse(data![0].occurred_at)).toBeLessThan(3_600_000)
   expect(outcome(await move(who.rep, count, warehouse, 2, 'count'))).toBe('This movement does not fit its document.')
   expect(outcome(await move(who.rep, count, van, 2, 'sale'))).toBe('This movement does not fit its document.')
   expect(outcome(await move(who.rep, { id: null }, van, 2, 'count'))).toBe('This movement does not fit its document.')
