@@ -13,7 +13,7 @@ import { wireNotices } from './notices.ts'
 import { wireOwnLogin } from './own-login.ts'
 import { wirePaper } from './paper.ts'
 import { wireRequests } from './requests.ts'
-import { wireRollup } from './rollup.ts'
+import { loadOrgRollup, ORG_ROLLUP, wireRollup } from './rollup.ts'
 import { wireRules } from './rules.ts'
 import { wireSetup } from './setup.ts'
 import { wireSignIn } from './sign-in.ts'
@@ -25,12 +25,15 @@ import { wireUsers } from './users.ts'
 import { wireViews } from './views.ts'
 
 $('signout').addEventListener('click', () => void rnSignOut(client))
-// A Home that opened without signal fills itself when that comes back. Once, since a signal that comes and goes is not run after,
-// and only there: in the other views somebody may be typing.
+// A Home that opened without signal fills itself when that comes back. Once, since a signal that comes and goes is not run after.
+// In the other views somebody may be typing: there only the tables fill, and Home when it is next shown.
 addEventListener('rn-data-online', function fill() {
-  if (!page.LEVEL || !document.querySelector(':is(#v-home, #v-territories).on')) return
+  if (!page.LEVEL) return
   removeEventListener('rn-data-online', fill)
-  void loadTerritories()
+  page.BEHIND = true
+  const view = document.querySelector('.view.on')
+  if (view?.matches('#v-home, #v-territories')) void loadTerritories()
+  else if (view && page.LEVEL === 'distributor' && !ORG_ROLLUP) void loadOrgRollup()
 })
 for (const wire of [
   wireViews, wireAppearance, wireOwnLogin, wireRollup, wireEquipment,

@@ -23,6 +23,7 @@ export function loadTerritories(): Promise<void> {
 }
 
 async function load(mine: number): Promise<void> {
+  page.BEHIND = false
   const copies = RN_DATA.fromCache
   const distributor = page.ME?.distributor_id
   const [territories, accounts, people, settings, territorySettings, organisation] = await Promise.all([

@@ -48,6 +48,7 @@ function stands({ shipped }: Slot, row: Row<'rn_shop_cards'> | undefined): strin
 }
 
 let asked = 0
+let isUnread = false
 
 export async function loadShopCards(): Promise<void> {
   const mine = ++asked
@@ -55,6 +56,7 @@ export async function loadShopCards(): Promise<void> {
   if (mine !== asked) return
   $('shopCards').before($('shopMsg'))
   tell('shopMsg', error?.message ?? '')
+  isUnread = !!error
   if (error) return
   // Made once: a text that somebody is at must not be drawn over.
   if (!$('shopCards').hasChildNodes()) draw($('shopCards'), html`${SHOP_SLOTS.map(editor)}`)
@@ -110,6 +112,7 @@ function startFromShipped(form: HTMLFormElement): void {
 }
 
 export function wireMarketing(): void {
+  addEventListener('rn-data-online', () => { if (isUnread) void loadShopCards() })
   $('shopCards').addEventListener('submit', event => {
     event.preventDefault()
     void saveShopCard((event.target as HTMLElement).dataset.slot!)

@@ -7,6 +7,7 @@ import { client, page } from './state.ts'
 
 let NOTICES: Notice[] = []
 let asked = 0
+let isUnread = false
 
 export async function loadNotices(): Promise<void> {
   const isAdmin = rnIsAdmin(page.ME?.role)
@@ -19,6 +20,7 @@ export async function loadNotices(): Promise<void> {
     .or(`to_date.gte.${monthAgo},repeat.not.is.null`), ['from_date', 'title', 'id'])
   if (mine !== asked) return
   tell('noticeMsg', error?.message ?? '')
+  isUnread = !!error
   if (error) return
   NOTICES = data
   renderNotices()
@@ -50,6 +52,7 @@ async function openNotice(notice: Notice | null = null): Promise<void> {
 }
 
 export function wireNotices(): void {
+  addEventListener('rn-data-online', () => { if (isUnread) void loadNotices() })
   $('noticeNew').addEventListener('click', () => void openNotice())
   $('noticeRows').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLElement>('[data-id]')

@@ -1,5 +1,5 @@
 // The distributor's one row of settings. Each group of its columns has a form and a Save of its own, which writes no other's.
-import type { Insert } from '../data/index.ts'
+import { RN_DATA, type Insert } from '../data/index.ts'
 import { rnIsAdmin } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { tell } from './controls.ts'
@@ -24,7 +24,7 @@ export const mayFill = (form: string, ...readings: Reading[]): boolean => $(form
 export function allowSave(form: string, ...readings: Reading[]): void {
   const fields = $(form).querySelector('fieldset')!
   if (!fields.disabled) return
-  const failed = readings.find(({ error }) => error)?.error
+  const failed = !RN_DATA.wasOffline && readings.find(({ error }) => error)?.error
   if (readings.every(isLive)) waiting.delete(form)
   else waiting.add(form)
   const mayWrite = rnIsAdmin(page.ME?.role)

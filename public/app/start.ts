@@ -12,6 +12,8 @@ import { todayDrawn } from './territory-home.ts'
 import { buildNav, inTime, show } from './views.ts'
 
 export async function boot(): Promise<void> {
+  // That card stands where the views were: only a fresh page has them.
+  if (document.getElementById('noAccess')) return location.reload()
   rnLoading(true)
   try {
     if (!page.RECOVERING) return await bootBody()

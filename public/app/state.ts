@@ -29,6 +29,8 @@ export const page = {
   ORG_NAME: '',
   /** What could not be read when it was last asked for, or came from the device's copy: nothing is written on the strength of it. */
   FAILED: new Set<OrgRead>(),
+  /** The signal has come back since the organisation was last asked for. */
+  BEHIND: false,
   /** The territory that a distributor-level login has dropped into. */
   VIEWING: null as Territory | null,
   /** The address's `t` as the page was opened; the first organisation load uses it up. */

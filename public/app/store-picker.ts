@@ -15,7 +15,7 @@ const nothingPicked = () => ({
   home: null as string | null,
   q: '',
   gname: '',
-  /** The id that a new group will have, whichever press makes it. */
+  /** The id that a new group of just these stores will have, whichever press makes it. */
   group: crypto.randomUUID(),
 })
 
@@ -145,6 +145,7 @@ export async function assignGroup(person: Person | undefined, role: string, { gr
 function tick({ value: id, checked }: HTMLInputElement): void {
   if (checked) U_PICK.stores.add(id)
   else U_PICK.stores.delete(id)
+  U_PICK.group = crypto.randomUUID()
   if (!U_PICK.home || !U_PICK.stores.has(U_PICK.home)) U_PICK.home = [...U_PICK.stores][0] ?? null
   drawPicked()
   tell('u_msg', '')

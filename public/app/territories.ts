@@ -70,7 +70,10 @@ export function wireTerritories(): void {
   $('terrRows').addEventListener('click', event => {
     const pressed = event.target as Element
     const button = pressed.closest('button')
-    const { territory } = pressed.closest('tr')!.dataset
+    const row = pressed.closest('tr')!
+    // A button at work takes no press, and lets a second one through to its row.
+    if (!button && row.querySelector('.rnBusy, :disabled')) return
+    const { territory } = row.dataset
     if (button?.dataset.act === 'manage') void editTerritory(territory!)
     else if (button?.dataset.act === 'mine') void makeMine(territory!, button)
     else void openTerritory(territory!)

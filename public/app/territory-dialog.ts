@@ -35,8 +35,10 @@ export async function editTerritory(id: string): Promise<void> {
   if (EDITING !== territory) return
   $('editTitle').textContent = `Territory ${territory.name}`
   boxOf('editName').value = territory.name
-  tell('editMsg', settings.error ? `Could not read the delivery setting: ${settings.error.message}` : '')
-  stored = settings.error ? null : settings.data ?? { delivery_mode: 'none', salesperson: null }
+  // The device's copy may be older than what another one has set since.
+  const unread = settings.error?.message ?? (settings.statusText === 'cached' ? 'No signal' : null)
+  tell('editMsg', unread === null ? '' : `Could not read the delivery setting: ${unread}`)
+  stored = unread === null ? settings.data ?? { delivery_mode: 'none', salesperson: null } : null
   mode().value = stored?.delivery_mode ?? 'none'
   boxOf('editSalesperson').value = stored?.salesperson ?? ''
   mode().disabled = boxOf('editSalesperson').disabled = !stored
@@ -119,6 +121,8 @@ async function save(): Promise<void> {
   // Some of it may have been written either way.
   buildNav()
   await loadTerritories()
+  // The ticks are compared with where people are now.
+  if (problem !== null) editTerritoryReps()
 }
 
 async function deleteTerritory(): Promise<void> {

@@ -42,6 +42,7 @@ export function show(wanted: string | null, { replace = false, loaded = false } 
   const address = rnViewUrl(key === 'home' ? { t: page.VIEWING?.id } : { v: key !== 'territories' && key })
   if (address !== location.pathname + location.search) history[replace ? 'replaceState' : 'pushState']({}, '', address)
   scrollTo(0, 0)
+  if (page.BEHIND && (key === 'home' || key === 'territories')) void loadTerritories()
 }
 
 /** A view may wait so long for its reads; then it comes in and goes on filling itself. */

@@ -74,9 +74,14 @@ describe('the distributor’s settings', () => {
 
     await page.goto('app.html')
     await soon(() => page.locator('#su_prefix').inputValue()).toBe('VOD')
+    // The message stands only until the page reloads.
+    await page.clock.install({ time: '2026-09-25T08:00:00-06:00' })
+    await page.clock.pauseAt('2026-09-25T09:00:00-06:00')
     await press(page, 'Set it up')
     await soon(() => says(page, 'su_msg')).toMatch(/^Set up\. Documents will be numbered VOD-000001 onward; \d+ role permissions granted\. Reloading…$/)
-    await page.waitForEvent('load')
+    const reloaded = page.waitForEvent('load')
+    await page.clock.resume()
+    await reloaded
     await soon(() => page.locator('#orgTiles .tile').count()).toBe(17)
     expect(await page.locator('#setupCard').isVisible()).toBe(false)
     expect(await sql('select legal_name, document_prefix from rn_distributor_settings where distributor_id = $1', id)).toEqual([{ legal_name: 'V & O Distributing, Inc.', document_prefix: 'VOD' }])
@@ -153,7 +158,7 @@ describe('the distributor’s settings', () => {
 
 describe('inventory', () => {
   test('a warehouse is made, and a count is called, widened and closed', async () => {
-    await sql(`insert into rn_territory_counts (distributor_id, territory_id, opened_at) values ($1, $2, '2026-09-25T18:00Z'), ($1, $3, '2026-09-26T18:00Z')`, marsh.id, marsh.t01.id, marsh.t05.id)
+    await sql(`insert into rn_territory_counts (distributor_id, territory_id, opened_at) values ($1, $2, '2020-09-25T18:00Z'), ($1, $3, '2020-09-26T18:00Z')`, marsh.id, marsh.t01.id, marsh.t05.id)
     const page = await open(marsh.ann, 'orginv')
     await press(page, 'Create the warehouse location')
     await soon(() => says(page, 'whMsg')).toBe('Created Marsh Supply warehouse.')
@@ -167,7 +172,7 @@ describe('inventory', () => {
     await press(page, 'Open the count on every territory', '#mCount')
     await soon(() => says(page, 'countLine')).toMatch(/^open on every territory since 9\/25/)
     const days = await sql('select opened_at from rn_territory_counts where territory_id = $1', marsh.t01.id)
-    expect(days).toEqual([{ opened_at: new Date('2026-09-25T18:00Z') }])
+    expect(days).toEqual([{ opened_at: new Date('2020-09-25T18:00Z') }])
 
     await press(page, 'Territory count…')
     await press(page, 'Clear all', '#mCount')
@@ -215,9 +220,9 @@ describe('what the distributor tells others', () => {
 
   test('a notice goes on the calendars, is changed and taken off', async () => {
     const event = (title: string, to_date: string, more: object = {}) => aRow(site.backend, 'rn_calendar_events', { distributor_id: marsh.id, title, from_date: '2026-01-05', to_date, ...more })
-    const day = (ago: number) => new Date(Date.now() - ago * 86_400_000).toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
-    await event('Gone', day(31))
-    await event('Lately', day(1), { territory_ids: [marsh.t12.id, marsh.t01.id] })
+    await device.clock.setFixedTime('2026-09-25T08:00:00-06:00')
+    await event('Gone', '2026-08-25')
+    await event('Lately', '2026-09-24', { territory_ids: [marsh.t12.id, marsh.t01.id] })
     await event('Weekly', '2026-01-05', { repeat: 'weekly' })
     const page = await open(marsh.ann, 'orgcal')
     const rows = page.locator('#noticeRows tr')

@@ -147,6 +147,17 @@ describe('a territory', () => {
     expect(await page.locator('#editDel').isDisabled()).toBe(true)
   })
 
+  test('whose buttons are pressed twice is not left for its Home', async () => {
+    const page = await open(marsh.admin, 'orgterr')
+    let answer = () => {}
+    const held = new Promise<void>(done => { answer = done })
+    site.line.by(async (_, pass) => held.then(pass))
+    for (const name of ['Make mine', 'Manage']) await rowOf(page, marsh.t12).getByRole('button', { name }).dblclick()
+    // The tabs would lead to the territory at once.
+    expect(await page.locator('nav a[href*="t="]').count()).toBe(0)
+    answer()
+  })
+
   test('is made with its van and its throw-away account, also when the first answer was lost; and deleted while it is empty', async () => {
     const page = await open(marsh.admin, 'orgterr')
     expect(await page.locator('#internalMake').isVisible()).toBe(false)
@@ -276,17 +287,28 @@ describe('logins', () => {
 
   test('a buyer for two stores gets a group, a password, another address, and goes', async () => {
     const birch = await aStore(site.backend, marsh.t05, { name: 'Birch Auto' })
+    await aStore(site.backend, marsh.t05, { name: 'Dunn Auto' })
+    await aStore(site.backend, marsh.t12, { name: 'Cedar Kia' })
     const page = await open(marsh.admin, 'orgusers')
     await press(page, '+ Add a login')
     await page.locator('#u_role').selectOption('manager')
     await press(page, 'Create login', '#mUser')
     expect(await says(page, 'u_msg')).toBe('An email is the login.')
-    await page.locator('#u_email').fill('bea@example.com')
+    await page.locator('#u_email').fill(marsh.rae.email)
     for (const name of ['05', '12']) await page.locator('#u_terrs').getByLabel(name).check()
-    expect(await page.locator('#u_list label').allInnerTexts()).toEqual(['Alder Ford · 12', 'Birch Auto · 05'])
-    for (const name of ['Alder Ford', 'Birch Auto']) await page.locator('#u_list').getByLabel(name).check()
+    expect(await page.locator('#u_list label').allInnerTexts()).toEqual(['Alder Ford · 12', 'Birch Auto · 05', 'Cedar Kia · 12', 'Dunn Auto · 05'])
+    const stores = page.locator('#u_list')
+    for (const name of ['Cedar Kia', 'Dunn Auto']) await stores.getByLabel(name).check()
     await press(page, 'Create login', '#mUser')
     expect(await says(page, 'u_msg')).toBe('Name the group these stores make.')
+    await page.locator('#u_gname').fill('Cedar and Dunn')
+    await press(page, 'Create login', '#mUser')
+    await soon(() => says(page, 'u_msg')).toBe('That email already has a login. The group Cedar and Dunn was set up and stands; try again and it is reused.')
+
+    // It is not for other stores.
+    await page.locator('#u_email').fill('bea@example.com')
+    for (const name of ['Cedar Kia', 'Dunn Auto']) await stores.getByLabel(name).uncheck()
+    for (const name of ['Alder Ford', 'Birch Auto']) await stores.getByLabel(name).check()
     await page.locator('#u_gname').fill('Thistledown')
     const proposed = await page.locator('#u_pw').inputValue()
     await press(page, 'Create login', '#mUser')

@@ -96,9 +96,12 @@ describe('coming in', () => {
     await tile(page, 'orgterr').click()
     await soon(() => heading(page)).toBe('Territories')
     expect([query(page), await page.locator('#terrRows tr').count()]).toEqual(['?v=orgterr', 3])
+    // The page that is left asks nobody to carry on.
+    await page.evaluate(() => new MutationObserver(() => sessionStorage.setItem('asked', 'yes')).observe(document.querySelector('#login')!, { attributes: true }))
     await page.locator('#signout').click()
+    await page.waitForURL('**/app.html')
+    expect(await page.evaluate(() => sessionStorage.getItem('asked'))).toBeNull()
     await page.locator('#email').waitFor()
-    expect(query(page)).toBe('')
     await page.reload()
     await page.locator('#email').waitFor()
   })
@@ -112,6 +115,21 @@ describe('coming in', () => {
     await soon(() => page.locator('.view.on h1, #noAccess p').first().textContent()).toBe(home)
     expect(await page.locator('nav a').count()).toBe(who() === rep ? 8 : 0)
     expect(await page.locator('a[href="warehouse.html"]').count()).toBe(who() === driver ? 1 : 0)
+  })
+
+  test('who had no access and was given some gets in by signing in again', async () => {
+    const page = await enter(nobody)
+    await page.locator('#noAccess').waitFor()
+    await site.backend.sql(`insert into profiles (id, email, name, role, distributor_id, territory_id) values ($1, $2, 'Eve', 'fieldhand', $3, $4)`,
+      [nobody.id, nobody.email, territories['12'].distributor_id, territories['12'].id])
+    await page.evaluate(() => {
+      for (const key of Object.keys(localStorage)) if (key.endsWith('-auth-token')) localStorage.removeItem(key)
+      document.dispatchEvent(new Event('visibilitychange'))
+    })
+    await page.locator('#email').waitFor()
+    await signIn(page, nobody)
+    await soon(() => heading(page)).toBe('Territory 12')
+    await site.backend.sql('delete from profiles where id = $1', [nobody.id])
   })
 
   test('a store’s login is sent on, and Back does not return', async () => {
@@ -207,10 +225,23 @@ describe('without signal', () => {
     expect(await badges(page, 'orgwh', 'orgreq', 'orgvisits', 'orgcheckin', 'orgshop')).toEqual(['', '', '', '', ''])
     expect(await page.locator('#login').isVisible()).toBe(false)
     const bar = page.locator('#rnOffline')
-    expect(await bar.textContent()).toMatch(/^Offline — /)
+    await soon(() => bar.textContent()).toMatch(/^Offline — /)
     await site.line.mend()
     await soon(() => badges(page, 'orgwh', 'orgreq')).toEqual(['nothing to deliver', 'nothing waiting'])
     await soon(() => bar.isVisible()).toBe(false)
+  })
+
+  test('what opened without signal fills once that is back, Home also when somebody was elsewhere', async () => {
+    const page = await enter(admin, 'app.html', {}, still)
+    await soon(() => badges(page, 'orgterr', 'orgwh')).toEqual(['3 territories', 'nothing to deliver'])
+    await copied(page)
+    await site.line.cut()
+    await page.goto('app.html?v=orginv')
+    await page.locator('#v-orginv.on').waitFor()
+    await site.line.mend()
+    await soon(() => page.locator('#countLine').textContent()).toMatch(/^No count open/)
+    await page.locator('#v-orginv .orgBack').click()
+    await soon(() => badges(page, 'orgwh', 'orgreq', 'orgshop')).toEqual(['nothing to deliver', 'nothing waiting', 'nothing written yet'])
   })
 
   test('a connection that breaks half-way leaves a Home that claims nothing and bars no way', async () => {

@@ -75,7 +75,7 @@ describe('inventory and notices', () => {
 
   test('a count is told in the territories’ order, from its first day', () => {
     const territories = ['01', '05', '12'].map(name => ({ id: name, name }))
-    const open = (...ids: string[]) => countOpen(territories, new Map(ids.map((id, i) => [id, `2026-09-${25 - i}T18:00:00Z`])))
+    const open = (...ids: string[]) => countOpen(territories, new Map(ids.map((id, i) => [id, `2026-09-${25 - i}T12:00:00`])))
     expect([open(), open('12', '01'), open('12', '05', '01')]).toEqual([null, { where: '01, 12', since: '9/24' }, { where: 'every territory', since: '9/23' }])
     expect([saveWords(0, 3, false), saveWords(0, 3, true), saveWords(1, 3, true), saveWords(3, 3, false)])
       .toEqual(['Save', 'Close the count', 'Open the count on 1 territory', 'Open the count on every territory'])
