@@ -45,6 +45,7 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
   const lookAgain = (why: string) => void client.auth.getSession().then(({ data }) => { if (!data.session) showLogin(why) })
   client.auth.onAuthStateChange((event, session) => {
     lastEmail = session?.user.email ?? lastEmail
+    if (event === 'SIGNED_OUT' && signingOut) return
     if (event === 'SIGNED_OUT') showLogin(timedOut)
     else if (session) {
       // Whoever signed in again in another tab is asked for nothing here.
@@ -139,7 +140,11 @@ export async function rnSignIn(
   return null
 }
 
+/** The home page is on its way: nobody is asked to carry on here. */
+let signingOut = false
+
 export async function rnSignOut(client: Client): Promise<void> {
+  signingOut = true
   // Shop wifi may never answer; whatever comes of it, this device is signed out.
   const patience = new Promise(done => setTimeout(done, 8000))
   await Promise.race([client.auth.signOut().catch(() => {}), patience])

@@ -142,7 +142,8 @@ function eatNextClick(): void {
     event.preventDefault()
     event.stopImmediatePropagation()
   }
-  addEventListener('click', eat, { capture: true, once: true, signal: AbortSignal.timeout(600) })
+  addEventListener('click', eat, { capture: true, once: true })
+  setTimeout(() => removeEventListener('click', eat, true), 600)
 }
 
 export function setUpKeypad(): void {

@@ -33,12 +33,14 @@ const messageOf = (error: unknown) => (error instanceof Error ? error.message : 
 const encoded = async (file: File) => base64(new Uint8Array(await file.arrayBuffer()))
 
 /** Whether the share sheet took it; what fails otherwise than by the person's own choice goes another way. */
-async function share({ subject, text }: MailDraft, file: File): Promise<boolean | 'dismissed'> {
+async function share({ subject, text }: MailDraft, file: File): Promise<boolean | 'asked' | 'dismissed'> {
   try {
     await navigator.share({ files: [file], title: subject, text })
     return true
   } catch (error) {
-    return error instanceof DOMException && error.name === 'AbortError' && 'dismissed'
+    const name = error instanceof DOMException && error.name
+    // A second press finds the sheet of the first on its way.
+    return name === 'InvalidStateError' ? 'asked' : name === 'AbortError' && 'dismissed'
   }
 }
 
@@ -99,7 +101,10 @@ export function rnMailDialog({
     }
   }
 
-  async function send(asDraft: boolean): Promise<void> {
+  /** Asked for by its button, perhaps while Open still waits for the PDF. */
+  let asDraft = false
+
+  async function send(): Promise<void> {
     const mail = draft()
     if (!attach || !pdf) {
       location.href = mailLink(mail)
@@ -116,11 +121,13 @@ export function rnMailDialog({
     if (window.RNShareBridge?.emailPdf) return overBridge(mail, file)
     if (touched() && navigator.canShare?.({ files: [file] })) {
       const shared = await share(mail, file)
+      if (shared === 'asked') return
       if (shared === 'dismissed') return say('Not shared.')
       if (shared) return handed(`Shared${mail.to && ` — address it to ${mail.to} in your mail app`}.`)
     }
-    if (asDraft) await downloadDraft(mail, file)
-    else downloadBeside(mail, file)
+    if (!asDraft) return downloadBeside(mail, file)
+    asDraft = false
+    await downloadDraft(mail, file)
   }
 
   async function overBridge({ to, subject, text }: MailDraft, file: File): Promise<void> {
@@ -151,7 +158,10 @@ export function rnMailDialog({
   }
 
   part('copy').addEventListener('click', () => void copy())
-  part('draft')?.addEventListener('click', () => void send(true))
-  open.addEventListener('click', () => void send(false))
+  part('draft')?.addEventListener('click', () => {
+    asDraft = true
+    void send()
+  })
+  open.addEventListener('click', () => void send())
   return { close: dialog.close, done: dialog.closed }
 }

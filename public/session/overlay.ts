@@ -110,8 +110,8 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
       } finally {
         now.held = false
         for (const control of controls) control.disabled = false
-        // A control that is disabled loses the focus.
-        if (pressed instanceof HTMLElement) pressed.focus({ preventScroll: true })
+        // A control that is disabled loses the focus. The sign-in card may have taken it since.
+        if (pressed instanceof HTMLElement && document.activeElement === document.body) pressed.focus({ preventScroll: true })
       }
     },
   }

@@ -1,6 +1,6 @@
 // Pay periods: each runs from the day after one turned-in check-in sheet to the week ending of the next.
 import type { Client } from '../data/index.ts'
-import { rnAddDays, rnDayAfter } from './dates.ts'
+import { rnAddDays, rnDayAfter, rnIsRealDate } from './dates.ts'
 import { rnFetchAll } from './paged.ts'
 
 export interface SubmittedSheet { territory_id: string, week_ending: string, submitted_at: string | null, submitted_by: string | null }
@@ -43,7 +43,8 @@ const closes = (territoryId?: string | null): string[] => [...new Set((RN_SHEETS
 
 export function rnPeriodFor(weekEnding: string, territoryId?: string | null): CheckinPeriod {
   const alone = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
-  if (!weekEnding) return { end: weekEnding, open: true, ...alone }
+  // Also what is no date, as an address may hold: there would be no end to the weeks before it.
+  if (!rnIsRealDate(weekEnding)) return { end: weekEnding, open: true, ...alone }
   const closed = closes(territoryId)
   const close = closed.find(day => day >= weekEnding)
   const end = close ?? weekEnding

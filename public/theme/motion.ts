@@ -74,8 +74,8 @@ export function setUpMotion(): void {
     // Cut short on purpose when the content comes in.
     crossing?.ready.catch(() => {})
     pickUpBar(!!crossing)
-    // Without an arrival to end it, a bar that was handed over could run for ever.
-    if (!hold) afterLoad(500, () => { if (!RN_LOADS) rnBarFinish() })
+    // Without an arrival to end it, a bar that was handed over could run for ever: on a still page, or one that came in unseen.
+    if (!window.rnArrived) afterLoad(500, () => { if (!RN_LOADS) rnBarFinish() })
   }, { once: true })
   addStyle('rnMotion', style(wanted))
   if (hold) holdPage(() => crossing)
@@ -110,15 +110,25 @@ function holdPage(crossing: () => ViewTransition | null): void {
     if (!loads) settling = window.setTimeout(reveal, 60)
   }
   afterLoad(500, () => { if (!RN_LOADS) reveal() })
-  addEventListener('pageshow', event => { if (event.persisted) reveal() })
+  addEventListener('pageshow', event => {
+    if (!event.persisted) return
+    reveal()
+    if (ownTab?.parentElement) lightTabs(ownTab.parentElement, tab => tab === ownTab)
+    ownTab = null
+  })
   // A blank page is worse than one without motion.
   setTimeout(reveal, 6000)
   document.addEventListener('click', lightTapped, true)
 }
 
+/** The tab of this page, for when Back shows it again as it was left. */
+let ownTab: Element | null = null
+
 /** The picture of this page that stays while the next one comes already shows where the tap leads. */
 function lightTapped(event: MouseEvent): void {
   const link = (event.target as Element).closest<HTMLAnchorElement>('nav a[href]')
-  if (!link || event.defaultPrevented || link.target || event.ctrlKey || event.metaKey) return
-  lightTabs(link.parentElement!, tab => tab === link)
+  if (!link || event.defaultPrevented || link.target || event.ctrlKey || event.metaKey || event.shiftKey) return
+  const bar = link.parentElement!
+  if (!ownTab?.isConnected) ownTab = bar.querySelector('a.on')
+  lightTabs(bar, tab => tab === link)
 }

@@ -101,15 +101,23 @@ describe('Back', () => {
     }, yes)
     // The screen's entry comes back each time: before the store there may be another page.
     for (let presses = 0; presses < 3; presses++) {
-      await back(page)
-      await page.waitForTimeout(150)
+      await page.evaluate(() => new Promise<void>(there => {
+        let steps = 0
+        navigation.addEventListener('currententrychange', function step() {
+          if (++steps < 2) return
+          navigation.removeEventListener('currententrychange', step)
+          there()
+        })
+        history.back()
+      }))
       await page.waitForFunction(() => history.state?.rnScreen === 'details')
     }
     expect(await answer(false)).toBe(1)
     await page.waitForFunction(() => history.state?.rnScreen === 'details')
     await page.click('text=‹ Done')
     await page.click('text=‹ Done')
-    expect([await answer(true), await has(page, '#details.rnScreen')]).toEqual([2, true])
+    expect(await has(page, '#details.rnScreen:not(.rnScreenOut)')).toBe(true)
+    expect(await answer(true)).toBe(2)
     await closed(page)
     expect(await page.evaluate(() => [location.search, history.state?.rnScreen, (window as unknown as { heard: number }).heard])).toEqual(['?a=1', undefined, 0])
   })
@@ -226,8 +234,12 @@ describe('a card', () => {
     // What a tap starts may draw the card again.
     await page.click('#rows')
     await redraw()
-    await page.locator('#plain').evaluate(card => card.scrollTo(0, 500))
-    await page.waitForTimeout(400)
+    await page.locator('#plain').evaluate(card => new Promise<void>(done => {
+      card.addEventListener('scroll', () => done(), { once: true })
+      card.scrollTo(0, 500)
+    }))
+    // By then the page has looked twice whether the tapped card still shows.
+    await page.evaluate(() => new Promise(done => { setTimeout(done, 400) }))
     await redraw()
     expect(await page.locator('#plain').evaluate(card => card.scrollTop)).toBe(500)
     await page.getByText('‹ Done').waitFor()

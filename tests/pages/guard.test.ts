@@ -4,7 +4,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aRound, type Round } from './held.ts'
-import { barePage, givePassword, inPage, settles, testSite, type TestSite, type Tools } from './kit.ts'
+import { barePage, copied, givePassword, inPage, settles, testSite, type TestSite, type Tools } from './kit.ts'
 
 let site: TestSite
 let round: Round
@@ -41,7 +41,7 @@ function aPage({ client, session }: Tools): void {
     guard.hideLogin()
     part('who').textContent = me?.name ?? ''
     const { data } = await client.from('accounts').select('name').order('name')
-    part('stores').textContent = data ? data.map(store => store.name).join(', ') : 'not read'
+    part('stores').textContent = data ? data.map(store => store.name).join(', ') || 'none' : 'not read'
   }
   part('signin').addEventListener('click', () => void session.rnSignIn(client, part('email').value, part('pass').value, me?.id, guard.hideLogin, () => void start()))
   void start()
@@ -56,13 +56,15 @@ async function signIn(page: Page, { email }: Login): Promise<void> {
   await page.locator('#pass').fill(password)
   await page.locator('#signin').click()
 }
+/** For what must not happen any more; what must happen is waited for. */
+const aWhile = () => new Promise(done => setTimeout(done, 500))
 const timedOut = 'Your session timed out. Sign in to carry on — nothing on screen has been lost.'
 
 describe('whoever signs in', () => {
   test('the same person carries on where the session was lost, anybody else gets the page anew and none of what was read', async () => {
     device = await site.device()
     const page = await open('bare.html?t=12&a=7#note')
-    expect(await cardSays(page)).toBe('')
+    await settles(() => cardSays(page)).toBe('')
     await signIn(page, round.rep)
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
     await page.locator('#count').fill('5')
@@ -82,16 +84,20 @@ describe('whoever signs in', () => {
     await settles(() => cardSays(page)).toBe(false)
     expect([await page.locator('#count').inputValue(), await loads(page)]).toEqual(['5', 1])
 
+    const oneStore = () => inPage(page, async ({ client }) => (await client.from('accounts').select('name').eq('name', 'Birch Auto')).data)
+    expect(await oneStore()).toEqual([{ name: 'Birch Auto' }])
+    await copied(page)
     await inPage(second, ({ client }) => client.auth.signOut())
     await settles(() => cardSays(page)).toBe(timedOut)
     await signIn(page, manager)
     await settles(() => page.url()).toBe(`${site.url}bare.html?a=7#note`)
-    await settles(() => shows(page)).toBe('Sam: ')
+    for (const tab of [page, second]) await settles(() => shows(tab)).toBe('Sam: none')
     await site.line.cut()
     for (const tab of [page, second]) {
       await tab.reload()
-      await settles(() => shows(tab)).toMatch(/^Sam: (|not read)$/)
+      await settles(() => shows(tab)).toMatch(/^Sam: (none|not read)$/)
     }
+    expect(await oneStore()).toBe(null)
   })
 
   test('somebody without signal can sign out, also where nothing ever answers', async () => {
@@ -99,7 +105,7 @@ describe('whoever signs in', () => {
     await device.clock.install()
     const page = await open()
     await signIn(page, manager)
-    await settles(() => shows(page)).toBe('Sam: ')
+    await settles(() => shows(page)).toBe('Sam: none')
     site.line.by(() => new Promise(() => {}))
     await inPage(page, ({ client, session }) => { void session.rnSignOut(client) })
     await page.clock.runFor(10_000)
@@ -107,7 +113,7 @@ describe('whoever signs in', () => {
     site.line.by()
     expect(await page.evaluate(() => Object.keys(localStorage).filter(key => key.endsWith('-auth-token')))).toEqual([])
     await page.goto('bare.html')
-    expect(await cardSays(page)).toBe('')
+    await settles(() => cardSays(page)).toBe('')
     await site.line.cut()
     const refused = await inPage(page, ({ client, session }) => session.rnSignIn(client, 'a@b.com', 'x', null, () => {}, () => {}))
     expect(refused?.message).toBe('No signal. Try again when you are back in signal.')
@@ -117,7 +123,7 @@ describe('whoever signs in', () => {
     device = await site.device()
     const page = await open()
     await signIn(page, manager)
-    await settles(() => shows(page)).toBe('Sam: ')
+    await settles(() => shows(page)).toBe('Sam: none')
     await inPage(page, ({ client }) => client.auth.signOut())
     await page.evaluate(() => {
       for (let size = 2 ** 20; size; size = Math.floor(size / 2)) {
@@ -129,13 +135,14 @@ describe('whoever signs in', () => {
       }
     })
     const before = await loads(page)
+    const state = async () => [await loads(page) - before, await shows(page)]
     await signIn(page, round.rep)
-    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
-    await new Promise(done => setTimeout(done, 1500))
-    expect(await loads(page) - before).toBeLessThanOrEqual(1)
+    await settles(state).toEqual([1, 'Rae: Alder Ford, Birch Auto'])
+    await aWhile()
     await page.reload()
-    await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
-    expect(await loads(page) - before).toBeLessThanOrEqual(2)
+    await settles(state).toEqual([2, 'Rae: Alder Ford, Birch Auto'])
+    await aWhile()
+    expect(await loads(page) - before).toBe(2)
   })
 
   test('a browser that keeps nothing lets somebody in for as long as the page stands', async () => {
@@ -185,7 +192,7 @@ describe('whoever signs in', () => {
     await page.goto('about:blank')
     await page.goto(`bare.html#${link}`)
     await settles(() => page.evaluate(() => localStorage.getItem('rn.lastUid'))).toBe(manager.id)
-    await new Promise(done => setTimeout(done, 500))
+    await aWhile()
     expect(await inPage(page, async ({ session }) => [session.RN_RECOVERY_LINK, location.hash])).toEqual([true, ''])
     expect(await loads(page) - before).toBe(1)
   })
@@ -197,16 +204,15 @@ test('a profile comes from the device at once, and a fact that changed meanwhile
   const page = await open()
   await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
   const change = (column: string, value: string) => site.backend.sql(`update profiles set ${column} = $2 where id = $1`, [round.rep.id, value])
-  const reload = async () => {
-    const before = await loads(page)
-    await page.reload()
-    await new Promise(done => setTimeout(done, 700))
-    return [await loads(page) - before, await shows(page), await page.evaluate(() => (JSON.parse(localStorage.getItem('rn.me')!) as { emp_id: string }).emp_id)]
-  }
+  const state = async () => [await loads(page), await shows(page), await page.evaluate(() => (JSON.parse(localStorage.getItem('rn.me')!) as { emp_id: string }).emp_id)]
   await change('emp_id', '77')
-  expect(await reload()).toEqual([1, 'Rae: Alder Ford, Birch Auto', '77'])
+  await page.reload()
+  await settles(state).toEqual([2, 'Rae: Alder Ford, Birch Auto', '77'])
   await change('name', 'Rae Lund')
-  expect(await reload()).toEqual([2, 'Rae Lund: Alder Ford, Birch Auto', '77'])
+  await page.reload({ waitUntil: 'commit' })
+  await settles(state).toEqual([4, 'Rae Lund: Alder Ford, Birch Auto', '77'])
+  await aWhile()
+  expect(await loads(page)).toBe(4)
   await change('name', 'Rae')
 })
 

@@ -1,6 +1,6 @@
 import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { tablet, settles, testSite, type TestSite } from './kit.ts'
+import { tablet, settles, stopTime, testSite, type TestSite } from './kit.ts'
 
 let site: TestSite
 let device: BrowserContext
@@ -13,11 +13,13 @@ afterEach(async () => {
 
 async function open(options: BrowserContextOptions = {}): Promise<Page> {
   device = await site.device(options)
-  await device.clock.install()
+  // After four seconds the page speaks by itself.
+  await stopTime(device)
   // A pretended tablet takes one finger only.
   if (options.hasTouch) await device.addInitScript(() => Object.defineProperty(navigator, 'maxTouchPoints', { value: 5 }))
   const page = await device.newPage()
   await page.goto('install.html')
+  await page.clock.runFor(1000)
   return page
 }
 const button = (page: Page) => page.locator('#installBtn')
@@ -58,20 +60,29 @@ test.each([
   expect(await says(page)).toBe(message)
 })
 
+test('the installed copy offers nothing', async () => {
+  const page = await open()
+  await page.addInitScript(() => Object.defineProperty(navigator, 'standalone', { value: true }))
+  await page.reload()
+  await page.clock.runFor(5000)
+  expect([await says(page), await button(page).isVisible()])
+    .toEqual(['Fieldhand is already installed on this device — you are looking at the installed copy.', false])
+})
+
 test('the package is offered only where it is served as one', async () => {
   const page = await open()
-  let asked = 0
   for (const [type, shown] of [['text/html', false], ['application/vnd.android.package-archive', true], ['application/octet-stream', true]] as const) {
+    let asked = 0
     site.files.by(async ({ path }, pass) => {
       if (path !== '/runsheet.apk') return pass()
       asked += 1
       return { status: 200, headers: { 'content-type': type }, body: Buffer.from('') }
     })
     await page.reload()
-    await settles(() => asked).toBeGreaterThan(0)
-    asked = 0
-    await new Promise(done => setTimeout(done, 100))
-    expect(await page.locator('#apkRow').getAttribute('hidden'), type).toBe(shown ? null : '')
+    await settles(() => asked).toBe(1)
+    // The page has its answer before that to a later question.
+    await page.evaluate(() => fetch('runsheet.apk', { method: 'HEAD' }).then(() => {}))
+    await settles(() => page.locator('#apkRow').getAttribute('hidden')).toBe(shown ? null : '')
   }
 })
 

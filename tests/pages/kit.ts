@@ -1,6 +1,6 @@
 // The built application and a backend on two ports, and a real browser in front of them.
 import { join } from 'node:path'
-import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright-core'
+import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page, type Request } from 'playwright-core'
 import { expect } from 'vitest'
 import { hashPassword } from '../../backend/auth/passwords.ts'
 import { serveFiles } from '../../backend/files.ts'
@@ -78,9 +78,16 @@ export async function barePage({ files }: TestSite, device: BrowserContext, mark
   // Really served: a browser keeps a page that a test makes up from reaching servers on this machine.
   files.by(async ({ path }, pass) => (path.startsWith('/bare.html') ? { status: 200, headers: { 'content-type': 'text/html; charset=utf-8' }, body } : pass()))
   const page = await device.newPage()
+  const asked = new Set<Request>()
+  page.on('request', request => asked.add(request))
+  for (const end of ['requestfinished', 'requestfailed'] as const) page.on(end as 'requestfinished', request => asked.delete(request))
+  underway.set(page, asked)
   await page.goto(address)
   return page
 }
+
+/** What bare pages have asked for and still wait for. */
+const underway = new WeakMap<Page, Set<Request>>()
 
 /** Runs something in a bare page. The function travels as text: it knows its arguments and nothing else. */
 export const inPage = <R, A>(page: Page, act: (tools: Tools, given: A) => R, given?: A): Promise<Awaited<R>> =>
@@ -92,17 +99,46 @@ export const settles = <T>(ask: () => T) => expect.poll(ask, { timeout: 30_000 }
 /** Waits behind the copies of answers that the device is still writing: a line is cut only then. */
 export const copied = (page: Page) => page.evaluate(() => window.RN_DATA!.cache())
 
-/** Plays time on a page whose clock is the test's, with pauses for what the network does meanwhile. */
+/** Time on this device's pages stands still from their first moment on, until a test lets it pass. */
+export async function stopTime(device: BrowserContext): Promise<void> {
+  const now = Date.now()
+  await device.clock.install({ time: now })
+  await device.clock.pauseAt(now + 1)
+}
+
+/** Waits for what a bare page has begun. Its time limits are for a bad line: on a slow machine they must not run out meanwhile. */
+export async function quiet(page: Page): Promise<void> {
+  const asked = underway.get(page)
+  for (let calm = 0; calm < 3; calm++) {
+    // The device's own database and locks take their time, too.
+    await page.evaluate(() => Promise.all([window.RN_DATA?.cache(), window.rnOutbox?.count(), navigator.locks.query()]))
+    if (!asked?.size) continue
+    calm = -1
+    await new Promise(done => setTimeout(done, 2))
+  }
+}
+
+/** Plays time on a bare page. Not for calls that a test holds up: it waits for every answer. */
 export async function pass(page: Page, seconds: number): Promise<void> {
   for (let i = 0; i < seconds * 2; i++) {
     await page.clock.runFor(500)
-    await new Promise(done => setTimeout(done, 4))
+    await quiet(page)
   }
 }
 
 /** Plays time until something is so, and no longer: what a page says may not stand there for long. */
 export async function passUntil(page: Page, ask: () => Promise<boolean>): Promise<void> {
+  await quiet(page)
   for (let i = 0; i < 200 && !await ask(); i++) await pass(page, .5)
+}
+
+/** Plays time for as long as a page needs it for something. */
+export async function during<T>(page: Page, doing: Promise<T>): Promise<T> {
+  let done = false
+  const end = () => { done = true }
+  doing.then(end, end)
+  await passUntil(page, async () => done)
+  return doing
 }
 
 /** Everything that went wrong on a page without anybody seeing it. */

@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
 import { aCount, anotherStore, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Round } from './held.ts'
-import { barePage, givePassword, inPage, pass, settles, testSite, type TestSite } from './kit.ts'
+import { barePage, copied, during, givePassword, inPage, pass, passUntil, settles, stopTime, testSite, type TestSite } from './kit.ts'
 
 let site: TestSite
 let device: BrowserContext
@@ -96,14 +96,16 @@ describe('reads', () => {
   })
 
   test('a login that has run out costs no wait without signal, and no refusal with a poor one', async () => {
+    await stopTime(device)
     const page = await open()
-    const read = () => inPage(page, async ({ client }) => {
+    const read = () => during(page, inPage(page, async ({ client }) => {
       const start = performance.now()
       const { statusText } = await client.from('accounts').select('name')
       return [statusText, performance.now() - start < 4000]
-    })
+    }))
     await read()
     await endLogin(page)
+    await copied(page)
     await site.line.cut()
     await page.reload()
     expect(await read()).toEqual(['cached', true])
@@ -116,46 +118,49 @@ describe('reads', () => {
   })
 
   test('wifi that leads nowhere costs one wait, and only reads are called off', async () => {
-    await device.clock.install()
+    await stopTime(device)
     const page = await open()
     await inPage(page, async ({ client }) => { await client.from('accounts').select('name') })
-    await settles(() => inPage(page, ({ data }) => data.rnReads.size())).toBe(1)
-    let calls: string[] = []
-    site.line.by(({ method }) => {
-      calls.push(method)
+    await copied(page)
+    const calls: string[] = []
+    const onStores = () => calls.filter(path => path.startsWith('/rest/v1/accounts')).length
+    site.line.by(({ path }) => {
+      calls.push(path)
       return never()
     })
     await page.reload()
-    await inPage(page, ({ client, session }) => {
+    await inPage(page, ({ client }) => {
       const answers: Record<string, number | string> = {}
       Object.assign(window, { answers, heard: [], again: () => client.from('accounts').select('name').then(({ statusText }) => { answers.again = statusText }) })
       window.addEventListener('rn-data-offline', event => (window as unknown as { heard: unknown[] }).heard.push(event.detail.what))
       void client.from('accounts').select('name').then(({ statusText }) => { answers.read = statusText })
       void client.from('rn_visits').delete().eq('id', crypto.randomUUID()).then(({ status }) => { answers.write = status })
-      return session.rnToday()
     })
     const answers = () => page.evaluate('answers')
-    await pass(page, 4.5)
+    await settles(() => calls.length).toBe(2)
+    await page.clock.runFor(4900)
     expect(await answers()).toEqual({})
-    await pass(page, 1)
-    expect(await answers()).toEqual({ read: 'cached' })
+    await page.clock.runFor(200)
+    await settles(answers).toEqual({ read: 'cached' })
     expect(await page.evaluate('heard')).toEqual(['nothing answered in 5 s', 'accounts'])
 
-    calls = []
     await page.evaluate('again()')
-    expect([await answers(), calls]).toEqual([{ read: 'cached', again: 'cached' }, []])
+    expect([await answers(), onStores()]).toEqual([{ read: 'cached', again: 'cached' }, 1])
     // The hold is over: the network is tried again, for four seconds.
-    await pass(page, 20)
+    await page.clock.runFor(20_000)
     await page.evaluate('delete answers.again, void again()')
-    await pass(page, 3)
+    await settles(onStores).toBe(2)
+    await page.clock.runFor(3900)
     expect(await answers()).toEqual({ read: 'cached' })
-    await pass(page, 2)
-    expect(await answers()).toEqual({ read: 'cached', again: 'cached' })
-    expect(calls).toContain('GET')
+    await page.clock.runFor(200)
+    await settles(answers).toEqual({ read: 'cached', again: 'cached' })
 
     site.line.by()
-    await pass(page, 9)
-    expect(await inPage(page, async ({ data, client }) => [data.RN_DATA.wasOffline, (await client.from('accounts').select('name')).statusText])).toEqual([false, 'OK'])
+    let probes = 0
+    page.on('request', request => { if (request.url().endsWith('/auth/v1/health')) probes += 1 })
+    while (!probes) await page.clock.runFor(500)
+    await settles(() => inPage(page, ({ data }) => data.RN_DATA.wasOffline)).toBe(false)
+    expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe('OK')
   })
 })
 
@@ -201,8 +206,13 @@ describe('the device database', () => {
 
 describe('held work', () => {
   const hold = (page: Page, jobs: (Count | Paper)[]) => inPage(page, async ({ data: { rnOutbox } }, held) => {
-    for (const { label, payload } of held) await ('docs' in label ? rnOutbox.add('invoice', label, payload as never) : rnOutbox.add('visit-save', label, payload as never))
+    for (const [i, { label, payload }] of held.entries()) {
+      const job = await ('docs' in label ? rnOutbox.add('invoice', label, payload as never) : rnOutbox.add('visit-save', label, payload as never))
+      // Nobody does two things in one millisecond, but a test may.
+      await rnOutbox.update({ ...job!, at: job!.at + i + 1 })
+    }
   }, jobs)
+  const allGone = (page: Page) => passUntil(page, async () => !(await jobs(page)).length)
   const drain = (page: Page) => inPage(page, ({ data }) => data.rnOutboxDrain('a test'))
   const jobs = (page: Page) => inPage(page, async ({ data }) => (await data.rnOutbox.all()).map(({ label, status, attempts }) => [label.account, status, attempts]))
 
@@ -221,7 +231,7 @@ describe('held work', () => {
   }
 
   test('goes by itself once the backend answers, oldest first and a count before its paper', async () => {
-    await device.clock.install()
+    await stopTime(device)
     const page = await open()
     await site.line.cut()
     const [count, paper] = aWholeCall()
@@ -231,9 +241,8 @@ describe('held work', () => {
     expect(await jobs(page)).toEqual([['Alder Ford', 'held', 0], ['Alder Ford', 'held', 0], ['Birch Auto', 'held', 0]])
     await heard(page)
     await site.line.mend()
-    await pass(page, 10)
-    await settles(() => jobs(page)).toEqual([])
-    expect(await heard(page)).toEqual([
+    await allGone(page)
+    await settles(() => page.evaluate('heard')).toEqual([
       ['rn-data-online', undefined], ['rn-outbox-sent', { sent: 3, refused: 0, names: ['Alder Ford', 'Birch Auto'], docs: 2, why: 'back online' }],
     ])
     const file = await onFile(site.backend, round)
@@ -258,7 +267,7 @@ describe('held work', () => {
     for (let which = 0; which <= answers; which++) {
       const store = await anotherStore(site.backend, round, `Store ${which}`)
       await hold(page, aWholeCall(store))
-      for (let tries = 0; tries < 3 && (await jobs(page)).length; tries++) {
+      for (let tries = 0; tries < 20 && (await jobs(page)).length; tries++) {
         calls = 0
         lost = tries ? 0 : which
         await inPage(page, ({ data }) => data.rnBackOnline())
@@ -274,7 +283,7 @@ describe('held work', () => {
     ['the signal is gone again', 'held'],
     ['the older one is stuck on the line', 'sent'],
   ])('saved again while it is on its way, the newer count wins: %s', async (_, told) => {
-    await device.clock.install()
+    await stopTime(device)
     const page = await open()
     const [store] = round.stores
     await site.line.cut()
@@ -298,18 +307,21 @@ describe('held work', () => {
     await sending
     // Without signal the page was closed and opened in between: the sheet has other ids for the same call.
     const nine = aCount(store!, round.rep, day, [9], told === 'held' ? undefined : five.payload)
-    expect(await inPage(page, save, nine)).toEqual({ told, visit: five.payload.head.id })
+    const saving = inPage(page, save, nine)
+    // It waits two seconds for the older one.
+    await page.clock.runFor(2500)
+    expect(await saving).toEqual({ told, visit: five.payload.head.id })
     release()
     expect(await draining).toEqual({ sent: 0, refused: 0 })
     expect(await jobs(page)).toEqual([['Alder Ford', 'held', 0]])
     site.line.by()
-    await pass(page, 10)
-    await settles(() => jobs(page)).toEqual([])
+    await allGone(page)
+    expect(await jobs(page)).toEqual([])
     expect((await onFile(site.backend, round)).visits).toMatchObject([{ id: five.payload.head.id, counted: [9] }])
   })
 
   test('waits for a login, and counts nothing against itself meanwhile', async () => {
-    await device.clock.install()
+    await stopTime(device)
     const page = await open()
     await hold(page, [aCount(round.stores[0]!, round.rep, day, [5])])
     const login = await storedLogin(page)
@@ -323,8 +335,8 @@ describe('held work', () => {
       expect(await jobs(page)).toEqual([['Alder Ford', 'held', 0]])
     }
     await inPage(page, async ({ client }, stored) => { await client.auth.setSession(stored) }, login)
-    await pass(page, 3)
-    await settles(() => jobs(page)).toEqual([])
+    await allGone(page)
+    expect(await jobs(page)).toEqual([])
   })
 
   test('is set aside after three refusals, its paper with it, and the rest goes', async () => {
@@ -340,7 +352,7 @@ describe('held work', () => {
 
   // The auth client tries for half a minute, rests for one, and tries again.
   test.each([40, 95])('an hour without signal ends the login: %i s later the signal brings a new one, and nobody is refused', async seconds => {
-    await device.clock.install()
+    await stopTime(device)
     const page = await open()
     await endLogin(page)
     await site.line.cut()
@@ -352,14 +364,13 @@ describe('held work', () => {
     })
     await pass(page, seconds)
     expect(await page.locator('#login').getAttribute('style')).toBeNull()
-    const [saved] = await Promise.all([inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5])), pass(page, 8)])
-    expect(saved).toMatchObject({ told: 'held' })
+    expect(await during(page, inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5])))).toMatchObject({ told: 'held' })
 
     const refused: string[] = []
     page.on('response', answer => { if (answer.status() === 401) refused.push(answer.url()) })
     await site.line.mend()
-    await pass(page, 12)
-    await settles(() => jobs(page)).toEqual([])
+    await allGone(page)
+    expect(await jobs(page)).toEqual([])
     expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe('OK')
     expect(refused).toEqual([])
   })

@@ -36,10 +36,20 @@ afterEach(async () => {
 async function open(login: Login, markup = '', options: BrowserContextOptions = {}, start?: (tools: Tools) => unknown): Promise<Page> {
   device = await site.device(options)
   await site.signIn(device, login)
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+  await device.addInitScript(() => {
+    localStorage.setItem('rn.motion', 'off')
+    // A dialog loses its patience with a shop's wifi, not with a busy machine.
+    AbortSignal.timeout = () => new AbortController().signal
+  })
   const page = await barePage(site, device, `<div class="wrap">${markup}</div>`, start)
   trouble = troubleOn(page)
   return page
+}
+
+/** Time stands still on this page and the next ones, until `runFor`. */
+async function stopClock(page: Page): Promise<void> {
+  await page.clock.install({ time: new Date('2026-03-03T10:00:00') })
+  await page.clock.pauseAt(new Date('2026-03-03T10:00:01'))
 }
 
 /** Opens a dialog without waiting for it; `answerOf` does. */
@@ -91,16 +101,21 @@ describe('the number keypad', () => {
 
   test('leaves a tap to what it was meant for', async () => {
     const page = await open(rep, grid(2), tablet, listen)
+    await stopClock(page)
     await page.tap('#b0')
     await keys(page, '9', 'Done')
     expect([await heard(page), await shown(page), await page.evaluate(() => document.activeElement!.id)]).toEqual(['input b0 9, change b0 9', false, ''])
-    await page.waitForTimeout(650)
-    await page.tap('#b1')
-    await page.locator('#beside').dispatchEvent('pointerdown')
-    await page.locator('#beside').focus()
-    expect(await shown(page)).toBe(true)
-    await page.locator('#beside').tap()
+    const leave = async () => {
+      await page.tap('#b1')
+      await page.focus('#beside')
+      expect(await shown(page)).toBe(true)
+    }
+    await leave()
+    await page.tap('#beside')
     expect([await heard(page), await shown(page)]).toEqual(['click beside', false])
+    await leave()
+    await page.clock.runFor(350)
+    expect(await shown(page)).toBe(false)
   })
 
   test('keeps the box that it types into in view, with the rows that come next', async () => {
@@ -136,6 +151,7 @@ describe('the number keypad', () => {
 
 test('a step can be taken back from the next page too, once, and only while the offer stands', async () => {
   const page = await open(rep)
+  await stopClock(page)
   const bar = () => page.locator('#rnUndo').allInnerTexts().then(texts => texts.join().replace(/\s+/g, ' '))
   const take = () => inPage(page, ({ session }) => session.rnUndoTake(session.rnParam('undo')))
   await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html'))
@@ -149,9 +165,13 @@ test('a step can be taken back from the next page too, once, and only while the 
   await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html'))
   await page.goto(first!)
   expect([await take(), await inPage(page, ({ session }) => session.rnUndoPending())]).toEqual([false, null])
-  await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html', 300))
-  await page.locator('#rnUndo').waitFor({ state: 'detached' })
-  expect(await inPage(page, ({ session }) => session.rnUndoPending())).toBe(null)
+  for (const [given, stays] of [[0, 10_000], [300, 300]] as const) {
+    await inPage(page, ({ session }, ms) => session.rnOfferUndo('Verified', 'bare.html', ms), given)
+    await page.clock.runFor(stays - 1)
+    expect(await bar()).toBe('Verified Undo')
+    await page.clock.runFor(1)
+    expect([await bar(), await inPage(page, ({ session }) => session.rnUndoPending())]).toEqual(['', null])
+  }
 })
 
 test('Back closes a dialog and not the page, and so does one Cancel tapped twice', async () => {
@@ -291,6 +311,19 @@ describe('a payment on account', () => {
     ])
   })
 
+  test('leaves the keyboard to the sign-in card that comes up meanwhile', async () => {
+    const page = await open(rep)
+    await start(page)
+    await page.fill('[name=amount]', '5')
+    site.line.by(async () => {
+      await page.evaluate(() => document.body.appendChild(Object.assign(document.createElement('input'), { id: 'pass' })).focus())
+      return undefined
+    })
+    await press(page, 'record')
+    await said(page, 'No signal')
+    expect(await page.evaluate(() => document.activeElement!.id)).toBe('pass')
+  })
+
   test('gives a receipt that prints alone, on one page', async () => {
     await aRow(site.backend, 'rn_account_settings', {
       distributor_id: marsh.id, account_id: alder.id, account_no: '0419', bill_to_address: 'PO Box 9', bill_to_city: 'Boise', address: '12 Service Lane',
@@ -368,17 +401,22 @@ describe('an e-mail', () => {
     const page = await open(rep, '', tablet)
     await page.evaluate(() => {
       Object.assign(navigator, { canShare: () => true, share: async ({ files, text }: ShareData) => {
-        if (text === 'no') throw new DOMException('', 'AbortError')
+        if (text !== 'Attached.') throw new DOMException('', text)
         document.title = `${files![0]!.name} ${text}`
       } })
     })
     await ask(page, withPdf)
+    // The browser's answers to a second press before the sheet is there, and to somebody who closes it.
+    for (const answer of ['InvalidStateError', 'AbortError']) {
+      await page.fill('[name=text]', answer)
+      await press(page, 'open')
+    }
+    await said(page, 'Not shared.')
+    expect(await page.locator('[name=cancel]').innerText()).toBe('Cancel')
+    await page.fill('[name=text]', 'Attached.')
     await press(page, 'open')
     await said(page, 'Shared — address it to dana@alder.com in your mail app.')
     expect(await page.title()).toBe('Order.PDF Attached.')
-    await page.fill('[name=text]', 'no')
-    await press(page, 'open')
-    await said(page, 'Not shared.')
     await page.evaluate(() => {
       window.RNShareBridge = { emailPdf: (to, subject, text, name, pdf) => {
         document.title = [to, subject, text, name, atob(pdf)].join()
@@ -387,7 +425,7 @@ describe('an e-mail', () => {
     })
     await press(page, 'open')
     await said(page, 'Handed to your mail app with the PDF attached — press Send there.')
-    expect(await page.title()).toBe('dana@alder.com,Order — Alder,no,Order.PDF,%PDF')
+    expect(await page.title()).toBe('dana@alder.com,Order — Alder,Attached.,Order.PDF,%PDF')
     await ask(page, withPdf, true)
     await press(page, 'open')
     await said(page, 'Could not make the PDF: no paper')

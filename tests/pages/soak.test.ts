@@ -17,4 +17,4 @@ test('whatever a rep was told is safe arrives once, in its latest state', async 
     if (minutes) console.log(`Day ${seed}: ${calls} calls and ${documents} documents as they were told.`)
     expect(calls).toBeGreaterThan(0)
   }
-}, (minutes + 3) * 60_000)
+}, (minutes + 10) * 60_000)

@@ -1,6 +1,7 @@
+import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import { tablet } from './kit.ts'
-import { has, open } from './trial.ts'
+import { has, open, stopClock } from './trial.ts'
 
 describe('a list', () => {
   const rows = [['MS-3', '2/24/2026', '($12.50)', 'Alder'], ['MS-10', '—', '$1,200.00', 'bluff'], ['MS-2', '9/30', '$88', 'Copper']]
@@ -52,31 +53,41 @@ describe('a list', () => {
 })
 
 describe('under a finger', () => {
+  /** Ends only when the page has had the click that the browser makes of a tap. */
+  async function tap(page: Page, selector: string): Promise<void> {
+    const clicked = page.evaluate(() => new Promise<void>(done => { addEventListener('click', () => done(), { once: true }) }))
+    await page.tap(selector)
+    await clicked
+  }
+
   test('a tap tells what hovering would, unless it does something already', async () => {
     const page = await open({ trial: `<p id="top">Top</p><b title="Counted on Monday" id="fact">12</b> <button title="Prints">Print</button>
       <input class="pending" title="Waits for approval" id="held"> <input title="Digits only" id="plain"><div style="height:2000px"></div>` }, tablet)
+    await stopClock(page)
     await page.goto('trial.html')
     const tip = () => page.locator('.rnTip').allInnerTexts().then(texts => texts.join())
-    await page.tap('#fact')
+    await tap(page, '#fact')
     expect(await tip()).toBe('Counted on Monday')
-    await page.tap('#fact')
+    await tap(page, '#fact')
     expect(await tip()).toBe('')
-    await page.tap('text=Print')
+    await tap(page, 'text=Print')
     expect(await tip()).toBe('')
-    await page.tap('#plain')
+    await tap(page, '#plain')
     expect(await tip()).toBe('')
-    await page.tap('#held')
+    await tap(page, '#held')
     await page.mouse.wheel(0, 40)
+    await page.clock.runFor(7000)
     expect(await tip()).toBe('Waits for approval')
-    await page.tap('#top')
+    await tap(page, '#top')
     expect(await tip()).toBe('')
-    await page.tap('#fact')
+    await tap(page, '#fact')
     await page.evaluate(() => scrollBy(0, 50))
     await page.waitForFunction(() => !document.querySelector('.rnTip'))
   })
 
   test('a script raises no keyboard that nobody asked for', async () => {
     const page = await open({ trial: `<label>Note <input id="note"></label><input id="find" placeholder="Find"><input id="count" data-rn-keypad><button id="go">Go</button>` }, tablet)
+    await stopClock(page)
     await page.goto('trial.html')
     const focused = (id: string) => page.evaluate(id => {
       (document.activeElement as HTMLElement).blur()
@@ -84,9 +95,11 @@ describe('under a finger', () => {
       return document.activeElement!.id
     }, id)
     expect([await focused('find'), await focused('count'), await focused('go')]).toEqual(['', 'count', 'go'])
-    await page.tap('text=Note')
+    await tap(page, 'text=Note')
     expect([await focused('note'), await focused('find')]).toEqual(['note', ''])
-    await page.tap('#find')
+    await page.clock.runFor(1000)
+    expect(await focused('note')).toBe('')
+    await tap(page, '#find')
     expect(await page.evaluate(() => document.activeElement!.id)).toBe('find')
   })
 })

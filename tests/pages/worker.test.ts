@@ -4,7 +4,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import { RN_SHELL } from '../../public/sw/shell.ts'
 import { aCount, aRound, save, type Round } from './held.ts'
-import { barePage, inPage, pass, passUntil, settles, testSite, type TestSite } from './kit.ts'
+import { barePage, inPage, pass, passUntil, settles, stopTime, testSite, type TestSite } from './kit.ts'
 
 let site: TestSite
 let device: BrowserContext
@@ -34,9 +34,10 @@ describe('the application’s files', () => {
   test('open without their server, and the page says so until it is back', async () => {
     device = await site.device()
     const page = await device.newPage()
+    await page.goto('look.css')
+    await page.evaluate(() => caches.open('an older copy'))
     await page.goto('install.html')
     await page.evaluate(async () => {
-      await caches.open('an older copy')
       if (!navigator.serviceWorker.controller) await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
     })
     expect(await page.evaluate(async () => [(await fetch('no-such-page.html')).status, await caches.keys()])).toEqual([404, ['runsheet-shell-v2']])
@@ -45,7 +46,7 @@ describe('the application’s files', () => {
     expect(await page.title()).toBe('Install — Fieldhand')
     const stale = ['warn', 'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.']
     await settles(() => bar(page)).toEqual(stale)
-    expect(await page.evaluate(() => document.querySelector('header')!.getBoundingClientRect().top === document.getElementById('rnOffline')!.offsetHeight)).toBe(true)
+    await settles(() => page.evaluate(() => document.querySelector('header')!.getBoundingClientRect().top === document.getElementById('rnOffline')!.offsetHeight)).toBe(true)
     await page.emulateMedia({ media: 'print' })
     expect(await bar(page)).toBeNull()
     await page.emulateMedia({ media: 'screen' })
@@ -67,7 +68,7 @@ describe('the status bar', () => {
   test('speaks of unsent work first, of old data next, and goes when nothing is wrong', async () => {
     device = await site.device()
     await site.signIn(device, round.rep)
-    await device.clock.install()
+    await stopTime(device)
     const page = await barePage(site, device, '<script type="module" src="pwa.js"></script>')
     const read = (column: string) => inPage(page, async ({ client }, name) => { await client.from('accounts').select(name as 'id') }, column)
     await read('id')

@@ -97,6 +97,10 @@ describe('pay periods', () => {
     expect(rnPeriodLabel(null)).toBe('Week ending')
   })
 
+  test.each(['', 'soon'])('what is no date ("%s") stands alone, too', week => {
+    expect(say(week)).toEqual([week, week, week.slice(5), 'Open — week ending'])
+  })
+
   test('a failed read leaves its reason, so that nobody closes a week on the strength of it', async () => {
     await load([], null, { message: 'no such thing' })
     expect(RN_SHEETS_ERROR).toBe('no such thing')

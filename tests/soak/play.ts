@@ -3,7 +3,7 @@
 import type { Page } from 'playwright-core'
 import type { Login } from '../backend/kit.ts'
 import { aCount, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Store } from '../pages/held.ts'
-import { barePage, inPage, type TestSite, type Tools } from '../pages/kit.ts'
+import { barePage, inPage, quiet, stopTime, type TestSite, type Tools } from '../pages/kit.ts'
 import type { Way } from '../pages/line.ts'
 
 /** What the rep knows of a call. Where a save was cut off before any word of it, more than one state may be on file, or none. */
@@ -47,7 +47,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   const mate = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id, name: 'Moe' })
   const driver = await site.backend.login({ role: 'driver', distributor_id })
   const device = await site.device()
-  await device.clock.install()
+  await stopTime(device)
 
   const calls = new Map<string, Call>()
   let tabs: Tab[] = []
@@ -87,6 +87,9 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     let done = false
     const outcome = doing.then(value => { done = true; return value }, () => { done = true; return undefined })
     for (let i = 0; !done; i++) {
+      // On a good line only a slow machine lets anybody wait, and that is not what is played here.
+      if (weather === 'fine') await Promise.all(tabs.map(({ page }) => quiet(page)))
+      if (done) break
       await wait(300)
       if (i > 30 && weather !== 'fine') await turn('fine')
       if (mayClose && throws() < .02) {
