@@ -4,7 +4,7 @@ import { html, type Markup } from '../theme/index.ts'
 import { bySpelling } from './forecast.ts'
 import { prog, say } from './log.ts'
 import type { Parsed } from './read.ts'
-import { given, readCatalogue, readInForce, readQueued } from './reads.ts'
+import { given, readCatalogue, readInForce } from './reads.ts'
 import { columnsToWrite, componentRows, isDated, membershipRows, productRows, type Columns, type Kept } from './rows.ts'
 import { client } from './state.ts'
 
@@ -97,8 +97,7 @@ async function writeContents(parsed: Parsed, { judgesKits }: Columns, parents: M
 
 async function writeMemberships(parsed: Parsed, lists: Map<string, string>, named: Map<string, string>, distributor_id: string): Promise<void> {
   say('Price list memberships…')
-  const [prices, toCome] = isDated(parsed) ? [given(await readInForce()), given(await readQueued(parsed.priceFrom))] : [[], []]
-  const { rows, plan } = membershipRows(parsed, lists, named, prices, distributor_id, toCome)
+  const { rows, plan } = membershipRows(parsed, lists, named, isDated(parsed) ? given(await readInForce()) : [], distributor_id)
   if (isDated(parsed)) {
     say(`  dated ${parsed.priceFrom} — ${plan.changed} changed, ${plan.brandNew} new to a list, ${plan.unchanged} unchanged and left alone`)
   }

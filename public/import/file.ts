@@ -4,7 +4,7 @@ import { $ } from '../theme/index.ts'
 import { forecast, type PricePlan } from './forecast.ts'
 import { showImpossible, showPreview, showProblem } from './preview.ts'
 import { readTabs, type Parsed } from './read.ts'
-import { readInForce, readLists, readQueued, readSpellings } from './reads.ts'
+import { readInForce, readLists, readSpellings } from './reads.ts'
 import { isDated } from './rows.ts'
 import { page } from './state.ts'
 import { tabsOf, type Sheet } from './tabs.ts'
@@ -82,9 +82,7 @@ async function sheetsOf(file: File): Promise<Sheet[]> {
 async function pricePlan(parsed: Parsed, lists: { id: string, name: string }[]): Promise<PricePlan | null> {
   if (!isDated(parsed) || ![...parsed.lists.values()].some(members => members.size)) return null
   const known = page.IN_FORCE && { data: page.IN_FORCE, error: null }
-  const [products, prices, toCome] = await Promise.all([
-    page.DIST ? readSpellings(page.DIST) : null, known ?? readInForce(), readQueued(parsed.priceFrom),
-  ])
+  const [products, prices] = await Promise.all([page.DIST ? readSpellings(page.DIST) : null, known ?? readInForce()])
   if (!prices.error) page.IN_FORCE = prices.data
-  return forecast(parsed, lists, products?.data ?? [], prices.data, toCome.data)
+  return forecast(parsed, lists, products?.data ?? [], prices.data)
 }

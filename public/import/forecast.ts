@@ -20,15 +20,12 @@ export const withSpiffs = ({ advi, tech, price }: Member, { seenCols }: Parsed, 
   advi: seenCols.has('advi') ? advi : inForce?.advisor_spiff ?? null, tech: seenCols.has('tech') ? tech : inForce?.tech_spiff ?? null, price,
 })
 
-/** Whether a member says what is in force, and what is queued for a day until its own: prices to come can be taken back by another import. */
-export const isUnchanged = (member: Member, parsed: Parsed, inForce: InForce, queued: InForce | undefined): boolean => [inForce, queued].every(row => {
-  const { advi, tech, price } = withSpiffs(member, parsed, row)
-  return !row || (eqNum(price, row.price) && eqNum(advi, row.advisor_spiff) && eqNum(tech, row.tech_spiff))
-})
+export const isUnchanged = ({ advi, tech, price }: Member, inForce: InForce): boolean =>
+  eqNum(price, inForce.price) && eqNum(advi, inForce.advisor_spiff) && eqNum(tech, inForce.tech_spiff)
 
 const keyOf = (list: string | null, product: string | null) => `${list} ${product}`
 
-/** Finds a product's price on a list; the last of several. */
+/** Finds the price in force of a product on a list. */
 export function inForceBy(rows: InForce[]): (list: string | undefined, product: string | undefined) => InForce | undefined {
   const byKey = new Map(rows.map(row => [keyOf(row.price_list_id, row.product_id), row]))
   return (list, product) => (list && product ? byKey.get(keyOf(list, product)) : undefined)
@@ -43,19 +40,15 @@ export function bySpelling(products: (Spelled & { id: string })[]): Map<string, 
   return ids
 }
 
-export function forecast(
-  parsed: Parsed, lists: { id: string, name: string }[], products: (Spelled & { id: string })[], prices: InForce[], toCome: InForce[] = [],
-): PricePlan {
+export function forecast(parsed: Parsed, lists: { id: string, name: string }[], products: (Spelled & { id: string })[], prices: InForce[]): PricePlan {
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))
   const productIds = bySpelling(products)
   const inForce = inForceBy(prices)
-  const queued = inForceBy(toCome)
   for (const [name, members] of parsed.lists) {
     for (const [part, member] of members) {
-      const key = [listIds.get(name), productIds.get(part)] as const
-      const price = inForce(...key)
-      plan[!price ? 'brandNew' : isUnchanged(member, parsed, price, queued(...key)) ? 'unchanged' : 'changed'] += 1
+      const price = inForce(listIds.get(name), productIds.get(part))
+      plan[!price ? 'brandNew' : isUnchanged(withSpiffs(member, parsed, price), price) ? 'unchanged' : 'changed'] += 1
     }
   }
   return plan

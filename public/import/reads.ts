@@ -1,6 +1,6 @@
 // What the page reads before it offers or writes anything. A device's older copy must not decide what is on file, so it counts as no answer.
 import { RN_DATA } from '../data/index.ts'
-import { rnFetchAll, rnToday } from '../session/index.ts'
+import { rnFetchAll } from '../session/index.ts'
 import { client } from './state.ts'
 
 const noSignal = { message: 'There is no signal.' }
@@ -29,9 +29,5 @@ export const readCatalogue = (distributor: string) =>
   live(() => rnFetchAll(() => client.from('rn_products').select(kept).eq('distributor_id', distributor)))
 
 const inForce = 'price_list_id, product_id, price, advisor_spiff, tech_spiff, incentive'
-
-/** Prices that are on file for a day to come, until this one; the latest last. */
-export const readQueued = (until: string) => live(() => rnFetchAll(() =>
-  client.from('rn_price_list_items').select(inForce).gt('effective_from', rnToday()).lte('effective_from', until).order('effective_from')))
 
 export const readInForce = () => live(() => rnFetchAll(() => client.from('rn_current_prices').select(inForce), ['price_list_id', 'product_id']))

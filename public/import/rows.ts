@@ -93,12 +93,11 @@ export function componentRows({ products }: Parsed, parents: Map<string, string>
 export const isDated = ({ withPricing, priceFrom }: Parsed): boolean => withPricing && priceFrom !== BASELINE_FROM
 
 export function membershipRows(
-  parsed: Parsed, lists: Map<string, string>, named: Map<string, string>, prices: InForce[], distributor_id: string, toCome: InForce[] = [],
+  parsed: Parsed, lists: Map<string, string>, named: Map<string, string>, prices: InForce[], distributor_id: string,
 ): { rows: Insert<'rn_price_list_items'>[], plan: PricePlan } {
   const { seenCols, withPricing, priceFrom: effective_from } = parsed
   const dated = isDated(parsed)
   const inForce = inForceBy(prices)
-  const queued = inForceBy(toCome)
   const upper = (part: string) => part.trim().toUpperCase()
   // Corporate prices are written onto rows of the day, so their parts need one on every list.
   const oemParts = new Set([...parsed.oem.keys()].flatMap(part => [upper(part), named.get(part)]))
@@ -110,20 +109,17 @@ export function membershipRows(
       const product_id = named.get(part)
       if (!price_list_id || !product_id) continue
       const current = dated ? inForce(price_list_id, product_id) : undefined
-      const next = queued(price_list_id, product_id)
-      if (current && isUnchanged(member, parsed, current, next) && !oemParts.has(upper(part)) && !oemParts.has(product_id)) {
+      const { advi, tech, price } = withSpiffs(member, parsed, current)
+      if (current && isUnchanged({ advi, tech, price }, current) && !oemParts.has(upper(part)) && !oemParts.has(product_id)) {
         plan.unchanged += 1
         continue
       }
       plan[current ? 'changed' : 'brandNew'] += 1
-      // What the workbook has no word of stays as it would be on that day.
-      const before = next ?? current
-      const { advi, tech, price } = withSpiffs(member, parsed, before)
       rows.push({
         price_list_id, product_id, distributor_id, effective_from,
         ...(dated || seenCols.has('advi')) && { advisor_spiff: advi }, ...(dated || seenCols.has('tech')) && { tech_spiff: tech },
         ...withPricing && { price, price_source: price === null ? null : 'master' },
-        ...dated && { incentive: before?.incentive ?? null },
+        ...dated && { incentive: current?.incentive ?? null },
       })
     }
   }

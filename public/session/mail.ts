@@ -101,10 +101,11 @@ export function rnMailDialog({
     }
   }
 
-  /** Asked for by its button, perhaps while Open still waits for the PDF. */
+  /** By the button pressed last, perhaps while the other one still waits for the PDF. */
   let asDraft = false
 
-  async function send(): Promise<void> {
+  async function send(wanted: boolean): Promise<void> {
+    asDraft = wanted
     const mail = draft()
     if (!attach || !pdf) {
       location.href = mailLink(mail)
@@ -125,9 +126,8 @@ export function rnMailDialog({
       if (shared === 'dismissed') return say('Not shared.')
       if (shared) return handed(`Shared${mail.to && ` — address it to ${mail.to} in your mail app`}.`)
     }
-    if (!asDraft) return downloadBeside(mail, file)
-    asDraft = false
-    await downloadDraft(mail, file)
+    if (asDraft) await downloadDraft(mail, file)
+    else downloadBeside(mail, file)
   }
 
   async function overBridge({ to, subject, text }: MailDraft, file: File): Promise<void> {
@@ -158,10 +158,7 @@ export function rnMailDialog({
   }
 
   part('copy').addEventListener('click', () => void copy())
-  part('draft')?.addEventListener('click', () => {
-    asDraft = true
-    void send()
-  })
-  open.addEventListener('click', () => void send())
+  part('draft')?.addEventListener('click', () => void send(true))
+  open.addEventListener('click', () => void send(false))
   return { close: dialog.close, done: dialog.closed }
 }

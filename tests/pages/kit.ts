@@ -99,11 +99,11 @@ export const settles = <T>(ask: () => T) => expect.poll(ask, { timeout: 30_000 }
 /** Waits behind the copies of answers that the device is still writing: a line is cut only then. */
 export const copied = (page: Page) => page.evaluate(() => window.RN_DATA!.cache())
 
-/** Time on this device's pages stands still from their first moment on, until a test lets it pass. */
-export async function stopTime(device: BrowserContext): Promise<void> {
+/** Time stands still on a page, or on every page that a device opens, until a test lets it pass. */
+export async function stopTime({ clock }: Page | BrowserContext): Promise<void> {
   const now = Date.now()
-  await device.clock.install({ time: now })
-  await device.clock.pauseAt(now + 1)
+  await clock.install({ time: now })
+  await clock.pauseAt(now + 1)
 }
 
 /** Waits for what a bare page has begun. Its time limits are for a bad line: on a slow machine they must not run out meanwhile. */

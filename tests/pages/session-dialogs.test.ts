@@ -3,7 +3,7 @@ import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-cor
 import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory } from '../backend/make.ts'
-import { barePage, inPage, settles, tablet, testSite, troubleOn, type TestSite, type Tools } from './kit.ts'
+import { barePage, inPage, settles, stopTime, tablet, testSite, troubleOn, type TestSite, type Tools } from './kit.ts'
 
 type Row = Awaited<ReturnType<typeof aRow>>
 
@@ -44,12 +44,6 @@ async function open(login: Login, markup = '', options: BrowserContextOptions = 
   const page = await barePage(site, device, `<div class="wrap">${markup}</div>`, start)
   trouble = troubleOn(page)
   return page
-}
-
-/** Time stands still on this page and the next ones, until `runFor`. */
-async function stopClock(page: Page): Promise<void> {
-  await page.clock.install({ time: new Date('2026-03-03T10:00:00') })
-  await page.clock.pauseAt(new Date('2026-03-03T10:00:01'))
 }
 
 /** Opens a dialog without waiting for it; `answerOf` does. */
@@ -101,7 +95,7 @@ describe('the number keypad', () => {
 
   test('leaves a tap to what it was meant for', async () => {
     const page = await open(rep, grid(2), tablet, listen)
-    await stopClock(page)
+    await stopTime(page)
     await page.tap('#b0')
     await keys(page, '9', 'Done')
     expect([await heard(page), await shown(page), await page.evaluate(() => document.activeElement!.id)]).toEqual(['input b0 9, change b0 9', false, ''])
@@ -151,7 +145,7 @@ describe('the number keypad', () => {
 
 test('a step can be taken back from the next page too, once, and only while the offer stands', async () => {
   const page = await open(rep)
-  await stopClock(page)
+  await stopTime(page)
   const bar = () => page.locator('#rnUndo').allInnerTexts().then(texts => texts.join().replace(/\s+/g, ' '))
   const take = () => inPage(page, ({ session }) => session.rnUndoTake(session.rnParam('undo')))
   await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html'))

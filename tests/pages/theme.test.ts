@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
-import { device, has, open, stopClock, use, type Trial } from './trial.ts'
+import { stopTime } from './kit.ts'
+import { device, has, open, use, type Trial } from './trial.ts'
 
 describe('the first frame of a page', () => {
   test('wears the look and the tabs, and holds the content back', async () => {
@@ -60,7 +61,7 @@ describe('an arriving page', () => {
 
   test('is shown once its reads are in, and no sooner', async () => {
     const page = await open({ trial: loading }, { moves: true })
-    await stopClock(page)
+    await stopTime(page)
     await page.goto('trial.html')
     await page.clock.runFor(2000)
     expect(await has(page, '.rnArriving')).toBe(true)
@@ -79,7 +80,7 @@ describe('an arriving page', () => {
 
   test('is shown soon when it counts no reads, and after 6 s whatever happens', async () => {
     const page = await open({ quiet: 'Nothing to read', slow: loading }, { moves: true })
-    await stopClock(page)
+    await stopTime(page)
     await page.goto('quiet.html')
     await page.clock.runFor(499)
     expect(await has(page, '.rnArriving')).toBe(true)
@@ -104,7 +105,7 @@ describe('an arriving page', () => {
   test('counts the starts that never finish, and after two of them goes without motion', async () => {
     const stored = (page: Page) => page.evaluate(() => [localStorage.getItem('rn.motion'), localStorage.getItem('rn.motion.boot')])
     const once = await open({ trial: loading }, { moves: true, stored: { 'rn.motion.boot': '1' } })
-    await stopClock(once)
+    await stopTime(once)
     await once.goto('trial.html')
     expect(await stored(once)).toEqual([null, '2'])
     await once.clock.runFor(3000)
@@ -124,7 +125,7 @@ describe('the load bar', () => {
 
   test('shows only for a load that lasts, and ends with the last one', async () => {
     const page = await open({ trial: '<button>Open</button>' })
-    await stopClock(page)
+    await stopTime(page)
     await page.goto('trial.html')
     const load = (on: boolean) => on ? use(page, theme => theme.rnLoading(true)) : use(page, theme => theme.rnLoading(false))
     await load(false)
@@ -181,7 +182,7 @@ describe('the load bar', () => {
 
   test('lets a waiting screen go on at the edge, and also when a new load stops its flight', async () => {
     const page = await open({ trial: '' })
-    await stopClock(page)
+    await stopTime(page)
     await page.goto('trial.html')
     await page.evaluate(() => { window.name = '' })
     await use(page, async theme => {

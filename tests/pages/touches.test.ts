@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
-import { tablet } from './kit.ts'
-import { has, open, stopClock } from './trial.ts'
+import { stopTime, tablet } from './kit.ts'
+import { has, open } from './trial.ts'
 
 describe('a list', () => {
   const rows = [['MS-3', '2/24/2026', '($12.50)', 'Alder'], ['MS-10', '—', '$1,200.00', 'bluff'], ['MS-2', '9/30', '$88', 'Copper']]
@@ -63,7 +63,7 @@ describe('under a finger', () => {
   test('a tap tells what hovering would, unless it does something already', async () => {
     const page = await open({ trial: `<p id="top">Top</p><b title="Counted on Monday" id="fact">12</b> <button title="Prints">Print</button>
       <input class="pending" title="Waits for approval" id="held"> <input title="Digits only" id="plain"><div style="height:2000px"></div>` }, tablet)
-    await stopClock(page)
+    await stopTime(page)
     await page.goto('trial.html')
     const tip = () => page.locator('.rnTip').allInnerTexts().then(texts => texts.join())
     await tap(page, '#fact')
@@ -87,7 +87,7 @@ describe('under a finger', () => {
 
   test('a script raises no keyboard that nobody asked for', async () => {
     const page = await open({ trial: `<label>Note <input id="note"></label><input id="find" placeholder="Find"><input id="count" data-rn-keypad><button id="go">Go</button>` }, tablet)
-    await stopClock(page)
+    await stopTime(page)
     await page.goto('trial.html')
     const focused = (id: string) => page.evaluate(id => {
       (document.activeElement as HTMLElement).blur()

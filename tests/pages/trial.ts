@@ -49,9 +49,3 @@ export async function open(pages: Record<string, string>, { stored = {}, title =
 export const use = <R>(page: Page, act: (theme: Theme) => R): Promise<Awaited<R>> => page.evaluate(`import('/theme.js').then(${act.toString()})`)
 
 export const has = (page: Page, selector: string) => page.locator(selector).count().then(count => count > 0)
-
-/** Time stands still on the next pages until `runFor`. */
-export async function stopClock(page: Page): Promise<void> {
-  await page.clock.install({ time: new Date('2026-03-03T10:00:00') })
-  await page.clock.pauseAt(new Date('2026-03-03T10:00:01'))
-}

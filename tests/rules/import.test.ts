@@ -169,15 +169,6 @@ describe('what is written', () => {
       .toEqual({ changed: 0, brandNew: 1, unchanged: 1 })
   })
 
-  test('takes back what was queued for its day', () => {
-    const parsed = read({ A: [['Item', 'Price'], ['115', 9.5], ['K1', 20]] }, { priceFrom: '2026-10-01' })
-    const queued = [{ ...inForce, price: 8 }, { ...inForce, price: 9.95, incentive: 1 }, { ...inForce, product_id: 'K1', price: 20, advisor_spiff: 3 }]
-    const { rows, plan } = membershipRows(parsed, new Map([['A', 'a']]), ids, [inForce], 'marsh', queued)
-    expect(rows).toMatchObject([{ product_id: '115', price: 9.5, advisor_spiff: 2, incentive: 1 }, { product_id: 'K1', price: 20, advisor_spiff: 3 }])
-    expect(plan).toEqual({ changed: 1, brandNew: 1, unchanged: 0 })
-    expect(forecast(parsed, [{ id: 'a', name: 'A' }], [spelled('115'), spelled('K1')], [inForce], queued)).toEqual(plan)
-  })
-
   test('leaves prices alone without pricing', () => {
     const { rows } = membershipRows(read({ A: [['Item', 'Tech', 'Price'], ['115', 1, 3]] }, { withPricing: false }), new Map([['A', 'a']]), ids, [], 'marsh')
     expect(rows).toEqual([{ price_list_id: 'a', product_id: '115', distributor_id: 'marsh', effective_from: '1900-01-01', tech_spiff: 1 }])
