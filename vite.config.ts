@@ -19,6 +19,12 @@ const isStatic = (name: string) => /\.(webmanifest|png|ico|jpg|svg)$/.test(name)
 const markup = (file: string): string => readFileSync(file, 'utf8')
   .replace(/^([ \t]*)<!-- part: ([\w/-]+) -->$/gm, (_, indent: string, name: string) => markup(join(pub, 'parts', `${name}.html`)).trimEnd().replace(/^(?=.)/gm, indent))
 
+/** The shared look, then what each page adds for itself: the style that bears its folder's name. */
+const looks = () => [
+  ...readdirSync(join(pub, 'look')).filter(name => name.endsWith('.css')).sort().map(name => join(pub, 'look', name)),
+  ...scripts.map(name => join(pub, name, `${name}.css`)).filter(file => existsSync(file)),
+]
+
 const pages = (): Plugin => ({
   name: 'pages',
   writeBundle({ dir }) {
@@ -27,8 +33,7 @@ const pages = (): Plugin => ({
       if (name.endsWith('.html')) writeFileSync(join(dir!, name), markup(join(pub, name)))
     }
     if (existsSync(join(pub, 'help'))) cpSync(join(pub, 'help'), join(dir!, 'help'), { recursive: true, filter: from => !from.endsWith('.ts') })
-    const parts = readdirSync(join(pub, 'look')).filter(name => name.endsWith('.css')).sort()
-    writeFileSync(join(dir!, 'look.css'), parts.map(name => readFileSync(join(pub, 'look', name), 'utf8')).join('\n'))
+    writeFileSync(join(dir!, 'look.css'), looks().map(file => readFileSync(file, 'utf8')).join('\n'))
   },
 })
 

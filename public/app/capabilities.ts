@@ -3,7 +3,7 @@ import { rnIsAdmin, rnRoleLabel } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { tell } from './controls.ts'
 import { client, page } from './state.ts'
-import { removal } from './written.ts'
+import { removal } from '../page/written.ts'
 
 interface Capability { key: string, label: string, note: string }
 

@@ -1,5 +1,6 @@
 // The words for the warehouse and for the counts that the distributor has called.
-import { counted, numberOf } from './figures.ts'
+import { counted } from '../theme/index.ts'
+import { numberOf } from './figures.ts'
 
 export interface Place { id: string, kind: string, name: string, active: boolean | null }
 /** What lies at a place: parts already counted together, or a single one. */

@@ -1,5 +1,6 @@
 // The territories that a manager oversees, ticked in the dialog of their login.
-import { lots, rnRoleLabel, rnToday } from '../session/index.ts'
+import { lots } from '../data/index.ts'
+import { rnRoleLabel, rnToday } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { tell, working } from './controls.ts'
 import { U_EDITING } from './login-dialog.ts'
@@ -7,7 +8,7 @@ import { coverageApplies } from './logins.ts'
 import { coveredBy, nameOf } from './people.ts'
 import { client, page, type Person } from './state.ts'
 import { refreshOrgPeople } from './users.ts'
-import { removal } from './written.ts'
+import { removal } from '../page/written.ts'
 
 export function drawCoverage(person: Person): void {
   const box = $('u_coverbox')

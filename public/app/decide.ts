@@ -1,5 +1,5 @@
 // Two approvals that make something first: an account, and a store's login. The request is stamped last.
-import { rnFetchAll } from '../session/index.ts'
+import { rnFetchAll } from '../data/index.ts'
 import { html, rnConfirm } from '../theme/index.ts'
 import { clashing, contactsAsked, settingsAsked } from './account-request.ts'
 import { tell } from './controls.ts'
@@ -9,7 +9,7 @@ import { loginRole, REQ_LOGIN_ROLE } from './request-words.ts'
 import { loadRequests } from './requests.ts'
 import { client, page } from './state.ts'
 import { refreshOrgPeople } from './users.ts'
-import { refusal } from './written.ts'
+import { refusal } from '../page/written.ts'
 
 /** Why a request can't be approved by this person, or null. */
 function bar(request: { status: string, requested_by: string } | null, error: { message: string } | null, what: string): string | null {

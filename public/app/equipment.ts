@@ -1,15 +1,14 @@
 // Machines out on loan, and who signs their agreements for the distributor.
-import type { Row } from '../data/index.ts'
-import { rnFetchAll } from '../session/index.ts'
-import { $, draw, html, type Markup } from '../theme/index.ts'
+import { rnFetchAll, type Row } from '../data/index.ts'
+import { $, counted, draw, html, type Markup } from '../theme/index.ts'
 import { boxOf, tell } from './controls.ts'
-import { counted, numberOf, orgUsd } from './figures.ts'
+import { numberOf, orgUsd } from './figures.ts'
 import { grouped } from './grouped.ts'
 import { loadPaper } from './paper.ts'
 import { pressed } from './pressed.ts'
 import { client, page } from './state.ts'
 import { treeNode, wireTree } from './tree.ts'
-import { refusal } from './written.ts'
+import { refusal } from '../page/written.ts'
 
 let terms: Row<'rn_equipment_terms'>[] = []
 

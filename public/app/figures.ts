@@ -1,6 +1,5 @@
 // The words for the figures on the tiles. A figure that nobody has read has no words.
-
-export const counted = (n: number, one: string, many = `${one}s`): string => `${n} ${n === 1 ? one : many}`
+import { counted } from '../theme/index.ts'
 
 export const orgUsd = (value: number | string): string =>
   `$${Number(value).toLocaleString(undefined, { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`

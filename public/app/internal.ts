@@ -1,5 +1,6 @@
 // New territories, and the throw-away account that each of them has.
-import { RN_INTERNAL, closeModal, openModal, rnFetchAll, rnInternalName, rnIsAdmin } from '../session/index.ts'
+import { rnFetchAll } from '../data/index.ts'
+import { RN_INTERNAL, closeModal, openModal, rnInternalName, rnIsAdmin } from '../session/index.ts'
 import { $, draw, html, rnConfirm, type Markup } from '../theme/index.ts'
 import { boxOf, enterPresses, tell, typedIn, working } from './controls.ts'
 import { grouped } from './grouped.ts'
@@ -8,7 +9,7 @@ import { norm } from './names.ts'
 import { pressed } from './pressed.ts'
 import { client, page, type Store, type Territory } from './state.ts'
 import { internalMissing, internalOffer, internalQuestion, internalStale, type Missing, type Stale } from './throw-away.ts'
-import { refusal } from './written.ts'
+import { refusal } from '../page/written.ts'
 
 export function renderInternalButton(): void {
   const known = rnIsAdmin(page.ME?.role) && !page.FAILED.has('territories') && !page.FAILED.has('accounts') && !page.FAILED.has('account settings')

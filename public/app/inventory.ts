@@ -1,9 +1,10 @@
 // The warehouse, and the count that a distributor admin calls on the vans.
-import { closeModal, lots, openModal, rnIsAdmin } from '../session/index.ts'
+import { lots } from '../data/index.ts'
+import { closeModal, openModal, rnIsAdmin } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { boxOf, tell, typedIn, working } from './controls.ts'
 import { countOpen, saveWords, warehouseLine, warehouseOf, type Place, type Stock } from './count-words.ts'
-import { onSubmit } from './forms.ts'
+import { onSubmit } from '../page/forms.ts'
 import { pressed } from './pressed.ts'
 import { showPulling } from './rules.ts'
 import { client, page } from './state.ts'

@@ -1,6 +1,6 @@
 // The organisation load: seven reads at once, and every view of this page drawn from them.
-import { RN_DATA } from '../data/index.ts'
-import { rnConfigured, rnFetchAll, rnIsAdmin, rnLoadWeekEnd, rnParam } from '../session/index.ts'
+import { RN_DATA, rnFetchAll } from '../data/index.ts'
+import { rnConfigured, rnIsAdmin, rnLoadWeekEnd, rnParam } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { loadCaps, renderCaps } from './capabilities.ts'
 import { renderOrgDomains } from './grid.ts'

@@ -3,13 +3,13 @@ import type { Row } from '../data/index.ts'
 import { rnIsAdmin, rnToday } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { tell } from './controls.ts'
-import { fill, readForm, settle } from './forms.ts'
+import { fill, readForm, settle } from '../page/forms.ts'
 import { loadShopBadge } from './grid.ts'
 import { ntcDate } from './notice-rows.ts'
 import { pressed } from './pressed.ts'
 import { isEmpty, isShipped, savedWords, SHOP_SLOTS, type ShopText, type Slot } from './shop-slots.ts'
 import { client, page } from './state.ts'
-import { refusal, removal } from './written.ts'
+import { refusal, removal } from '../page/written.ts'
 
 const formOf = ({ key }: Slot) => `shop-${key}`
 

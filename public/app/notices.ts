@@ -1,5 +1,6 @@
 // What the distributor puts on its reps' calendars.
-import { rnFetchAll, rnIsAdmin, rnManagerGroups, rnNoticeDialog, rnRepeatWords, rnToday, type Notice } from '../session/index.ts'
+import { rnFetchAll } from '../data/index.ts'
+import { rnIsAdmin, rnManagerGroups, rnNoticeDialog, rnRepeatWords, rnToday, type Notice } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { tell } from './controls.ts'
 import { isPast, ntcWhen } from './notice-rows.ts'

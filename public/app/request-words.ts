@@ -1,6 +1,7 @@
 // The eight kinds of request, and how each reads: what is asked, what came of it, and what was just done to it.
 import type { Row } from '../data/index.ts'
-import { counted, monthDay, numberOf } from './figures.ts'
+import { counted } from '../theme/index.ts'
+import { monthDay, numberOf } from './figures.ts'
 
 export const REQ_KIND = {
   special_order: 'Special order',

@@ -1,6 +1,6 @@
 // The one queue of everything that waits for a decision here, and what was decided lately.
-import type { Row } from '../data/index.ts'
-import { RN_REQ_WORDS, rnFetchAll, rnIsAdmin } from '../session/index.ts'
+import { rnFetchAll, type Row } from '../data/index.ts'
+import { RN_REQ_WORDS, rnIsAdmin } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { tell } from './controls.ts'
 import { approveLoginRequest, approveNewAccount } from './decide.ts'
@@ -9,7 +9,7 @@ import {
   accountOf, dateOf, dayOf, inWords, outcome, REQ_CAP, REQ_KIND, REQ_TABLE, whatIsAsked, type Act, type Kind, type Request,
 } from './request-words.ts'
 import { client, page } from './state.ts'
-import { refusal } from './written.ts'
+import { refusal } from '../page/written.ts'
 
 /** How many requests wait; null until somebody has counted them. */
 export let REQ_PENDING: number | null = null

@@ -1,7 +1,7 @@
 // How the distributor works: approvals, the warehouse, the vans, the budgets. One form, saved as a whole.
 import { $, draw, html } from '../theme/index.ts'
 import { tell } from './controls.ts'
-import { onSubmit } from './forms.ts'
+import { onSubmit } from '../page/forms.ts'
 import { allowSave, mayFill, saveSettings, whenBack } from './settings-row.ts'
 import { readRules, rulesShown, withAddress } from './settings-values.ts'
 import { client, page } from './state.ts'

@@ -5,7 +5,7 @@ import { $ } from '../theme/index.ts'
 import { tell } from './controls.ts'
 import { pressed } from './pressed.ts'
 import { client, page } from './state.ts'
-import { refusal } from './written.ts'
+import { refusal } from '../page/written.ts'
 
 type Columns = Partial<Insert<'rn_distributor_settings'>>
 

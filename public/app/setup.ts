@@ -2,7 +2,7 @@
 import { rnIsAdmin, rnWeekEndsOn } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { boxOf, tell, typedIn } from './controls.ts'
-import { onSubmit } from './forms.ts'
+import { onSubmit } from '../page/forms.ts'
 import { pressed } from './pressed.ts'
 import { isPrefix, proposedPrefix } from './settings-values.ts'
 import { client, page } from './state.ts'

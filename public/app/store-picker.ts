@@ -1,11 +1,12 @@
 // The stores of a new store login. Two or more make a group, through which the login reaches them.
-import { lots, rnFetchAll, rnToday } from '../session/index.ts'
+import { lots, rnFetchAll } from '../data/index.ts'
+import { rnToday } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { boxOf, tell } from './controls.ts'
 import { nameOf } from './people.ts'
 import { client, page, type Person, type Store } from './state.ts'
 import { groupPlan, type Group, type GroupPlan } from './store-group.ts'
-import { refusal } from './written.ts'
+import { refusal } from '../page/written.ts'
 
 const nothingPicked = () => ({
   /** Territories whose stores are listed; they are no scope of the login. */

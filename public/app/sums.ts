@@ -1,5 +1,6 @@
 // The database's counts, added up by territory.
-import { callsOpen, counted, numberOf, onHand, orgUsd, paidOut, planned, toDeliver, unsigned } from './figures.ts'
+import { counted } from '../theme/index.ts'
+import { callsOpen, numberOf, onHand, orgUsd, paidOut, planned, toDeliver, unsigned } from './figures.ts'
 
 type Figure = number | string | null
 

@@ -8,7 +8,7 @@ import { client, page, type Person, type Store, type Territory } from './state.t
 import { editTerritory } from './territory-dialog.ts'
 import { unread, unreadSettings } from './territory-home.ts'
 import { buildNav, openTerritory } from './views.ts'
-import { refusal } from './written.ts'
+import { refusal } from '../page/written.ts'
 
 /** Everybody else sees no login more senior than their own, so a territory may have a rep whom they cannot see. */
 const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'super_admin'

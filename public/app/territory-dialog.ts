@@ -1,17 +1,16 @@
 // One territory: its name, its delivery and salesperson, its price lists and its reps.
 import type { Row } from '../data/index.ts'
 import { closeModal, openModal } from '../session/index.ts'
-import { $, draw, html, rnLoading } from '../theme/index.ts'
+import { $, counted, draw, html, rnLoading } from '../theme/index.ts'
 import { ask } from './ask.ts'
 import { boxOf, enterPresses, tell, typedIn, working } from './controls.ts'
-import { counted } from './figures.ts'
 import { loadTerritories } from './load.ts'
 import { runsTerritories, wireCopy } from './logins.ts'
 import { client, page, type Territory } from './state.ts'
 import { drawLists, listsNote, saveLists } from './territory-lists.ts'
 import { editTerritoryReps, saveReps, showPanel, wireReps } from './territory-reps.ts'
 import { buildNav } from './views.ts'
-import { refusal, removal } from './written.ts'
+import { refusal, removal } from '../page/written.ts'
 
 /** The territory whose dialog was opened last. */
 export let EDITING: Territory | null = null

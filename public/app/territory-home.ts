@@ -1,7 +1,7 @@
 // One territory's Home: how it stands, what is on today, and a tile for everywhere else.
 import { rnIsAdmin, rnToday } from '../session/index.ts'
-import { $, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
-import { callsOpen, counted, numberOf, onHand, paidOut, planned, toDeliver, turnedIn, unsigned } from './figures.ts'
+import { $, counted, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
+import { callsOpen, numberOf, onHand, paidOut, planned, toDeliver, turnedIn, unsigned } from './figures.ts'
 import { page, type Store, type Territory } from './state.ts'
 import { badgesOf, drawTiles, type Tile } from './tiles.ts'
 import { readArrived, readFigures, readOnHand, readToday, sentForDelivery } from './territory-reads.ts'

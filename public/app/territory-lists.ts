@@ -1,10 +1,9 @@
 // The price lists that a territory carries. With none ticked its reps see every list.
-import { rnFetchAll } from '../session/index.ts'
-import { $, draw, html, rnConfirm } from '../theme/index.ts'
-import { counted } from './figures.ts'
+import { rnFetchAll } from '../data/index.ts'
+import { $, counted, draw, html, rnConfirm } from '../theme/index.ts'
 import { client, page, type Territory } from './state.ts'
 import { EDITING } from './territory-dialog.ts'
-import { refusal, removal } from './written.ts'
+import { refusal, removal } from '../page/written.ts'
 
 /** Why the lists cannot be changed just now: without all of the reads a Save could take prices away from somebody. */
 let unread: string | null = null

@@ -1,5 +1,6 @@
 // What a territory's Home asks the backend. Two grids of one territory may be drawn moments apart: they share every read.
-import { lots, rnFetchAll, rnPayWeek, rnToday } from '../session/index.ts'
+import { lots, rnFetchAll } from '../data/index.ts'
+import { rnPayWeek, rnToday } from '../session/index.ts'
 import { client, type Store, type Territory } from './state.ts'
 import { withWarehouse } from './today.ts'
 

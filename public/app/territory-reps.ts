@@ -7,7 +7,7 @@ import { callAdmin, doReset, passwordProblem, runsTerritories, suggestPw } from 
 import { nameOf, toldApart } from './people.ts'
 import { client, page, type Person } from './state.ts'
 import { EDITING } from './territory-dialog.ts'
-import { refusal, removal } from './written.ts'
+import { refusal, removal } from '../page/written.ts'
 
 const boxes = () => [...$('editReps').querySelectorAll('input')]
 

@@ -2,7 +2,7 @@
 // The flag in its settings makes an account such a one; its name never does.
 import { RN_INTERNAL, rnInternalName } from '../session/index.ts'
 import type { Row } from '../data/index.ts'
-import { counted } from './figures.ts'
+import { counted } from '../theme/index.ts'
 import type { Store, Territory } from './state.ts'
 
 interface Organisation {

@@ -1,5 +1,6 @@
 // What is on today on one territory, told from its planned calls and its open visits.
-import { counted, monthDay } from './figures.ts'
+import { counted } from '../theme/index.ts'
+import { monthDay } from './figures.ts'
 
 export interface PlannedCall { account_id: string, status: string, planned_on: string, sort: number | null }
 export interface Visit { id: string, account_id: string, status: string, visit_date: string }

@@ -1,7 +1,7 @@
 // The tree of everybody with a login: where they sit, not what they may do.
-import { rnFetchAll, rnRoleLabel, rnToday } from '../session/index.ts'
-import { $, device, draw, html, type Markup } from '../theme/index.ts'
-import { counted } from './figures.ts'
+import { rnFetchAll } from '../data/index.ts'
+import { rnRoleLabel, rnToday } from '../session/index.ts'
+import { $, counted, device, draw, html, type Markup } from '../theme/index.ts'
 import { openUserDialog } from './login-dialog.ts'
 import { callAdmin, type GrantableRole } from './logins.ts'
 import { byName, placePeople, type Places } from './people.ts'

@@ -1,5 +1,6 @@
 // Takes the prices in force away as a workbook, which the import reads back.
-import { loadXlsx, rnFetchAll, rnToday, saveWorkbook } from '../session/index.ts'
+import { rnFetchAll } from '../data/index.ts'
+import { loadXlsx, rnToday, saveWorkbook } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { masterWorkbook } from './export-sheets.ts'
 import { readCatalogue } from './load.ts'

@@ -1,6 +1,5 @@
 // What the page reads: the list stands at once, the prices fill in behind it.
-import { RN_DATA } from '../data/index.ts'
-import { rnFetchAll } from '../session/index.ts'
+import { RN_DATA, rnFetchAll } from '../data/index.ts'
 import { $, draw, html, rnSay } from '../theme/index.ts'
 import { pricesCame, render } from './list.ts'
 import { drawPrices } from './price-section.ts'

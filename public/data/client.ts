@@ -1,18 +1,18 @@
 // The one maker of the backend client, and the one point that every query passes.
-import { createClient, type Session, type SupabaseClient, type SupabaseClientOptions } from '@supabase/supabase-js'
+import { createClient, type Session, type SupabaseClientOptions } from '@supabase/supabase-js'
 import { device, parsed, tab } from '../theme/index.ts'
 import type { Database } from './database.ts'
 import { rnFallback, rnKeyFor, rnReads, type CachedAnswer } from './device.ts'
 import { RN_DATA } from './ledger.ts'
+import { NO_SIGNAL } from './paged.ts'
 import {
   rnAuthStuckUntil, rnExpectLogin, rnLeashedFetch, rnLoginOrNull, rnProbeSoon, rnSayOffline, rnSayOnline, rnTrustStoredLogin,
 } from './signal.ts'
-
-export type Client = SupabaseClient<Database>
+import type { Client } from './types.ts'
 
 /** Pages show why a request failed, and a browser's own words for a lost signal ("TypeError: Failed to fetch") tell nobody anything. */
 const inWords: typeof fetch = (input, init) => rnLeashedFetch(input, init).catch((cause: unknown) => {
-  throw Object.assign(new Error('nothing answered', { cause }), { name: 'No signal' })
+  throw Object.assign(new Error('nothing answered', { cause }), { name: NO_SIGNAL })
 })
 
 /** The client that this page made last; held work is sent with it. */
@@ -35,7 +35,7 @@ export function rnClient(url: string, key: string, options: SupabaseClientOption
 }
 
 type Builder = PromiseLike<Result> & { url?: URL, retry?: (on: boolean) => unknown }
-interface Result { data: unknown, error: unknown, count?: number | null, status: number, statusText: string }
+interface Result { data: unknown, error: { message: string } | null, count?: number | null, status: number, statusText: string }
 
 const isBuilder = (value: unknown): value is Builder => typeof value === 'object' && value !== null && 'then' in value
 
@@ -101,6 +101,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
   if (!result?.status) {
     RN_DATA.note(what, took(), 'offline')
     RN_DATA.wasOffline = true
+    if (result?.error) result.error.message = NO_SIGNAL
     rnProbeSoon(String(builder.url ?? ''))
     const copy = await fromCopy(key)
     rnSayOffline({ what, served: !!copy, at: copy ? RN_DATA.staleAt : null })

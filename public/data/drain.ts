@@ -1,7 +1,9 @@
 // Held work on its way to the backend.
-import { RN_SB, type Client } from './client.ts'
+import { counted } from '../theme/index.ts'
+import { RN_SB } from './client.ts'
 import { rnOutbox, type Job } from './outbox.ts'
 import { sendDocuments, sendVisit, type DocumentsJob, type DocumentsSent, type NoAnswer, type Refused, type VisitJob, type VisitSent } from './replay.ts'
+import type { Client } from './types.ts'
 
 /**
  * One sender a call at a time, whichever page it is on: of two states of a count the later must land last. Nobody waits for
@@ -127,8 +129,6 @@ function goOnAfterSignIn({ auth }: Client): void {
   })
 }
 
-const counted = (n: number, thing: string) => `${n} ${thing}${n === 1 ? '' : 's'}`
-
 /** What a pass sent, in words. */
 export function rnSentWords({ sent, names, docs }: Pick<SentDetail, 'sent' | 'names'> & { docs?: number }): string {
   const parts = [names.length && counted(names.length, 'held visit'), docs && counted(docs, 'document')].filter(Boolean)
@@ -139,10 +139,11 @@ function later(ms: number, why: string, first: () => Promise<boolean> = async ()
   return () => void setTimeout(() => void first().then(go => (go ? rnOutboxDrain(why) : null)).catch(() => {}), ms)
 }
 
-window.addEventListener('rn-data-online', later(1500, 'back online'))
-window.addEventListener('online', later(2500, 'online'))
-const opened = later(4000, 'opened', async () => await rnOutbox.count() > 0)
-if (document.readyState === 'complete') opened()
-else window.addEventListener('load', opened)
-
-window.rnSentWords = rnSentWords
+export function setUpDrain(): void {
+  window.rnSentWords = rnSentWords
+  window.addEventListener('rn-data-online', later(1500, 'back online'))
+  window.addEventListener('online', later(2500, 'online'))
+  const opened = later(4000, 'opened', async () => await rnOutbox.count() > 0)
+  if (document.readyState === 'complete') opened()
+  else window.addEventListener('load', opened)
+}

@@ -1,11 +1,26 @@
-export { rnClient, rnGo, rnWrapBuilder, RN_SB, type Client } from './client.ts'
+import { setUpDrain } from './drain.ts'
+import { RN_DATA } from './ledger.ts'
+import { setUpOutbox } from './outbox.ts'
+import { setUpSignal } from './signal.ts'
+
+export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
 export { RN_CACHEABLE, rnDb, rnFallback, rnKeyFor, rnReads, rnTx } from './device.ts'
-export { RN_DATA, type Ledger } from './ledger.ts'
 export { rnOutboxDrain, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type SentDetail } from './drain.ts'
+export { RN_DATA, type Ledger } from './ledger.ts'
 export {
   rnOutbox, type DocumentsLabel, type HeldDocuments, type HeldVisit, type Job, type OutboxSummary, type Settled, type VisitLabel,
 } from './outbox.ts'
+export { isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'
 export { rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'
+export { rnCleanName, rnLoadSigners, rnRememberSigner, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
 export type { Database } from './database.ts'
-export type { Insert, Row } from './types.ts'
+export type { Client, Insert, Row } from './types.ts'
+
+// Tests of the rules import this without a page.
+if (typeof document !== 'undefined') {
+  window.RN_DATA = RN_DATA
+  setUpOutbox()
+  setUpSignal()
+  setUpDrain()
+}

@@ -48,5 +48,3 @@ export const RN_DATA = {
 }
 
 export type Ledger = typeof RN_DATA
-
-window.RN_DATA = RN_DATA

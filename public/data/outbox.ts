@@ -24,13 +24,12 @@ export interface OutboxSummary { held: number, oldest: number | null, failed: nu
 const patience = 3
 
 // Every page of the device says what is held, so every page hears of a change.
-const pages = new BroadcastChannel('rn-outbox')
+let pages: BroadcastChannel | undefined
 const say = () => window.dispatchEvent(new Event('rn-outbox-changed'))
-pages.addEventListener('message', say)
 
 function changed(): void {
   say()
-  pages.postMessage(null)
+  pages?.postMessage(null)
 }
 
 /** What became of a job after its sending: `newer` when the rep has changed it meanwhile, `gone` when it was taken off. */
@@ -93,4 +92,8 @@ export const rnOutbox = {
   }),
 }
 
-window.rnOutbox = rnOutbox
+export function setUpOutbox(): void {
+  window.rnOutbox = rnOutbox
+  pages = new BroadcastChannel('rn-outbox')
+  pages.addEventListener('message', say)
+}

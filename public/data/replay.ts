@@ -1,8 +1,8 @@
 // Writes held work to the backend. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
-import { lots, rnLoadSigners, rnRememberSigner } from '../session/index.ts'
-import type { Client } from './client.ts'
-import type { Insert, Row } from './types.ts'
+import { lots } from './paged.ts'
+import { rnLoadSigners, rnRememberSigner } from './signers.ts'
+import type { Client, Insert, Row } from './types.ts'
 
 export interface VisitJob {
   head: Insert<'rn_visits'> & { id: string }

@@ -211,5 +211,7 @@ function probeNow(): void {
   void rnProbe()
 }
 
-window.addEventListener('online', probeNow)
-document.addEventListener('visibilitychange', () => { if (document.visibilityState === 'visible') probeNow() })
+export function setUpSignal(): void {
+  window.addEventListener('online', probeNow)
+  document.addEventListener('visibilitychange', () => { if (document.visibilityState === 'visible') probeNow() })
+}

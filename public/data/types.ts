@@ -1,5 +1,8 @@
-// Rows as the database has them.
+// The client and its rows, as the database has them.
+import type { SupabaseClient } from '@supabase/supabase-js'
 import type { Database } from './database.ts'
+
+export type Client = SupabaseClient<Database>
 
 type Public = Database['public']
 export type Row<Name extends keyof (Public['Tables'] & Public['Views'])> = (Public['Tables'] & Public['Views'])[Name]['Row']

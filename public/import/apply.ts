@@ -1,5 +1,5 @@
 // Writes a workbook, table by table. Every step can be taken again: what stands already is written over with itself.
-import { lots } from '../session/index.ts'
+import { lots } from '../data/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { bySpelling } from './forecast.ts'
 import { prog, say } from './log.ts'

@@ -1,6 +1,5 @@
 // What the page reads before it offers or writes anything. A device's older copy must not decide what is on file, so it counts as no answer.
-import { RN_DATA } from '../data/index.ts'
-import { rnFetchAll } from '../session/index.ts'
+import { RN_DATA, rnFetchAll } from '../data/index.ts'
 import { client } from './state.ts'
 
 const noSignal = { message: 'There is no signal.' }

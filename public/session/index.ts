@@ -21,7 +21,6 @@ export { rnMailDesk, rnMailDialog, type MailOptions } from './mail.ts'
 export { closeModal, openModal } from './modal.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav.ts'
 export { rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
-export { lots, rnFetchAll, type ReadError } from './paged.ts'
 export { rnRoaDialog, type PaymentOptions, type PaymentResult } from './payment.ts'
 export {
   RN_PERIODS_BEGAN, RN_SHEETS, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep, type CheckinPeriod,
@@ -29,7 +28,7 @@ export {
 export { RN_REPEAT_WORDS, rnManagerGroups, rnNoticeCovers, rnRepeatWords, type ManagerGroup } from './repeats.ts'
 export { RN_ROLE_LABEL, rnCanWork, rnConfigured, rnIsAdmin, rnLevel, rnPot, rnRepsTerritory, rnRoleLabel } from './roles.ts'
 export { rnShortPick, type ShortPick } from './short-pick.ts'
-export { rnCleanName, rnLoadSigners, rnRememberSigner, rnSignerChips, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
+export { rnSignerChips } from './signer-chips.ts'
 export {
   RN_REQ_WORDS, rnEditSpecialOrder, rnRaiseSpecialOrder, type Adjusted, type OpenOrder, type Raised, type SpecialOrderRequest,
 } from './special-orders.ts'

@@ -1,7 +1,6 @@
 // The bar of tabs, and the choice of the territory that a page works on.
-import type { Client } from '../data/index.ts'
+import { rnFetchAll, type Client } from '../data/index.ts'
 import { draw, element, html, type Markup } from '../theme/index.ts'
-import { rnFetchAll } from './paged.ts'
 import { rnIsAdmin, rnLevel } from './roles.ts'
 import { rnTabs, withTerritory } from './tabs.ts'
 

@@ -1,7 +1,6 @@
 // Pay periods: each runs from the day after one turned-in check-in sheet to the week ending of the next.
-import type { Client } from '../data/index.ts'
+import { rnFetchAll, type Client } from '../data/index.ts'
 import { rnAddDays, rnDayAfter, rnIsRealDate } from './dates.ts'
-import { rnFetchAll } from './paged.ts'
 
 export interface SubmittedSheet { territory_id: string, week_ending: string, submitted_at: string | null, submitted_by: string | null }
 

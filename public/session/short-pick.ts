@@ -1,6 +1,6 @@
 // What really goes out on a delivery, line by line, before the customer signs for it. A line only goes down here.
 import type { Client, Row } from '../data/index.ts'
-import { html } from '../theme/index.ts'
+import { counted, html } from '../theme/index.ts'
 import { noSignal } from './figures.ts'
 import { rnKeypad } from './keypad.ts'
 import { openDialog, patience } from './overlay.ts'
@@ -32,8 +32,6 @@ function typedIn({ value, validity }: HTMLInputElement, { line, asked, before, q
   if (going <= asked) return going
   return `${line.part_no}: the order asked for ${asked} — a short pick only goes down. To send more, change the order on the visit.`
 }
-
-const counted = (n: number, one: string) => `${n} ${one}${n === 1 ? '' : 's'}`
 
 function outcome(lines: Going[], missed: number): ShortPick {
   const changed = lines.filter(({ qty, before }) => qty !== before)

@@ -10,7 +10,7 @@ const helpPictures = [
   'rep-home', 'rep-load', 'rep-paper', 'rep-summary', 'store-report', 'wh-delivery', 'wh-queue',
 ]
 
-const scripts = ['theme', 'session', 'data', 'paper', 'pwa', 'writeback-engine']
+const scripts = ['theme', 'data', 'session', 'page', 'paper', 'pwa', 'writeback-engine']
 
 /** A tablet that was set up with signal and first opened without it still needs these. */
 const libraries = ['supabase', 'xlsx', 'html2pdf']

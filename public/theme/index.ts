@@ -12,6 +12,7 @@ export { cellValue, isNumeric, sorted } from './order.ts'
 export { rnCollapseReset, rnScreenOpen, rnScreenShut, rnScreenShutAll, rnScreenShutNow, rnScreenWanted, rnShutSet } from './screens.ts'
 export { rnWhoStyle } from './start.ts'
 export { device, parsed, tab } from './storage.ts'
+export { counted } from './words.ts'
 
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') start()

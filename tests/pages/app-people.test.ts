@@ -168,7 +168,7 @@ describe('a territory', () => {
     await page.locator('#ntName').fill(' 32 ')
     loseAnswers('/rest/v1/territories')
     await press(page, 'Create', '#mNewTerr')
-    await soon(() => says(page, 'ntMsg')).toBe('Failed: No signal: nothing answered')
+    await soon(() => says(page, 'ntMsg')).toBe('Failed: No signal')
     loseAnswers('/rest/v1/accounts')
     await page.locator('#ntName').press('Enter')
     await soon(() => says(page, 'terrSub')).toMatch(/^Created 32\. Not created: 32 Throw-away — /)

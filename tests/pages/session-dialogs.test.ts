@@ -510,9 +510,9 @@ test('a store’s parts people are a tap away, without signal too, and whoever s
     await aRow(site.backend, 'rn_account_employees', { distributor_id: marsh.id, account_id: alder.id, name, kind, sort })
   }
   const page = await open(rep, '<input id="who"><div id="names"></div>')
-  const draw = () => inPage(page, async ({ session, client }, id) => {
-    const roster = await session.rnLoadSigners(client, id)
-    session.rnSignerChips(document.getElementById('names'), document.getElementById('who') as HTMLInputElement, session.rnSignerNames(roster))
+  const draw = () => inPage(page, async ({ data, session, client }, id) => {
+    const roster = await data.rnLoadSigners(client, id)
+    session.rnSignerChips(document.getElementById('names'), document.getElementById('who') as HTMLInputElement, data.rnSignerNames(roster))
   }, alder.id)
   const names = () => page.locator('#names').innerText().then(text => text.replace(/\s+/g, ' '))
   await draw()
@@ -529,11 +529,11 @@ test('a store’s parts people are a tap away, without signal too, and whoever s
   expect(await names()).toBe('No parts person by that name — it is added when this is signed.')
   site.line.by()
 
-  const answers = await inPage(page, async ({ session, client }, { account, distributor }) => {
-    const roster = await session.rnLoadSigners(client, account)
+  const answers = await inPage(page, async ({ data, client }, { account, distributor }) => {
+    const roster = await data.rnLoadSigners(client, account)
     const answers = []
     for (const name of ['dana whitlock', 'Ana Ruiz', '77', ' Zoe   Park ', 'zoe park']) {
-      answers.push(await session.rnRememberSigner(client, roster, account, distributor, name))
+      answers.push(await data.rnRememberSigner(client, roster, account, distributor, name))
     }
     return answers
   }, { account: alder.id, distributor: marsh.id })

@@ -3,8 +3,8 @@ import { isOn, placePeople, toldApart } from '../../public/app/people.ts'
 import type { Assignment, Person, Store } from '../../public/app/state.ts'
 import { groupPlan } from '../../public/app/store-group.ts'
 import { internalMissing, internalOffer, internalQuestion, internalStale } from '../../public/app/throw-away.ts'
-import { refusal, removal } from '../../public/app/written.ts'
-import { lots } from '../../public/session/paged.ts'
+import { refusal, removal } from '../../public/page/written.ts'
+import { lots } from '../../public/data/paged.ts'
 
 const today = '2026-09-25'
 const person = (name: string, role: string, rest: Partial<Person> = {}): Person =>

@@ -3,7 +3,7 @@ import { base64, mailLink, rnEml, rnFillMail, RN_VISIT_MAIL_DEFAULT, RN_VISIT_MA
 import { toCents } from '../../public/session/figures.ts'
 import { typeKey } from '../../public/session/keys.ts'
 import { rnManagerGroups, rnNoticeCovers, rnRepeatWords } from '../../public/session/repeats.ts'
-import { rnCleanName, rnSignerNames } from '../../public/session/signers.ts'
+import { rnCleanName, rnSignerNames } from '../../public/data/signers.ts'
 
 afterEach(() => { vi.useRealTimers() })
 

@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Client } from '../../public/data/index.ts'
 import { rnReturnAddress } from '../../public/session/address.ts'
 import { rnCompleted, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from '../../public/session/documents.ts'
-import { rnFetchAll } from '../../public/session/paged.ts'
+import { isLive, rnFetchAll } from '../../public/data/paged.ts'
 import { RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep } from '../../public/session/periods.ts'
 import { rnCanWork, rnConfigured, rnIsAdmin, rnLevel, rnPot, rnRepsTerritory, rnRoleLabel } from '../../public/session/roles.ts'
 import { rnTabs } from '../../public/session/tabs.ts'
@@ -108,7 +108,7 @@ describe('pay periods', () => {
 })
 
 describe('paged reads', () => {
-  const table = (rows: number, failAt = Infinity) => {
+  const table = (rows: number, { failAt = Infinity, copiedAt = -1 } = {}) => {
     const asked: string[] = []
     const make = () => {
       const orders: string[] = []
@@ -116,11 +116,11 @@ describe('paged reads', () => {
         order: (column: string) => (orders.push(column), query),
         range: async (from: number, to: number) => {
           asked.push(`${orders.join()} ${from}-${to}`)
-          if (asked.length === failAt) return { data: null, error: { message: 'gone' } }
-          return { data: Array.from({ length: Math.max(0, Math.min(rows, to + 1) - from) }, (_, i) => from + i), error: null }
+          if (asked.length === failAt) return { data: null, error: { message: 'gone' }, statusText: '' }
+          return { data: Array.from({ length: Math.max(0, Math.min(rows, to + 1) - from) }, (_, i) => from + i), error: null, statusText: from === copiedAt ? 'cached' : 'OK' }
         },
       }
-      return query as unknown as PromiseLike<{ data: number[], error: null }>
+      return query as unknown as PromiseLike<{ data: number[], error: null, statusText: string }>
     }
     return { make, asked }
   }
@@ -129,9 +129,13 @@ describe('paged reads', () => {
     const { data, error } = await rnFetchAll(make, ['a', 'b'])
     expect([data.length, data.at(-1) ?? -1, error, asked.length, asked[0]]).toEqual([rows, rows - 1, null, requests, 'a,b 0-999'])
   })
+  test('one page out of the device’s copy makes the whole reading one', async () => {
+    const readings = [table(3000), table(3000, { copiedAt: 1000 })].map(({ make }) => rnFetchAll(make))
+    expect((await Promise.all(readings)).map(isLive)).toEqual([true, false])
+  })
   test('a failure ends the read with what was read before it', async () => {
-    expect(await rnFetchAll(table(5000, 3).make).then(({ data, error }) => [data.length, error?.message])).toEqual([2000, 'gone'])
-    expect(await rnFetchAll(() => { throw new Error('broken') })).toEqual({ data: [], error: { message: 'broken' } })
+    expect(await rnFetchAll(table(5000, { failAt: 3 }).make).then(({ data, error }) => [data.length, error?.message])).toEqual([2000, 'gone'])
+    expect(await rnFetchAll(() => { throw new Error('broken') })).toMatchObject({ data: [], error: { message: 'broken' } })
   })
 })
 

@@ -1,6 +1,6 @@
-// Who signs at the counter: the store's parts people as buttons, also without signal.
-import type { Client } from '../data/index.ts'
-import { device, draw, html, parsed } from '../theme/index.ts'
+// Who signs at the counter: the store's parts people, known also without signal.
+import { device, parsed } from '../theme/index.ts'
+import type { Client } from './types.ts'
 
 export interface Signer { name: string | null, kind: string | null, retired_at: string | null, sort: number | null }
 
@@ -36,39 +36,6 @@ export async function rnLoadSigners(client: Client, accountId: string | null | u
   }
   const names = parsed<unknown>(device.read(key))
   return Array.isArray(names) ? names.map((name, sort) => ({ name: String(name), kind: 'parts', retired_at: null, sort })) : []
-}
-
-interface Chips { names: string[], redraw: () => void }
-const wired = new WeakMap<HTMLElement, Chips>()
-
-/** Draws the names as buttons that fill the box, and narrows them as it is typed into. */
-export function rnSignerChips(host: HTMLElement | null, input: HTMLInputElement | null, names: string[]): void {
-  if (!host || !input) return
-  const known = wired.get(host)
-  if (known) {
-    known.names = names
-    return known.redraw()
-  }
-  const chips: Chips = { names, redraw }
-  wired.set(host, chips)
-  host.classList.add('signers')
-  host.addEventListener('click', event => {
-    const button = (event.target as HTMLElement).closest<HTMLElement>('.rnSigner')
-    if (!button) return
-    input.value = button.textContent ?? ''
-    input.dispatchEvent(new Event('input', { bubbles: true }))
-  })
-  input.addEventListener('input', redraw)
-  redraw()
-
-  function redraw(): void {
-    const typed = input!.value.trim().toLowerCase()
-    const shown = chips.names.filter(name => name.toLowerCase().includes(typed))
-    const caption = !chips.names.length ? 'No parts people on this account yet — a name typed here is added to them.'
-      : shown.length ? 'Tap a name:' : 'No parts person by that name — it is added when this is signed.'
-    draw(host!, html`<span class="muted">${caption}</span>
-      ${shown.map(name => html`<button type="button" class="btn sm rnSigner${name.toLowerCase() === typed ? ' on' : ''}">${name}</button>`)}`)
-  }
 }
 
 /** Adds who signed to the store's parts people. Null when there is nothing to add, '' when added, else the sentence why not. */

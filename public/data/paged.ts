@@ -2,7 +2,16 @@
 
 export interface ReadError { message: string, code?: string, details?: string | null, hint?: string | null }
 
-interface Answer<Row> { data: Row[] | null, error: ReadError | null }
+/** What the error of a request reads that nothing answered. */
+export const NO_SIGNAL = 'No signal'
+
+/** What an answer says of itself. A read has three outcomes, and "none" is only one of them. */
+export interface Reading { error: { message: string } | null, statusText: string }
+
+/** Whether the backend has just said so. The device's copy may be drawn and worked on, but nothing is decided by it. */
+export const isLive = ({ error, statusText }: Reading): boolean => !error && statusText !== 'cached'
+
+interface Answer<Row> { data: Row[] | null, error: ReadError | null, statusText: string }
 
 interface PagedQuery<Row> extends PromiseLike<Answer<Row>> {
   order(column: string, options?: { ascending?: boolean }): PagedQuery<Row>
@@ -14,10 +23,12 @@ type RowOf<Query> = Query extends PromiseLike<{ data: (infer Row)[] | null }> ? 
 const pageSize = 1000
 
 /** Every row of a query that `make` builds anew for each page. Never throws: a failed page ends the read with its error. */
-export async function rnFetchAll<Query extends PromiseLike<{ data: unknown[] | null, error: ReadError | null }>>(
+export async function rnFetchAll<Query extends PromiseLike<{ data: unknown[] | null, error: ReadError | null, statusText: string }>>(
   make: () => Query, key: string | string[] = 'id',
-): Promise<{ data: RowOf<Query>[], error: ReadError | null }> {
+): Promise<{ data: RowOf<Query>[], error: ReadError | null, statusText: string }> {
   const rows: RowOf<Query>[] = []
+  // One page out of the device's copy makes the whole reading one.
+  let statusText = ''
   for (let from = 0; ; from += pageSize) {
     let answer: Answer<RowOf<Query>>
     try {
@@ -25,11 +36,12 @@ export async function rnFetchAll<Query extends PromiseLike<{ data: unknown[] | n
       for (const column of [key].flat()) query = query.order(column, { ascending: true })
       answer = await query.range(from, from + pageSize - 1)
     } catch (error) {
-      return { data: rows, error: { message: error instanceof Error ? error.message : String(error) } }
+      return { data: rows, error: { message: error instanceof Error ? error.message : String(error) }, statusText }
     }
-    if (answer.error) return { data: rows, error: answer.error }
+    if (statusText !== 'cached') ({ statusText } = answer)
+    if (answer.error) return { data: rows, error: answer.error, statusText }
     rows.push(...(answer.data ?? []))
-    if ((answer.data?.length ?? 0) < pageSize) return { data: rows, error: null }
+    if ((answer.data?.length ?? 0) < pageSize) return { data: rows, error: null, statusText }
   }
 }
 

@@ -1,0 +1,8 @@
+export { changes, type Changes } from './changes.ts'
+export { client } from './client.ts'
+export { boxOf, enterPresses, pressed, tell, typedIn, working, type Tone } from './controls.ts'
+export { fill, onSubmit, readForm, settle } from './forms.ts'
+export { newest } from './reading.ts'
+export { allowSave, mayFill, whenRead } from './settings-form.ts'
+export { noAccess, startPage, type Beginning } from './start.ts'
+export { refusal, removal } from './written.ts'

@@ -1,0 +1,23 @@
+// Readings that may be asked for at any time, also while they are under way.
+
+/**
+ * Of two readings the later one draws, and the callers of both go on when it has. Where `draw` answers false something could not be
+ * read, and it is read again as soon as something answers.
+ */
+export function newest<Given extends unknown[], Read>(
+  read: (...given: Given) => Promise<Read>, draw: (read: Read, ...given: Given) => unknown,
+): (...given: Given) => Promise<void> {
+  let asked = 0
+  let last = Promise.resolve()
+  let again: Given | null = null
+
+  async function go(mine: number, given: Given): Promise<void> {
+    const answer = await read(...given)
+    if (mine !== asked) return last
+    again = await draw(answer, ...given) === false ? given : null
+  }
+  const load = (...given: Given) => last = go(++asked, given)
+
+  window.addEventListener('rn-data-online', () => { if (again) void load(...again) })
+  return load
+}

@@ -1,0 +1,77 @@
+// How a page begins: from the session to the screen of whoever has signed in.
+import type { Session } from '@supabase/supabase-js'
+import { rnProfile, rnRoleLabel, rnSessionGuard, rnSignIn, rnSignOut, type Profile } from '../session/index.ts'
+import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
+import { client } from './client.ts'
+import { boxOf, pressed, tell } from './controls.ts'
+
+export interface Beginning {
+  /** What the sign-in card calls the page; the home page's own card names none. */
+  name?: string
+  /** The page's record, which holds whoever is in. */
+  page: { ME: Partial<Profile> | null }
+  /** Draws the page for the person who has come in. */
+  open: (me: Partial<Profile>, session: Session) => unknown
+  /** Something else has to be done first, and says so itself. */
+  isBarred?: () => boolean
+  /** Nobody is signed in. */
+  nobody?: () => void
+}
+
+/** Starts the page. Answers what builds it anew for whoever is signed in by then. */
+export function startPage({ name, page, open, isBarred, nobody }: Beginning): () => Promise<void> {
+  const guard = rnSessionGuard(client, () => !!page.ME)
+
+  async function comeIn(): Promise<void> {
+    const { data: { session } } = await client.auth.getSession()
+    if (!session) {
+      forgetHeader()
+      guard.showLogin()
+      return nobody?.()
+    }
+    const { data } = await rnProfile(client, session)
+    page.ME = data ?? { id: session.user.id }
+    guard.hideLogin()
+    draw($('who'), html`<b>${session.user.email}</b>${rnRoleLabel(page.ME.role)}`)
+    await open(page.ME, session)
+  }
+
+  async function boot(): Promise<void> {
+    // That card stands where the views were: only a fresh page has them.
+    if (document.getElementById('noAccess')) return location.reload()
+    rnLoading(true)
+    try {
+      if (isBarred?.()) forgetHeader()
+      else await comeIn()
+    } finally {
+      rnLoading(false)
+    }
+  }
+
+  async function signIn(): Promise<void> {
+    tell('loginMsg', '')
+    const problem = await pressed('signin', null, () =>
+      rnSignIn(client, boxOf('email').value.trim(), boxOf('pass').value, page.ME?.id, guard.hideLogin, () => void boot()))
+    if (problem) tell('loginMsg', problem.message)
+  }
+
+  if (name) $('login').querySelector('.sub')!.textContent = `${name} · by Marrick Enterprises`
+  $('signin').closest('form')!.addEventListener('submit', event => {
+    event.preventDefault()
+    void signIn()
+  })
+  $('signout').addEventListener('click', () => void rnSignOut(client))
+  void boot()
+  return boot
+}
+
+/** The header came over from the page before, and with it whoever has just signed out. */
+function forgetHeader(): void {
+  document.querySelector('nav')!.replaceChildren()
+  $('who').replaceChildren()
+}
+
+/** Says in place of the page's content that this login has no business here, and where it has. */
+export function noAccess(words: Markup): void {
+  draw(document.querySelector('.wrap')!, html`<div id="noAccess" class="card"><h1>No access</h1>${words}</div>`)
+}

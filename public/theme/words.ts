@@ -1,0 +1,2 @@
+/** A number with its thing, one or many. */
+export const counted = (n: number, one: string, many = `${one}s`): string => `${n} ${n === 1 ? one : many}`
