@@ -8,6 +8,8 @@ interface Window {
   rnArrived?: (loads: number) => void
   /** Whether the open screen may close; published by pages that hold unsaved work. */
   rnScreenGuard?: (card: HTMLElement) => boolean | Promise<boolean>
+  /** Shows each Save button only while it has something to save; published by the accounts page. */
+  rnPaintSaves?: () => void
   /** Set by pages whose cards open as full screens on small and touched devices. */
   RN_CARD_SCREENS?: boolean
   /** The work held on this device, and the words for what was sent of it; there once the data script has run. */

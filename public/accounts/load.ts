@@ -1,0 +1,101 @@
+// What the page reads: the list at once, and everything that a record needs behind it.
+import { isLive, lots, rnFetchAll } from '../data/index.ts'
+import { client, newest } from '../page/index.ts'
+import { partLayers, rnSetWeekEnd } from '../session/index.ts'
+import { $ } from '../theme/index.ts'
+import { changed, isDistributor, page, type Detail } from './state.ts'
+
+const readList = () => Promise.all([
+  rnFetchAll(() => client.from('accounts').select('id, name, territory_id, distributor_id, archived_at').order('name')),
+  rnFetchAll(() => client.from('rn_account_settings').select('*'), 'account_id'),
+  client.from('rn_price_lists').select('id, name').order('name'),
+  client.from('rn_account_types').select('id, name, sort').order('sort').order('name'),
+])
+
+/** Comes back when the list stands; what is behind a record goes on being read. */
+export const loadList = newest(readList, async ([accounts, settings, lists, types]) => {
+  page.ALL = accounts.data
+  page.ACCTS = page.ALL.filter(({ territory_id }) => territory_id === page.TERR?.id)
+  page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []
+  page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
+  page.SETTINGS_UNREAD = isLive(settings) ? null : settings.error?.message ?? 'No signal'
+  page.LISTS = lists.data ?? []
+  page.ATYPES = types.data ?? []
+  for (const read of Object.values(page.READ)) read.clear()
+  page.DETAIL_READY = sweep()
+  await changed('list')
+})
+
+/** After every write that changes what the list or a record shows. */
+export async function loadAll(): Promise<void> {
+  await loadList()
+  await page.DETAIL_READY
+}
+
+let sweeping = 0
+
+/** A lot at a time: a record that is opened meanwhile must not queue behind a whole territory. */
+async function sweep(): Promise<void> {
+  const mine = ++sweeping
+  $('sweeping').hidden = false
+  const catalogue = readCatalogue()
+  for (const some of lots([...page.ACCTS, ...page.ORPHANS].map(({ id }) => id))) {
+    if (mine === sweeping) await readDetails(some)
+  }
+  await Promise.all([catalogue, tenant])
+  if (mine === sweeping) $('sweeping').hidden = true
+}
+
+/** Reads what the records of these accounts are filled from. What could not be read stays as it was. */
+export async function readDetails(accounts: string[]): Promise<void> {
+  const [contacts, people, shelf, costs] = await Promise.all([
+    rnFetchAll(() => client.from('rn_account_contacts').select('*').in('account_id', accounts).order('sort')),
+    rnFetchAll(() => client.from('rn_account_employees').select('*').in('account_id', accounts).order('kind').order('sort')),
+    rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', accounts).order('sort')),
+    rnFetchAll(() => client.from('rn_account_pricing').select('account_id, part_no, container_cost').in('account_id', accounts), ['account_id', 'part_no']),
+  ])
+  keep('contacts', accounts, page.CONTACTS, contacts)
+  keep('people', accounts, page.EMPLOYEES, people)
+  keep('shelf', accounts, page.SHELVES, shelf)
+  if (!costs.error) for (const [id, some] of byAccount(accounts, costs.data)) page.COSTS.set(id, some)
+}
+
+interface Answer<R> { data: R[], error: { message: string } | null, statusText: string }
+
+function keep<R extends { account_id: string }>(detail: Detail, accounts: string[], into: Map<string, R[]>, answer: Answer<R>): void {
+  if (answer.error) return
+  for (const [id, some] of byAccount(accounts, answer.data)) into.set(id, some)
+  for (const id of isLive(answer) ? accounts : []) page.READ[detail].add(id)
+}
+
+function byAccount<R extends { account_id: string | null }>(accounts: string[], rows: R[]): Map<string, R[]> {
+  const found = new Map(accounts.map(id => [id, [] as R[]]))
+  for (const row of rows) found.get(row.account_id ?? '')?.push(row)
+  return found
+}
+
+async function readCatalogue(): Promise<void> {
+  const { data, error } = await rnFetchAll(() => client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'))
+  if (error) return
+  const { exact, loose } = partLayers(data)
+  Object.assign(page, { PRODUCTS: data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
+}
+
+let tenant: Promise<void> = Promise.resolve()
+
+/** The distributor's own rules. They depend on nobody but the person who is in, so they go out before anything else. */
+export function readTenant(): void {
+  tenant = (async () => {
+    const can = async (cap: string) => (await client.rpc('rn_can', { cap })).data === true
+    const [settings, terms, spiffs] = await Promise.all([
+      client.from('rn_distributor_settings').select('default_markup, week_ends_on, spiff_approval')
+        .eq('distributor_id', page.ME?.distributor_id ?? '').maybeSingle(),
+      can('approve_term_change'), can('approve_spiff_change'),
+    ])
+    page.TERM_HOLD = !terms
+    page.TOKEN_HOLD = !spiffs
+    page.SPIFF_HOLD = !spiffs && !!settings.data?.spiff_approval
+    page.DEFAULT_MARKUP = Number(settings.data?.default_markup ?? page.DEFAULT_MARKUP)
+    rnSetWeekEnd(settings.data?.week_ends_on)
+  })().catch(() => {})
+}

@@ -1,0 +1,129 @@
+// Every way out of a record asks before unsaved work is lost.
+import { closeModal, openModal, rnParam, rnPushView, rnReturnUrl } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { accountWith, page } from '../state.ts'
+import { isShowing, show } from '../views.ts'
+import { detailDirty, dropSnapshot } from './cards.ts'
+import { openAccount } from './open.ts'
+import { closeDetail, isDirty, rnPaintSaves, saveDetail, spiffDirty } from './save.ts'
+
+/** Answers false when the person stays: by choice, or because something was not saved. */
+async function askUnsaved(what: string, save: () => Promise<boolean>, discard: () => unknown): Promise<boolean> {
+  $('unsavedWhat').textContent = `You have unsaved changes to ${what}.`
+  const button = $<HTMLButtonElement>('unsavedSave')
+  openModal('mUnsaved', button)
+  const answer = await new Promise<'stay' | 'discard' | 'save'>(resolve => {
+    $('unsavedStay').onclick = () => resolve('stay')
+    $('unsavedDiscard').onclick = () => resolve('discard')
+    button.onclick = () => resolve('save')
+  })
+  let goes = answer === 'discard'
+  if (answer === 'save') {
+    button.disabled = true
+    button.textContent = 'Saving…'
+    goes = await save()
+    button.disabled = false
+    button.textContent = 'Save'
+  }
+  closeModal('mUnsaved')
+  if (answer === 'discard') await discard()
+  rnPaintSaves()
+  return goes
+}
+
+const nameOf = () => page.CURRENT?.name ?? 'this account'
+
+function whatIsUnsaved(): string {
+  if (!spiffDirty()) return nameOf()
+  return detailDirty() ? `${nameOf()} and its incentive counts` : `the incentive counts for ${nameOf()}`
+}
+
+const saveAll = async () => (!detailDirty() || await saveDetail()) && (!spiffDirty() || await page.SPIFF!.save())
+
+/** Whether the record may be left. */
+export async function leaveDetail(): Promise<boolean> {
+  const goes = !isDirty() || await askUnsaved(whatIsUnsaved(), saveAll, () => page.SPIFF?.discard())
+  if (goes) dropSnapshot()
+  return goes
+}
+
+async function leaveToList(): Promise<void> {
+  if (!await leaveDetail()) return
+  closeDetail()
+  const back = rnReturnUrl()
+  if (back) return location.assign(back)
+  rnPushView({ t: page.TERR?.id })
+  show('list')
+}
+
+/** The history entry on which the record was last seen. */
+let entry: string | undefined
+
+/** Puts the record's own address back: Back must ask again, and the address say what shows. */
+async function comeBack(): Promise<void> {
+  if (entry) await window.navigation?.traverseTo(entry).finished?.catch(() => {})
+  rnPushView({ t: page.TERR?.id, a: page.CURRENT?.id })
+}
+
+async function followAddress(): Promise<void> {
+  const a = rnParam('a')
+  if (isShowing('detail') && a === page.CURRENT?.id) return
+  if (isShowing('detail') && isDirty()) {
+    const wanted = location.href
+    await comeBack()
+    if (!await leaveDetail()) return
+    history.pushState({}, '', wanted)
+  }
+  if (accountWith(a)) return openAccount(a!, true)
+  closeDetail()
+  show('list')
+}
+
+/** For a plain press on a link that leads away from this page. */
+function leadsAway(event: MouseEvent, link: HTMLAnchorElement): boolean {
+  const plain = !event.defaultPrevented && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey
+  const address = link.getAttribute('href') ?? ''
+  return plain && !!address && !/^(#|javascript:)/i.test(address) && (!link.target || link.target === '_self') && !link.hasAttribute('download')
+}
+
+async function guardLink(link: HTMLAnchorElement): Promise<void> {
+  if (await leaveDetail()) location.assign(link.href)
+}
+
+/** Whether the open card screen may close. */
+async function rnScreenGuard(card: HTMLElement): Promise<boolean> {
+  const account = page.CURRENT
+  if (!account) return true
+  if (card.id === 'cardSpiff') {
+    return !spiffDirty() || askUnsaved(`the incentive counts for ${nameOf()}`, () => page.SPIFF!.save(), () => {
+      page.SPIFF!.discard()
+      return page.SPIFF!.load(account)
+    })
+  }
+  return !detailDirty() || askUnsaved(nameOf(), saveDetail, () => openAccount(account.id, true))
+}
+
+export function wireLeave(): void {
+  window.rnScreenGuard = rnScreenGuard
+  $('backBtn').addEventListener('click', event => {
+    event.stopPropagation()
+    void leaveToList()
+  })
+  document.addEventListener('click', event => {
+    const link = (event.target as Element).closest('a')
+    if (!link || !isShowing('detail')) return
+    if (link.matches('.toList')) {
+      event.preventDefault()
+      return void leaveToList()
+    }
+    if (!leadsAway(event, link) || !isDirty()) return
+    event.preventDefault()
+    event.stopPropagation()
+    void guardLink(link)
+  }, true)
+  addEventListener('popstate', () => void followAddress())
+  addEventListener('beforeunload', event => { if (isDirty()) event.preventDefault() })
+  window.navigation?.addEventListener('currententrychange', () => {
+    if (page.CURRENT && rnParam('a') === page.CURRENT.id) entry = window.navigation?.currentEntry?.key
+  })
+}

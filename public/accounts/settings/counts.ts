@@ -1,0 +1,47 @@
+// The headcounts of a record count the people card until somebody types over them.
+import type { Employee } from '../state.ts'
+import { COUNTED } from './fields.ts'
+import { controlOf } from './form.ts'
+import { $ } from '../../theme/index.ts'
+
+type Counted = Pick<Employee, 'name' | 'kind' | 'retired_at'>
+
+/** The people card's working rows. */
+let roster: () => Counted[] = () => []
+export const setRoster = (rows: () => Counted[]): void => { roster = rows }
+
+const listed = (kind: string | undefined) => roster().filter(person => person.kind === kind && !person.retired_at && person.name?.trim()).length
+
+const isCounting = (box: HTMLInputElement) => box.dataset.counts === 'yes'
+
+export function syncCounts(): void {
+  for (const { column, counts } of COUNTED) {
+    const box = controlOf('f_', column)
+    if (isCounting(box)) box.value = String(listed(counts) || '')
+  }
+}
+
+export function renderCountHints(): void {
+  for (const { column, counts } of COUNTED) {
+    const box = controlOf('f_', column)
+    const n = listed(counts)
+    const differs = !isCounting(box) && /^\d+$/.test(box.value.trim()) && Number(box.value) !== n
+    const hint = $(`f_${column}_hint`)
+    hint.textContent = isCounting(box) ? 'counted below' : differs ? `${n} listed below` : ''
+    hint.classList.toggle('gold', differs)
+  }
+}
+
+/** An emptied box counts again. */
+export function countTouched(box: HTMLInputElement): void {
+  box.dataset.counts = box.value.trim() ? 'no' : 'yes'
+  syncCounts()
+  renderCountHints()
+}
+
+export function wireCounts(): void {
+  for (const { column } of COUNTED) {
+    const box = controlOf('f_', column)
+    box.addEventListener('input', () => countTouched(box))
+  }
+}

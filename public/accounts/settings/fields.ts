@@ -1,0 +1,86 @@
+// The settings of a store, defined once: what the form shows of each column, and what is stored of what was typed.
+import type { Settings } from '../state.ts'
+
+interface Field {
+  group: 'acct' | 'bill' | 'ppl'
+  column: keyof Settings
+  label: string
+  kind: 'text' | 'number' | 'notes' | 'terms' | 'list'
+  hint?: string
+  wide?: boolean
+  min?: number
+  max?: number
+  /** With one the figure is a decimal, without a whole number. */
+  step?: number
+  length?: number
+  /** Stored as a fraction. */
+  percent?: boolean
+  /** Left alone, it counts the store's people of this kind. */
+  counts?: 'advisor' | 'technician'
+}
+
+const text = (group: Field['group'], column: Field['column'], label: string, more: Partial<Field> = {}): Field =>
+  ({ group, column, label, kind: 'text', ...more })
+const number = (group: Field['group'], column: Field['column'], label: string, more: Partial<Field>): Field =>
+  ({ group, column, label, kind: 'number', ...more })
+
+export const FIELDS: Field[] = [
+  { group: 'acct', column: 'price_list_id', label: 'Price list', kind: 'list' },
+  {
+    group: 'acct', column: 'account_type_id', label: 'Type of account', kind: 'list',
+    hint: 'how it counts in reporting — not who serves it',
+  },
+  text('acct', 'account_no', 'Account #'),
+  text('acct', 'oem_account_no', 'OEM account #'),
+  { group: 'acct', column: 'terms', label: 'Terms', kind: 'terms' },
+  number('acct', 'call_frequency_weeks', 'Call frequency', { hint: 'in weeks', min: 1, max: 52 }),
+  number('acct', 'labor_rate', 'Labor rate', { hint: 'per hour', min: 0, step: 0.01 }),
+  number('acct', 'markup', 'Parts markup %', { hint: 'a percent — 67 means cost x 1.67', min: 0, step: 0.1, percent: true }),
+  text('acct', 'manufacturer', 'Manufacturer'),
+  text('acct', 'group_name', 'Group'),
+  text('acct', 'phone', 'Phone'),
+  text('acct', 'address', 'Address', { wide: true }),
+  text('acct', 'city', 'City'),
+  text('acct', 'state', 'State', { length: 2 }),
+  text('acct', 'postal_code', 'ZIP'),
+  { group: 'acct', column: 'notes', label: 'Notes', kind: 'notes', wide: true },
+  text('bill', 'bill_to_name', 'Made out to', { hint: 'blank uses the account’s own name', wide: true }),
+  text('bill', 'bill_to_address', 'Address', { wide: true }),
+  text('bill', 'bill_to_city', 'City'),
+  text('bill', 'bill_to_state', 'State', { length: 2 }),
+  text('bill', 'bill_to_postal_code', 'ZIP'),
+  number('ppl', 'advisor_count', 'Advisors', { min: 0, max: 999, counts: 'advisor' }),
+  number('ppl', 'technician_count', 'Technicians', { min: 0, max: 999, counts: 'technician' }),
+]
+
+export const CHECKS = [
+  { column: 'po_required', label: 'Purchase order required', by: false },
+  { column: 'is_delivery', label: 'Delivered', by: false },
+  { column: 'active', label: 'Active — still on the route', by: true },
+] as const
+
+export const COUNTED = FIELDS.filter(({ counts }) => counts)
+
+export const TERMS = ['Net 30', 'COD', 'Check', 'Cash', 'Credit Card']
+
+/** A fraction as a percent to two places; empty for none. */
+export function rnPct(fraction: number | string | null | undefined): string {
+  const number = fraction === null || fraction === undefined || fraction === '' ? NaN : Number(fraction)
+  return Number.isNaN(number) ? '' : String(Math.round(number * 10_000) / 100)
+}
+
+export const shown = ({ column, percent }: Field, row: Partial<Settings> | undefined): string =>
+  (percent ? rnPct(row?.[column] as number | null) : String(row?.[column] ?? ''))
+
+/** What is stored of a box. Its bounds are the box's own business. */
+export function stored({ kind, step, percent }: Field, typed: string): string | number | null {
+  if (kind !== 'number') return typed.trim() || null
+  const figure = step ? parseFloat(typed) : parseInt(typed, 10)
+  if (Number.isNaN(figure)) return null
+  return percent ? Math.round(figure * 10_000) / 1_000_000 : figure
+}
+
+export type Typed = Partial<Record<keyof Settings, string | number | boolean | null>>
+
+/** Whether anything was filled in; ticks have defaults and say nothing. */
+export const hasAnything = (typed: Typed): boolean => FIELDS.some(({ column }) => (typed[column] ?? '') !== '')

@@ -1,0 +1,106 @@
+// The settings form, drawn twice: for a new account (`m_`) and in an account's record (`f_`). Each control's id is the prefix and its column.
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { page, type Settings } from '../state.ts'
+import { CHECKS, FIELDS, shown, stored, TERMS, type Typed } from './fields.ts'
+
+export type Prefix = 'm_' | 'f_'
+type Field = typeof FIELDS[number]
+type Control = HTMLInputElement | HTMLSelectElement
+
+export const controlOf = (prefix: Prefix, column: string): HTMLInputElement => $<HTMLInputElement>(prefix + column)
+
+function control(prefix: Prefix, { column, kind, min, max, step, length }: Field): Markup {
+  const id = prefix + column
+  if (kind === 'list') return html`<select id="${id}"></select>`
+  if (kind === 'terms') return html`<select id="${id}"><option value=""></option>${TERMS.map(term => html`<option>${term}</option>`)}</select>`
+  if (kind === 'notes') return html`<textarea id="${id}" rows="2"></textarea>`
+  if (kind === 'text') return html`<input id="${id}" autocomplete="off"${length && html` maxlength="${length}"`}>`
+  return html`<input id="${id}" type="number" inputmode="${step ? 'decimal' : 'numeric'}" autocomplete="off" min="${min}"${
+    max && html` max="${max}"`}${step && html` step="${step}"`}>`
+}
+
+const field = (prefix: Prefix, one: Field): Markup => html`<label class="f${one.wide && ' wide'}">${one.label} ${control(prefix, one)}${
+  (one.hint || one.counts) && html`<small id="${prefix}${one.column}_hint">${one.hint}</small>`}</label>`
+
+const group = (prefix: Prefix, wanted: Field['group']) => FIELDS.filter(one => one.group === wanted).map(one => field(prefix, one))
+
+export function renderForm(prefix: Prefix, grid: Element, checks: Element): void {
+  draw(grid, html`
+    <div class="fields">
+      ${prefix === 'f_' && html`<label class="f wide">Name <input id="f_acct_name" autocomplete="off"></label>`}
+      ${group(prefix, 'acct')}
+    </div>
+    <div id="${prefix}billOff" class="row">
+      <button type="button" class="btn sm" data-bill="on">+ Bills to a different address</button>
+      <small class="muted">Only if the invoice goes somewhere other than the address above.</small>
+    </div>
+    <div id="${prefix}billOn" hidden>
+      <div class="row"><h3>Bill to</h3>
+        <button type="button" class="btn quiet sm" data-bill="off" title="Bill to the account's own address instead">use the address above</button></div>
+      <div class="fields">${group(prefix, 'bill')}</div>
+    </div>
+    <h3>Headcount</h3>
+    <div class="fields">${group(prefix, 'ppl')}</div>`)
+  draw(checks, html`${CHECKS.map(({ column, label, by }) => html`<label class="tick">
+    <input type="checkbox" id="${prefix}${column}"${by && html` checked`}> <span>${label}</span></label>`)}`)
+  grid.addEventListener('click', event => {
+    const bill = (event.target as Element).closest<HTMLElement>('[data-bill]')?.dataset.bill
+    if (bill) showBill(prefix, bill === 'on', true)
+  })
+}
+
+const billColumns = FIELDS.filter(one => one.group === 'bill').map(({ column }) => column)
+
+/** Five blank columns are what billing the store itself means; no flag stands beside them. */
+function showBill(prefix: Prefix, on: boolean, pressed = false): void {
+  $(`${prefix}billOn`).hidden = !on
+  $(`${prefix}billOff`).hidden = on
+  if (pressed && on) controlOf(prefix, 'bill_to_name').focus()
+  for (const column of pressed && !on ? billColumns : []) controlOf(prefix, column).value = ''
+}
+
+const unlisted = '(the one on file — the list could not be read just now)'
+
+/** Chooses a value, also one that is not offered: a save must not write blank over what a list cannot show. */
+export function choose(select: Control, value: string, words = unlisted): void {
+  select.querySelector('[data-marked]')?.remove()
+  if (value && ![...(select as HTMLSelectElement).options].some(option => option.value === value)) {
+    select.append(Object.assign(new Option(words, value)))
+    select.lastElementChild!.setAttribute('data-marked', '')
+  }
+  select.value = value
+}
+
+export function fillLists(): void {
+  const offered = { price_list_id: { none: '— none —', rows: page.LISTS }, account_type_id: { none: '— not said yet —', rows: page.ATYPES } }
+  for (const prefix of ['m_', 'f_'] as const) {
+    for (const [column, { none, rows }] of Object.entries(offered)) {
+      const select = controlOf(prefix, column)
+      const { value } = select
+      draw(select, html`<option value="">${none}</option>${rows.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)
+      choose(select, value)
+    }
+  }
+}
+
+/** Shows a row, or an empty form. */
+export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
+  for (const one of FIELDS) {
+    const box = controlOf(prefix, one.column)
+    const value = shown(one, row)
+    if (one.kind === 'list') choose(box, value)
+    else if (one.kind === 'terms') choose(box, value, `${value} (as imported)`)
+    else box.value = value
+    if (prefix === 'f_' && one.counts) box.dataset.counts = value ? 'no' : 'yes'
+  }
+  for (const { column, by } of CHECKS) controlOf(prefix, column).checked = row?.[column] ?? by
+  showBill(prefix, billColumns.some(column => row?.[column]))
+}
+
+export function readForm(prefix: Prefix): Typed {
+  const typed = FIELDS.map(one => {
+    const box = controlOf(prefix, one.column)
+    return [one.column, box.dataset.counts === 'yes' ? null : stored(one, box.value)]
+  })
+  return Object.fromEntries([...typed, ...CHECKS.map(({ column }) => [column, controlOf(prefix, column).checked])]) as Typed
+}

@@ -1,0 +1,89 @@
+// What the accounts page knows: one record. A reading replaces its lists whole, so a row that is held across one is looked up again.
+import { rnParam, rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
+import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
+
+export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id' | 'archived_at'>
+export type Settings = Row<'rn_account_settings'>
+export type Contact = Row<'rn_account_contacts'>
+export type Employee = Row<'rn_account_employees'>
+export type ShelfLine = Row<'rn_account_products'>
+export type Product = Pick<Row<'rn_products'>, 'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'oem'>
+export type Territory = Pick<Row<'territories'>, 'id' | 'name'>
+
+/** What an account's record is filled from, besides the list. */
+export const DETAILS = ['contacts', 'people', 'shelf'] as const
+export type Detail = typeof DETAILS[number]
+
+/** The week's incentive counts, which have a Save of their own. */
+export interface Counts {
+  /** The account that they are loaded for. */
+  forAccount: () => string | null
+  isDirty: () => boolean
+  /** Whether the week on screen holds counts for this person. */
+  held: (person: string) => boolean
+  /** Builds its rows from the saved people, and keeps what was typed. */
+  refreshPeople: () => unknown
+  load: (account: Account) => Promise<unknown>
+  discard: () => void
+  save: () => Promise<boolean>
+}
+
+export const page = {
+  /** The signed-in person's profile; null until it was read. */
+  ME: null as Partial<Profile> | null,
+  /** The territory in view. */
+  TERR: null as Territory | null,
+  /** Every account that the login may read, by name, retired ones too; those of the territory; and for an admin those of none. */
+  ALL: [] as Account[],
+  ACCTS: [] as Account[],
+  ORPHANS: [] as Account[],
+  /** By account; none for one that nobody has configured. */
+  SETTINGS: new Map<string, Settings>(),
+  LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
+  ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],
+
+  CONTACTS: new Map<string, Contact[]>(),
+  EMPLOYEES: new Map<string, Employee[]>(),
+  SHELVES: new Map<string, ShelfLine[]>(),
+  /** What a container of each part costs there. */
+  COSTS: new Map<string, Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost'>[]>(),
+  /** The accounts whose rows the backend itself has answered: nothing is written on the strength of others. */
+  READ: Object.fromEntries(DETAILS.map(detail => [detail, new Set<string>()])) as Record<Detail, Set<string>>,
+  /** Why the settings rows are not whole; null when they are. */
+  SETTINGS_UNREAD: 'not read yet' as string | null,
+
+  /** The whole catalogue, and by exact and by zero-stripped spelling; null where that means several products. */
+  PRODUCTS: [] as Product[],
+  PRODUCT_BY: new Map<string, Product>(),
+  PRODUCT_LOOSE: new Map<string, Product | null>(),
+
+  /** The account that is open; null on the list. */
+  CURRENT: null as Account | null,
+  /** The incentive counts of the open account, on distributors' pages that have them. */
+  SPIFF: null as Counts | null,
+
+  /** Changes that this login makes become requests. */
+  TERM_HOLD: true,
+  SPIFF_HOLD: true,
+  TOKEN_HOLD: true,
+  /** Of whatever has no markup of its own, as a fraction. */
+  DEFAULT_MARKUP: 0.67,
+
+  /** Comes back when the last sweep for details has ended, whole or not. */
+  DETAIL_READY: Promise.resolve() as Promise<unknown>,
+  /** The address's account as the page was opened. */
+  WANT_A: rnParam('a'),
+}
+
+/** `list`: accounts, their settings, or what lists offer. `people`: the saved people of the open account. */
+export const { changed, whenChanged } = changes<'list' | 'people'>()
+
+/** Admins create, retire and delete outright; anybody else asks. */
+export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
+export const canWrite = (): boolean => rnCanWork(page.ME?.role)
+
+export const settingsOf = (account: string | undefined): Settings | undefined => page.SETTINGS.get(account ?? '')
+/** The territory's own account, on which nothing is revenue. */
+export const isInternal = (account: string | undefined): boolean => !!settingsOf(account)?.internal_kind
+export const accountWith = (id: string | null | undefined): Account | undefined => page.ALL.find(account => account.id === id)
