@@ -79,6 +79,7 @@ async function readCatalogue(): Promise<void> {
   if (error) return
   const { exact, loose } = partLayers(data)
   Object.assign(page, { PRODUCTS: data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
+  await changed('catalogue')
 }
 
 let tenant: Promise<void> = Promise.resolve()

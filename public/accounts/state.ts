@@ -77,7 +77,7 @@ export const page = {
 }
 
 /** `list`: accounts, their settings, or what lists offer. `people`: the saved people of the open account. */
-export const { changed, whenChanged } = changes<'list' | 'people'>()
+export const { changed, whenChanged } = changes<'list' | 'people' | 'catalogue'>()
 
 /** Admins create, retire and delete outright; anybody else asks. */
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
