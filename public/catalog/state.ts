@@ -1,13 +1,9 @@
 // What the catalogue page knows: one record, filled by its start-up and by its loads.
-import { RN_DATA, rnClient, type Row } from '../data/index.ts'
+import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
 import { rnToday, type Profile } from '../session/index.ts'
+import type { Typed } from './detail/typed.ts'
 import type { Price } from './prices.ts'
-import type { Typed } from './typed.ts'
-
-export const client = rnClient(window.RN_BACKEND.url, window.RN_BACKEND.key)
-
-/** Why a call failed. Of a missing signal the browser speaks in its own tongue. */
-export const wordsOf = (error: { message: string }): string => (RN_DATA.wasOffline ? 'No signal' : error.message)
 
 export type Product = Row<'rn_products'>
 export type PriceList = Pick<Row<'rn_price_lists'>, 'id' | 'name' | 'oem'>
@@ -37,3 +33,6 @@ export const page = {
   SAVING: null as Promise<boolean> | null,
   WALKING: false,
 }
+
+/** `shown`: the detail is another product's. `saved`: the product that it shows was written. */
+export const { changed, whenChanged } = changes<'lists' | 'products' | 'prices' | 'shown' | 'saved'>()

@@ -1,7 +1,7 @@
 // What an import would do to the prices in force, and the one comparison that both the forecast and the import go by.
 import type { Row } from '../data/index.ts'
-import type { Member, Parsed } from './read.ts'
-import type { Spelled } from './spelling.ts'
+import type { Member, Parsed } from './workbook/read.ts'
+import type { Spelled } from './workbook/spelling.ts'
 
 export type InForce = Pick<Row<'rn_current_prices'>, 'price_list_id' | 'product_id' | 'price' | 'advisor_spiff' | 'tech_spiff' | 'incentive'>
 

@@ -207,7 +207,7 @@ test('an import that lost its connection half-way is finished by running it agai
   })
   const log = await applied('Failed')
   expect(log).toContain('  500 / 900')
-  expect(log).toContain('FAILED: There is no signal.\nNothing further was written. Fix the cause and run it again — the import is repeatable.')
+  expect(log).toContain('FAILED: No signal\nNothing further was written. Fix the cause and run it again — the import is repeatable.')
   site.line.by()
   expect(await applied()).toContain('0 changed, 0 new to a list, 900 unchanged and left alone')
   expect(await sql(`select (select count(*)::int from rn_products where distributor_id = $1) as products,

@@ -1,11 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import { parseContains } from '../../public/import/contains.ts'
 import { eqNum, forecast } from '../../public/import/forecast.ts'
-import { columnsOf } from '../../public/import/headings.ts'
-import { readTabs, type Reading } from '../../public/import/read.ts'
-import { columnsToWrite, componentRows, membershipRows, productRows } from '../../public/import/rows.ts'
-import { tabsOf } from '../../public/import/tabs.ts'
-import { ambiguousShorts } from '../../public/import/warnings.ts'
+import { columnsOf } from '../../public/import/workbook/headings.ts'
+import { readTabs, type Reading } from '../../public/import/workbook/read.ts'
+import { columnsToWrite, componentRows, membershipRows, productRows } from '../../public/import/apply/rows.ts'
+import { tabsOf } from '../../public/import/workbook/tabs.ts'
+import { ambiguousShorts } from '../../public/import/preview/warnings.ts'
 import type { Cell } from '../../public/session/index.ts'
 
 type Tabs = Record<string, Cell[][]>
