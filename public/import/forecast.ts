@@ -1,9 +1,11 @@
 // What an import would do to the prices in force, and the one comparison that both the forecast and the import go by.
 import type { Row } from '../data/index.ts'
+import { toCents } from '../session/index.ts'
 import type { Member, Parsed } from './workbook/read.ts'
 import type { Spelled } from './workbook/spelling.ts'
 
-export type InForce = Pick<Row<'rn_current_prices'>, 'price_list_id' | 'product_id' | 'price' | 'advisor_spiff' | 'tech_spiff' | 'incentive'>
+export type InForce = Pick<Row<'rn_price_list_items'>,
+  'price_list_id' | 'product_id' | 'price' | 'advisor_spiff' | 'tech_spiff' | 'incentive'>
 
 export interface PricePlan { changed: number, brandNew: number, unchanged: number }
 
@@ -11,7 +13,7 @@ type Amount = number | string | null | undefined
 
 /** Money is equal when it is to the cent; blank is no amount, and not 0. */
 export function eqNum(a: Amount, b: Amount): boolean {
-  const cents = (amount: Amount) => (amount === null || amount === undefined || amount === '' ? null : Math.round(Number(amount) * 100))
+  const cents = (amount: Amount) => (amount === null || amount === undefined || amount === '' ? null : toCents(Number(amount)))
   return cents(a) === cents(b)
 }
 
@@ -23,7 +25,7 @@ export const withSpiffs = ({ advi, tech, price }: Member, { seenCols }: Parsed, 
 export const isUnchanged = ({ advi, tech, price }: Member, inForce: InForce): boolean =>
   eqNum(price, inForce.price) && eqNum(advi, inForce.advisor_spiff) && eqNum(tech, inForce.tech_spiff)
 
-const keyOf = (list: string | null, product: string | null) => `${list} ${product}`
+const keyOf = (list: string, product: string) => `${list} ${product}`
 
 /** Finds the price in force of a product on a list. */
 export function inForceBy(rows: InForce[]): (list: string | undefined, product: string | undefined) => InForce | undefined {

@@ -19,8 +19,8 @@ export const page = {
   /** What "Apply" writes. */
   PARSED: null as Parsed | null,
   PRICE_PLAN: null as PricePlan | null,
-  /** Prices in force, read once a file: there are tens of thousands. */
-  IN_FORCE: null as InForce[] | null,
+  /** The prices in force on a day, read once for a file and a day: there are tens of thousands. */
+  IN_FORCE: null as { day: string, prices: InForce[] } | null,
 }
 
 /** `workbook`: another one is in hand, or was read with other choices. */

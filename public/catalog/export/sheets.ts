@@ -1,16 +1,20 @@
-// The master price workbook as it is written: an overview, then a tab for each price list, under the headings that the import reads.
+// The master price workbook as it is written: an overview, then a tab for each price list, under headings that the import reads.
 import type { Row } from '../../data/index.ts'
-import { toCents, type Cell, type NewSheet } from '../../session/index.ts'
+import { byKit, containsOf, toCents, type Cell, type KitRow, type NewSheet } from '../../session/index.ts'
 import type { PriceList, Product } from '../state.ts'
 
 export type InForce = Pick<Row<'rn_current_prices'>,
   'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'>
 
+type Contents = KitRow & { parent_id: string }
+
 export interface MasterWorkbook { sheets: NewSheet[], lists: number, products: number, prices: number }
 
-const money = (amount: number | null | undefined): number | null => (amount === null || amount === undefined ? null : toCents(Number(amount)))
+const money = (amount: number | null | undefined): number | null =>
+  (amount === null || amount === undefined ? null : toCents(Number(amount)))
 
-export function masterWorkbook(products: Product[], lists: PriceList[], prices: InForce[]): MasterWorkbook {
+export function masterWorkbook(products: Product[], lists: PriceList[], prices: InForce[], contents: Contents[]): MasterWorkbook {
+  const kits = byKit(contents)
   const byList = new Map(lists.map(({ id }) => [id, new Map<string | null, InForce>()]))
   for (const price of prices) byList.get(price.price_list_id)?.set(price.product_id, price)
   const exported = lists.filter(({ id }) => byList.get(id)!.size)
@@ -27,7 +31,7 @@ export function masterWorkbook(products: Product[], lists: PriceList[], prices: 
       ['Proper Part Number', 'Part #', null, 'Contains', 'Category', 'Case Qty', 'Advisor', 'Tech', 'Current', 'Effective', 'Source'],
       ...sorted.flatMap(product => {
         const row = byList.get(id)!.get(product.id)
-        return row ? [rowOf(product, row)] : []
+        return row ? [rowOf(product, row, kits.get(product.id) ?? [])] : []
       }),
     ],
   }))
@@ -40,7 +44,7 @@ export function masterWorkbook(products: Product[], lists: PriceList[], prices: 
   }
 }
 
-const rowOf = ({ part_no, part_short, description, contains_raw, category, case_qty }: Product, row: InForce): Cell[] => [
-  part_no, part_short, description, contains_raw, category, case_qty,
+const rowOf = (product: Product, row: InForce, kit: KitRow[]): Cell[] => [
+  product.part_no, product.part_short, product.description, containsOf(product, kit), product.category, product.case_qty,
   money(row.advisor_spiff), money(row.tech_spiff), money(row.price), row.effective_from, row.price_source,
 ]

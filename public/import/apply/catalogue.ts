@@ -1,19 +1,18 @@
 // The price lists and the products of a workbook.
 import { client } from '../../page/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
-import { given, readCatalogue } from '../reads.ts'
-import type { Parsed } from '../workbook/read.ts'
+import { given } from '../reads.ts'
+import type { Member, Parsed } from '../workbook/read.ts'
 import { bold, inBatches, prog, say } from './log.ts'
+import type { OnFile } from './on-file.ts'
 import { productRows, type Columns, type Kept } from './rows.ts'
 
 /** Answers each list's id by its name. */
-export async function writeLists({ lists, seenCols }: Parsed, distributor_id: string): Promise<Map<string, string>> {
-  say('Price lists…')
+export async function writeLists({ lists, seenCols }: Parsed, onFile: OnFile, distributor_id: string): Promise<Map<string, string>> {
   const imported_at = new Date().toISOString()
   const carriesSpiffs = seenCols.has('advi') || seenCols.has('tech')
   const rows = [...lists].map(([name, members]) => ({
-    distributor_id, name, source_sheet: name, imported_at,
-    ...carriesSpiffs && { oem: [...members.values()].some(({ advi, tech }) => advi !== null || tech !== null) },
+    distributor_id, name, source_sheet: name, imported_at, ...carriesSpiffs && { oem: isOem(name, members, onFile) },
   }))
   const written = given(await client.from('rn_price_lists').upsert(rows, { onConflict: 'distributor_id,name' }).select('id, name'))
   say(html`  ${bold(written.length)} lists`, 'ok')
@@ -21,12 +20,20 @@ export async function writeLists({ lists, seenCols }: Parsed, distributor_id: st
   return new Map(written.map(({ id, name }) => [name, id]))
 }
 
+/** A list is one when its sheet has spiffs. One that was made for them and is still without any stays one. */
+function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
+  if ([...members.values()].some(({ advi, tech }) => advi !== null || tech !== null)) return true
+  const known = lists.find(list => list.name === name)
+  return !!known?.oem && !prices.some(row => row.price_list_id === known.id && (row.advisor_spiff !== null || row.tech_spiff !== null))
+}
+
 export interface Written { id: string, part_no: string, part_short: string | null }
 
-export async function writeProducts(parsed: Parsed, columns: Columns, distributor_id: string): Promise<Written[]> {
+export async function writeProducts(
+  parsed: Parsed, columns: Columns, { products, same }: OnFile, distributor_id: string,
+): Promise<Written[]> {
   say('Products…')
-  const compares = columns.KEEP_COLS.length > 0 || columns.SHEET_HAS.includes('part_short')
-  const { rows, kept } = productRows(parsed, columns, compares ? given(await readCatalogue(distributor_id)) : [], distributor_id)
+  const { rows, kept } = productRows(parsed, columns, products, distributor_id, same)
   sayKept(kept)
   const written: Written[] = []
   await inBatches(rows, 400, [10, 45], async batch => {

@@ -1,16 +1,17 @@
 // Which products are on which lists, and what they cost there.
 import { client } from '../../page/index.ts'
 import { html } from '../../theme/index.ts'
-import { given, readInForce } from '../reads.ts'
+import type { InForce } from '../forecast.ts'
+import { given } from '../reads.ts'
 import type { Parsed } from '../workbook/read.ts'
 import { bold, inBatches, prog, say } from './log.ts'
 import { isDated, membershipRows } from './rows.ts'
 
 export async function writeMemberships(
-  parsed: Parsed, lists: Map<string, string>, named: Map<string, string>, distributor_id: string,
+  parsed: Parsed, lists: Map<string, string>, named: Map<string, string>, prices: InForce[], distributor_id: string,
 ): Promise<void> {
   say('Price list memberships…')
-  const { rows, plan } = membershipRows(parsed, lists, named, isDated(parsed) ? given(await readInForce()) : [], distributor_id)
+  const { rows, plan } = membershipRows(parsed, lists, named, prices, distributor_id)
   if (isDated(parsed)) {
     const { changed, brandNew, unchanged } = plan
     say(`  dated ${parsed.priceFrom} — ${changed} changed, ${brandNew} new to a list, ${unchanged} unchanged and left alone`)

@@ -1,6 +1,7 @@
 // What an import writes, table by table. Which columns it writes is decided once for the whole workbook: a bulk write empties a column
 // that only some of its rows carry.
-import type { Insert } from '../../data/index.ts'
+import type { Insert, Row } from '../../data/index.ts'
+import { containsOf, type KitRow } from '../../session/index.ts'
 import { inForceBy, isUnchanged, withSpiffs, type InForce, type PricePlan } from '../forecast.ts'
 import { BASELINE_FROM, type Parsed, type Product } from '../workbook/read.ts'
 
@@ -30,8 +31,19 @@ export function columnsToWrite({ seenCols, oem }: Parsed): Columns {
 
 type Values = Partial<Pick<Product, Column>>
 
+type KitOnFile = Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw'>
+
 /** A product as the catalogue has it, in the columns that are written. */
 export type OnFile = Values & { part_no: string }
+
+/** Kits of which the workbook says what the catalogue would say: they stay as they are, however the words would be read. By part number. */
+export function sameKits({ products }: Parsed, onFile: (KitOnFile & { id: string })[], kits: Map<string, KitRow[]>): Map<string, KitRow[]> {
+  return new Map(onFile.flatMap(known => {
+    const rows = kits.get(known.id) ?? []
+    const product = products.get(known.part_no)
+    return product && product.contains_raw === containsOf(known, rows) ? [[known.part_no, rows]] : []
+  }))
+}
 
 export interface Kept {
   /** Blank cells that would have emptied something. */
@@ -44,13 +56,16 @@ const isBlank = (value: unknown) => value === null || value === undefined || (ty
 const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
 
 /** The workbook's products, with what the catalogue knows better. */
-export function productRows({ products }: Parsed, { SHEET_HAS, KEEP_COLS }: Columns, onFile: OnFile[], distributor_id: string) {
+export function productRows(
+  { products }: Parsed, { SHEET_HAS, KEEP_COLS, judgesKits }: Columns, onFile: OnFile[], distributor_id: string, same = new Map<string, KitRow[]>(),
+) {
   const catalogue = new Map(onFile.map(product => [product.part_no, product]))
   const kept: Kept = { values: 0, cases: [], shorts: [] }
   const rows = [...products.values()].map(product => {
     const part = product.part_no
     const known = catalogue.get(part)
     const values: Values = Object.fromEntries(SHEET_HAS.map(column => [column, product[column]]))
+    if (judgesKits && known && same.has(part)) Object.assign(values, { contains_raw: known.contains_raw, is_kit: known.is_kit })
     for (const column of KEEP_COLS) {
       if (!isBlank(values[column]) || isBlank(known?.[column])) continue
       Object.assign(values, { [column]: known![column] })
@@ -71,18 +86,23 @@ export function productRows({ products }: Parsed, { SHEET_HAS, KEEP_COLS }: Colu
   return { rows, kept }
 }
 
-/** Kit contents; `parents` finds a product's own row, `named` whatever a kit names. */
-export function componentRows({ products }: Parsed, parents: Map<string, string>, named: Map<string, string>, distributor_id: string) {
+type Resolve = (part: string) => string | null
+
+/** Kit contents; `parents` finds a product's own row, `resolve` whatever a kit names. */
+export function componentRows(
+  { products }: Parsed, parents: Map<string, string>, resolve: Resolve, distributor_id: string, same = new Map<string, KitRow[]>(),
+) {
   const taken = new Set<string>()
   const clashes: string[] = []
-  const rows: Insert<'rn_product_components'>[] = []
+  const rows: (KitRow & { parent_id: string, distributor_id: string })[] = []
   for (const { part_no, components } of products.values()) {
     const parent_id = parents.get(part_no)
     if (!parent_id) continue
-    for (const { part, qty, pos } of components) {
-      const slot = `${parent_id} ${pos}`
-      if (taken.has(slot)) clashes.push(`${part_no} → ${part}`)
-      else rows.push({ parent_id, distributor_id, component_part_no: part, qty, position: pos, resolved_id: named.get(part) ?? null })
+    const read = components.map(({ part, qty, pos }) => ({ component_part_no: part, qty, position: pos, resolved_id: null }))
+    for (const { component_part_no, qty, position, resolved_id } of same.get(part_no) ?? read) {
+      const slot = `${parent_id} ${position}`
+      if (taken.has(slot)) clashes.push(`${part_no} → ${component_part_no}`)
+      else rows.push({ parent_id, distributor_id, component_part_no, qty, position, resolved_id: resolved_id ?? resolve(component_part_no) })
       taken.add(slot)
     }
   }
@@ -97,6 +117,8 @@ export function membershipRows(
 ): { rows: Insert<'rn_price_list_items'>[], plan: PricePlan } {
   const { seenCols, withPricing, priceFrom: effective_from } = parsed
   const dated = isDated(parsed)
+  // Prices of the first day are written in place, whatever has superseded them.
+  const overwrites = withPricing && !dated
   const inForce = inForceBy(prices)
   const upper = (part: string) => part.trim().toUpperCase()
   // Corporate prices are written onto rows of the day, so their parts need one on every list.
@@ -108,9 +130,10 @@ export function membershipRows(
     for (const [part, member] of members) {
       const product_id = named.get(part)
       if (!price_list_id || !product_id) continue
-      const current = dated ? inForce(price_list_id, product_id) : undefined
+      const current = overwrites ? undefined : inForce(price_list_id, product_id)
       const { advi, tech, price } = withSpiffs(member, parsed, current)
-      if (current && isUnchanged({ advi, tech, price }, current) && !oemParts.has(upper(part)) && !oemParts.has(product_id)) {
+      const isOem = withPricing && (oemParts.has(upper(part)) || oemParts.has(product_id))
+      if (current && !isOem && isUnchanged({ advi, tech, price: withPricing ? price : current.price }, current)) {
         plan.unchanged += 1
         continue
       }

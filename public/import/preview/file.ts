@@ -1,13 +1,13 @@
 // Reads the workbook in hand, anew with every choice that changes what it would do.
 import { boxOf } from '../../page/index.ts'
-import { openWorkbook, rnNotASheet, rnToday, rowsOf } from '../../session/index.ts'
+import { dressed, openWorkbook, rnNotASheet, rnToday, rowsOf } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isDated } from '../apply/rows.ts'
 import { forecast, type PricePlan } from '../forecast.ts'
 import { readInForce, readLists, readSpellings } from '../reads.ts'
 import { changed, page } from '../state.ts'
 import { readTabs, type Parsed } from '../workbook/read.ts'
-import { tabsOf, type Sheet } from '../workbook/tabs.ts'
+import { partColumns, tabsOf, type Sheet } from '../workbook/tabs.ts'
 import { showImpossible, showProblem } from './preview.ts'
 
 /** Counts the wishes: a newer one drops the reading under way. */
@@ -76,16 +76,17 @@ async function read(file: File, mine: number): Promise<string | Pick<typeof page
 }
 
 async function sheetsOf(file: File): Promise<Sheet[]> {
-  const { SheetNames, Sheets } = await openWorkbook(file)
-  return SheetNames.map(name => ({ name, rows: rowsOf(Sheets[name]!) }))
+  const { SheetNames, Sheets } = await openWorkbook(file, dressed)
+  return SheetNames.map(name => ({ name, rows: rowsOf(Sheets[name]!, partColumns(name, rowsOf(Sheets[name]!))) }))
 }
 
 /** What could not be read counts as not on file: the forecast only informs. */
 async function pricePlan(parsed: Parsed, lists: { id: string, name: string }[]): Promise<PricePlan | null> {
   if (!isDated(parsed) || ![...parsed.lists.values()].some(members => members.size)) return null
-  const known = page.IN_FORCE && { data: page.IN_FORCE, error: null }
+  const day = parsed.priceFrom
+  const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }
   const distributor = page.ME?.distributor_id
-  const [products, prices] = await Promise.all([distributor ? readSpellings(distributor) : null, known ?? readInForce()])
-  if (!prices.error) page.IN_FORCE = prices.data
+  const [products, prices] = await Promise.all([distributor ? readSpellings(distributor) : null, known || readInForce(day)])
+  if (!prices.error) page.IN_FORCE = { day, prices: prices.data }
   return forecast(parsed, lists, products?.data ?? [], prices.data)
 }

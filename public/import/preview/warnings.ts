@@ -18,8 +18,11 @@ export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
   return [...claims].map(([short, claimants]) => ({ short, isPart: products.has(short), claimants })).filter(({ isPart, claimants }) => isPart || claimants.length > 1)
 }
 
+const day = new Intl.DateTimeFormat('en-US', { day: 'numeric', month: 'short', year: 'numeric', timeZone: 'UTC' })
+
 export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
-  const { skipped, history, matrix, priceRule, folded, newParts, dupes, notKits } = notes
+  const { skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } = notes
+  const lost = dates.map(({ tab, date }) => `${day.format(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
   const shorts = ambiguous.slice(0, 6).map(({ short, isPart, claimants }) => `${short} (${isPart ? 'a part itself; ' : ''}short for ${claimants.join(', ')})`)
   return [
@@ -32,6 +35,8 @@ export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
     newParts.size && html`<b>${newParts.size} part(s) on the matrix are NEW to the catalogue and will be created</b> — check none is a spelling of a part already there: ${
       [...newParts].join(', ')}`,
     dupes && html`${dupes} duplicate part number(s) within a sheet — first occurrence wins`,
+    dates.length && html`<b>${dates.length} part number(s) were turned into a date by the spreadsheet and are left out</b>: ${
+      lost.join(', ')} — format the column as text and type them again`,
     ambiguous.length && html`${ambiguous.length} short number(s) point at more than one product, so a kit referencing them is ambiguous: ${
       shorts.join('; ')}${ambiguous.length > 6 && '…'}`,
     notKits && html`${notKits} row(s) whose Contains held a description rather than parts — imported as plain products`,

@@ -1,10 +1,9 @@
 // The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or touches the page.
 import { num, txt } from './cells.ts'
-import { parseContains, type Component } from '../contains.ts'
 import { columnKind, columnsOf, type Columns, type Key } from './headings.ts'
 import { foldOnto, type Spelled } from './spelling.ts'
 import type { Tab } from './tabs.ts'
-import type { Cell } from '../../session/index.ts'
+import { parseContains, type Cell, type Component } from '../../session/index.ts'
 
 /** The date of prices without one: any real date supersedes it. */
 export const BASELINE_FROM = '1900-01-01'
@@ -38,6 +37,8 @@ export interface Parsed {
   notes: {
     /** Part numbers repeated within a tab. */
     dupes: number
+    /** Part numbers that a spreadsheet turned into dates, by tab. */
+    dates: { tab: string, date: Date }[]
     /** Products whose contents name no part. */
     notKits: number
     skipped: string[]
@@ -67,7 +68,7 @@ export interface Reading {
 export function readTabs(tabs: Tab[], { withPricing, priceFrom, catalogue }: Reading): Parsed {
   const PARSED: Parsed = {
     products: new Map(), lists: new Map(), oem: new Map(), withPricing, seenCols: new Set(), priceFrom: withPricing ? priceFrom : BASELINE_FROM,
-    notes: { dupes: 0, notKits: 0, skipped: [], history: [], matrix: [], priceRule: new Map(), folded: new Map(), newParts: new Set() },
+    notes: { dupes: 0, dates: [], notKits: 0, skipped: [], history: [], matrix: [], priceRule: new Map(), folded: new Map(), newParts: new Set() },
   }
   const fold = foldOnto(catalogue)
   for (const tab of tabs) {
@@ -87,12 +88,13 @@ function brandOf(description: string): string {
   return /motorcraft/i.test(description) ? 'Motorcraft' : 'OEM'
 }
 
-function readOem({ headings, rows }: Tab, { oem }: Parsed): number {
+function readOem({ name, headings, rows }: Tab, { oem, notes }: Parsed): number {
   const dealerCost = headings.map(heading => /^dealer cost from/i.test(heading))
   const first = dealerCost.indexOf(true)
   const price = dealerCost.lastIndexOf(true)
   const incentive = headings.findIndex((heading, i) => first >= 0 && i > first && /^incentive/i.test(heading))
   for (const row of rows) {
+    if (row[0] instanceof Date) notes.dates.push({ tab: name, date: row[0] })
     if (txt(row[0])) oem.set(txt(row[0]), { price: num(row[price]), incentive: num(row[incentive]) })
   }
   return oem.size
@@ -108,7 +110,10 @@ function readList(tab: Tab, { products, lists, notes, seenCols, withPricing }: P
   }
   const members = new Map<string, Member>()
   for (const row of tab.rows) {
-    const written = txt(row[columns.at.get('part_no')!]) || txt(row[columns.alternate ?? -1])
+    const cells = [row[columns.at.get('part_no')!], row[columns.alternate ?? -1]]
+    const written = txt(cells[0]) || txt(cells[1])
+    const date = cells.find(cell => cell instanceof Date)
+    if (date && !written) notes.dates.push({ tab: tab.name, date })
     if (['', '0', '.'].includes(written)) continue
     // Headings and empty places of a matrix stand among its parts.
     if (isMatrix && !/\d/.test(written)) continue

@@ -35,6 +35,13 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
   return headings.some(heading => SKU_HDR.test(heading)) ? 'matrix' : 'list'
 }
 
+/** Tells in which columns of a tab part numbers stand. */
+export function partColumns(name: string, rows: Cell[][]): (column: number) => boolean {
+  if (name.trim() === OEM_TAB) return column => column === 0
+  const { headings } = headingsOf(rows)
+  return column => HDR.part_no.test(headings[column] ?? '') || HDR.part_short.test(headings[column] ?? '')
+}
+
 export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[], year: number): Tab[] {
   return sheets.filter(({ rows }) => rows.length).map(({ name: raw, rows }) => {
     const own = raw.trim()
