@@ -3,6 +3,7 @@ import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
 import { wireForm } from './detail/form.ts'
 import { wireSelection } from './detail/select.ts'
+import { wireWalk } from './detail/walk.ts'
 import { wireExport } from './export/export.ts'
 import { wireList } from './list/list.ts'
 import { wireDialogs } from './new/dialogs.ts'
@@ -11,4 +12,4 @@ import { wireNewProduct } from './new/product.ts'
 import { page } from './state.ts'
 
 startPage({ name: 'Catalog', page, open: comeIn })
-for (const wire of [wireForm, wireList, wireSelection, wireDialogs, wireNewList, wireNewProduct, wireExport]) wire()
+for (const wire of [wireForm, wireList, wireSelection, wireWalk, wireDialogs, wireNewList, wireNewProduct, wireExport]) wire()

@@ -6,6 +6,7 @@ import type { Typed } from './detail/typed.ts'
 import type { Price } from './prices.ts'
 
 export type Product = Row<'rn_products'>
+export type Component = Row<'rn_product_components'>
 export type PriceList = Pick<Row<'rn_price_lists'>, 'id' | 'name' | 'oem'>
 
 export const page = {
@@ -26,8 +27,8 @@ export const page = {
   SEL: null as Product | null,
   /** The product whose contents stand in the form; empty while they are being read. */
   FORM_OF: '',
-  /** How many kit rows that product has on file; null when they could not be read. */
-  KIT: null as number | null,
+  /** That product's kit rows on file; null when they could not be read. */
+  KIT: null as Component[] | null,
   /** What the form held when it was drawn or last saved. */
   DETAIL_SAVED: null as Typed | null,
   SAVING: null as Promise<boolean> | null,

@@ -1,12 +1,9 @@
 // The selected product's form: its named boxes stand in the page and are filled, its kit contents and prices are drawn.
-import type { Row } from '../../data/index.ts'
 import { partLayers, resolvePart } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
-import { page, whenChanged } from '../state.ts'
+import { page, whenChanged, type Component } from '../state.ts'
 import { claimFigures, drawPrices, settlePrices } from './prices.ts'
 import { detailSnapshot, type KitLine, type Typed } from './typed.ts'
-
-type Component = Row<'rn_product_components'>
 
 const boxOf = (column: string) => $<HTMLInputElement>(`d_${column}`)
 const texts = ['part_short', 'description', 'category', 'size', 'size_oz', 'case_qty', 'kind', 'report_as'] as const
@@ -70,7 +67,7 @@ export function drawKit(components: Component[] | null, why = ''): void {
         ${page.CANEDIT && html`<button type="button" class="btn sm" data-add>+ Add component</button>`}`
       : html`<p class="msg">The kit contents could not be read: ${why}</p>`}`)
   claimFigures()
-  page.KIT = components?.length ?? null
+  page.KIT = components
   if (page.DETAIL_SAVED) page.DETAIL_SAVED = { ...page.DETAIL_SAVED, kit: kitLines() }
 }
 

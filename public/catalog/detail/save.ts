@@ -1,12 +1,12 @@
 // Saving a product: its details, then its kit contents, then its prices. What was written stays written when a later step fails.
-import { client, pressed, refusal, tell, type Tone } from '../../page/index.ts'
-import { partLayers, resolvePart, rnToday } from '../../session/index.ts'
+import { client, pressed, refusal, removal, tell, type Tone } from '../../page/index.ts'
+import { kitChanges, partLayers, resolvePart, rnToday, type KitRow } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { addRows, priceColumns } from '../prices.ts'
 import { changed, page, type Product } from '../state.ts'
 import { readDetail, showSaved } from './form.ts'
 import { settlePrices, showWritten, typedPrices, type PriceLine } from './prices.ts'
-import { kitRows, numberOrNull, productChanges, type Typed } from './typed.ts'
+import { changedColumns, kitRows, numberOrNull, type Typed } from './typed.ts'
 
 let clearing: number | undefined
 
@@ -42,7 +42,7 @@ async function saveOnce(): Promise<boolean> {
   }
   const typed = readDetail()
   const prices = typedPrices()
-  const kit = contentsToWrite(product, typed)
+  const kit = contentsToWrite(typed)
   sayOfSave('Saving…', 'busy')
   const failure = await pressed('save', null, async () =>
     await saveDetails(product, typed, kit) ?? await saveContents(product, kit) ?? savePrices(product, prices))
@@ -59,34 +59,40 @@ async function saveOnce(): Promise<boolean> {
   return true
 }
 
-type Kit = ReturnType<typeof kitRows> | null
-
-/** Null leaves the contents alone: they could not be read, or there are none and somebody else may be entering them. */
-function contentsToWrite({ is_kit }: Product, typed: Typed): Kit {
-  const rows = kitRows(typed.kit)
-  return page.KIT === null || !(page.KIT || rows.length || is_kit) ? null : rows
+/** Null leaves the contents as they are, whoever has changed them meanwhile: nobody touched them here, or they could not be read. */
+function contentsToWrite(typed: Typed): KitRow[] | null {
+  if (!page.KIT || JSON.stringify(typed.kit) === JSON.stringify(page.DETAIL_SAVED!.kit)) return null
+  const layers = partLayers(page.PRODUCTS)
+  return kitRows(typed.kit).map(row => ({ ...row, resolved_id: resolvePart(layers, row.component_part_no)?.id ?? null }))
 }
 
-async function saveDetails(product: Product, typed: Typed, kit: Kit): Promise<string | null> {
-  const changes = { ...productChanges(typed), ...kit && { is_kit: kit.length > 0 }, updated_at: new Date().toISOString() }
-  const refused = refusal(await client.from('rn_products').update(changes).eq('id', product.id).select('id'))
+/** Only what was changed here is written. */
+async function saveDetails({ id }: Product, typed: Typed, kit: KitRow[] | null): Promise<string | null> {
+  const changes = { ...changedColumns(page.DETAIL_SAVED!, typed), ...kit && { is_kit: kit.length > 0 } }
+  if (!Object.keys(changes).length) return null
+  const updated = { ...changes, updated_at: new Date().toISOString() }
+  const refused = refusal(await client.from('rn_products').update(updated).eq('id', id).select('id'))
   if (refused) return `Failed: ${refused}`
-  Object.assign(product, changes)
+  Object.assign(page.SEL!, updated)
   return null
 }
 
-/** Replaces them whole. Whoever may write the product, as just happened, may write its contents. */
-async function saveContents({ id, distributor_id }: Product, kit: Kit): Promise<string | null> {
+async function saveContents({ id: parent_id, distributor_id }: Product, kit: KitRow[] | null): Promise<string | null> {
   if (!kit) return null
-  const cleared = await client.from('rn_product_components').delete().eq('parent_id', id)
-  if (cleared.error) return `Failed clearing contents: ${cleared.error.message}`
-  page.KIT = 0
-  if (!kit.length) return null
-  const layers = partLayers(page.PRODUCTS)
-  const { error } = await client.from('rn_product_components')
-    .insert(kit.map(row => ({ ...row, distributor_id, parent_id: id, resolved_id: resolvePart(layers, row.component_part_no)?.id ?? null })))
-  if (error) return `Failed saving contents: ${error.message}`
-  page.KIT = kit.length
+  const { written, surplus } = kitChanges(page.KIT!, kit)
+  if (written.length) {
+    const rows = written.map(row => ({ ...row, distributor_id, parent_id }))
+    const { data, error } = await client.from('rn_product_components').upsert(rows, { onConflict: 'parent_id,position' }).select()
+    if (error) return `Failed saving contents: ${error.message}`
+    page.KIT = [...page.KIT!.filter(old => !data.some(row => row.position === old.position)), ...data]
+  }
+  if (surplus.length) {
+    const ids = surplus.map(row => row.id)
+    const left = () => client.from('rn_product_components').select('id').in('id', ids)
+    const refused = await removal(await client.from('rn_product_components').delete().in('id', ids).select('id'), ids.length, left)
+    if (refused) return `Failed clearing contents: ${refused}`
+    page.KIT = page.KIT!.filter(row => !ids.includes(row.id))
+  }
   return null
 }
 

@@ -1,7 +1,7 @@
 // Going from one product to the next without losing what was typed.
 import { client, newest } from '../../page/index.ts'
 import { rnConfirm, $ } from '../../theme/index.ts'
-import { after, edgesOf, oneColumn } from '../list/rows.ts'
+import { edgesOf, oneColumn } from '../list/rows.ts'
 import { changed, page } from '../state.ts'
 import { detailDirty, drawKit } from './form.ts'
 import { save, sayOfSave } from './save.ts'
@@ -35,24 +35,6 @@ async function leaveDetail(): Promise<boolean> {
   return await save() && !detailDirty()
 }
 
-/** Saves and opens the next product, the cursor in the same box: a column of figures is typed without the mouse. */
-async function saveAndNext(): Promise<void> {
-  if (page.WALKING) return
-  page.WALKING = true
-  try {
-    await saveAndNextOnce()
-  } finally {
-    page.WALKING = false
-  }
-}
-
-async function saveAndNextOnce(): Promise<void> {
-  if (!await save()) return
-  const next = after(page.SEL?.id)
-  if (next) await selectProduct(next.id)
-  else sayOfSave('Saved — that was the last one in this list.', 'ok')
-}
-
 /** In one column the list's headings and the detail stop below the page's own head, where that stays. */
 const measureHead = (header: HTMLElement) => {
   const stays = getComputedStyle(header).position === 'sticky'
@@ -64,9 +46,4 @@ export function wireSelection(): void {
   new ResizeObserver(() => measureHead(header)).observe(header)
   $('save').addEventListener('click', () => void save())
   $('toList').addEventListener('click', () => scrollBy(0, (edgesOf(page.SEL?.id)?.top ?? 0) - innerHeight / 3))
-  $('form').addEventListener('keydown', event => {
-    if (event.key !== 'Enter' || event.isComposing || !page.CANEDIT || !(event.target instanceof HTMLInputElement)) return
-    event.preventDefault()
-    void saveAndNext()
-  })
 }

@@ -4,7 +4,7 @@ import { closeModal, exactPart, openModal, rnToday } from '../../session/index.t
 import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import { selectProduct } from '../detail/select.ts'
 import { caseSize, numberOrNull, textOrNull } from '../detail/typed.ts'
-import { isWhole } from '../load.ts'
+import { isWhole, readCatalogue } from '../load.ts'
 import { addRows, priceColumns } from '../prices.ts'
 import { changed, page, type Product } from '../state.ts'
 import { answersTo, anyTwins, takenBy, twinsOf } from './names.ts'
@@ -84,6 +84,7 @@ async function create(): Promise<void> {
   const problem = await pressed('npCreate', null, () => write(part_no, prices))
   if (problem) return say(problem)
   closeModal('productDialog')
+  await readCatalogue()
   await selectProduct(id)
 }
 
