@@ -19,7 +19,9 @@ export function eqNum(a: Amount, b: Amount): boolean {
 
 /** A member as it will stand: a spiff that the workbook has no column for stays what it is. */
 export const withSpiffs = ({ advi, tech, price }: Member, { seenCols }: Parsed, inForce: InForce | undefined): Member => ({
-  advi: seenCols.has('advi') ? advi : inForce?.advisor_spiff ?? null, tech: seenCols.has('tech') ? tech : inForce?.tech_spiff ?? null, price,
+  advi: seenCols.has('advi') ? advi : inForce?.advisor_spiff ?? null,
+  tech: seenCols.has('tech') ? tech : inForce?.tech_spiff ?? null,
+  price,
 })
 
 export const isUnchanged = ({ advi, tech, price }: Member, inForce: InForce): boolean =>
@@ -42,7 +44,9 @@ export function bySpelling(products: (Spelled & { id: string })[]): Map<string, 
   return ids
 }
 
-export function forecast(parsed: Parsed, lists: { id: string, name: string }[], products: (Spelled & { id: string })[], prices: InForce[]): PricePlan {
+export function forecast(
+  parsed: Parsed, lists: { id: string, name: string }[], products: (Spelled & { id: string })[], prices: InForce[],
+): PricePlan {
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))
   const productIds = bySpelling(products)

@@ -1,4 +1,5 @@
-// What the page reads before it offers or writes anything. A device's older copy must not decide what is on file: it counts as no answer.
+// What the page reads before it offers or writes anything. A device's older copy must not decide what is on file, and counts as no
+// answer.
 import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { client } from '../page/index.ts'
 
@@ -16,8 +17,10 @@ export function given<T>({ data, error }: { data: T | null, error: { message: st
 export const readLists = (distributor: string) =>
   live(rnFetchAll(() => client.from('rn_price_lists').select('id, name, oem').eq('distributor_id', distributor)))
 
+const spelled = () => client.from('rn_products').select('id, part_no, part_short')
+
 export const readSpellings = (distributor: string) =>
-  live(rnFetchAll(() => client.from('rn_products').select('id, part_no, part_short').eq('distributor_id', distributor).order('part_no')))
+  live(rnFetchAll(() => spelled().eq('distributor_id', distributor).order('part_no')))
 
 const written = 'id, part_no, part_short, description, category, size, size_oz, treat_gallons, case_qty, contains_raw, is_kit'
 
@@ -31,7 +34,7 @@ export const readContents = (distributor: string) =>
 
 const prices = 'price_list_id, product_id, price, advisor_spiff, tech_spiff, incentive'
 
-/** What will be in force on a day, whatever is in force today: of each product's prices on a list the last that has begun by then. */
+/** What is in force on a day, today or not: of each product's prices on a list the last that has begun by then. */
 export async function readInForce(day: string) {
   const begun = () => client.from('rn_price_list_items').select(prices).lte('effective_from', day).order('effective_from')
   const { data, ...answer } = await live(rnFetchAll(begun))

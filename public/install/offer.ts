@@ -14,7 +14,8 @@ function say(text: string, good = false): void {
   $('installMsg').classList.toggle('ok', good)
 }
 
-const isInstalled = () => matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true
+const isInstalled = () =>
+  matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true
 
 function awaitOffer(): void {
   let held: InstallOffer | null = null

@@ -12,12 +12,14 @@ const sizeOrGrade = /^\d+(OZ|ML|L|GAL|QT|LB|W\d+)$/
 
 const upper = (found: Iterable<RegExpMatchArray>) => [...found].map(([, qty, part]) => ({ qty, part: part!.toUpperCase() }))
 
-/** Which parts "Contains" names, among sizes, grades and other words. A count in front is for all, one before a part for that part alone. */
+/**
+ * Which parts "Contains" names, among sizes, grades and other words. A count in front is for every part, one before a part for that part
+ * alone.
+ */
 export function parseContains(raw: string | null, desc: string | null, pn: string): Component[] {
   const text = (raw ?? '').trim()
   const [start = '', all] = countInFront.exec(text) ?? []
-  // A single product often repeats a name out of its own description. Numbers that begin with zeros are assemblies, whose description
-  // lists them.
+  // A single product often repeats a name out of its own description. That of an assembly, whose number begins with zeros, lists parts.
   const own = new Set(pn.trim().startsWith('00') ? [] : upper((desc ?? '').matchAll(parts)).map(({ part }) => part))
   return upper(text.slice(start.length).matchAll(parts))
     .filter(({ part }) => !sizeOrGrade.test(part) && !own.has(part))
@@ -46,15 +48,16 @@ export function containsOf(
 }
 
 /**
- * How the rows on file become others: those that differ are written onto their places, then those go whose places are left over. In this
- * order a break leaves too much, never nothing; and what somebody else has added since stays.
+ * How the rows on file become others: those that differ are written onto their places, then those go whose places are left over.
+ * In this order a break leaves too much, never nothing; and what somebody else has added since stays.
  */
 export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: string }>(onFile: OnFile[], rows: Wanted[]) {
   const byPlace = new Map(onFile.map(row => [row.position, row]))
   const places = new Set(rows.map(row => row.position))
   const stands = (row: Wanted) => {
     const old = byPlace.get(row.position)
-    return old?.component_part_no === row.component_part_no && Number(old.qty) === Number(row.qty) && old.resolved_id === row.resolved_id
+    return old?.component_part_no === row.component_part_no && Number(old.qty) === Number(row.qty)
+      && old.resolved_id === row.resolved_id
   }
   return { written: rows.filter(row => !stands(row)), surplus: onFile.filter(row => !places.has(row.position)) }
 }

@@ -62,8 +62,8 @@ function whole(read: () => WorkBook): WorkBook {
 }
 
 /**
- * A tab's cells as they are, counted from its first row and column. Blank cells and errors are null. Columns of names, such as part numbers,
- * need a workbook that was opened with `dressed`.
+ * A tab's cells as they are, counted from its first row and column. Blank cells and errors are null. Columns of names, such as part
+ * numbers, need a workbook that was opened with `dressed`.
  */
 export function rowsOf(sheet: WorkSheet, isName: (column: number) => boolean = () => false): Cell[][] {
   const valueOf = (cell: CellObject | undefined, column: number): Cell => {

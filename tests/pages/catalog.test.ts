@@ -229,7 +229,7 @@ describe('figures typed faster than the line answers', () => {
     if (options !== tablet) await box.selectText()
     const answer = gate()
     slow(answer)
-    for (const key of figures.flatMap(figure => [...figure, 'Enter'])) await press(page, key)
+    for (const key of figures.flatMap(figure => [...figure.split(''), 'Enter'])) await press(page, key)
     answer.open()
     await settles(() => said(page)).toBe('Saved — that was the last one in this list.')
     await page.keyboard.type('7')

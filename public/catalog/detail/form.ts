@@ -39,8 +39,8 @@ function drawDetail(): void {
   boxOf('part').value = product.part_no
   for (const column of texts) boxOf(column).value = String(product[column] ?? '')
   boxOf('special_order').checked = product.special_order
-  const names = new Set(page.PRODUCTS.flatMap(({ report_as }) => report_as || []))
-  draw($('reportNames'), html`${[...names].sort((a, b) => a.localeCompare(b)).map(name => html`<option value="${name}"></option>`)}`)
+  const names = [...new Set(page.PRODUCTS.flatMap(({ report_as }) => report_as || []))].sort((a, b) => a.localeCompare(b))
+  draw($('reportNames'), html`${names.map(name => html`<option value="${name}"></option>`)}`)
   draw($('kit'), html`<h3>Kit contents</h3><p class="muted">opening…</p>`)
   drawPrices()
   page.DETAIL_SAVED = readDetail()

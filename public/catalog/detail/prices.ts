@@ -7,7 +7,8 @@ import { page, type PriceList, type Product } from '../state.ts'
 const money = html`class="num" type="number" inputmode="decimal" step="any"`
 const own = 'spiff — this sheet carries its own'
 
-const blankLine = ({ id, name, oem }: PriceList): Markup => html`<div class="line off" data-list="${id}" data-new="${crypto.randomUUID()}">
+const blankLine = ({ id, name, oem }: PriceList): Markup => html`
+<div class="line off" data-list="${id}" data-new="${crypto.randomUUID()}">
   <span>${name} <small>· not on this sheet</small></span>
   ${oem && [
     html`<input data-adv ${money} placeholder="adv" title="Advisor ${own}" aria-label="Advisor spiff on ${name}">`,
@@ -20,7 +21,8 @@ function datedLine({ id, name }: PriceList, row: Price, rows: Price[]): Markup {
   const { effective_from: from, price_source, advisor_spiff, tech_spiff } = row
   const queued = from > page.TODAY
   const inForce = rows.length > 1 && row === currentRow(rows, id, page.TODAY)
-  const spiffs = [advisor_spiff !== null && `adv ${advisor_spiff}`, tech_spiff !== null && `tech ${tech_spiff}`].filter(Boolean).join(' · ')
+  const spiffs = [advisor_spiff !== null && `adv ${advisor_spiff}`, tech_spiff !== null && `tech ${tech_spiff}`]
+    .filter(Boolean).join(' · ')
   const since = queued ? `· from ${from}` : from > BASELINE_FROM && `· since ${from}`
   return html`<div class="line${queued && ' queued'}" data-row="${row.id}" data-list="${id}">
     <span>${name} <small>${since}${price_source && ` · ${price_source}`}${inForce && html` · <b>in force</b>`}</small></span>
@@ -53,8 +55,8 @@ export function drawPrices(): void {
       ${lines.filter(({ rows }) => !rows.length).map(({ list }) => blankLine(list))}
       ${lines.map(({ list, rows }) => rows.map(row => datedLine(list, row, rows)))}
     </div>
-    ${page.CANEDIT && !!prices?.length && html`<p class="note">Edited prices save as <b>manual</b>, and a master re-import will overwrite them.
-      Gold rows are future prices, not yet in force.</p>`}`)
+    ${page.CANEDIT && !!prices?.length && html`<p class="note">Edited prices save as <b>manual</b>, and a master re-import
+      will overwrite them. Gold rows are future prices, not yet in force.</p>`}`)
   claimFigures()
 }
 

@@ -28,7 +28,8 @@ export async function save(): Promise<boolean> {
 }
 
 /** A box that the keypad took is a text box, and lets anything in. */
-const isNoNumber = (box: HTMLInputElement) => box.validity.badInput || (box.dataset.rnKeypad !== undefined && Number.isNaN(Number(box.value)))
+const isNoNumber = ({ validity, dataset, value }: HTMLInputElement) =>
+  validity.badInput || (dataset.rnKeypad !== undefined && Number.isNaN(Number(value)))
 
 async function saveOnce(): Promise<boolean> {
   const product = page.SEL
@@ -59,7 +60,7 @@ async function saveOnce(): Promise<boolean> {
   return true
 }
 
-/** Null leaves the contents as they are, whoever has changed them meanwhile: nobody touched them here, or they could not be read. */
+/** Null leaves the contents as they are by now: nobody touched them here, or they could not be read. */
 function contentsToWrite(typed: Typed): KitRow[] | null {
   if (!page.KIT || JSON.stringify(typed.kit) === JSON.stringify(page.DETAIL_SAVED!.kit)) return null
   const layers = partLayers(page.PRODUCTS)
@@ -123,7 +124,8 @@ async function addPrice(product: Product, line: PriceLine): Promise<string | nul
   if (![price, adv, tech].some(typed => typed.trim())) return null
   const row = {
     id: line.newId, distributor_id: product.distributor_id, price_list_id: list.id, product_id: product.id, effective_from: rnToday(),
-    price: numberOrNull(price), price_source: price.trim() ? 'manual' : null, advisor_spiff: numberOrNull(adv), tech_spiff: numberOrNull(tech),
+    price: numberOrNull(price), price_source: price.trim() ? 'manual' : null,
+    advisor_spiff: numberOrNull(adv), tech_spiff: numberOrNull(tech),
   }
   // By its id, because an earlier press may have landed without its answer.
   const { data, error } = await client.from('rn_price_list_items').upsert(row).select(priceColumns).single()

@@ -31,8 +31,8 @@ export async function selectProduct(id: string): Promise<void> {
 /** Asks before another product replaces unsaved work; false to stay. */
 async function leaveDetail(): Promise<boolean> {
   if (!page.SEL || !detailDirty()) return true
-  if (!await rnConfirm(`${page.SEL.part_no} has unsaved changes.`, { ok: 'Save and carry on', cancel: 'Stay on this part' })) return false
-  return await save() && !detailDirty()
+  const answers = { ok: 'Save and carry on', cancel: 'Stay on this part' }
+  return await rnConfirm(`${page.SEL.part_no} has unsaved changes.`, answers) && await save() && !detailDirty()
 }
 
 /** In one column the list's headings and the detail stop below the page's own head, where that stays. */

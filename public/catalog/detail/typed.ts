@@ -17,8 +17,10 @@ export interface Typed {
 }
 
 /** Tells unsaved work. Kind, report line and prices are left out: they may be dropped without a question. */
-export const detailSnapshot = ({ part_short, description, category, size, size_oz, case_qty, special_order, kit }: Typed): string =>
-  JSON.stringify([part_short, description, category, size, size_oz, case_qty, special_order, ...kit.map(({ part, qty }) => [part.trim(), qty])])
+export function detailSnapshot({ part_short, description, category, size, size_oz, case_qty, special_order, kit }: Typed): string {
+  const parts = kit.map(({ part, qty }) => [part.trim(), qty])
+  return JSON.stringify([part_short, description, category, size, size_oz, case_qty, special_order, parts])
+}
 
 export const textOrNull = (typed: string): string | null => typed.trim() || null
 export const numberOrNull = (typed: string): number | null => (typed.trim() ? Number(typed) : null)

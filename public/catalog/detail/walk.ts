@@ -1,5 +1,5 @@
-// A column of figures is typed without the mouse: Enter saves and opens the next product, the cursor in the same box. Whoever types does
-// not wait for the page. What is typed while a save runs is meant for the product after it, and is typed there once that shows.
+// A column of figures is typed without the mouse: Enter saves and opens the next product, the cursor in the same box. Whoever types
+// does not wait for the page: what is typed while a save runs is meant for the next product, and waits until that shows.
 import { $ } from '../../theme/index.ts'
 import { after } from '../list/rows.ts'
 import { page, whenChanged } from '../state.ts'
@@ -60,7 +60,8 @@ function catchUp(): void {
 }
 
 function goToBox(step: number): void {
-  const boxes = [...$('form').querySelectorAll<HTMLElement>(':is(input, select, button):enabled')].filter(box => box.checkVisibility())
+  const boxes = [...$('form').querySelectorAll<HTMLElement>(':is(input, select, button):enabled')]
+    .filter(box => box.checkVisibility())
   const box = boxes[boxes.indexOf(document.activeElement as HTMLElement) + step]
   box?.focus()
   if (box instanceof HTMLInputElement) box.select()

@@ -39,7 +39,10 @@ export function masterWorkbook(products: Product[], lists: PriceList[], prices: 
     lists: exported.length, products: overview.length, prices: tabs.reduce((sum, { rows }) => sum + rows.length - 1, 0),
     sheets: [{
       name: 'All sheets', frozen: true, widths: [18, 12, 42, 16, 9, 12, ...exported.map(() => 16)],
-      rows: [['Part number', 'Part #', 'Description', 'Category', 'Case Qty', 'OEM', ...exported.map(({ name }) => name)], ...overview],
+      rows: [
+        ['Part number', 'Part #', 'Description', 'Category', 'Case Qty', 'OEM', ...exported.map(({ name }) => name)],
+        ...overview,
+      ],
     }, ...tabs],
   }
 }

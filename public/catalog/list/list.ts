@@ -24,12 +24,14 @@ function render(): void {
 function fillListFilter(): void {
   const filter = $<HTMLSelectElement>('listFilter')
   const chosen = filter.value
-  draw(filter, html`<option value="">All price lists</option>${page.LISTS.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)
+  const options = page.LISTS.map(({ id, name }) => html`<option value="${id}">${name}</option>`)
+  draw(filter, html`<option value="">All price lists</option>${options}`)
   filter.value = page.LISTS.some(({ id }) => id === chosen) ? chosen : ''
 }
 
 function whyNone(): string {
-  if (page.PRODUCTS.length) return valueOf('listFilter') && page.PRICES !== 'read' ? 'What is on this list shows with the prices.' : 'No product matches.'
+  const waits = valueOf('listFilter') && page.PRICES !== 'read'
+  if (page.PRODUCTS.length) return waits ? 'What is on this list shows with the prices.' : 'No product matches.'
   if (page.UNREAD !== null) return `The catalogue could not be read: ${page.UNREAD}`
   return 'The catalogue is empty. Products come in with the master price sheet, or one by one.'
 }
@@ -38,10 +40,11 @@ function whyNone(): string {
 const pricesCame = (): void => (valueOf('listFilter') ? render() : say(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())))
 
 function say(found: Product[]): void {
-  const { PRICES } = page
-  draw($('count'), html`${found.length} of ${page.PRODUCTS.length} — ${found.filter(product => product.is_kit).length} kits${
+  const kits = found.filter(product => product.is_kit).length
+  const prices = page.PRICES === 'loading' ? 'prices loading…' : 'the prices could not be read'
+  draw($('count'), html`${found.length} of ${page.PRODUCTS.length} — ${kits} kits${
     found.length > MAX_ROWS && html` <b class="gold">· only the first ${MAX_ROWS} are shown — narrow the search</b>`}${
-    PRICES !== 'read' && html` <span class="dim">· ${PRICES === 'loading' ? 'prices loading…' : 'the prices could not be read'}</span>`}`)
+    page.PRICES !== 'read' && html` <span class="dim">· ${prices}</span>`}`)
 }
 
 /** Lets a long run of part numbers break behind its slashes. */
@@ -89,15 +92,16 @@ function keepSelInView(): void {
 
 /** What each heading orders by, as the column shows it. */
 const columns: ((product: Product) => string | number | null)[] = [
-  ({ bill_no, part_no }) => bill_no || part_no, ({ description }) => description, ({ category }) => category, ({ contains_raw }) => contains_raw,
-  shownPrice,
+  ({ bill_no, part_no }) => bill_no || part_no, ({ description }) => description, ({ category }) => category,
+  ({ contains_raw }) => contains_raw, shownPrice,
 ]
 const valueIn = (column: number) => (product: Product) => cellValue(String(columns[column]!(product) ?? ''))
 
 /** A heading that was clicked, and whether it runs up (1) or down (-1); by part number until then. */
 let order: { column: number, numeric: boolean, direction: number } | null = null
 
-const inOrder = (found: Product[]): Product[] => (order ? sorted(found, valueIn(order.column), order.numeric, order.direction) : found)
+const inOrder = (found: Product[]): Product[] =>
+  (order ? sorted(found, valueIn(order.column), order.numeric, order.direction) : found)
 
 /** As any other list does, but over all products: few of their rows are in the page. */
 function sortBy(heading: HTMLTableCellElement): void {

@@ -1,5 +1,5 @@
-// The list's rows. Only those near the window are in the page, between two gaps that stand for the others: thousands of rows scroll and
-// filter as quickly as a few. A row's height is known once it was drawn; until then the usual one stands in.
+// The list's rows. Only those near the window are in the page, between two gaps that stand for the others: thousands of rows
+// scroll and filter as quickly as a few. A row's height is known once it was drawn; until then the usual one stands in.
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Product } from '../state.ts'
 

@@ -6,7 +6,7 @@ import { selectProduct } from '../detail/select.ts'
 import { caseSize, numberOrNull, textOrNull } from '../detail/typed.ts'
 import { isWhole, readCatalogue } from '../load.ts'
 import { addRows, priceColumns } from '../prices.ts'
-import { changed, page, type Product } from '../state.ts'
+import { changed, page, type PriceList, type Product } from '../state.ts'
 import { answersTo, anyTwins, takenBy, twinsOf } from './names.ts'
 
 const box = (column: string) => boxOf(`np_${column}`)
@@ -31,11 +31,13 @@ function drawNewLists(): void {
   const spiffs = page.LISTS.some(list => list.oem)
   const cell = (mark: string, label: string) =>
     html`<td class="n"><input class="num" data-${mark} type="number" inputmode="decimal" step="any" aria-label="${label}"></td>`
+  const spiffCells = ({ name, oem }: PriceList) =>
+    (oem ? [cell('adv', `Advisor spiff on ${name}`), cell('tech', `Tech spiff on ${name}`)] : html`<td></td><td></td>`)
   draw($('npLists'), html`
-    <thead><tr><th>Price sheet</th><th class="n">Price</th>${spiffs && html`<th class="n">Advisor</th><th class="n">Tech</th>`}</tr></thead>
-    <tbody>${page.LISTS.map(({ id: list, name, oem }) => html`<tr data-list="${list}" data-row="${crypto.randomUUID()}">
-      <td>${name}</td>${cell('price', `Price on ${name}`)}
-      ${spiffs && (oem ? [cell('adv', `Advisor spiff on ${name}`), cell('tech', `Tech spiff on ${name}`)] : html`<td></td><td></td>`)}</tr>`)}</tbody>`)
+    <thead><tr><th>Price sheet</th><th class="n">Price</th>${
+      spiffs && html`<th class="n">Advisor</th><th class="n">Tech</th>`}</tr></thead>
+    <tbody>${page.LISTS.map(list => html`<tr data-list="${list.id}" data-row="${crypto.randomUUID()}">
+      <td>${list.name}</td>${cell('price', `Price on ${list.name}`)}${spiffs && spiffCells(list)}</tr>`)}</tbody>`)
 }
 
 /** Says what the numbers mean to whoever types them later; nothing here stops the product. */
@@ -49,14 +51,18 @@ function warn(): void {
   if (taken) lines.push(html`<b>${taken.part_no}</b> already exists — that exact number is taken.`)
   else if (twins.length) {
     const pair = anyTwins(others)
-    lines.push(html`Zero-stripped twin of ${twins.map((twin, i) => html`${i > 0 && ', '}<b>${twin.part_no}</b>`)}. That is allowed, and sometimes correct${
-      pair && html` — ${pair[0].part_no} and ${pair[1].part_no} are two products —`} but part matching will only ever answer on the exact spelling.`)
+    const names = twins.map((twin, i) => html`${i > 0 && ', '}<b>${twin.part_no}</b>`)
+    const example = pair && html` — ${pair[0].part_no} and ${pair[1].part_no} are two products —`
+    lines.push(html`Zero-stripped twin of ${names}. That is allowed, and sometimes correct${
+      example} but part matching will only ever answer on the exact spelling.`)
   }
   const answers = short && answersTo(others, short)
   if (answers) {
-    lines.push(html`<b>${short}</b> already resolves to <b>${answers.part_no}</b>. ${exactPart(answers.part_no) === exactPart(short)
-      ? 'It is that product’s own number: typed exactly it goes on answering that product, and with other leading zeros it answers nothing.'
-      : 'Sharing it is allowed: typed exactly it answers the first of these products in part-number order, and with other leading zeros it answers nothing.'}`)
+    const exactly = exactPart(answers.part_no) === exactPart(short)
+      ? 'It is that product’s own number: typed exactly it goes on answering that product'
+      : 'Sharing it is allowed: typed exactly it answers the first of these products in part-number order'
+    lines.push(html`<b>${short}</b> already resolves to <b>${answers.part_no}</b>. ${
+      exactly}, and with other leading zeros it answers nothing.`)
   }
   draw($('npWarn'), html`${lines.map(line => html`<p>${line}</p>`)}`)
 }
@@ -66,8 +72,9 @@ function typedPrices(from: string) {
     const typed = (mark: string) => numberOrNull(line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? '')
     const price = typed('price')
     return {
-      id: line.dataset.row, distributor_id: page.ME!.distributor_id!, price_list_id: line.dataset.list!, product_id: id, effective_from: from,
-      price, price_source: price === null ? null : 'manual', advisor_spiff: typed('adv'), tech_spiff: typed('tech'),
+      id: line.dataset.row, distributor_id: page.ME!.distributor_id!, price_list_id: line.dataset.list!, product_id: id,
+      effective_from: from, price, price_source: price === null ? null : 'manual',
+      advisor_spiff: typed('adv'), tech_spiff: typed('tech'),
     }
   }).filter(row => row.price !== null || row.advisor_spiff !== null || row.tech_spiff !== null)
 }
@@ -78,7 +85,8 @@ async function create(): Promise<void> {
   if (!part_no) return say('A part number is what identifies it.')
   if (takenBy(page.PRODUCTS.filter(product => product.id !== id), part_no)) return say('That exact part number already exists.')
   if (!from) return say('When does the price start? Today is fine.')
-  if ([...$('productDialog').querySelectorAll('input')].some(({ validity }) => validity.badInput)) return say('One of the figures is not a number.')
+  const boxes = [...$('productDialog').querySelectorAll('input')]
+  if (boxes.some(({ validity }) => validity.badInput)) return say('One of the figures is not a number.')
   const prices = typedPrices(from)
   say('Creating…')
   const problem = await pressed('npCreate', null, () => write(part_no, prices))
@@ -91,11 +99,13 @@ async function create(): Promise<void> {
 async function write(part_no: string, prices: ReturnType<typeof typedPrices>): Promise<string | null> {
   const text = (column: string) => textOrNull(box(column).value)
   const { data: product, error } = await client.from('rn_products').upsert({
-    id, distributor_id: page.ME!.distributor_id!, part_no, part_short: text('part_short'), description: text('description'), category: text('category'),
-    kind: box('kind').value || 'product', size: text('size'), case_qty: caseSize(box('case_qty').value), is_kit: false,
+    id, distributor_id: page.ME!.distributor_id!, part_no, part_short: text('part_short'), description: text('description'),
+    category: text('category'), kind: box('kind').value || 'product', size: text('size'),
+    case_qty: caseSize(box('case_qty').value), is_kit: false,
   }).select().single()
   if (error) return `Failed: ${error.message}`
-  const priced = prices.length ? await client.from('rn_price_list_items').upsert(prices).select(priceColumns) : { data: [], error: null }
+  const priced = prices.length
+    ? await client.from('rn_price_list_items').upsert(prices).select(priceColumns) : { data: [], error: null }
   addRows(page.MEMBERSHIP, priced.data ?? [])
   addProduct(product)
   void changed('products')

@@ -24,7 +24,8 @@ export async function writeLists({ lists, seenCols }: Parsed, onFile: OnFile, di
 function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
   if ([...members.values()].some(({ advi, tech }) => advi !== null || tech !== null)) return true
   const known = lists.find(list => list.name === name)
-  return !!known?.oem && !prices.some(row => row.price_list_id === known.id && (row.advisor_spiff !== null || row.tech_spiff !== null))
+  const spiffs = prices.filter(row => row.price_list_id === known?.id && (row.advisor_spiff !== null || row.tech_spiff !== null))
+  return !!known?.oem && !spiffs.length
 }
 
 export interface Written { id: string, part_no: string, part_short: string | null }
@@ -57,8 +58,10 @@ function sayKept({ shorts, values, cases }: Kept): void {
     say(html`${count(values, 'catalogue value')} the sheet left blank (${why})`)
   }
   if (cases.length) {
-    const notes = cases.slice(0, 12).map(({ part, kept, sheet }) => html`${part} keeps ${bold(kept)} a case (the sheet says ${sheet})`)
+    const notes = cases.slice(0, 12)
+      .map(({ part, kept, sheet }) => html`${part} keeps ${bold(kept)} a case (the sheet says ${sheet})`)
     const more = cases.length > 12 && ` and ${cases.length - 12} more`
-    say(html`${count(cases.length, 'case size')} already on file — ${joined(notes)}${more}. Change one in the Catalogue if the sheet is right.`, 'warn')
+    say(html`${count(cases.length, 'case size')} already on file — ${joined(notes)}${
+      more}. Change one in the Catalogue if the sheet is right.`, 'warn')
   }
 }

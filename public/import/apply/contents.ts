@@ -24,8 +24,9 @@ export async function writeContents(
     await replace(onFile.kits, [...parents.values()], rows)
     say(html`  ${bold(rows.length)} components`, 'ok')
   } else {
-    say(`  skipped — this sheet has ${parsed.seenCols.has('contains')
-      ? 'Contains but no description, so a repeat of the description cannot be told from a real BOM' : 'no Contains column'}`, 'warn')
+    const why = parsed.seenCols.has('contains')
+      ? 'Contains but no description, so a repeat of the description cannot be told from a real BOM' : 'no Contains column'
+    say(`  skipped — this sheet has ${why}`, 'warn')
   }
   prog(60)
 }

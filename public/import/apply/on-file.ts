@@ -10,7 +10,8 @@ export async function readOnFile(parsed: Parsed, distributor: string) {
     readInForce(isDated(parsed) ? parsed.priceFrom : rnToday()),
   ])
   const kits = byKit(given(contents))
-  return { lists: given(lists), products: given(products), kits, same: sameKits(parsed, given(products), kits), prices: given(prices) }
+  const same = sameKits(parsed, given(products), kits)
+  return { lists: given(lists), products: given(products), kits, same, prices: given(prices) }
 }
 
 export type OnFile = Awaited<ReturnType<typeof readOnFile>>

@@ -31,7 +31,8 @@ export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<stri
   })
   for (const [i, { id, price, incentive }] of parts.entries()) {
     const changes = { price, incentive, price_source: 'oem', updated_at: new Date().toISOString() }
-    given(await client.from('rn_price_list_items').update(changes).eq('product_id', id).eq('effective_from', priceFrom).select('id'))
+    const ofTheDay = client.from('rn_price_list_items').update(changes).eq('product_id', id).eq('effective_from', priceFrom)
+    given(await ofTheDay.select('id'))
     prog(90 + 10 * (i + 1) / parts.length)
   }
   say(html`  ${bold(parts.length)} OEM parts priced across all lists`, 'ok')

@@ -1,5 +1,5 @@
-// What an import writes, table by table. Which columns it writes is decided once for the whole workbook: a bulk write empties a column
-// that only some of its rows carry.
+// What an import writes, table by table. Which columns it writes is decided once for the whole workbook: a bulk write empties a
+// column that only some of its rows carry.
 import type { Insert, Row } from '../../data/index.ts'
 import { containsOf, type KitRow } from '../../session/index.ts'
 import { inForceBy, isUnchanged, withSpiffs, type InForce, type PricePlan } from '../forecast.ts'
@@ -7,7 +7,8 @@ import { BASELINE_FROM, type Parsed, type Product } from '../workbook/read.ts'
 
 /** Product columns by the heading that fills them. */
 const FILLS = {
-  part_short: 'part_short', description: 'description', category: 'category', size: 'size', size_oz: 'size_oz', treat: 'treat_gallons', case_qty: 'case_qty',
+  part_short: 'part_short', description: 'description', category: 'category', size: 'size', size_oz: 'size_oz',
+  treat: 'treat_gallons', case_qty: 'case_qty',
 } as const
 
 export type Column = Exclude<keyof Product, 'part_no' | 'components'>
@@ -36,8 +37,10 @@ type KitOnFile = Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_
 /** A product as the catalogue has it, in the columns that are written. */
 export type OnFile = Values & { part_no: string }
 
-/** Kits of which the workbook says what the catalogue would say: they stay as they are, however the words would be read. By part number. */
-export function sameKits({ products }: Parsed, onFile: (KitOnFile & { id: string })[], kits: Map<string, KitRow[]>): Map<string, KitRow[]> {
+/** The kits, by part number, of which the workbook says what the catalogue would: they stay, however its words would be read. */
+export function sameKits(
+  { products }: Parsed, onFile: (KitOnFile & { id: string })[], kits: Map<string, KitRow[]>,
+): Map<string, KitRow[]> {
   return new Map(onFile.flatMap(known => {
     const rows = kits.get(known.id) ?? []
     const product = products.get(known.part_no)
@@ -57,7 +60,8 @@ const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerC
 
 /** The workbook's products, with what the catalogue knows better. */
 export function productRows(
-  { products }: Parsed, { SHEET_HAS, KEEP_COLS, judgesKits }: Columns, onFile: OnFile[], distributor_id: string, same = new Map<string, KitRow[]>(),
+  { products }: Parsed, { SHEET_HAS, KEEP_COLS, judgesKits }: Columns, onFile: OnFile[], distributor_id: string,
+  same = new Map<string, KitRow[]>(),
 ) {
   const catalogue = new Map(onFile.map(product => [product.part_no, product]))
   const kept: Kept = { values: 0, cases: [], shorts: [] }
@@ -77,7 +81,8 @@ export function productRows(
     }
     // A short name that is more than the part number again was given by somebody.
     const short = known?.part_short?.trim()
-    if (short && SHEET_HAS.includes('part_short') && folded(short) !== folded(part) && folded(short) !== folded(values.part_short)) {
+    const isCurated = short && folded(short) !== folded(part) && folded(short) !== folded(values.part_short)
+    if (isCurated && SHEET_HAS.includes('part_short')) {
       kept.shorts.push({ part, kept: short })
       values.part_short = known!.part_short
     }
@@ -102,7 +107,10 @@ export function componentRows(
     for (const { component_part_no, qty, position, resolved_id } of same.get(part_no) ?? read) {
       const slot = `${parent_id} ${position}`
       if (taken.has(slot)) clashes.push(`${part_no} → ${component_part_no}`)
-      else rows.push({ parent_id, distributor_id, component_part_no, qty, position, resolved_id: resolved_id ?? resolve(component_part_no) })
+      else {
+        const found = resolved_id ?? resolve(component_part_no)
+        rows.push({ parent_id, distributor_id, component_part_no, qty, position, resolved_id: found })
+      }
       taken.add(slot)
     }
   }

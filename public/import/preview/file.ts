@@ -47,8 +47,13 @@ export function readAgain(): void {
   if (file) void readFile(file)
 }
 
+const unread = (what: string, { message }: { message: string }) =>
+  `${what} could not be read, so nothing can be imported now: ${message}`
+
+type Found = Pick<typeof page, 'TABS' | 'LISTS_ON_FILE' | 'PRICE_PLAN' | 'PARSED'>
+
 /** What the page knows from then on, or why nothing can be told. */
-async function read(file: File, mine: number): Promise<string | Pick<typeof page, 'TABS' | 'LISTS_ON_FILE' | 'PRICE_PLAN' | 'PARSED'>> {
+async function read(file: File, mine: number): Promise<string | Found> {
   let sheets: Sheet[]
   try {
     sheets = page.BOOK?.file === file ? page.BOOK.sheets : await sheetsOf(file)
@@ -63,12 +68,12 @@ async function read(file: File, mine: number): Promise<string | Pick<typeof page
 
   const distributor = page.ME?.distributor_id
   const lists = distributor ? await readLists(distributor) : { data: [], error: null }
-  if (lists.error) return `The price lists on file could not be read, so nothing can be imported now: ${lists.error.message}`
+  if (lists.error) return unread('The price lists on file', lists.error)
   const LISTS_ON_FILE = lists.data.map(({ name }) => name)
   const TABS = tabsOf(sheets, page.TAB_OFF, LISTS_ON_FILE, new Date().getFullYear())
   const matrix = TABS.some(({ kind }) => kind === 'matrix')
   const spellings = distributor && matrix ? await readSpellings(distributor) : { data: [], error: null }
-  if (spellings.error) return `The catalogue's part numbers could not be read, so nothing can be imported now: ${spellings.error.message}`
+  if (spellings.error) return unread("The catalogue's part numbers", spellings.error)
   const PARSED = readTabs(TABS, {
     withPricing: boxOf('pricing').checked, priceFrom: boxOf('from').value || rnToday(), catalogue: spellings.data,
   })

@@ -19,7 +19,8 @@ function sums({ products, lists, withPricing, priceFrom, seenCols }: Parsed): Su
   const kits = [...products.values()].filter(product => product.is_kit)
   const priced = members.filter(({ price }) => price !== null).length
   const effect = priceFrom === BASELINE_FROM
-    ? html`<span class="pill gold">baseline — overwrites in place</span>` : html`<span class="pill">supersedes; earlier prices kept</span>`
+    ? html`<span class="pill gold">baseline — overwrites in place</span>`
+    : html`<span class="pill">supersedes; earlier prices kept</span>`
   const plan = page.PRICE_PLAN
   const pricing: Sum[] = !withPricing ? [['Pricing', html`<span class="pill">not read</span>`]] : [
     ['Pricing', html`<span class="pill gold">included</span> ${priced} of ${members.length} priced`],

@@ -33,8 +33,8 @@ function showTabs(): void {
         type="button" id="untickAll" class="btn quiet sm">untick all</button></span></div>
     <p class="note">An unticked tab is not read at all — nothing on its list changes.</p>
     <ul>${page.TABS.map(lineOf)}</ul>
-    ${withoutOem && html`<p class="gold">${OEM_TAB} is unticked: an OEM part on a ticked list takes that sheet's own price wherever it
-      differs from the corporate price in force. Tick it to keep OEM pricing as it is.</p>`}`)
+    ${withoutOem && html`<p class="gold">${OEM_TAB} is unticked: an OEM part on a ticked list takes that sheet's own price
+      wherever it differs from the corporate price in force. Tick it to keep OEM pricing as it is.</p>`}`)
   // A keyboard goes on where it was.
   if (focused) document.getElementById(focused)?.focus()
 }

@@ -48,7 +48,8 @@ export function columnsOf(headings: string[], withPricing: boolean): Columns {
   const at = new Map<Key, number>()
   let alternate: number | undefined
   for (const [i, heading] of headings.entries()) {
-    const key = (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading)) ?? (heading === '' && i > 0 ? 'description' : undefined)
+    const known = (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
+    const key = known ?? (heading === '' && i > 0 ? 'description' : undefined)
     if (!key || (prices.includes(key) && !withPricing)) continue
     if (!at.has(key)) at.set(key, i)
     else if (key === 'part_no') alternate ??= i

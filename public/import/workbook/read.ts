@@ -1,4 +1,4 @@
-// The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or touches the page.
+// The rows of a master price workbook as products, price lists and their members. Nothing here asks the backend or the page.
 import { num, txt } from './cells.ts'
 import { columnKind, columnsOf, type Columns, type Key } from './headings.ts'
 import { foldOnto, type Spelled } from './spelling.ts'
@@ -67,8 +67,12 @@ export interface Reading {
 /** Reads the tabs, and notes on each how many parts it gave. */
 export function readTabs(tabs: Tab[], { withPricing, priceFrom, catalogue }: Reading): Parsed {
   const PARSED: Parsed = {
-    products: new Map(), lists: new Map(), oem: new Map(), withPricing, seenCols: new Set(), priceFrom: withPricing ? priceFrom : BASELINE_FROM,
-    notes: { dupes: 0, dates: [], notKits: 0, skipped: [], history: [], matrix: [], priceRule: new Map(), folded: new Map(), newParts: new Set() },
+    products: new Map(), lists: new Map(), oem: new Map(), withPricing, seenCols: new Set(),
+    priceFrom: withPricing ? priceFrom : BASELINE_FROM,
+    notes: {
+      dupes: 0, dates: [], notKits: 0, skipped: [], history: [], matrix: [],
+      priceRule: new Map(), folded: new Map(), newParts: new Set(),
+    },
   }
   const fold = foldOnto(catalogue)
   for (const tab of tabs) {
@@ -143,8 +147,9 @@ function productOf(part_no: string, row: Cell[], columns: Columns): Product {
   const contains_raw = contains?.toLowerCase() === description?.toLowerCase() ? null : contains
   const components = parseContains(contains_raw, description, part_no)
   return {
-    part_no, part_short: text('part_short'), description, category: text('category'), contains_raw, is_kit: components.length > 0, size: text('size'),
-    size_oz: number('size_oz'), treat_gallons: number('treat'), case_qty: Math.max(0, Math.round(number('case_qty') ?? 0)) || null, oem: null, components,
+    part_no, part_short: text('part_short'), description, category: text('category'), contains_raw, components,
+    is_kit: components.length > 0, size: text('size'), size_oz: number('size_oz'), treat_gallons: number('treat'),
+    case_qty: Math.max(0, Math.round(number('case_qty') ?? 0)) || null, oem: null,
   }
 }
 
@@ -160,7 +165,8 @@ function memberOf(row: Cell[], columns: Columns): Member {
   }
 }
 
-const priceColumn = ({ at }: Columns): Key | undefined => (['price', 'price_net', 'price_inv', 'price_plain'] as const).find(key => at.has(key))
+const priceColumn = ({ at }: Columns): Key | undefined =>
+  (['price', 'price_net', 'price_inv', 'price_plain'] as const).find(key => at.has(key))
 
 function priceRule(columns: Columns, headings: string[]): string {
   const key = priceColumn(columns)

@@ -1,5 +1,5 @@
-// A pricing matrix spells part numbers as the dealers' systems do. A part that came in under such a spelling would be a second product,
-// and would take the spelling away from the one that answers to it now.
+// A pricing matrix spells part numbers as the dealers' systems do. A part that came in under such a spelling would be a second
+// product, and would take the spelling away from the one that answers to it now.
 
 export interface Spelled { part_no: string, part_short: string | null }
 

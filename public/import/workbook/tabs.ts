@@ -49,6 +49,8 @@ export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[],
     const { headings, from } = headingsOf(rows)
     const kind = kindOf(raw, name, headings, off, year)
     // Corporate prices begin in the second row, wherever the headings stand.
-    return { raw, name, kind, n: 0, typed: name === own ? null : own, onFile: listsOnFile.includes(name), headings, rows: rows.slice(kind === 'oem' ? 1 : from) }
+    const below = rows.slice(kind === 'oem' ? 1 : from)
+    const typed = name === own ? null : own
+    return { raw, name, kind, n: 0, typed, onFile: listsOnFile.includes(name), headings, rows: below }
   })
 }
