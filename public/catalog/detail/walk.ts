@@ -8,12 +8,14 @@ import { selectProduct } from './select.ts'
 
 /** Keys that wait for their product. */
 let ahead: ('Enter' | (() => unknown))[] = []
+/** The product on screen is done with. */
+let isDone = false
 let catchingUp = false
 /** Something was typed since the last Enter: pressed twice in a row it goes on once. */
 let typed = false
 
-/** The product on screen is done with, or an Enter that comes first waits itself. */
-const isAhead = () => page.WALKING && !catchingUp && (!!page.SAVING || ahead.length > 0)
+/** Whether a key is for a later product than the one on screen. */
+const isAhead = () => !catchingUp && (isDone || ahead.length > 0)
 
 function hold(event: Event, key: () => unknown): void {
   event.preventDefault()
@@ -32,13 +34,16 @@ async function walk(): Promise<void> {
     for (let goesOn = true; goesOn; goesOn = await saveAndNext() && !!ahead.shift()) typed = false
   } finally {
     ahead = []
-    page.WALKING = false
+    isDone = page.WALKING = false
   }
 }
 
 /** Answers whether the next product is open. */
 async function saveAndNext(): Promise<boolean> {
+  isDone = true
   await page.SAVING
+  // Its contents may still be on their way.
+  if (page.SEL && page.FORM_OF !== page.SEL.id) await selectProduct(page.SEL.id)
   const isSaved = await save()
   const next = after(page.SEL?.id)
   if (isSaved && next) {
@@ -53,6 +58,7 @@ async function saveAndNext(): Promise<boolean> {
 
 /** Types what was meant for the product that shows now, up to the next Enter. */
 function catchUp(): void {
+  isDone = false
   if (!$('form').contains(document.activeElement)) ahead = []
   catchingUp = true
   while (ahead.length && ahead[0] !== 'Enter') (ahead.shift() as () => unknown)()
