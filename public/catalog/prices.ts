@@ -23,7 +23,10 @@ export const priceFor = (prices: Prices, list: string, today: string): number | 
 
 /** A row that is there already gives way to its newer state. */
 export function addRows(prices: Map<string, Price[]>, rows: Price[]): void {
-  for (const row of rows) prices.set(row.product_id, [...(prices.get(row.product_id) ?? []).filter(({ id }) => id !== row.id), row])
+  for (const row of rows) {
+    const others = (prices.get(row.product_id) ?? []).filter(({ id }) => id !== row.id)
+    prices.set(row.product_id, [...others, row])
+  }
 }
 
 const cents = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2, useGrouping: false })

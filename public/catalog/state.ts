@@ -1,15 +1,12 @@
 // What the catalogue page knows: one record, filled by its start-up and by its loads.
-import { RN_DATA, rnClient, type Row } from '../data/index.ts'
+import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
 import { rnToday, type Profile } from '../session/index.ts'
+import type { Typed } from './detail/typed.ts'
 import type { Price } from './prices.ts'
-import type { Typed } from './typed.ts'
-
-export const client = rnClient(window.RN_BACKEND.url, window.RN_BACKEND.key)
-
-/** Why a call failed. Of a missing signal the browser speaks in its own tongue. */
-export const wordsOf = (error: { message: string }): string => (RN_DATA.wasOffline ? 'No signal' : error.message)
 
 export type Product = Row<'rn_products'>
+export type Component = Row<'rn_product_components'>
 export type PriceList = Pick<Row<'rn_price_lists'>, 'id' | 'name' | 'oem'>
 
 export const page = {
@@ -30,10 +27,13 @@ export const page = {
   SEL: null as Product | null,
   /** The product whose contents stand in the form; empty while they are being read. */
   FORM_OF: '',
-  /** How many kit rows that product has on file; null when they could not be read. */
-  KIT: null as number | null,
+  /** That product's kit rows on file; null when they could not be read. */
+  KIT: null as Component[] | null,
   /** What the form held when it was drawn or last saved. */
   DETAIL_SAVED: null as Typed | null,
   SAVING: null as Promise<boolean> | null,
   WALKING: false,
 }
+
+/** `shown`: the detail is another product's. `saved`: the product that it shows was written. */
+export const { changed, whenChanged } = changes<'lists' | 'products' | 'prices' | 'shown' | 'saved'>()

@@ -1,9 +1,11 @@
 // What an import would do to the prices in force, and the one comparison that both the forecast and the import go by.
 import type { Row } from '../data/index.ts'
-import type { Member, Parsed } from './read.ts'
-import type { Spelled } from './spelling.ts'
+import { toCents } from '../session/index.ts'
+import type { Member, Parsed } from './workbook/read.ts'
+import type { Spelled } from './workbook/spelling.ts'
 
-export type InForce = Pick<Row<'rn_current_prices'>, 'price_list_id' | 'product_id' | 'price' | 'advisor_spiff' | 'tech_spiff' | 'incentive'>
+export type InForce = Pick<Row<'rn_price_list_items'>,
+  'price_list_id' | 'product_id' | 'price' | 'advisor_spiff' | 'tech_spiff' | 'incentive'>
 
 export interface PricePlan { changed: number, brandNew: number, unchanged: number }
 
@@ -11,19 +13,21 @@ type Amount = number | string | null | undefined
 
 /** Money is equal when it is to the cent; blank is no amount, and not 0. */
 export function eqNum(a: Amount, b: Amount): boolean {
-  const cents = (amount: Amount) => (amount === null || amount === undefined || amount === '' ? null : Math.round(Number(amount) * 100))
+  const cents = (amount: Amount) => (amount === null || amount === undefined || amount === '' ? null : toCents(Number(amount)))
   return cents(a) === cents(b)
 }
 
 /** A member as it will stand: a spiff that the workbook has no column for stays what it is. */
 export const withSpiffs = ({ advi, tech, price }: Member, { seenCols }: Parsed, inForce: InForce | undefined): Member => ({
-  advi: seenCols.has('advi') ? advi : inForce?.advisor_spiff ?? null, tech: seenCols.has('tech') ? tech : inForce?.tech_spiff ?? null, price,
+  advi: seenCols.has('advi') ? advi : inForce?.advisor_spiff ?? null,
+  tech: seenCols.has('tech') ? tech : inForce?.tech_spiff ?? null,
+  price,
 })
 
 export const isUnchanged = ({ advi, tech, price }: Member, inForce: InForce): boolean =>
   eqNum(price, inForce.price) && eqNum(advi, inForce.advisor_spiff) && eqNum(tech, inForce.tech_spiff)
 
-const keyOf = (list: string | null, product: string | null) => `${list} ${product}`
+const keyOf = (list: string, product: string) => `${list} ${product}`
 
 /** Finds the price in force of a product on a list. */
 export function inForceBy(rows: InForce[]): (list: string | undefined, product: string | undefined) => InForce | undefined {
@@ -40,7 +44,9 @@ export function bySpelling(products: (Spelled & { id: string })[]): Map<string, 
   return ids
 }
 
-export function forecast(parsed: Parsed, lists: { id: string, name: string }[], products: (Spelled & { id: string })[], prices: InForce[]): PricePlan {
+export function forecast(
+  parsed: Parsed, lists: { id: string, name: string }[], products: (Spelled & { id: string })[], prices: InForce[],
+): PricePlan {
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))
   const productIds = bySpelling(products)

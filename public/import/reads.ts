@@ -1,32 +1,42 @@
-// What the page reads before it offers or writes anything. A device's older copy must not decide what is on file, so it counts as no answer.
-import { RN_DATA, rnFetchAll } from '../data/index.ts'
-import { client } from './state.ts'
+// What the page reads before it offers or writes anything. A device's older copy must not decide what is on file, and counts as no
+// answer.
+import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
+import { client } from '../page/index.ts'
 
-const noSignal = { message: 'There is no signal.' }
-
-async function live<A extends { error: { message: string } | null }>(read: () => Promise<A>): Promise<A> {
-  const copies = RN_DATA.fromCache
-  const answer = await read()
-  return RN_DATA.wasOffline || RN_DATA.fromCache > copies ? { ...answer, error: noSignal } : answer
+async function live<A extends Reading>(reading: Promise<A>): Promise<A> {
+  const answer = await reading
+  return answer.error || isLive(answer) ? answer : { ...answer, error: { message: NO_SIGNAL } }
 }
 
 /** What a request answered, or its error thrown. */
 export function given<T>({ data, error }: { data: T | null, error: { message: string } | null }): T {
-  if (error) throw new Error(RN_DATA.wasOffline ? noSignal.message : error.message)
+  if (error) throw new Error(error.message)
   return data as T
 }
 
 export const readLists = (distributor: string) =>
-  live(() => rnFetchAll(() => client.from('rn_price_lists').select('id, name').eq('distributor_id', distributor)))
+  live(rnFetchAll(() => client.from('rn_price_lists').select('id, name, oem').eq('distributor_id', distributor)))
+
+const spelled = () => client.from('rn_products').select('id, part_no, part_short')
 
 export const readSpellings = (distributor: string) =>
-  live(() => rnFetchAll(() => client.from('rn_products').select('id, part_no, part_short').eq('distributor_id', distributor).order('part_no')))
+  live(rnFetchAll(() => spelled().eq('distributor_id', distributor).order('part_no')))
 
-const kept = 'part_no, part_short, description, category, size, size_oz, treat_gallons, case_qty'
+const written = 'id, part_no, part_short, description, category, size, size_oz, treat_gallons, case_qty, contains_raw, is_kit'
 
 export const readCatalogue = (distributor: string) =>
-  live(() => rnFetchAll(() => client.from('rn_products').select(kept).eq('distributor_id', distributor)))
+  live(rnFetchAll(() => client.from('rn_products').select(written).eq('distributor_id', distributor).order('part_no')))
 
-const inForce = 'price_list_id, product_id, price, advisor_spiff, tech_spiff, incentive'
+const contents = 'id, parent_id, component_part_no, qty, position, resolved_id'
 
-export const readInForce = () => live(() => rnFetchAll(() => client.from('rn_current_prices').select(inForce), ['price_list_id', 'product_id']))
+export const readContents = (distributor: string) =>
+  live(rnFetchAll(() => client.from('rn_product_components').select(contents).eq('distributor_id', distributor)))
+
+const prices = 'price_list_id, product_id, price, advisor_spiff, tech_spiff, incentive'
+
+/** What is in force on a day, today or not: of each product's prices on a list the last that has begun by then. */
+export async function readInForce(day: string) {
+  const begun = () => client.from('rn_price_list_items').select(prices).lte('effective_from', day).order('effective_from')
+  const { data, ...answer } = await live(rnFetchAll(begun))
+  return { ...answer, data: [...new Map(data.map(row => [`${row.price_list_id} ${row.product_id}`, row])).values()] }
+}

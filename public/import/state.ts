@@ -1,15 +1,13 @@
 // What the import page knows: one record, filled by its start-up and by the workbook in hand.
-import { rnClient } from '../data/index.ts'
+import { changes } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
 import type { InForce, PricePlan } from './forecast.ts'
-import type { Parsed } from './read.ts'
-import type { Sheet, Tab } from './tabs.ts'
-
-export const client = rnClient(window.RN_BACKEND.url, window.RN_BACKEND.key)
+import type { Parsed } from './workbook/read.ts'
+import type { Sheet, Tab } from './workbook/tabs.ts'
 
 export const page = {
-  ME: {} as Partial<Profile>,
-  DIST: null as string | null,
+  /** The signed-in person's profile; null until it was read. */
+  ME: null as Partial<Profile> | null,
   /** The workbook in hand, read again with every change of the choices below. */
   BOOK: null as { file: File, sheets: Sheet[] } | null,
   /** The file that the unticked tabs belong to. */
@@ -21,6 +19,9 @@ export const page = {
   /** What "Apply" writes. */
   PARSED: null as Parsed | null,
   PRICE_PLAN: null as PricePlan | null,
-  /** Prices in force, read once a file: there are tens of thousands. */
-  IN_FORCE: null as InForce[] | null,
+  /** The prices in force on a day, read once for a file and a day: there are tens of thousands. */
+  IN_FORCE: null as { day: string, prices: InForce[] } | null,
 }
+
+/** `workbook`: another one is in hand, or was read with other choices. */
+export const { changed, whenChanged } = changes<'workbook'>()

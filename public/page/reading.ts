@@ -16,7 +16,10 @@ export function newest<Given extends unknown[], Read>(
     if (mine !== asked) return last
     again = await draw(answer, ...given) === false ? given : null
   }
-  const load = (...given: Given) => last = go(++asked, given)
+  const load = (...given: Given) => {
+    again = null
+    return last = go(++asked, given)
+  }
 
   window.addEventListener('rn-data-online', () => { if (again) void load(...again) })
   return load

@@ -18,6 +18,7 @@ export { RN_RECOVERY_LINK, rnProfile, rnSessionGuard, rnSessionSwapped, rnSignIn
 export { rnKeepInView } from './keep-in-view.ts'
 export { rnKeypad } from './keypad.ts'
 export { rnMailDesk, rnMailDialog, type MailOptions } from './mail.ts'
+export { byKit, containsOf, kitChanges, parseContains, type Component, type KitRow } from './kits.ts'
 export { closeModal, openModal } from './modal.ts'
 export { norm } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav.ts'
@@ -36,7 +37,7 @@ export {
 export { rnTabs } from './tabs.ts'
 export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } from './undo.ts'
 export { rnVisitDateCheck, type VisitDateVerdict } from './visit-date.ts'
-export { loadXlsx, openWorkbook, rnNotASheet, rowsOf, saveWorkbook, type Cell, type NewSheet } from './workbook.ts'
+export { dressed, loadXlsx, openWorkbook, rnNotASheet, rowsOf, saveWorkbook, type Cell, type NewSheet } from './workbook.ts'
 
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') {

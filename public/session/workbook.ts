@@ -61,11 +61,28 @@ function whole(read: () => WorkBook): WorkBook {
   return book
 }
 
-/** A tab's cells as they are, counted from its first row and column. Blank cells and errors are null. */
-export function rowsOf(sheet: WorkSheet): Cell[][] {
-  const valueOf = (cell: CellObject | undefined): Cell => (cell && cell.t !== 'e' ? cell.v ?? null : null)
+/**
+ * A tab's cells as they are, counted from its first row and column. Blank cells and errors are null. Columns of names, such as part
+ * numbers, need a workbook that was opened with `dressed`.
+ */
+export function rowsOf(sheet: WorkSheet, isName: (column: number) => boolean = () => false): Cell[][] {
+  const valueOf = (cell: CellObject | undefined, column: number): Cell => {
+    if (!cell || cell.t === 'e') return null
+    return cell.t === 'n' && isName(column) ? nameOf(cell) : cell.v ?? null
+  }
   const rows = Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], valueOf))
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
+}
+
+/** Has each cell tell how it is shown. */
+export const dressed: ParsingOptions = { cellText: true, cellNF: true }
+
+/** A name that a spreadsheet took for a number: leading zeros that it shows are its own, and one that became a date is lost. */
+function nameOf({ v, w = '', z }: CellObject): Cell {
+  const format = String(z ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]|general/gi, '')
+  if (/[dmyhs]/i.test(format)) return new Date(Math.round((Number(v) - 25569) * 86_400_000))
+  const digits = w.replace(/\..*|\D/g, '')
+  return Number(v) > 0 && digits.startsWith('0') && Number(digits) === v ? digits : v ?? null
 }
 
 export interface NewSheet {

@@ -207,6 +207,84 @@ test('on a tablet the keypad types a column of figures', async () => {
   expect(await save(page)).toBe('One of the figures is not a number — nothing was saved.')
 })
 
+describe('figures typed faster than the line answers', () => {
+  const figures = ['12', '24', '6', '48', '30']
+  const parts = ['1', '2', '3', '4', '5']
+  const onFile = () => Promise.all(parts.map(async part => (await stored(part)).case_qty))
+  const slow = (answer: { opened: Promise<void> }) => site.line.by(async (_call, pass) => {
+    await answer.opened
+    return pass()
+  })
+
+  test.each([
+    ['a keyboard', {}, (page: Page, key: string) => page.keyboard.press(key)],
+    ['the keypad', tablet, (page: Page, key: string) => page.locator(`.rn-keypad [data-key="${key}"]`).tap()],
+  ])('on %s land each in its own product', async (_, options, press) => {
+    for (const part of parts) await aProduct(part, { case_qty: 88 })
+    const page = await open(admin, options)
+    await pricesCame(page)
+    const answer = gate()
+    slow(answer)
+    await row(page, '1').click()
+    const box = page.locator('#d_case_qty')
+    await (options === tablet ? box.tap() : box.click())
+    if (options !== tablet) await box.selectText()
+    for (const key of figures.flatMap(figure => [...figure.split(''), 'Enter'])) await press(page, key)
+    answer.open()
+    await settles(() => said(page)).toBe('Saved — that was the last one in this list.')
+    await page.keyboard.type('7')
+    expect([await onFile(), await box.inputValue()]).toEqual([figures.map(Number), '30'])
+    await page.clock.runFor(3000)
+    expect(await page.locator('#saveMsg').textContent()).toBe('')
+  })
+
+  test('go nowhere else when one could not be saved', async () => {
+    for (const part of parts) await aProduct(part)
+    const page = await open()
+    await choose(page, '1')
+    await page.locator('#d_case_qty').click()
+    site.line.by(refusing('rn_products', 'PATCH'))
+    await page.keyboard.type('12')
+    await page.keyboard.press('Enter')
+    await settles(() => said(page)).toBe('Failed: out of order')
+    site.line.by()
+    await page.keyboard.type('24')
+    await page.keyboard.press('Enter')
+    await settles(() => said(page)).toBe('Saved')
+    expect(await onFile()).toEqual([12, null, null, null, null])
+  })
+})
+
+describe('a product that another admin changes meanwhile', () => {
+  const kitOf = async (part: string) => (await site.backend.sql(`select component_part_no || ' ' || qty as line from rn_product_components c
+    join rn_products p on p.id = parent_id where p.distributor_id = $1 and p.part_no = $2 order by position`, [distributor, part])).map(({ line }) => line)
+  const change = (from: string, to: string) =>
+    site.backend.sql('update rn_product_components set component_part_no = $3 where distributor_id = $1 and component_part_no = $2', [distributor, from, to])
+
+  test('keeps what was not touched here, and its kit until the new one stands', async () => {
+    const kit = await aProduct('KIT1', { is_kit: true, case_qty: 6 })
+    for (const [position, component_part_no] of ['A1', 'B1', 'C1'].entries()) {
+      await aRow(site.backend, 'rn_product_components', { distributor_id: distributor, parent_id: kit.id, component_part_no, position })
+    }
+    const page = await open()
+    await choose(page, 'KIT1')
+    await change('A1', 'A2')
+    await site.backend.sql('update rn_products set case_qty = 12 where id = $1', [kit.id])
+    await page.locator('#d_description').fill('Winter kit')
+    expect(await save(page)).toBe('Saved')
+    expect([await kitOf('KIT1'), await stored('KIT1')]).toEqual([['A2 1', 'B1 1', 'C1 1'], expect.objectContaining({ description: 'Winter kit', case_qty: 12 })])
+
+    await page.locator('[data-part]').nth(1).fill('B2')
+    await page.locator('[data-remove]').nth(2).click()
+    site.line.by(refusing('rn_product_components', 'POST'))
+    expect(await save(page)).toBe('Failed saving contents: out of order')
+    expect(await kitOf('KIT1')).toEqual(['A2 1', 'B1 1', 'C1 1'])
+    site.line.by()
+    expect(await save(page)).toBe('Saved')
+    expect(await kitOf('KIT1')).toEqual(['A2 1', 'B2 1'])
+  })
+})
+
 describe('prices', () => {
   test('of a new product start on their day', async () => {
     for (const list of ['Standard', 'Fleet']) await aList(list)
@@ -350,6 +428,32 @@ describe('what is new', () => {
     expect(await exported()).toBe('Could not export: no price sheet you can see holds a price')
   })
 
+  test('is typed with Enter from box to box, and found in the list as it stands by then', async () => {
+    const page = await open()
+    const focused = () => page.evaluate(() => document.activeElement!.id)
+    await page.getByText('+ New price list').click()
+    await page.keyboard.type('Fleet')
+    const stops = []
+    for (let i = 0; i < 2; i++) {
+      await page.keyboard.press('Enter')
+      stops.push(await focused())
+    }
+    expect([stops, await site.backend.sql('select name from rn_price_lists where distributor_id = $1', [distributor])]).toEqual([['nl_oem', 'nlCreate'], []])
+    await page.keyboard.press('Enter')
+    await settles(() => texts(page, '#listFilter option')).toEqual(['All price lists', 'Fleet'])
+
+    await aProduct('ELSEWHERE')
+    await page.getByText('+ New product').click()
+    for (const typed of ['N1', 'N', 'Cleaner']) {
+      await page.keyboard.type(typed)
+      await page.keyboard.press('Enter')
+    }
+    expect([await focused(), await text(page, '#npMsg')]).toEqual(['np_category', ''])
+    await page.getByText('Create product').click()
+    await settles(() => page.locator('#d_part').inputValue()).toBe('N1')
+    expect([await texts(page, '#rows td:first-child'), (await stored('N1')).description]).toEqual([['ELSEWHERE', 'N1'], 'Cleaner'])
+  })
+
   test('is left by Back or by Cancel tapped twice, and the catalogue stays', async () => {
     await aList('Standard')
     const page = await open()
@@ -444,7 +548,10 @@ test('thousands of products are listed, searched and walked like a few', async (
   expect(await inView()).toEqual(['P2500'])
   await choose(page, 'P2500')
   await page.locator('#search').fill('')
-  await page.getByText('Back to the list').click()
+  // Rows that are drawn late may still move the page under a pointer.
+  const back = page.getByText('Back to the list')
+  await back.scrollIntoViewIfNeeded()
+  await back.dispatchEvent('click')
   await settles(inView).toContain('P2500')
 })
 

@@ -207,7 +207,7 @@ test('an import that lost its connection half-way is finished by running it agai
   })
   const log = await applied('Failed')
   expect(log).toContain('  500 / 900')
-  expect(log).toContain('FAILED: There is no signal.\nNothing further was written. Fix the cause and run it again — the import is repeatable.')
+  expect(log).toContain('FAILED: No signal\nNothing further was written. Fix the cause and run it again — the import is repeatable.')
   site.line.by()
   expect(await applied()).toContain('0 changed, 0 new to a list, 900 unchanged and left alone')
   expect(await sql(`select (select count(*)::int from rn_products where distributor_id = $1) as products,
@@ -215,22 +215,120 @@ test('an import that lost its connection half-way is finished by running it agai
     (select count(*)::int from rn_price_list_items where distributor_id = $1) as prices`)).toEqual([{ products: 450, components: 2, prices: 900 }])
 })
 
+describe('kit contents', () => {
+  const kits = Array.from({ length: 3 }, (_, n) => [`KT-${n}00`, null, `Service kit ${n}`, '(2) P101 P102', null, null, null, null, 20])
+  const tabs = { A: [headings, ...kits] }
+  const contents = () => sql(`select p.part_no || ': ' || string_agg(component_part_no, ' ' order by position) as kit from rn_product_components c
+    join rn_products p on p.id = parent_id where c.distributor_id = $1 group by p.part_no order by 1`).then(rows => rows.map(({ kit }) => kit))
+  beforeEach(async () => {
+    await Promise.all(['P101', 'P102'].map(part => aProduct(part)))
+    for (const [part] of kits) {
+      const kit = await aProduct(String(part), { is_kit: true })
+      for (const position of [0, 1, 2]) {
+        await aRow(site.backend, 'rn_product_components', { distributor_id: distributor, parent_id: kit.id, component_part_no: `OLD${position}`, position })
+      }
+    }
+  })
+  /** Holds up whatever is written to them, and tells when the first of it has come. */
+  function heldUp() {
+    let go = () => {}
+    let came = () => {}
+    const gone = new Promise<void>(done => { go = done })
+    const reached = new Promise<void>(done => { came = done })
+    site.line.by(async ({ method, path }, pass) => {
+      if (['POST', 'DELETE'].includes(method) && path.includes('/rn_product_components')) {
+        came()
+        await gone
+      }
+      return pass()
+    })
+    return { go, reached }
+  }
+
+  test('stand until the new ones do, and whoever leaves is asked first', async () => {
+    await open()
+    await read(tabs)
+    const held = heldUp()
+    await page.getByRole('button', { name: 'Apply to database' }).click()
+    await held.reached
+    const asked = page.waitForEvent('dialog')
+    await page.close({ runBeforeUnload: true })
+    const question = await asked
+    expect(question.type()).toBe('beforeunload')
+    await question.accept()
+    expect(await contents()).toEqual(kits.map(([part]) => `${part}: OLD0 OLD1 OLD2`))
+    held.go()
+  })
+
+  test('are whole after two imports at once, and know parts that the workbook lacks', async () => {
+    await open()
+    await read(tabs)
+    const first = page
+    const held = heldUp()
+    await first.getByRole('button', { name: 'Apply to database' }).click()
+    await held.reached
+    site.line.by()
+    await open()
+    await read(tabs)
+    await applied()
+    held.go()
+    await first.locator('#applyMsg', { hasText: 'Imported' }).waitFor()
+    expect(await contents()).toEqual(kits.map(([part]) => `${part}: P101 P102`))
+    expect(await sql('select id from rn_product_components where distributor_id = $1 and resolved_id is null')).toEqual([])
+  })
+})
+
+test('a price for a coming day is compared with what that day would bring, not with today’s', async () => {
+  const [list, part] = await Promise.all([aList('West'), aProduct('115')])
+  const coming = `${Number(today.slice(0, 4)) + 1}-10-01`
+  await aPrice(list, part, 9.5)
+  await aPrice(list, part, 95, { effective_from: coming })
+  await open()
+  await read({ West: [['Item', 'Price'], ['115', 9.5]] }, { pricing: true })
+  expect(await sum('of those, actually changing')).toBe('0 changing · 0 new to a list · 1 unchanged')
+  await page.getByLabel('These prices take effect').fill(coming)
+  await page.locator('#summary', { hasText: '1 changing · 0 new to a list · 0 unchanged' }).waitFor()
+  await applied()
+  expect((await pricesOnFile()).map(({ day, price }) => [day, price])).toEqual([['2020-01-01', 9.5], [coming, 9.5]])
+})
+
+test('a part number keeps the zeros that its cell shows, and one that became a date is named and left out', async () => {
+  await Promise.all([aProduct('203', { description: 'Cleaner' }), aProduct('00203', { description: 'Assembly' })])
+  const cell = (v: number, z: string) => ({ t: 'n' as const, v, z })
+  await open()
+  await read({ A: [['Item', 'Description', 'Case'], [cell(203, '00000'), 'Winter assembly', cell(6, '00')], [cell(1204, '#,##0.00'), 'Oil'], [cell(46154, 'd-mmm'), 'Lost']] })
+  expect(await text('summary')).toContain('1 part number(s) were turned into a date by the spreadsheet and are left out: May 12, 2026 (A)')
+  await applied()
+  expect(await sql('select part_no, description, case_qty from rn_products where distributor_id = $1 order by 1')).toEqual([
+    { part_no: '00203', description: 'Winter assembly', case_qty: 6 }, { part_no: '1204', description: 'Oil', case_qty: null },
+    { part_no: '203', description: 'Cleaner', case_qty: null },
+  ])
+})
+
 test('the exported workbook, read back, changes nothing', async () => {
-  const [west, fleet, a, twin, kit] = await Promise.all([
-    aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'West Product List', oem: true }), aList('Fleet'),
+  const [west, fleet, a, twin, kit, byHand, changed] = await Promise.all([
+    aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'West Product List', oem: true }),
+    // Made for spiffs that nobody has typed yet.
+    aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Fleet', oem: true }),
     aProduct('115', { part_short: 'B3', description: 'Cleaner', category: 'Fuel', case_qty: 24, oem: 'OEM' }), aProduct('0115', { description: 'Its twin' }),
     aProduct('KT-100', { description: 'Service kit', contains_raw: '(2) 115 0115', is_kit: true }),
+    aProduct('KT-200', { description: '115 by hand', is_kit: true }), aProduct('KT-300', { description: 'Other kit', contains_raw: '115', is_kit: true }),
   ])
   await Promise.all([a, twin].map((part, position) =>
     aRow(site.backend, 'rn_product_components', { distributor_id: distributor, parent_id: kit.id, component_part_no: part.part_no, qty: 2, position, resolved_id: part.id })))
+  // Put together on the catalogue's page, of parts and amounts that a sheet's words cannot tell.
+  for (const [parent, component_part_no, qty, position] of [[byHand, '115', 1, 0], [byHand, 'K7', 0.5, 2], [changed, '0115', 3, 0]] as const) {
+    const resolved_id = { 115: a.id, '0115': twin.id, K7: null }[component_part_no]
+    await aRow(site.backend, 'rn_product_components', { distributor_id: distributor, parent_id: parent.id, component_part_no, qty, position, resolved_id })
+  }
   await aPrice(west, a, 9.55, { advisor_spiff: 2.5, tech_spiff: 1, incentive: 0.5 })
-  await aPrice(west, kit, 20)
-  await aPrice(fleet, a, 9)
+  for (const each of [kit, byHand, changed]) await aPrice(west, each, 20)
+  await aPrice(fleet, a, 1.005)
   await aPrice(fleet, twin, 4.25, { price_source: 'manual' })
   const onFile = async () => [
     await sql('select id, name, oem from rn_price_lists where distributor_id = $1 order by id'),
     await sql(`select to_jsonb(p) - 'updated_at' as p from rn_products p where distributor_id = $1 order by id`),
-    await sql(`select to_jsonb(c) - 'id' as c from rn_product_components c where distributor_id = $1 order by position`),
+    await sql(`select to_jsonb(c) as c from rn_product_components c where distributor_id = $1 order by id`),
     await sql('select * from rn_price_list_items where distributor_id = $1 order by id'),
   ]
   const before = await onFile()
@@ -238,20 +336,22 @@ test('the exported workbook, read back, changes nothing', async () => {
   await open()
   await page.goto('catalog.html')
   const [download] = await Promise.all([page.waitForEvent('download'), page.getByRole('button', { name: 'Export master price list' }).click()])
-  await page.getByText('Exported 2 price sheets, 3 products, 4 prices in force today.').waitFor()
+  await page.getByText('Exported 2 price sheets, 5 products, 6 prices in force today.').waitFor()
   expect(download.suggestedFilename()).toBe(`master-price-list-${today}.xlsx`)
   const file = await readFile(await download.path())
   const book = readWorkbook(file, { cellNF: true })
   expect(book.SheetNames).toEqual(['All sheets', 'Fleet', 'West Product List'])
-  expect(['A3', 'B3', 'G3', 'H3'].map(cell => book.Sheets['All sheets']![cell] as unknown)).toMatchObject([{ v: '115' }, { v: 'B3' }, { v: 9 }, { v: 9.55, z: '0.00' }])
+  expect(['A3', 'B3', 'G3', 'H3'].map(cell => book.Sheets['All sheets']![cell] as unknown)).toMatchObject([{ v: '115' }, { v: 'B3' }, { v: 1.01 }, { v: 9.55, z: '0.00' }])
   expect(String(CFB.find(CFB.read(file, { type: 'buffer' }), '/xl/worksheets/sheet1.xml')!.content)).toContain('state="frozen"')
 
   await page.goto('import.html')
-  await page.getByLabel('Include pricing').check()
   await choose(file)
   await previewed()
   expect(await text('tabs')).toContain('All sheets — no part-number column — nothing to read')
-  expect(await sum('of those, actually changing')).toBe('0 changing · 0 new to a list · 4 unchanged')
+  await applied()
+  expect(await onFile()).toEqual(before)
+  await page.getByLabel('Include pricing').check()
+  await page.getByText('0 changing · 0 new to a list · 6 unchanged').waitFor()
   await applied()
   expect(await onFile()).toEqual(before)
 })

@@ -1,7 +1,7 @@
 // Workbooks as people hand them over.
-import { utils, write } from '@e965/xlsx'
+import { utils, write, type CellObject } from '@e965/xlsx'
 
-export type Cells = (string | number | null)[][]
+export type Cells = (string | number | null | CellObject)[][]
 
 export function workbook(tabs: Record<string, Cells>): Buffer {
   const book = utils.book_new()

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { filtered } from '../../public/catalog/filter.ts'
+import { filtered } from '../../public/catalog/list/filter.ts'
 import { currentRow, inBox, priceFor, rowsFor, type Price } from '../../public/catalog/prices.ts'
 import type { Product } from '../../public/catalog/state.ts'
 import type { Client } from '../../public/data/index.ts'

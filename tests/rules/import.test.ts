@@ -1,12 +1,12 @@
 import { describe, expect, test } from 'vitest'
-import { parseContains } from '../../public/import/contains.ts'
 import { eqNum, forecast } from '../../public/import/forecast.ts'
-import { columnsOf } from '../../public/import/headings.ts'
-import { readTabs, type Reading } from '../../public/import/read.ts'
-import { columnsToWrite, componentRows, membershipRows, productRows } from '../../public/import/rows.ts'
-import { tabsOf } from '../../public/import/tabs.ts'
-import { ambiguousShorts } from '../../public/import/warnings.ts'
+import { columnsOf } from '../../public/import/workbook/headings.ts'
+import { readTabs, type Reading } from '../../public/import/workbook/read.ts'
+import { columnsToWrite, componentRows, membershipRows, productRows } from '../../public/import/apply/rows.ts'
+import { tabsOf } from '../../public/import/workbook/tabs.ts'
+import { ambiguousShorts } from '../../public/import/preview/warnings.ts'
 import type { Cell } from '../../public/session/index.ts'
+import { parseContains } from '../../public/session/kits.ts'
 
 type Tabs = Record<string, Cell[][]>
 
@@ -149,7 +149,7 @@ describe('what is written', () => {
     const parsed = read({ A: [['Item', 'Desc'], ['K1', '115']] })
     expect(columnsToWrite(parsed)).toEqual({ SHEET_HAS: [], KEEP_COLS: [], judgesKits: false })
     const kit = read(sheet)
-    expect(componentRows(kit, new Map([['K1', 'k']]), new Map([['115', 'a']]), 'marsh').rows.map(({ component_part_no, position, resolved_id }) => [component_part_no, position, resolved_id]))
+    expect(componentRows(kit, new Map([['K1', 'k']]), part => (part === '115' ? 'a' : null), 'marsh').rows.map(({ component_part_no, position, resolved_id }) => [component_part_no, position, resolved_id]))
       .toEqual([['115', 0, 'a']])
   })
 

@@ -1,0 +1,110 @@
+// The selected product's form: its named boxes stand in the page and are filled, its kit contents and prices are drawn.
+import { partLayers, resolvePart } from '../../session/index.ts'
+import { $, draw, element, html, type Markup } from '../../theme/index.ts'
+import { page, whenChanged, type Component } from '../state.ts'
+import { claimFigures, drawPrices, settlePrices } from './prices.ts'
+import { detailSnapshot, type KitLine, type Typed } from './typed.ts'
+
+const boxOf = (column: string) => $<HTMLInputElement>(`d_${column}`)
+const texts = ['part_short', 'description', 'category', 'size', 'size_oz', 'case_qty', 'kind', 'report_as'] as const
+
+const matchWords = (matches: boolean) => (matches ? 'Matches a catalog product' : 'No matching product in the catalog')
+
+const bomRow = (part = '', qty: number | string = 1, resolved: string | null = null): Markup => html`<div class="line part">
+  <input data-part class="mono${!resolved && ' gold'}" value="${part}" title="${matchWords(!!resolved)}" aria-label="Part number"
+    autocomplete="off" spellcheck="false">
+  <input data-qty class="num" type="number" inputmode="decimal" step="0.01" min="0" value="${qty}" aria-label="Quantity">
+  ${page.CANEDIT && html`<button type="button" class="btn quiet" data-remove title="Remove" aria-label="Remove">×</button>`}
+</div>`
+
+const kitLines = (): KitLine[] => [...$('kit').querySelectorAll('.part')].map(line => ({
+  part: line.querySelector<HTMLInputElement>('[data-part]')!.value, qty: line.querySelector<HTMLInputElement>('[data-qty]')!.value,
+}))
+
+export function readDetail(): Typed {
+  const typed = Object.fromEntries(texts.map(column => [column, boxOf(column).value])) as Record<typeof texts[number], string>
+  return { ...typed, special_order: boxOf('special_order').checked, kit: kitLines() }
+}
+
+export const detailDirty = (): boolean => !!page.DETAIL_SAVED && detailSnapshot(readDetail()) !== detailSnapshot(page.DETAIL_SAVED)
+
+/** Shows what is known at once; the kit contents are on their way. */
+function drawDetail(): void {
+  const { SEL: product, CANEDIT } = page
+  $('nothing').hidden = !!product
+  $('form').hidden = !product
+  $('saveRow').classList.toggle('hide', !product || !CANEDIT)
+  if (!product) return
+  $<HTMLFieldSetElement>('boxes').disabled = !CANEDIT
+  boxOf('part').value = product.part_no
+  for (const column of texts) boxOf(column).value = String(product[column] ?? '')
+  boxOf('special_order').checked = product.special_order
+  const names = [...new Set(page.PRODUCTS.flatMap(({ report_as }) => report_as || []))].sort((a, b) => a.localeCompare(b))
+  draw($('reportNames'), html`${names.map(name => html`<option value="${name}"></option>`)}`)
+  draw($('kit'), html`<h3>Kit contents</h3><p class="muted">opening…</p>`)
+  drawPrices()
+  page.DETAIL_SAVED = readDetail()
+  // The walk leaves the cursor where it is: typing replaces the next product's value.
+  const box = document.activeElement
+  if (!(box instanceof HTMLInputElement && $('form').contains(box))) return
+  if (box.dataset.rnKeypad !== undefined) {
+    // The keypad takes note of a box's value when the box gets the focus.
+    box.blur()
+    box.focus()
+  }
+  box.select()
+}
+
+const kitHeading = (isKit: boolean) => html`Kit contents${!isKit && html`<small> — not a kit</small>`}`
+
+/** The contents have been read, or could not be: then a save leaves them alone, and there is nothing to type into. */
+export function drawKit(components: Component[] | null, why = ''): void {
+  const { is_kit, contains_raw } = page.SEL!
+  draw($('kit'), html`<h3>${kitHeading(is_kit)}</h3>
+    ${contains_raw && html`<p class="raw mono" title="Verbatim from the master sheet, never overwritten">${contains_raw}</p>`}
+    ${components
+      ? html`<div class="lines">${components.map(row => bomRow(row.component_part_no, row.qty, row.resolved_id))}</div>
+        ${page.CANEDIT && html`<button type="button" class="btn sm" data-add>+ Add component</button>`}`
+      : html`<p class="msg">The kit contents could not be read: ${why}</p>`}`)
+  claimFigures()
+  page.KIT = components
+  if (page.DETAIL_SAVED) page.DETAIL_SAVED = { ...page.DETAIL_SAVED, kit: kitLines() }
+}
+
+/** After a save the boxes show what is stored. What was typed while it ran stays, and is unsaved. */
+export function showSaved(typed: Typed): void {
+  const product = page.SEL!
+  page.DETAIL_SAVED = { ...typed }
+  for (const column of texts) {
+    const stored = page.DETAIL_SAVED[column] = String(product[column] ?? '')
+    if (boxOf(column).value === typed[column]) boxOf(column).value = stored
+  }
+  if (page.KIT !== null) draw($('kit').querySelector('h3')!, kitHeading(product.is_kit))
+}
+
+export function wireForm(): void {
+  whenChanged(['shown'], drawDetail)
+  whenChanged(['products', 'prices'], () => { if (page.SEL) settlePrices() })
+  wireBom()
+}
+
+/** Kit rows come and go with their buttons, and tell whether the catalogue knows the part. */
+function wireBom(): void {
+  $('kit').addEventListener('change', event => {
+    const box = event.target as HTMLInputElement
+    if (!box.matches('[data-part]')) return
+    const matches = !!resolvePart(partLayers(page.PRODUCTS), box.value)
+    box.classList.toggle('gold', !matches)
+    box.title = matchWords(matches)
+  })
+  $('kit').addEventListener('click', event => {
+    const button = (event.target as Element).closest('button')
+    if (button?.matches('[data-remove]')) button.closest('.line')!.remove()
+    if (button?.matches('[data-add]')) {
+      const line = element(bomRow())
+      $('kit').querySelector('.lines')!.append(line)
+      claimFigures()
+      line.querySelector('input')!.focus()
+    }
+  })
+}

@@ -1,0 +1,103 @@
+// The detail's price section: a line for each list that the product is not on, then one for each dated price.
+import { rnKeypad } from '../../session/index.ts'
+import { draw, element, html, $, type Markup } from '../../theme/index.ts'
+import { BASELINE_FROM, currentRow, inBox, rowsFor, type Price } from '../prices.ts'
+import { page, type PriceList, type Product } from '../state.ts'
+
+const money = html`class="num" type="number" inputmode="decimal" step="any"`
+const own = 'spiff — this sheet carries its own'
+
+const blankLine = ({ id, name, oem }: PriceList): Markup => html`
+<div class="line off" data-list="${id}" data-new="${crypto.randomUUID()}">
+  <span>${name} <small>· not on this sheet</small></span>
+  ${oem && [
+    html`<input data-adv ${money} placeholder="adv" title="Advisor ${own}" aria-label="Advisor spiff on ${name}">`,
+    html`<input data-tech ${money} placeholder="tech" title="Technician ${own}" aria-label="Technician spiff on ${name}">`,
+  ]}
+  <input data-price ${money} placeholder="add" aria-label="Price on ${name}">
+</div>`
+
+function datedLine({ id, name }: PriceList, row: Price, rows: Price[]): Markup {
+  const { effective_from: from, price_source, advisor_spiff, tech_spiff } = row
+  const queued = from > page.TODAY
+  const inForce = rows.length > 1 && row === currentRow(rows, id, page.TODAY)
+  const spiffs = [advisor_spiff !== null && `adv ${advisor_spiff}`, tech_spiff !== null && `tech ${tech_spiff}`]
+    .filter(Boolean).join(' · ')
+  const since = queued ? `· from ${from}` : from > BASELINE_FROM && `· since ${from}`
+  return html`<div class="line${queued && ' queued'}" data-row="${row.id}" data-list="${id}">
+    <span>${name} <small>${since}${price_source && ` · ${price_source}`}${inForce && html` · <b>in force</b>`}</small></span>
+    ${spiffs && html`<small class="spiffs">${spiffs}</small>`}
+    <input data-price ${money} placeholder="no price" value="${inBox(row.price)}" aria-label="Price on ${name}">
+  </div>`
+}
+
+const heading = (product: Product) => {
+  const on = page.LISTS.filter(list => rowsFor(page.MEMBERSHIP.get(product.id), list.id).length).length
+  return `Price on ${on} of ${page.LISTS.length} sheet${page.LISTS.length === 1 ? '' : 's'}`
+}
+
+/** On a touch screen the form's figures are typed on the page's own keypad: only its Enter walks on to the next product. */
+export const claimFigures = () => rnKeypad.claim($('form'), 'input[type=number]')
+
+/** Without the prices there is nothing to type into: what is typed would hide the ones on file. */
+export function drawPrices(): void {
+  const { SEL, PRICES, LISTS } = page
+  if (!SEL) return
+  if (PRICES !== 'read') {
+    return draw($('prices'), html`<h3>Prices</h3>
+      ${PRICES === 'loading' ? html`<p class="muted">prices loading…</p>`
+        : html`<p class="msg">The prices could not be read: ${PRICES.failed}</p>`}`)
+  }
+  const prices = page.MEMBERSHIP.get(SEL.id)
+  const lines = LISTS.map(list => ({ list, rows: rowsFor(prices, list.id) }))
+  draw($('prices'), html`<h3>${heading(SEL)}</h3>
+    <div class="lines">
+      ${lines.filter(({ rows }) => !rows.length).map(({ list }) => blankLine(list))}
+      ${lines.map(({ list, rows }) => rows.map(row => datedLine(list, row, rows)))}
+    </div>
+    ${page.CANEDIT && !!prices?.length && html`<p class="note">Edited prices save as <b>manual</b>, and a master re-import
+      will overwrite them. Gold rows are future prices, not yet in force.</p>`}`)
+  claimFigures()
+}
+
+const priceBox = (line: Element) => line.querySelector<HTMLInputElement>('[data-price]')!
+
+/** A line whose price has just been written. All boxes stay where they are: somebody may be typing into one. */
+export function showWritten({ line, list, price }: PriceLine, row: Price): void {
+  const fresh = element(datedLine(list, row, rowsFor(page.MEMBERSHIP.get(row.product_id), list.id)))
+  const box = priceBox(line)
+  const shown = priceBox(fresh)
+  if (box.value === price) box.value = shown.value
+  box.defaultValue = shown.value
+  box.placeholder = shown.placeholder
+  for (const part of line.querySelectorAll(':scope > :not([data-price])')) part.remove()
+  box.before(...fresh.querySelectorAll(':scope > :not([data-price])'))
+  line.className = fresh.className
+  line.dataset.row = row.id
+  $('prices').querySelector('h3')!.textContent = heading(page.SEL!)
+}
+
+/** Lists and prices that came or changed take their place among the others, unless somebody is typing there. */
+export function settlePrices(): void {
+  const boxes = [...$('prices').querySelectorAll('input')]
+  if (boxes.every(box => box.value === box.defaultValue && box !== document.activeElement)) drawPrices()
+}
+
+export interface PriceLine {
+  line: HTMLElement
+  list: PriceList
+  /** The dated row that the line shows; a list that the product is not on has none. */
+  row: string | undefined
+  /** The id that a new row will have, however often it is sent. */
+  newId: string | undefined
+  price: string
+  adv: string
+  tech: string
+}
+
+/** What stands in the boxes, in screen order. */
+export const typedPrices = (): PriceLine[] => [...$('prices').querySelectorAll<HTMLElement>('.line')].map(line => {
+  const box = (mark: string) => line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''
+  const list = page.LISTS.find(({ id }) => id === line.dataset.list)!
+  return { line, list, row: line.dataset.row, newId: line.dataset.new, price: box('price'), adv: box('adv'), tech: box('tech') }
+})

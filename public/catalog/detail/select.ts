@@ -1,0 +1,49 @@
+// Going from one product to the next without losing what was typed.
+import { client, newest } from '../../page/index.ts'
+import { rnConfirm, $ } from '../../theme/index.ts'
+import { edgesOf, oneColumn } from '../list/rows.ts'
+import { changed, page } from '../state.ts'
+import { detailDirty, drawKit } from './form.ts'
+import { save, sayOfSave } from './save.ts'
+
+const readContents = async (id: string) => client.from('rn_product_components').select('*').eq('parent_id', id).order('position')
+
+const openContents = newest(readContents, ({ data, error }, id) => {
+  drawKit(data, error?.message)
+  page.FORM_OF = id
+  return !error
+})
+
+export async function selectProduct(id: string): Promise<void> {
+  if (page.SEL?.id !== id) {
+    await page.SAVING
+    if (!await leaveDetail()) return
+    page.SEL = page.PRODUCTS.find(product => product.id === id) ?? null
+    page.FORM_OF = ''
+    if (!page.WALKING) sayOfSave('')
+    void changed('shown')
+  }
+  // It stands below the whole list.
+  if (oneColumn.matches && !page.WALKING) $('detail').scrollIntoView()
+  if (page.FORM_OF !== id || page.KIT === null) await openContents(id)
+}
+
+/** Asks before another product replaces unsaved work; false to stay. */
+async function leaveDetail(): Promise<boolean> {
+  if (!page.SEL || !detailDirty()) return true
+  const answers = { ok: 'Save and carry on', cancel: 'Stay on this part' }
+  return await rnConfirm(`${page.SEL.part_no} has unsaved changes.`, answers) && await save() && !detailDirty()
+}
+
+/** In one column the list's headings and the detail stop below the page's own head, where that stays. */
+const measureHead = (header: HTMLElement) => {
+  const stays = getComputedStyle(header).position === 'sticky'
+  document.documentElement.style.setProperty('--head', `${stays ? header.offsetHeight : 0}px`)
+}
+
+export function wireSelection(): void {
+  const header = document.querySelector('header')!
+  new ResizeObserver(() => measureHead(header)).observe(header)
+  $('save').addEventListener('click', () => void save())
+  $('toList').addEventListener('click', () => scrollBy(0, (edgesOf(page.SEL?.id)?.top ?? 0) - innerHeight / 3))
+}

@@ -1,0 +1,52 @@
+// What stands in the detail form, as text, and what becomes of it in the database.
+import { exactPart } from '../../session/index.ts'
+
+export interface KitLine { part: string, qty: string }
+
+export interface Typed {
+  part_short: string
+  description: string
+  category: string
+  size: string
+  size_oz: string
+  case_qty: string
+  special_order: boolean
+  kind: string
+  report_as: string
+  kit: KitLine[]
+}
+
+/** Tells unsaved work. Kind, report line and prices are left out: they may be dropped without a question. */
+export function detailSnapshot({ part_short, description, category, size, size_oz, case_qty, special_order, kit }: Typed): string {
+  const parts = kit.map(({ part, qty }) => [part.trim(), qty])
+  return JSON.stringify([part_short, description, category, size, size_oz, case_qty, special_order, parts])
+}
+
+export const textOrNull = (typed: string): string | null => typed.trim() || null
+export const numberOrNull = (typed: string): number | null => (typed.trim() ? Number(typed) : null)
+
+/** Units in a case; null for unknown, which anything below one is. */
+export const caseSize = (typed: string): number | null => Math.max(0, Math.round(Number(typed))) || null
+
+const columnsOf = (typed: Typed) => ({
+  part_short: textOrNull(typed.part_short),
+  description: textOrNull(typed.description),
+  category: textOrNull(typed.category),
+  size: textOrNull(typed.size),
+  size_oz: numberOrNull(typed.size_oz),
+  case_qty: caseSize(typed.case_qty),
+  special_order: typed.special_order,
+  kind: typed.kind || 'product',
+  report_as: textOrNull(typed.report_as),
+})
+
+/** The columns in which a form differs from what it held before. */
+export function changedColumns(before: Typed, typed: Typed): Partial<ReturnType<typeof columnsOf>> {
+  const old: Record<string, unknown> = columnsOf(before)
+  return Object.fromEntries(Object.entries(columnsOf(typed)).filter(([column, value]) => value !== old[column]))
+}
+
+/** Numbered by their place on the screen; lines without a part are dropped and leave a gap. */
+export const kitRows = (kit: KitLine[]) => kit
+  .map(({ part, qty }, position) => ({ component_part_no: exactPart(part), qty: Number(qty) > 0 ? Number(qty) : 1, position }))
+  .filter(row => row.component_part_no)

@@ -1,0 +1,106 @@
+// A column of figures is typed without the mouse: Enter saves and opens the next product, the cursor in the same box. Whoever types
+// does not wait for the page: what is typed while a save runs is meant for the next product, and waits until that shows.
+import { $ } from '../../theme/index.ts'
+import { after } from '../list/rows.ts'
+import { page, whenChanged } from '../state.ts'
+import { save, sayOfSave } from './save.ts'
+import { selectProduct } from './select.ts'
+
+/** Keys that wait for their product. */
+let ahead: ('Enter' | (() => unknown))[] = []
+/** The product on screen is done with. */
+let isDone = false
+let catchingUp = false
+/** Something was typed since the last Enter: pressed twice in a row it goes on once. */
+let typed = false
+
+/** Whether a key is for a later product than the one on screen. */
+const isAhead = () => !catchingUp && (isDone || ahead.length > 0)
+
+function hold(event: Event, key: () => unknown): void {
+  event.preventDefault()
+  ahead.push(key)
+}
+
+function pressEnter(): void {
+  const last = ahead.at(-1)
+  if (!page.WALKING) void walk()
+  else if (last ? last !== 'Enter' : typed) ahead.push('Enter')
+}
+
+async function walk(): Promise<void> {
+  page.WALKING = true
+  try {
+    for (let goesOn = true; goesOn; goesOn = await saveAndNext() && !!ahead.shift()) typed = false
+  } finally {
+    ahead = []
+    isDone = page.WALKING = false
+  }
+}
+
+/** Answers whether the next product is open. */
+async function saveAndNext(): Promise<boolean> {
+  isDone = true
+  await page.SAVING
+  // Its contents may still be on their way.
+  if (page.SEL && page.FORM_OF !== page.SEL.id) await selectProduct(page.SEL.id)
+  const isSaved = await save()
+  const next = after(page.SEL?.id)
+  if (isSaved && next) {
+    await selectProduct(next.id)
+    return page.SEL?.id === next.id
+  }
+  if (isSaved) sayOfSave('Saved — that was the last one in this list.', 'ok', false)
+  // Whoever types on without looking must not type into this product.
+  if ($('form').contains(document.activeElement)) $('save').focus({ preventScroll: true })
+  return false
+}
+
+/** Types what was meant for the product that shows now, up to the next Enter. */
+function catchUp(): void {
+  isDone = false
+  if (!$('form').contains(document.activeElement)) ahead = []
+  catchingUp = true
+  while (ahead.length && ahead[0] !== 'Enter') (ahead.shift() as () => unknown)()
+  catchingUp = false
+}
+
+function goToBox(step: number): void {
+  const boxes = [...$('form').querySelectorAll<HTMLElement>(':is(input, select, button):enabled')]
+    .filter(box => box.checkVisibility())
+  const box = boxes[boxes.indexOf(document.activeElement as HTMLElement) + step]
+  box?.focus()
+  if (box instanceof HTMLInputElement) box.select()
+}
+
+export function wireWalk(): void {
+  const form = $('form')
+  whenChanged(['shown'], catchUp)
+  form.addEventListener('input', () => { typed = true })
+  form.addEventListener('beforeinput', event => {
+    const command = event.inputType.startsWith('delete') ? 'delete' : 'insertText'
+    if (isAhead()) hold(event, () => document.execCommand(command, false, event.data ?? ''))
+  })
+  form.addEventListener('keydown', event => {
+    const { key, target, isComposing, shiftKey } = event
+    if (isComposing || !page.CANEDIT || !(target instanceof HTMLInputElement)) return
+    if (key === 'Enter') {
+      event.preventDefault()
+      pressEnter()
+    } else if (isAhead()) {
+      if (key === 'Tab') hold(event, () => goToBox(shiftKey ? -1 : 1))
+      if (key === ' ' && target.type === 'checkbox') hold(event, () => (document.activeElement as HTMLElement).click())
+      // They would change a figure that has just been saved.
+      if (key === 'ArrowUp' || key === 'ArrowDown') event.preventDefault()
+    }
+  })
+  // The page's own keypad types without any keyboard.
+  document.addEventListener('pointerdown', event => {
+    const button = (event.target as Element).closest<HTMLElement>('.rn-keypad [data-key]')
+    if (!button || !isAhead()) return
+    event.preventDefault()
+    event.stopPropagation()
+    if (button.dataset.key === 'Enter') pressEnter()
+    else ahead.push(() => button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, cancelable: true })))
+  }, true)
+}

@@ -1,0 +1,40 @@
+// "+ New price list".
+import { boxOf, client, pressed, tell, typedIn } from '../../page/index.ts'
+import { closeModal, openModal } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { isWhole } from '../load.ts'
+import { changed, page } from '../state.ts'
+import { sameName } from './names.ts'
+
+const say = (message: string) => tell('nlMsg', message)
+
+/** The new list's own, however often it is sent. */
+let id = ''
+
+async function open(): Promise<void> {
+  if (!await isWhole()) return
+  id = crypto.randomUUID()
+  boxOf('nl_name').value = ''
+  boxOf('nl_oem').checked = false
+  say('')
+  openModal('listDialog', boxOf('nl_name'))
+}
+
+async function create(): Promise<void> {
+  const name = typedIn('nl_name')
+  if (!name) return say('It needs a name.')
+  const known = page.LISTS.find(list => sameName(list.name, name))
+  if (known) return say(`“${known.name}” already exists — that name is taken.`)
+  say('Creating…')
+  const { data, error } = await pressed('nlCreate', null, () => client.from('rn_price_lists')
+    .upsert({ id, distributor_id: page.ME!.distributor_id!, name, oem: boxOf('nl_oem').checked }).select('id, name, oem').single())
+  if (error) return say(`Failed: ${error.message}`)
+  page.LISTS = [...page.LISTS, data].sort((a, b) => a.name.localeCompare(b.name))
+  void changed('lists')
+  closeModal('listDialog')
+}
+
+export function wireNewList(): void {
+  $('newList').addEventListener('click', () => void open())
+  $('nlCreate').addEventListener('click', () => void create())
+}

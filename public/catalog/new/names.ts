@@ -1,0 +1,32 @@
+// What may not be given twice: the names of price lists, and part numbers.
+import { exactPart, normPart } from '../../session/index.ts'
+import type { Product } from '../state.ts'
+
+const folded = (name: string) => name.trim().toLowerCase().replace(/\s+/g, ' ')
+
+/** Accounts and workbooks pick their list by name, whatever its capitals and blanks. */
+export const sameName = (one: string, other: string): boolean => folded(one) === folded(other)
+
+type Named = Pick<Product, 'id' | 'part_no' | 'part_short'>
+
+export const takenBy = <P extends Named>(products: P[], part: string): P | undefined =>
+  products.find(product => exactPart(product.part_no) === exactPart(part))
+
+/** Products whose number differs only by leading zeros. */
+export const twinsOf = <P extends Named>(products: P[], part: string): P[] =>
+  products.filter(product => normPart(product.part_no) === normPart(part))
+
+/** The product that already answers to a short form. */
+export const answersTo = <P extends Named>(products: P[], short: string): P | undefined =>
+  products.find(product => product.part_short && exactPart(product.part_short) === exactPart(short)) ?? takenBy(products, short)
+
+/** Two products of this catalogue that are told apart by leading zeros alone, if it has any. */
+export function anyTwins<P extends Named>(products: P[]): [P, P] | null {
+  const seen = new Map<string, P>()
+  for (const product of products) {
+    const twin = seen.get(normPart(product.part_no))
+    if (twin) return [twin, product]
+    seen.set(normPart(product.part_no), product)
+  }
+  return null
+}

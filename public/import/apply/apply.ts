@@ -1,0 +1,61 @@
+// "Apply to database": writes a workbook, table by table. Every step can be taken again, and touches only what differs.
+import { tell } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+import { bySpelling } from '../forecast.ts'
+import { page } from '../state.ts'
+import type { Parsed } from '../workbook/read.ts'
+import { writeLists, writeProducts } from './catalogue.ts'
+import { writeContents } from './contents.ts'
+import { openLog, prog, say } from './log.ts'
+import { readOnFile } from './on-file.ts'
+import { writeMemberships, writeOemPrices } from './prices.ts'
+import { columnsToWrite } from './rows.ts'
+
+async function apply(parsed: Parsed): Promise<void> {
+  const distributor = page.ME?.distributor_id
+  if (!distributor) throw new Error('No distributor on your profile')
+  const columns = columnsToWrite(parsed)
+  say('Price lists…')
+  const onFile = await readOnFile(parsed, distributor)
+  const lists = await writeLists(parsed, onFile, distributor)
+  const products = await writeProducts(parsed, columns, onFile, distributor)
+  const named = bySpelling(products)
+  await writeContents(parsed, columns, onFile, products, distributor)
+  await writeMemberships(parsed, lists, named, onFile.prices, distributor)
+  if (parsed.withPricing && parsed.oem.size) await writeOemPrices(parsed, named)
+  prog(100)
+  say('Done.', 'ok')
+}
+
+/** The browser asks whoever leaves now whether they mean it. */
+const askFirst = (event: Event) => event.preventDefault()
+
+async function applyNow(): Promise<void> {
+  const parsed = page.PARSED
+  if (!parsed) return
+  const button = $<HTMLButtonElement>('apply')
+  const choices = ['choices', 'tabs', 'again'].map(id => $<HTMLFieldSetElement | HTMLButtonElement>(id))
+  const busy = (on: boolean) => {
+    for (const part of choices) part.disabled = on
+    window[on ? 'addEventListener' : 'removeEventListener']('beforeunload', askFirst)
+  }
+  button.disabled = true
+  busy(true)
+  page.IN_FORCE = null
+  openLog()
+  tell('applyMsg', '')
+  try {
+    await apply(parsed)
+    tell('applyMsg', 'Imported', 'ok')
+  } catch (error) {
+    say(`FAILED: ${error instanceof Error ? error.message : String(error)}`, 'bad')
+    say('Nothing further was written. Fix the cause and run it again — the import is repeatable.')
+    tell('applyMsg', 'Failed')
+    button.disabled = false
+  }
+  busy(false)
+}
+
+export function wireApply(): void {
+  $('apply').addEventListener('click', () => void applyNow())
+}

@@ -1,0 +1,67 @@
+// The price lists and the products of a workbook.
+import { client } from '../../page/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { given } from '../reads.ts'
+import type { Member, Parsed } from '../workbook/read.ts'
+import { bold, inBatches, prog, say } from './log.ts'
+import type { OnFile } from './on-file.ts'
+import { productRows, type Columns, type Kept } from './rows.ts'
+
+/** Answers each list's id by its name. */
+export async function writeLists({ lists, seenCols }: Parsed, onFile: OnFile, distributor_id: string): Promise<Map<string, string>> {
+  const imported_at = new Date().toISOString()
+  const carriesSpiffs = seenCols.has('advi') || seenCols.has('tech')
+  const rows = [...lists].map(([name, members]) => ({
+    distributor_id, name, source_sheet: name, imported_at, ...carriesSpiffs && { oem: isOem(name, members, onFile) },
+  }))
+  const written = given(await client.from('rn_price_lists').upsert(rows, { onConflict: 'distributor_id,name' }).select('id, name'))
+  say(html`  ${bold(written.length)} lists`, 'ok')
+  prog(10)
+  return new Map(written.map(({ id, name }) => [name, id]))
+}
+
+/** A list is one when its sheet has spiffs. One that was made for them and is still without any stays one. */
+function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
+  if ([...members.values()].some(({ advi, tech }) => advi !== null || tech !== null)) return true
+  const known = lists.find(list => list.name === name)
+  const spiffs = prices.filter(row => row.price_list_id === known?.id && (row.advisor_spiff !== null || row.tech_spiff !== null))
+  return !!known?.oem && !spiffs.length
+}
+
+export interface Written { id: string, part_no: string, part_short: string | null }
+
+export async function writeProducts(
+  parsed: Parsed, columns: Columns, { products, same }: OnFile, distributor_id: string,
+): Promise<Written[]> {
+  say('Products…')
+  const { rows, kept } = productRows(parsed, columns, products, distributor_id, same)
+  sayKept(kept)
+  const written: Written[] = []
+  await inBatches(rows, 400, [10, 45], async batch => {
+    const upsert = client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' })
+    written.push(...given(await upsert.select('id, part_no, part_short')))
+  })
+  say(html`  ${bold(rows.length)} products`, 'ok')
+  return written
+}
+
+const joined = (items: Markup[]) => items.map((item, i) => html`${i > 0 && ', '}${item}`)
+
+function sayKept({ shorts, values, cases }: Kept): void {
+  const count = (n: number, what: string) => html`  kept ${bold(n)} ${what}${n > 1 && 's'}`
+  if (shorts.length) {
+    const notes = shorts.map(({ part, kept }) => html`${part} keeps ${bold(kept)}`)
+    say(html`${count(shorts.length, 'curated short name')} the sheet would have overwritten — ${joined(notes)}`, 'warn')
+  }
+  if (values) {
+    const why = 'a blank cell, or a tab without that column, never empties the catalogue'
+    say(html`${count(values, 'catalogue value')} the sheet left blank (${why})`)
+  }
+  if (cases.length) {
+    const notes = cases.slice(0, 12)
+      .map(({ part, kept, sheet }) => html`${part} keeps ${bold(kept)} a case (the sheet says ${sheet})`)
+    const more = cases.length > 12 && ` and ${cases.length - 12} more`
+    say(html`${count(cases.length, 'case size')} already on file — ${joined(notes)}${
+      more}. Change one in the Catalogue if the sheet is right.`, 'warn')
+  }
+}

@@ -1,0 +1,52 @@
+// What the kits of a workbook contain.
+import { lots } from '../../data/index.ts'
+import { client, removal } from '../../page/index.ts'
+import { byKit, kitChanges, partLayers, resolvePart } from '../../session/index.ts'
+import { html } from '../../theme/index.ts'
+import { given } from '../reads.ts'
+import type { Parsed } from '../workbook/read.ts'
+import type { Written } from './catalogue.ts'
+import { bold, prog, say } from './log.ts'
+import type { OnFile } from './on-file.ts'
+import { componentRows, type Columns } from './rows.ts'
+
+export async function writeContents(
+  parsed: Parsed, { judgesKits }: Columns, onFile: OnFile, written: Written[], distributor_id: string,
+): Promise<void> {
+  say('Kit contents…')
+  if (judgesKits) {
+    const parents = new Map(written.map(({ part_no, id }) => [part_no, id]))
+    const { rows, clashes } = componentRows(parsed, parents, resolverOf(onFile, written), distributor_id, onFile.same)
+    if (clashes.length) {
+      const some = `${clashes.slice(0, 8).join(', ')}${clashes.length > 8 ? '…' : ''}`
+      say(`  ${clashes.length} component(s) skipped, two parts claiming one slot: ${some}`, 'warn')
+    }
+    await replace(onFile.kits, [...parents.values()], rows)
+    say(html`  ${bold(rows.length)} components`, 'ok')
+  } else {
+    const why = parsed.seenCols.has('contains')
+      ? 'Contains but no description, so a repeat of the description cannot be told from a real BOM' : 'no Contains column'
+    say(`  skipped — this sheet has ${why}`, 'warn')
+  }
+  prog(60)
+}
+
+/** A kit may name any part of the catalogue, also one that this workbook lacks. */
+function resolverOf({ products }: OnFile, written: Written[]): (part: string) => string | null {
+  const all = new Map<string, Written>([...products, ...written].map(product => [product.part_no, product]))
+  const layers = partLayers([...all.values()].sort((a, b) => (a.part_no < b.part_no ? -1 : 1)))
+  return part => resolvePart(layers, part)?.id ?? null
+}
+
+async function replace(kits: OnFile['kits'], parents: string[], rows: ReturnType<typeof componentRows>['rows']): Promise<void> {
+  const wanted = byKit(rows)
+  const changes = parents.map(parent => kitChanges(kits.get(parent) ?? [], wanted.get(parent) ?? []))
+  for (const batch of lots(changes.flatMap(change => change.written), 500)) {
+    given(await client.from('rn_product_components').upsert(batch, { onConflict: 'parent_id,position' }))
+  }
+  for (const ids of lots(changes.flatMap(change => change.surplus.map(({ id }) => id)))) {
+    const left = () => client.from('rn_product_components').select('id').in('id', ids)
+    const refused = await removal(await client.from('rn_product_components').delete().in('id', ids).select('id'), ids.length, left)
+    if (refused) throw new Error(refused)
+  }
+}

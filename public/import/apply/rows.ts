@@ -1,0 +1,158 @@
+// What an import writes, table by table. Which columns it writes is decided once for the whole workbook: a bulk write empties a
+// column that only some of its rows carry.
+import type { Insert, Row } from '../../data/index.ts'
+import { containsOf, type KitRow } from '../../session/index.ts'
+import { inForceBy, isUnchanged, withSpiffs, type InForce, type PricePlan } from '../forecast.ts'
+import { BASELINE_FROM, type Parsed, type Product } from '../workbook/read.ts'
+
+/** Product columns by the heading that fills them. */
+const FILLS = {
+  part_short: 'part_short', description: 'description', category: 'category', size: 'size', size_oz: 'size_oz',
+  treat: 'treat_gallons', case_qty: 'case_qty',
+} as const
+
+export type Column = Exclude<keyof Product, 'part_no' | 'components'>
+
+export interface Columns {
+  SHEET_HAS: Column[]
+  /** Those of them that a blank cell never empties. */
+  KEEP_COLS: Column[]
+  /** Contents can be told from a repeated description only where there is one. */
+  judgesKits: boolean
+}
+
+export function columnsToWrite({ seenCols, oem }: Parsed): Columns {
+  const filled = Object.entries(FILLS).flatMap(([key, column]) => (seenCols.has(key as keyof typeof FILLS) ? [column] : []))
+  const judgesKits = seenCols.has('contains') && seenCols.has('description')
+  return {
+    SHEET_HAS: [...filled, ...judgesKits ? ['contains_raw', 'is_kit'] as const : [], ...oem.size ? ['oem'] as const : []],
+    KEEP_COLS: filled.filter(column => column !== 'part_short'), judgesKits,
+  }
+}
+
+type Values = Partial<Pick<Product, Column>>
+
+type KitOnFile = Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw'>
+
+/** A product as the catalogue has it, in the columns that are written. */
+export type OnFile = Values & { part_no: string }
+
+/** The kits, by part number, of which the workbook says what the catalogue would: they stay, however its words would be read. */
+export function sameKits(
+  { products }: Parsed, onFile: (KitOnFile & { id: string })[], kits: Map<string, KitRow[]>,
+): Map<string, KitRow[]> {
+  return new Map(onFile.flatMap(known => {
+    const rows = kits.get(known.id) ?? []
+    const product = products.get(known.part_no)
+    return product && product.contains_raw === containsOf(known, rows) ? [[known.part_no, rows]] : []
+  }))
+}
+
+export interface Kept {
+  /** Blank cells that would have emptied something. */
+  values: number
+  cases: { part: string, kept: number, sheet: number }[]
+  shorts: { part: string, kept: string }[]
+}
+
+const isBlank = (value: unknown) => value === null || value === undefined || (typeof value === 'string' && !value.trim())
+const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
+
+/** The workbook's products, with what the catalogue knows better. */
+export function productRows(
+  { products }: Parsed, { SHEET_HAS, KEEP_COLS, judgesKits }: Columns, onFile: OnFile[], distributor_id: string,
+  same = new Map<string, KitRow[]>(),
+) {
+  const catalogue = new Map(onFile.map(product => [product.part_no, product]))
+  const kept: Kept = { values: 0, cases: [], shorts: [] }
+  const rows = [...products.values()].map(product => {
+    const part = product.part_no
+    const known = catalogue.get(part)
+    const values: Values = Object.fromEntries(SHEET_HAS.map(column => [column, product[column]]))
+    if (judgesKits && known && same.has(part)) Object.assign(values, { contains_raw: known.contains_raw, is_kit: known.is_kit })
+    for (const column of KEEP_COLS) {
+      if (!isBlank(values[column]) || isBlank(known?.[column])) continue
+      Object.assign(values, { [column]: known![column] })
+      kept.values += 1
+    }
+    if (values.case_qty && known?.case_qty && known.case_qty !== values.case_qty) {
+      kept.cases.push({ part, kept: known.case_qty, sheet: values.case_qty })
+      values.case_qty = known.case_qty
+    }
+    // A short name that is more than the part number again was given by somebody.
+    const short = known?.part_short?.trim()
+    const isCurated = short && folded(short) !== folded(part) && folded(short) !== folded(values.part_short)
+    if (isCurated && SHEET_HAS.includes('part_short')) {
+      kept.shorts.push({ part, kept: short })
+      values.part_short = known!.part_short
+    }
+    return { distributor_id, part_no: part, ...values }
+  })
+  return { rows, kept }
+}
+
+type Resolve = (part: string) => string | null
+
+/** Kit contents; `parents` finds a product's own row, `resolve` whatever a kit names. */
+export function componentRows(
+  { products }: Parsed, parents: Map<string, string>, resolve: Resolve, distributor_id: string, same = new Map<string, KitRow[]>(),
+) {
+  const taken = new Set<string>()
+  const clashes: string[] = []
+  const rows: (KitRow & { parent_id: string, distributor_id: string })[] = []
+  for (const { part_no, components } of products.values()) {
+    const parent_id = parents.get(part_no)
+    if (!parent_id) continue
+    const read = components.map(({ part, qty, pos }) => ({ component_part_no: part, qty, position: pos, resolved_id: null }))
+    for (const { component_part_no, qty, position, resolved_id } of same.get(part_no) ?? read) {
+      const slot = `${parent_id} ${position}`
+      if (taken.has(slot)) clashes.push(`${part_no} → ${component_part_no}`)
+      else {
+        const found = resolved_id ?? resolve(component_part_no)
+        rows.push({ parent_id, distributor_id, component_part_no, qty, position, resolved_id: found })
+      }
+      taken.add(slot)
+    }
+  }
+  return { rows, clashes }
+}
+
+/** A dated import stands beside the prices in force, and holds only what moves. */
+export const isDated = ({ withPricing, priceFrom }: Parsed): boolean => withPricing && priceFrom !== BASELINE_FROM
+
+export function membershipRows(
+  parsed: Parsed, lists: Map<string, string>, named: Map<string, string>, prices: InForce[], distributor_id: string,
+): { rows: Insert<'rn_price_list_items'>[], plan: PricePlan } {
+  const { seenCols, withPricing, priceFrom: effective_from } = parsed
+  const dated = isDated(parsed)
+  // Prices of the first day are written in place, whatever has superseded them.
+  const overwrites = withPricing && !dated
+  const inForce = inForceBy(prices)
+  const upper = (part: string) => part.trim().toUpperCase()
+  // Corporate prices are written onto rows of the day, so their parts need one on every list.
+  const oemParts = new Set([...parsed.oem.keys()].flatMap(part => [upper(part), named.get(part)]))
+  const plan = { changed: 0, brandNew: 0, unchanged: 0 }
+  const rows: Insert<'rn_price_list_items'>[] = []
+  for (const [list, members] of parsed.lists) {
+    const price_list_id = lists.get(list)
+    for (const [part, member] of members) {
+      const product_id = named.get(part)
+      if (!price_list_id || !product_id) continue
+      const current = overwrites ? undefined : inForce(price_list_id, product_id)
+      const { advi, tech, price } = withSpiffs(member, parsed, current)
+      const isOem = withPricing && (oemParts.has(upper(part)) || oemParts.has(product_id))
+      if (current && !isOem && isUnchanged({ advi, tech, price: withPricing ? price : current.price }, current)) {
+        plan.unchanged += 1
+        continue
+      }
+      plan[current ? 'changed' : 'brandNew'] += 1
+      rows.push({
+        price_list_id, product_id, distributor_id, effective_from,
+        ...(dated || seenCols.has('advi')) && { advisor_spiff: advi }, ...(dated || seenCols.has('tech')) && { tech_spiff: tech },
+        ...withPricing && { price, price_source: price === null ? null : 'master' },
+        ...dated && { incentive: current?.incentive ?? null },
+      })
+    }
+  }
+  return { rows, plan }
+}

@@ -1,0 +1,97 @@
+// Reads the workbook in hand, anew with every choice that changes what it would do.
+import { boxOf } from '../../page/index.ts'
+import { dressed, openWorkbook, rnNotASheet, rnToday, rowsOf } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { isDated } from '../apply/rows.ts'
+import { forecast, type PricePlan } from '../forecast.ts'
+import { readInForce, readLists, readSpellings } from '../reads.ts'
+import { changed, page } from '../state.ts'
+import { readTabs, type Parsed } from '../workbook/read.ts'
+import { partColumns, tabsOf, type Sheet } from '../workbook/tabs.ts'
+import { showImpossible, showProblem } from './preview.ts'
+
+/** Counts the wishes: a newer one drops the reading under way. */
+let wish = 0
+let underWay: File | null = null
+
+function wishFor(file: File | null): number {
+  underWay = file
+  $('reading').textContent = file ? `Reading ${file.name}…` : ''
+  $('dropNote').hidden = !!file
+  return wish += 1
+}
+
+export const dropReading = (): void => void wishFor(null)
+
+export async function handleFile(file: File): Promise<void> {
+  page.IN_FORCE = null
+  return readFile(file)
+}
+
+async function readFile(file: File): Promise<void> {
+  const wrong = rnNotASheet(file)
+  const mine = wishFor(wrong ? null : file)
+  if (wrong) return showProblem(wrong)
+  // What "Apply" would write by now is not what was asked for last.
+  showImpossible('Reading…', 'busy')
+  const found = await read(file, mine)
+  if (mine !== wish) return
+  wishFor(null)
+  if (typeof found === 'string') return showProblem(found)
+  Object.assign(page, found)
+  void changed('workbook')
+}
+
+export function readAgain(): void {
+  const file = underWay ?? page.BOOK?.file
+  if (file) void readFile(file)
+}
+
+const unread = (what: string, { message }: { message: string }) =>
+  `${what} could not be read, so nothing can be imported now: ${message}`
+
+type Found = Pick<typeof page, 'TABS' | 'LISTS_ON_FILE' | 'PRICE_PLAN' | 'PARSED'>
+
+/** What the page knows from then on, or why nothing can be told. */
+async function read(file: File, mine: number): Promise<string | Found> {
+  let sheets: Sheet[]
+  try {
+    sheets = page.BOOK?.file === file ? page.BOOK.sheets : await sheetsOf(file)
+  } catch (error) {
+    return `${file.name} could not be read as a workbook: ${error instanceof Error ? error.message : String(error)}.`
+  }
+  if (mine !== wish) return ''
+  page.BOOK = { file, sheets }
+  const key = [file.name, file.size, file.lastModified].join('|')
+  if (key !== page.TAB_FILE) page.TAB_OFF.clear()
+  page.TAB_FILE = key
+
+  const distributor = page.ME?.distributor_id
+  const lists = distributor ? await readLists(distributor) : { data: [], error: null }
+  if (lists.error) return unread('The price lists on file', lists.error)
+  const LISTS_ON_FILE = lists.data.map(({ name }) => name)
+  const TABS = tabsOf(sheets, page.TAB_OFF, LISTS_ON_FILE, new Date().getFullYear())
+  const matrix = TABS.some(({ kind }) => kind === 'matrix')
+  const spellings = distributor && matrix ? await readSpellings(distributor) : { data: [], error: null }
+  if (spellings.error) return unread("The catalogue's part numbers", spellings.error)
+  const PARSED = readTabs(TABS, {
+    withPricing: boxOf('pricing').checked, priceFrom: boxOf('from').value || rnToday(), catalogue: spellings.data,
+  })
+  return { TABS, LISTS_ON_FILE, PARSED, PRICE_PLAN: await pricePlan(PARSED, lists.data) }
+}
+
+async function sheetsOf(file: File): Promise<Sheet[]> {
+  const { SheetNames, Sheets } = await openWorkbook(file, dressed)
+  return SheetNames.map(name => ({ name, rows: rowsOf(Sheets[name]!, partColumns(name, rowsOf(Sheets[name]!))) }))
+}
+
+/** What could not be read counts as not on file: the forecast only informs. */
+async function pricePlan(parsed: Parsed, lists: { id: string, name: string }[]): Promise<PricePlan | null> {
+  if (!isDated(parsed) || ![...parsed.lists.values()].some(members => members.size)) return null
+  const day = parsed.priceFrom
+  const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }
+  const distributor = page.ME?.distributor_id
+  const [products, prices] = await Promise.all([distributor ? readSpellings(distributor) : null, known || readInForce(day)])
+  if (!prices.error) page.IN_FORCE = { day, prices: prices.data }
+  return forecast(parsed, lists, products?.data ?? [], prices.data)
+}

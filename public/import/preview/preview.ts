@@ -1,0 +1,68 @@
+// What the workbook in hand would do: the sums, and what to look at twice.
+import { boxOf, tell } from '../../page/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { clearLog } from '../apply/log.ts'
+import { page, whenChanged } from '../state.ts'
+import { BASELINE_FROM, type Parsed } from '../workbook/read.ts'
+import { warningsOf } from './warnings.ts'
+
+/** Takes "Apply" away; what is asked for cannot be written, or not yet. */
+export function showImpossible(why: string, tone?: 'busy'): void {
+  boxOf('apply').disabled = true
+  tell('applyMsg', why, tone)
+}
+
+type Sum = [what: Markup | string, count: Markup | string | number]
+
+function sums({ products, lists, withPricing, priceFrom, seenCols }: Parsed): Sum[] {
+  const members = [...lists.values()].flatMap(list => [...list.values()])
+  const kits = [...products.values()].filter(product => product.is_kit)
+  const priced = members.filter(({ price }) => price !== null).length
+  const effect = priceFrom === BASELINE_FROM
+    ? html`<span class="pill gold">baseline — overwrites in place</span>`
+    : html`<span class="pill">supersedes; earlier prices kept</span>`
+  const plan = page.PRICE_PLAN
+  const pricing: Sum[] = !withPricing ? [['Pricing', html`<span class="pill">not read</span>`]] : [
+    ['Pricing', html`<span class="pill gold">included</span> ${priced} of ${members.length} priced`],
+    ['These prices take effect', html`${priceFrom} ${effect}`],
+    ...plan ? [['of those, actually changing',
+      `${plan.changed} changing · ${plan.brandNew} new to a list · ${plan.unchanged} unchanged`] satisfies Sum] : [],
+  ]
+  return [
+    ['Price lists', lists.size],
+    ['Products', products.size],
+    [html`<span class="part">of which kits</span>`, kits.length],
+    ['Kit components', kits.reduce((sum, kit) => sum + kit.components.length, 0)],
+    ['List memberships', members.length],
+    ['OEM parts tagged', [...products.values()].filter(product => product.oem).length],
+    ...pricing,
+    ['Columns this sheet fills', [...seenCols].join(', ') || '—'],
+  ]
+}
+
+function showPreview(): void {
+  const parsed = page.PARSED!
+  const warnings = warningsOf(parsed)
+  draw($('summary'), html`
+    <table data-nosort><thead><tr><th>What</th><th>Count</th></tr></thead>
+      <tbody>${sums(parsed).map(([what, count]) => html`<tr><td>${what}</td><td>${count}</td></tr>`)}</tbody></table>
+    ${warnings.length > 0 && html`<div class="warnings">${warnings.map(warning => html`<p>· ${warning}</p>`)}</div>`}`)
+  $('preview').hidden = false
+  clearLog()
+  boxOf('apply').disabled = false
+  tell('applyMsg', '')
+  if (!parsed.lists.size) showImpossible('Tick at least one price list tab.', 'busy')
+}
+
+/** Nothing can be applied, and why. */
+export function showProblem(why: string): void {
+  draw($('tabs'), html``)
+  draw($('summary'), html`<p class="msg">${why}</p>`)
+  $('preview').hidden = false
+  clearLog()
+  showImpossible('')
+}
+
+export function wirePreview(): void {
+  whenChanged(['workbook'], showPreview)
+}

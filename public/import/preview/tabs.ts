@@ -1,0 +1,58 @@
+// The tabs of the workbook in hand. Each can be left out.
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { page, whenChanged } from '../state.ts'
+import { OEM_TAB, type Tab } from '../workbook/tabs.ts'
+import { readAgain } from './file.ts'
+
+const parts = (n: number) => `${n} part${n === 1 ? '' : 's'}`
+
+function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
+  if (kind === 'off') return 'not imported'
+  if (kind === 'history') return 'an earlier year — kept as history, never loaded'
+  if (kind === 'skipped') return 'no part-number column — nothing to read'
+  if (kind === 'oem') return `corporate OEM pricing for ${parts(n)} — applied to every list that carries them`
+  const fate = onFile ? 'updates the list on file' : html`<b class="gold">a NEW price list — no list on file has this name</b>`
+  return html`${kind === 'matrix' ? 'pricing matrix' : 'price list'}, ${parts(n)} — ${fate}${
+    typed && ` (the tab says “${typed}”; read as the list on file)`}`
+}
+
+function lineOf(tab: Tab, i: number): Markup {
+  const never = tab.kind === 'history' || tab.kind === 'skipped'
+  const state = never ? html` disabled` : tab.kind !== 'off' && html` checked`
+  return html`<li><label class="tick${never && ' never'}">
+    <input type="checkbox" id="tab${i}" data-tab="${tab.raw}"${state}><span><b>${tab.name}</b> — ${sentenceOf(tab)}</span>
+  </label></li>`
+}
+
+function showTabs(): void {
+  const focused = document.activeElement?.id
+  const withoutOem = page.PARSED?.withPricing && page.TABS.some(({ kind, raw }) => kind === 'off' && raw.trim() === OEM_TAB)
+  draw($('tabs'), html`
+    <div class="row"><h3>Tabs in this workbook</h3><span class="muted">${page.BOOK?.file.name}</span><span class="spacer"></span>
+      <span class="nowrap"><button type="button" id="tickAll" class="btn quiet sm">tick all</button><button
+        type="button" id="untickAll" class="btn quiet sm">untick all</button></span></div>
+    <p class="note">An unticked tab is not read at all — nothing on its list changes.</p>
+    <ul>${page.TABS.map(lineOf)}</ul>
+    ${withoutOem && html`<p class="gold">${OEM_TAB} is unticked: an OEM part on a ticked list takes that sheet's own price
+      wherever it differs from the corporate price in force. Tick it to keep OEM pricing as it is.</p>`}`)
+  // A keyboard goes on where it was.
+  if (focused) document.getElementById(focused)?.focus()
+}
+
+export function wireTabs(): void {
+  const read = (change: () => unknown) => {
+    change()
+    readAgain()
+  }
+  whenChanged(['workbook'], showTabs)
+  $('tabs').addEventListener('change', event => {
+    const tick = event.target as HTMLInputElement
+    read(() => page.TAB_OFF[tick.checked ? 'delete' : 'add'](tick.dataset.tab!))
+  })
+  $('tabs').addEventListener('click', event => {
+    const { id } = event.target as HTMLElement
+    if (id === 'tickAll') read(() => page.TAB_OFF.clear())
+    if (id !== 'untickAll') return
+    read(() => { for (const { raw, kind } of page.TABS) if (kind !== 'history' && kind !== 'skipped') page.TAB_OFF.add(raw) })
+  })
+}

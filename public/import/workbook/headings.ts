@@ -1,0 +1,58 @@
+// Which column of a price sheet is what, as its headings tell.
+import { txt } from './cells.ts'
+import type { Cell } from '../../session/index.ts'
+
+/** In this order: the first that matches takes a heading. */
+export const HDR = {
+  part_no: /^(proper part number|item|sku|product sku)$/i,
+  part_short: /^part #$/i,
+  contains: /^(contains|desc)$/i,
+  description: /^description$/i,
+  category: /^(category|type)$/i,
+  size: /^size$/i,
+  size_oz: /^(size in ounce|item oz)$/i,
+  treat: /^treat in gallons$/i,
+  case_qty: /^(case( (qty|quantity|count))?|qty\s*\/\s*case|units per case)$/i,
+  advi: /^advi/i,
+  tech: /^tech/i,
+  price: /^(current|cost|price)$/i,
+  price_net: /^part cost less incentive$/i,
+  price_inv: /^(\d{4}\s+)?part cost on invoice$/i,
+  price_plain: /^([a-z]{3}\s+)?\d{4}\s+(part\s+)?cost$/i,
+}
+
+/** Marks a matrix: a tab priced for one group of dealers, laid out in its own way. */
+export const SKU_HDR = /^(product )?sku$/i
+
+export type Key = keyof typeof HDR
+
+const prices: Key[] = ['price', 'price_net', 'price_inv', 'price_plain']
+
+/** A price counts as one, whichever heading it stands under. */
+export const columnKind = (key: Key): Key => (prices.includes(key) ? 'price' : key)
+
+/** The headings, as many as the widest row has cells, and where the rows below them begin. */
+export function headingsOf(rows: Cell[][]): { headings: string[], from: number } {
+  const at = Math.max(0, rows.slice(0, 6).findIndex(row => row.some(cell => HDR.part_no.test(txt(cell)))))
+  const width = rows.reduce((widest, row) => Math.max(widest, row.length), 0)
+  return { headings: Array.from({ length: width }, (_, i) => txt(rows[at]?.[i])), from: at + 1 }
+}
+
+export interface Columns {
+  at: Map<Key, number>
+  /** Where a part number stands that the first column lacks. */
+  alternate: number | undefined
+}
+
+export function columnsOf(headings: string[], withPricing: boolean): Columns {
+  const at = new Map<Key, number>()
+  let alternate: number | undefined
+  for (const [i, heading] of headings.entries()) {
+    const known = (Object.keys(HDR) as Key[]).find(name => HDR[name].test(heading))
+    const key = known ?? (heading === '' && i > 0 ? 'description' : undefined)
+    if (!key || (prices.includes(key) && !withPricing)) continue
+    if (!at.has(key)) at.set(key, i)
+    else if (key === 'part_no') alternate ??= i
+  }
+  return { at, alternate }
+}

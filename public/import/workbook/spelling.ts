@@ -1,0 +1,26 @@
+// A pricing matrix spells part numbers as the dealers' systems do. A part that came in under such a spelling would be a second
+// product, and would take the spelling away from the one that answers to it now.
+
+export interface Spelled { part_no: string, part_short: string | null }
+
+/** What a matrix's part number is read as, and whether the catalogue lacks it. */
+export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: string, isNew: boolean } {
+  const exact = new Set(catalogue.map(({ part_no }) => part_no))
+  const numbers = new Map<string, string | null>()
+  const shorts = new Map<string, string | null>()
+  // Null where several products share a spelling: it means none of them.
+  const claim = (spellings: typeof numbers, spelling: string, part_no: string) => {
+    const key = spelling.trim().toUpperCase()
+    spellings.set(key, spellings.has(key) && spellings.get(key) !== part_no ? null : part_no)
+  }
+  for (const { part_no, part_short } of catalogue) {
+    claim(numbers, part_no, part_no)
+    if (part_short) claim(shorts, part_short, part_no)
+  }
+  return written => {
+    const part_no = written.replaceAll('*', '-')
+    const key = part_no.toUpperCase()
+    const owner = exact.has(part_no) ? part_no : numbers.has(key) ? numbers.get(key) : shorts.get(key)
+    return { part_no: owner ?? part_no, isNew: !owner }
+  }
+}

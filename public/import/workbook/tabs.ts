@@ -1,0 +1,56 @@
+// What each tab of a master price workbook is, and which price list it feeds.
+import type { Cell } from '../../session/index.ts'
+import { headingsOf, HDR, SKU_HDR } from './headings.ts'
+
+/** A tab as the file has it. */
+export interface Sheet { name: string, rows: Cell[][] }
+
+export interface Tab {
+  /** Its name as the workbook spells it. */
+  raw: string
+  /** The price list's name. */
+  name: string
+  kind: 'off' | 'history' | 'oem' | 'skipped' | 'matrix' | 'list'
+  /** How many parts were read from it. */
+  n: number
+  /** The tab's own name, where the list on file is spelled otherwise. */
+  typed: string | null
+  onFile: boolean
+  headings: string[]
+  /** The rows below the headings. */
+  rows: Cell[][]
+}
+
+export const OEM_TAB = 'OEM Master'
+
+/** Accounts find their list by name, so capitals and blanks must not make a second one. */
+export const tabKey = (name: string): string => name.trim().toLowerCase().replace(/\s+/g, ' ')
+
+function kindOf(raw: string, name: string, headings: string[], off: Set<string>, year: number): Tab['kind'] {
+  if (off.has(raw)) return 'off'
+  const [named] = /(?<![\p{L}\d_])20\d\d$/u.exec(name) ?? []
+  if (named && Number(named) < year) return 'history'
+  if (name === OEM_TAB) return 'oem'
+  if (!headings.some(heading => HDR.part_no.test(heading))) return 'skipped'
+  return headings.some(heading => SKU_HDR.test(heading)) ? 'matrix' : 'list'
+}
+
+/** Tells in which columns of a tab part numbers stand. */
+export function partColumns(name: string, rows: Cell[][]): (column: number) => boolean {
+  if (name.trim() === OEM_TAB) return column => column === 0
+  const { headings } = headingsOf(rows)
+  return column => HDR.part_no.test(headings[column] ?? '') || HDR.part_short.test(headings[column] ?? '')
+}
+
+export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[], year: number): Tab[] {
+  return sheets.filter(({ rows }) => rows.length).map(({ name: raw, rows }) => {
+    const own = raw.trim()
+    const name = listsOnFile.includes(own) ? own : listsOnFile.find(list => tabKey(list) === tabKey(own)) ?? own
+    const { headings, from } = headingsOf(rows)
+    const kind = kindOf(raw, name, headings, off, year)
+    // Corporate prices begin in the second row, wherever the headings stand.
+    const below = rows.slice(kind === 'oem' ? 1 : from)
+    const typed = name === own ? null : own
+    return { raw, name, kind, n: 0, typed, onFile: listsOnFile.includes(name), headings, rows: below }
+  })
+}
