@@ -1,15 +1,20 @@
 // The stores of a territory, and the record behind each.
 import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
+import { contactsCard } from './contacts/card.ts'
+import { wireContacts } from './contacts/editor.ts'
+import { wireLoginDialog } from './contacts/login-dialog.ts'
+import { peopleCard, wirePeople } from './people/card.ts'
 import { setCards } from './record/cards.ts'
 import { wireLeave } from './record/leave.ts'
+import { wireRoa } from './record/roa.ts'
 import { wireSave } from './record/save.ts'
 import { wireRemove } from './remove.ts'
 import { settingsCard, wireSettings } from './settings/card.ts'
 import { page } from './state.ts'
 
 /** What an account's record consists of, in the order in which it is saved. */
-setCards([settingsCard])
+setCards([settingsCard, contactsCard, peopleCard])
 
 startPage({ name: 'Accounts', page, open: comeIn })
-for (const wire of [wireRemove, wireSettings, wireSave, wireLeave]) wire()
+for (const wire of [wireRemove, wireSettings, wireContacts, wireLoginDialog, wirePeople, wireSave, wireRoa, wireLeave]) wire()

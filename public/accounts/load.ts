@@ -3,7 +3,7 @@ import { isLive, lots, rnFetchAll } from '../data/index.ts'
 import { client, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
-import { changed, isDistributor, page, type Detail } from './state.ts'
+import { changed, DETAILS, isDistributor, page, type Detail } from './state.ts'
 
 const readList = () => Promise.all([
   rnFetchAll(() => client.from('accounts').select('id, name, territory_id, distributor_id, archived_at').order('name')),
@@ -18,10 +18,10 @@ export const loadList = newest(readList, async ([accounts, settings, lists, type
   page.ACCTS = page.ALL.filter(({ territory_id }) => territory_id === page.TERR?.id)
   page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []
   page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
-  page.SETTINGS_UNREAD = isLive(settings) ? null : settings.error?.message ?? 'No signal'
   page.LISTS = lists.data ?? []
   page.ATYPES = types.data ?? []
   for (const read of Object.values(page.READ)) read.clear()
+  if (isLive(settings)) page.READ.settings = new Set(page.ALL.map(({ id }) => id))
   page.DETAIL_READY = sweep()
   await changed('list')
 })
@@ -60,6 +60,23 @@ export async function readDetails(accounts: string[]): Promise<void> {
   if (!costs.error) for (const [id, some] of byAccount(accounts, costs.data)) page.COSTS.set(id, some)
 }
 
+/** Reads again what an account's record is filled from and lacks. Answers what could still not be read. */
+export async function readMissing(account: string): Promise<Detail | undefined> {
+  const lacks = (detail: Detail) => !page.READ[detail].has(account)
+  await Promise.all([
+    lacks('settings') && readSettings(account),
+    (lacks('contacts') || lacks('people') || lacks('shelf')) && readDetails([account]),
+  ])
+  return DETAILS.find(lacks)
+}
+
+async function readSettings(account: string): Promise<void> {
+  const answer = await client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
+  if (!isLive(answer)) return
+  page.READ.settings.add(account)
+  if (answer.data) page.SETTINGS.set(account, answer.data)
+}
+
 interface Answer<R> { data: R[], error: { message: string } | null, statusText: string }
 
 function keep<R extends { account_id: string }>(detail: Detail, accounts: string[], into: Map<string, R[]>, answer: Answer<R>): void {
@@ -74,14 +91,21 @@ function byAccount<R extends { account_id: string | null }>(accounts: string[], 
   return found
 }
 
-async function readCatalogue(): Promise<void> {
-  const { data, error } = await rnFetchAll(() => client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'))
-  if (error) return
-  const { exact, loose } = partLayers(data)
-  Object.assign(page, { PRODUCTS: data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
+let catalogue: Promise<void> | null = null
+
+/** The reading that is under way, or a new one. */
+export const readCatalogue = (): Promise<void> => catalogue ??= askCatalogue().finally(() => { catalogue = null })
+
+async function askCatalogue(): Promise<void> {
+  const answer = await rnFetchAll(() => client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'))
+  if (answer.error) return
+  const { exact, loose } = partLayers(answer.data)
+  Object.assign(page, { PRODUCTS: answer.data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
+  page.PRODUCTS_READ ||= isLive(answer)
 }
 
-let tenant: Promise<void> = Promise.resolve()
+/** Comes back when the distributor's own rules are known. */
+export let tenant: Promise<void> = Promise.resolve()
 
 /** The distributor's own rules. They depend on nobody but the person who is in, so they go out before anything else. */
 export function readTenant(): void {

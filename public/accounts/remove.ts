@@ -24,7 +24,7 @@ export const onlyCancel = (): void => void (ok().hidden = true)
 export const allowOk = (allowed: boolean): void => void (ok().disabled = !allowed)
 
 export function confirmRemove(
-  who: string, role: string, then: () => unknown, note?: Markup,
+  who: string, role: string, then: () => unknown, note?: Markup | false,
   what = 'will be removed from this account when you save.', title = 'Remove this person?', act?: string,
 ): void {
   const [first = 'Remove'] = /^(Delete|Remove|Clear)\b/.exec(title) ?? []
