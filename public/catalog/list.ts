@@ -1,17 +1,11 @@
 // The list of products: what is searched for, how it is ordered, and the selected row.
-import { longList } from '../page/rows.ts'
 import { $, cellValue, draw, element, html, isNumeric, sorted } from '../theme/index.ts'
 import { filtered } from './filter.ts'
 import { dollars, priceFor } from './prices.ts'
+import { edgesOf, redraw, rowWith, showRows, wireRows } from './rows.ts'
 import { page, type Product } from './state.ts'
 
 export const MAX_ROWS = 5000
-
-/** Where list and detail stand below each other, the page scrolls; else the list's own box. */
-export const oneColumn = matchMedia('(max-width: 999px)')
-
-export const { showRows, redraw, after, rowWith, edgesOf, wireRows } =
-  longList<Product>('list', () => (oneColumn.matches ? document.scrollingElement! : $('listBox')))
 
 const valueOf = (id: string) => $<HTMLInputElement | HTMLSelectElement>(id).value
 const wanted = () => ({ kind: valueOf('kindFilter'), list: valueOf('listFilter'), search: valueOf('search') })

@@ -1,7 +1,8 @@
 // Going from one product to the next without losing what was typed.
 import { rnConfirm, $ } from '../theme/index.ts'
 import { detailDirty, drawDetail, drawKit } from './detail.ts'
-import { after, edgesOf, keepSelInView, markSelected, oneColumn } from './list.ts'
+import { keepSelInView, markSelected } from './list.ts'
+import { after, edgesOf, oneColumn } from './rows.ts'
 import { save, sayOfSave } from './save.ts'
 import { client, page, wordsOf } from './state.ts'
 
