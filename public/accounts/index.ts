@@ -1,9 +1,15 @@
 // The stores of a territory, and the record behind each.
 import { startPage } from '../page/index.ts'
+import { wireBulkType } from './checks/bulk-type.ts'
+import { wireDateChecks } from './checks/dates.ts'
 import { comeIn } from './come-in.ts'
 import { contactsCard } from './contacts/card.ts'
 import { wireContacts } from './contacts/editor.ts'
 import { wireLoginDialog } from './contacts/login-dialog.ts'
+import { wireList } from './list/card.ts'
+import { wireDone } from './list/done.ts'
+import { wireOrphans } from './list/orphans.ts'
+import { wireNew } from './new/card.ts'
 import { peopleCard, wirePeople } from './people/card.ts'
 import { setCards } from './record/cards.ts'
 import { wireLeave } from './record/leave.ts'
@@ -18,4 +24,5 @@ import { page } from './state.ts'
 setCards([settingsCard, contactsCard, peopleCard])
 
 startPage({ name: 'Accounts', page, open: comeIn })
+for (const wire of [wireDone, wireList, wireOrphans, wireBulkType, wireDateChecks, wireNew]) wire()
 for (const wire of [wireRemove, wireSettings, wireContacts, wireLoginDialog, wirePeople, wireSave, wireRoa, wireRetire, wireLeave]) wire()

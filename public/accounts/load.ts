@@ -5,25 +5,33 @@ import { partLayers, rnSetWeekEnd } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { changed, DETAILS, isDistributor, page, type Detail } from './state.ts'
 
+export const askRequests = () => client.from('rn_account_requests')
+  .select('id, name, status, requested_at, requested_by, declined_at, decline_reason, account_no')
+  .eq('territory_id', page.TERR!.id).in('status', ['requested', 'declined']).order('requested_at')
+
 const readList = () => Promise.all([
   rnFetchAll(() => client.from('accounts').select('id, name, territory_id, distributor_id, archived_at').order('name')),
   rnFetchAll(() => client.from('rn_account_settings').select('*'), 'account_id'),
   client.from('rn_price_lists').select('id, name').order('name'),
   client.from('rn_account_types').select('id, name, sort').order('sort').order('name'),
+  askRequests(),
 ])
 
-/** Comes back when the list stands; what is behind a record goes on being read. */
-export const loadList = newest(readList, async ([accounts, settings, lists, types]) => {
-  page.ALL = accounts.data
+/** Comes back when the list stands; what is behind a record goes on being read. What could not be read stays as it was. */
+export const loadList = newest(readList, async ([accounts, settings, lists, types, requests]) => {
+  if (!accounts.error) page.ALL = accounts.data
   page.ACCTS = page.ALL.filter(({ territory_id }) => territory_id === page.TERR?.id)
   page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []
-  page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
-  page.LISTS = lists.data ?? []
-  page.ATYPES = types.data ?? []
+  if (!settings.error) page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
+  page.LISTS = lists.data ?? page.LISTS
+  page.ATYPES = types.data ?? page.ATYPES
+  page.REQS = requests.data ?? page.REQS
   for (const read of Object.values(page.READ)) read.clear()
   if (isLive(settings)) page.READ.settings = new Set(page.ALL.map(({ id }) => id))
+  await changed('list', 'read')
+  // Behind whatever the list itself still lacks.
   page.DETAIL_READY = sweep()
-  await changed('list')
+  return isLive(accounts)
 })
 
 /** After every write that changes what the list or a record shows. */

@@ -9,6 +9,9 @@ export type Contact = Row<'rn_account_contacts'>
 export type Employee = Row<'rn_account_employees'>
 export type ShelfLine = Row<'rn_account_products'>
 export type Product = Pick<Row<'rn_products'>, 'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'oem'>
+export type AccountRequest = Pick<
+  Row<'rn_account_requests'>, 'id' | 'name' | 'status' | 'requested_at' | 'requested_by' | 'declined_at' | 'decline_reason' | 'account_no'
+>
 export type Territory = Pick<Row<'territories'>, 'id' | 'name'>
 
 /** What an account's record is filled from, besides its name. */
@@ -43,6 +46,12 @@ export const page = {
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
   ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],
 
+  /** The territory's requests for new accounts that wait for an answer, or were declined. */
+  REQS: [] as AccountRequest[],
+  /** By account: the day of its last call, and how many of its visits are open. Null until it was read. */
+  LASTCALL: null as Map<string, string> | null,
+  OPENVIS: null as Map<string, number> | null,
+
   CONTACTS: new Map<string, Contact[]>(),
   EMPLOYEES: new Map<string, Employee[]>(),
   SHELVES: new Map<string, ShelfLine[]>(),
@@ -76,8 +85,11 @@ export const page = {
   WANT_A: rnParam('a'),
 }
 
-/** `list`: accounts, their settings, or what lists offer. Of the open account, `people`: its saved people; `logins`: who can sign in there. */
-export const { changed, whenChanged } = changes<'list' | 'people' | 'logins'>()
+/**
+ * `list`: accounts, their settings, or what lists offer; `read`: all of that anew, so whatever is read behind it is due again.
+ * `calls`: last calls and open visits. Of the open account, `people`: its saved people; `logins`: who can sign in there.
+ */
+export const { changed, whenChanged } = changes<'list' | 'read' | 'calls' | 'people' | 'logins'>()
 
 /** Admins create, retire and delete outright; anybody else asks. */
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)
