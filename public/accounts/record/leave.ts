@@ -74,7 +74,12 @@ async function comeBack(): Promise<void> {
   const at = navigation?.currentEntry?.index ?? 0
   const [nearest] = (navigation?.entries() ?? []).filter(({ url }) => accountIn(url) === page.CURRENT?.id)
     .sort((a, b) => Math.abs(a.index - at) - Math.abs(b.index - at))
-  if (nearest) await navigation.traverseTo(nearest.key).finished?.catch(() => {})
+  if (nearest) {
+    // Its event comes after the promise is kept, and would close a dialog that is open by then.
+    const arrived = new Promise(done => addEventListener('popstate', done, { once: true }))
+    navigation.traverseTo(nearest.key)
+    await arrived
+  }
   rnPushView({ t: page.TERR?.id, a: page.CURRENT?.id })
 }
 

@@ -38,9 +38,13 @@ export function rnPaintSaves(): void {
   if (counts) counts.hidden = !spiffDirty()
 }
 
+/** What stood on the cards when a save failed: why it did is said until that changes. */
+let refused = ''
+const allStates = () => JSON.stringify(theCards().map(card => card.state?.()))
+
 export function saveState(): void {
   if (!isMeasured() || !isShowing('detail')) return
-  if (detailDirty() && !saving) sayOfSave(unsaved, 'gold')
+  if (detailDirty() && !saving && refused !== allStates()) sayOfSave(unsaved, 'gold')
   else if (whatIsSaid() === unsaved) sayOfSave('')
   rnPaintSaves()
 }
@@ -61,6 +65,7 @@ async function saveNow(): Promise<boolean> {
   const failed = await saveCards(account, notes).catch((error: unknown) =>
     `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`)
   for (const button of buttons()) button.disabled = false
+  refused = failed ? allStates() : ''
   if (failed) sayOfSave(failed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
   rnPaintSaves()
@@ -102,10 +107,10 @@ export function wireSave(): void {
       void saveDetail()
     })
   }
-  // After the page's own handlers have changed the state. A tap alone does not take away why a save failed.
+  // After the page's own handlers have changed the state.
   for (const type of ['input', 'change', 'click']) {
     document.addEventListener(type, ({ target }) => {
-      if (isMeasured() && $('v-detail').contains(target as Node)) setTimeout(type === 'click' && lines()[0]?.matches('.bad') ? rnPaintSaves : saveState)
+      if (isMeasured() && $('v-detail').contains(target as Node)) setTimeout(saveState)
     }, true)
   }
   window.rnPaintSaves = rnPaintSaves
