@@ -15,6 +15,7 @@ import { wireNew } from './new/card.ts'
 import { peopleCard, wirePeople } from './people/card.ts'
 import { setCards } from './record/cards.ts'
 import { wireLeave } from './record/leave.ts'
+import { wireOpen } from './record/open.ts'
 import { wireRoa } from './record/roa.ts'
 import { wireSave } from './record/save.ts'
 import { wireRemove } from './remove.ts'
@@ -29,4 +30,4 @@ setCards([settingsCard, contactsCard, peopleCard, shelfCard, historyCard, budget
 startPage({ name: 'Accounts', page, open: comeIn })
 for (const wire of [wireDone, wireList, wireOrphans, wireBulkType, wireDateChecks, wireNew]) wire()
 for (const wire of [wireSettings, wireContacts, wireLoginDialog, wirePeople, wireShelf, wireHistory]) wire()
-for (const wire of [wireRemove, wireSave, wireRoa, wireRetire, wireLeave]) wire()
+for (const wire of [wireRemove, wireOpen, wireSave, wireRoa, wireRetire, wireLeave]) wire()

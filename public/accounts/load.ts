@@ -3,7 +3,7 @@ import { isLive, lots, rnFetchAll } from '../data/index.ts'
 import { client, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
-import { changed, DETAILS, isDistributor, page, type Detail } from './state.ts'
+import { accountWith, changed, DETAILS, isDistributor, page, type Detail } from './state.ts'
 
 export const askRequests = () => client.from('rn_account_requests')
   .select('id, name, status, requested_at, requested_by, declined_at, decline_reason, account_no')
@@ -20,6 +20,7 @@ const readList = () => Promise.all([
 /** Comes back when the list stands; what is behind a record goes on being read. What could not be read stays as it was. */
 export const loadList = newest(readList, async ([accounts, settings, lists, types, requests]) => {
   if (!accounts.error) page.ALL = accounts.data
+  page.CURRENT = accountWith(page.CURRENT?.id) ?? page.CURRENT
   page.ACCTS = page.ALL.filter(({ territory_id }) => territory_id === page.TERR?.id)
   page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []
   if (!settings.error) page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
@@ -54,14 +55,26 @@ async function sweep(): Promise<void> {
   if (mine === sweeping) $('sweeping').hidden = true
 }
 
+/** For each reading of details that is under way, the accounts that have been written since it went out. */
+const overtaken = new Set<Set<string>>()
+
+/** What the page has just written and knows is newer than an answer that is still on its way. */
+export function wrote(account: string): void {
+  for (const written of overtaken) written.add(account)
+}
+
 /** Reads what the records of these accounts are filled from. What could not be read stays as it was. */
-export async function readDetails(accounts: string[]): Promise<void> {
+export async function readDetails(all: string[]): Promise<void> {
+  const written = new Set<string>()
+  overtaken.add(written)
   const [contacts, people, shelf, costs] = await Promise.all([
-    rnFetchAll(() => client.from('rn_account_contacts').select('*').in('account_id', accounts).order('sort')),
-    rnFetchAll(() => client.from('rn_account_employees').select('*').in('account_id', accounts).order('kind').order('sort')),
-    rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', accounts).order('sort')),
-    rnFetchAll(() => client.from('rn_account_pricing').select('account_id, part_no, container_cost').in('account_id', accounts), ['account_id', 'part_no']),
+    rnFetchAll(() => client.from('rn_account_contacts').select('*').in('account_id', all).order('sort')),
+    rnFetchAll(() => client.from('rn_account_employees').select('*').in('account_id', all).order('kind').order('sort')),
+    rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', all).order('sort')),
+    rnFetchAll(() => client.from('rn_account_pricing').select('account_id, part_no, container_cost').in('account_id', all), ['account_id', 'part_no']),
   ])
+  overtaken.delete(written)
+  const accounts = all.filter(id => !written.has(id))
   keep('contacts', accounts, page.CONTACTS, contacts)
   keep('people', accounts, page.EMPLOYEES, people)
   keep('shelf', accounts, page.SHELVES, shelf)

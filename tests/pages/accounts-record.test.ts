@@ -139,6 +139,7 @@ describe('a save', () => {
     for (const [table, what] of Object.entries({ rn_account_contacts: 'contacts', rn_account_settings: 'settings', rn_products: 'catalogue' })) {
       site.line.by(refusing(table))
       const page = await open()
+      if (what !== 'catalogue') expect(await said(page)).toBe(`This account's ${what} could not be read, so nothing can be saved yet.`)
       await type(page, { phone: what })
       expect(await save(page)).toBe(`This account's ${what} could not be read, so nothing was saved. Try again when you are back in signal.`)
       site.line.by()
@@ -259,6 +260,20 @@ describe('a record with unsaved work', () => {
     await page.locator('#start').click()
     await page.waitForURL(/visit\.html/)
   })
+})
+
+test('a link to one of its cards opens that card and shows it from its top', async () => {
+  const page = await open()
+  // The card's own script draws it behind the record.
+  await page.addInitScript(() => addEventListener('DOMContentLoaded', () => {
+    const card = document.getElementById('cardEquip')!
+    card.hidden = false
+    card.innerHTML = '<div class="head"><h2>Equipment</h2></div><div style="height: 2000px">Machines</div>'
+  }))
+  await page.goto(`accounts.html?a=${acme.id}#equipment`)
+  await page.reload()
+  await page.getByText('Machines').waitFor()
+  await settles(() => page.locator('#cardEquip').evaluate(card => Math.round(card.getBoundingClientRect().top - document.querySelector('header')!.getBoundingClientRect().bottom))).toBeLessThan(20)
 })
 
 test('an independent shop can pay on account', async () => {

@@ -1,6 +1,7 @@
 // The open account's people as the card holds them, and how they are written.
 import { isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
+import { wrote } from '../load.ts'
 import { saveList } from '../record/lists.ts'
 import { page, type Employee } from '../state.ts'
 import { liveOf, mergeSpiff, personOf, type CardPerson, type Person, type Written } from './roster.ts'
@@ -34,5 +35,6 @@ export const savedRow = (id: string): Employee | undefined => page.EMPLOYEES.get
 
 /** Corrects a person wherever the page holds them. What is typed and not saved yet stays. */
 export function correct(id: string, values: Partial<Pick<Person, 'retired_at' | 'source' | 'dms_aliases'>>): void {
+  wrote(page.CURRENT!.id)
   for (const row of [savedRow(id), EMP.find(person => person.id === id)]) if (row) Object.assign(row, values)
 }

@@ -2,11 +2,11 @@
 import { rnPushView } from '../../session/index.ts'
 import { $, rnBarDone, rnCollapseReset, rnLoading, rnMakeCollapsible } from '../../theme/index.ts'
 import { readMissing } from '../load.ts'
-import { accountWith, page } from '../state.ts'
+import { accountWith, DETAILS, page } from '../state.ts'
 import { show } from '../views.ts'
-import { dropSnapshot, read, seed } from './cards.ts'
+import { dropSnapshot, read, refill, seed, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
-import { rnPaintSaves, sayOfSave } from './save.ts'
+import { rnPaintSaves, saveState, sayOfSave } from './save.ts'
 
 /** How long the list stays for cards that still read. */
 const patience = 1500
@@ -29,17 +29,14 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   $('v-detail').inert = true
   rnLoading(true)
   const reads = read(account)
-  try {
-    // The sweep may not have come to it yet, or not have been answered.
-    await Promise.all([readMissing(id), Promise.race([reads, new Promise(done => setTimeout(done, patience))])])
-  } finally {
-    rnLoading(false)
-  }
+  // The sweep may not have come to it yet, or not have been answered.
+  const [missing] = await Promise.all([readMissing(id), Promise.race([reads, new Promise(done => setTimeout(done, patience))])])
+  rnLoading(false)
   await rnBarDone()
   if (!isMine()) return
   drawHead(page.CURRENT)
   seed(page.CURRENT)
-  sayOfSave('')
+  sayOfSave(missing ? `This account's ${missing} could not be read, so nothing can be saved yet.` : '')
   rnPaintSaves()
   window.RN_CARD_SCREENS = true
   rnCollapseReset()
@@ -50,6 +47,19 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   const card = anchors[location.hash]
   if (card) void reads.then(() => { if (isMine()) land($(card)) })
 }
+
+/** Fills in what a record lacked when it was opened without signal. */
+async function catchUp(): Promise<void> {
+  const id = page.CURRENT?.id
+  if (!id || DETAILS.every(detail => page.READ[detail].has(id))) return
+  if (await readMissing(id) || page.CURRENT?.id !== id) return
+  drawHead(page.CURRENT)
+  for (const card of theCards()) refill(card, page.CURRENT)
+  sayOfSave('')
+  saveState()
+}
+
+export const wireOpen = (): void => addEventListener('rn-data-online', () => void catchUp())
 
 function land(card: HTMLElement): void {
   if (card.matches('.shut')) card.querySelector<HTMLElement>('.head')?.click()

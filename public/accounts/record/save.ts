@@ -1,6 +1,6 @@
 // The one save of an account's record: each card's step in a fixed order. Nothing is rolled back; what stands is named.
 import { $ } from '../../theme/index.ts'
-import { readCatalogue, readMissing } from '../load.ts'
+import { readCatalogue, readMissing, wrote } from '../load.ts'
 import { changed, page, type Account } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { detailDirty, dropSnapshot, isChanged, isMeasured, refill, settle, stoodAt, theCards } from './cards.ts'
@@ -83,6 +83,7 @@ async function saveCards(account: Account, notes: string[]): Promise<string | nu
     if (!isChanged(card) && !card.waits?.()) continue
     const now = card.state?.()
     const { failed, note } = await card.save?.(account, now, stoodAt(card)) ?? {}
+    wrote(account.id)
     if (failed) return failed
     if (note) notes.unshift(note)
     settle(card, now)
