@@ -118,6 +118,10 @@ export function wireList(): void {
   whenChanged(['list', 'calls'], renderList)
   whenChanged(['read'], () => void readCalls())
   $('filter').addEventListener('input', drawRows)
+  $('filter').addEventListener('keydown', event => {
+    const first = document.querySelector<HTMLElement>('#accountList [data-id]')
+    if (event.key === 'Enter' && typedIn('filter') && first) void openAccount(first.dataset.id!)
+  })
   $('v-list').addEventListener('click', event => {
     const target = event.target as Element
     const button = target.closest<HTMLElement>('[data-need], [data-retired], [data-clear]')
