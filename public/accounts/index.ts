@@ -16,6 +16,7 @@ import { wireLeave } from './record/leave.ts'
 import { wireRoa } from './record/roa.ts'
 import { wireSave } from './record/save.ts'
 import { wireRemove } from './remove.ts'
+import { wireRetire } from './retire/delete.ts'
 import { settingsCard, wireSettings } from './settings/card.ts'
 import { page } from './state.ts'
 
@@ -24,4 +25,4 @@ setCards([settingsCard, contactsCard, peopleCard])
 
 startPage({ name: 'Accounts', page, open: comeIn })
 for (const wire of [wireDone, wireList, wireOrphans, wireBulkType, wireDateChecks, wireNew]) wire()
-for (const wire of [wireRemove, wireSettings, wireContacts, wireLoginDialog, wirePeople, wireSave, wireRoa, wireLeave]) wire()
+for (const wire of [wireRemove, wireSettings, wireContacts, wireLoginDialog, wirePeople, wireSave, wireRoa, wireRetire, wireLeave]) wire()

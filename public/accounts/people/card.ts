@@ -18,7 +18,7 @@ const kinds: Partial<Record<Column, string>> = { email: 'email', phone: 'tel', d
 function box(person: Person, column: Column): Markup {
   const label = EMP_COLS[column]
   const hint = { name: 'Name', email: 'email', phone: 'phone' }[column as string]
-  return html`<td data-label="${label}"><input type="${kinds[column] ?? 'text'}" data-column="${column}" value="${person[column]}" aria-label="${label}"
+  return html`<td class="${column}" data-label="${label}"><input type="${kinds[column] ?? 'text'}" data-column="${column}" value="${person[column]}" aria-label="${label}"
     autocomplete="off" ${hint && html`placeholder="${hint}"`} ${wants(person, column) && html`class="wanted"`}></td>`
 }
 
@@ -39,7 +39,7 @@ const aliases = ({ id, dms_aliases }: Person, columns: number): Markup => html`<
 const line = (person: Person, columns: Column[]): Markup => html`
   <tr data-id="${person.id}" ${person.retired_at && html`class="retired" title="Retired ${usDate(person.retired_at)} -- off the incentive grid, payout history kept"`}>
     ${columns.map(column => box(person, column))}
-    <td data-label="Group"><select data-act="move" aria-label="Group">${KINDS.map(({ kind, one }) =>
+    <td class="kind" data-label="Group"><select data-act="move" aria-label="Group">${KINDS.map(({ kind, one }) =>
       html`<option value="${kind}"${kind === person.kind && html` selected`}>${one}</option>`)}</select></td>
     <td class="acts">${actsOf(person)}</td>
   </tr>

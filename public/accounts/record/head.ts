@@ -1,7 +1,7 @@
 // What stands over an account's record: its name, what a rep needs of it at the counter, and the ways on from it.
 import { rnParam, rnReturnHere } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import { canWrite, isDistributor, isInternal, page, settingsOf, type Account } from '../state.ts'
+import { canWrite, isDistributor, isInternal, page, settingsOf, type Account, type Contact } from '../state.ts'
 import { crumb } from '../views.ts'
 
 const linkOf = (id: string) => $<HTMLAnchorElement>(id)
@@ -37,9 +37,9 @@ export function drawHead(account: Account): void {
 function drawCounter({ id }: Account): void {
   const { phone, address, city, state, postal_code } = settingsOf(id) ?? {}
   const place = [address, city, [state, postal_code].filter(Boolean).join(' ')].filter(Boolean).join(', ')
-  draw($('counter'), html`
-    ${phone && html`<a class="btn" href="tel:${phone.replace(/[^\d+,;*#]/g, '')}">${phone}</a>`}
-    ${place && html`<span>${place}</span>`}
-    ${(page.CONTACTS.get(id) ?? []).map(({ role_label, name, email }) => html`<span><small>${role_label}</small>
-      ${email ? html`<a href="mailto:${email}">${name || email}</a>` : name}</span>`)}`)
+  const person = ({ role_label, name, email }: Contact) => html`<span><small>${role_label}</small> ${
+    email ? html`<a href="mailto:${email}">${name || email}</a>` : name}</span>`
+  draw($('counter'), html`${phone && html`<a class="btn" href="tel:${phone.replace(/[^\d+,;*#]/g, '')}">${phone}</a>`}
+    ${(page.CONTACTS.get(id) ?? []).map(person)}
+    ${place && html`<span><small>Address</small> ${place}</span>`}`)
 }
