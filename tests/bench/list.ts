@@ -39,11 +39,11 @@ async function listOf(stores: number, { backend, ...site }: TestSite): Promise<P
   return page
 }
 
-const timed = (page: Page, act: () => unknown) => page.evaluate(`(async () => {
+const timed = (page: Page, act: () => unknown) => page.evaluate<number>(`(async () => {
   const start = performance.now()
   await (${act.toString()})()
   return performance.now() - start
-})()`) as Promise<number>
+})()`)
 
 export async function benchList(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
   const wanted = Object.entries(acts).map(([name, act]) => ({ name: `list: ${name} among 2,000 stores as among 20`, act })).filter(({ name }) => name.includes(only))
