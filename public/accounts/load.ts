@@ -110,6 +110,7 @@ async function askCatalogue(): Promise<void> {
   const { exact, loose } = partLayers(answer.data)
   Object.assign(page, { PRODUCTS: answer.data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
   page.PRODUCTS_READ ||= isLive(answer)
+  await changed('catalogue')
 }
 
 /** Comes back when the distributor's own rules are known. */

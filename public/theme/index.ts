@@ -4,6 +4,7 @@ export { rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from
 export { rnMakeCollapsible } from './cards.ts'
 export { rnContrast, rnHexToRgb, rnInkOn, rnRelLum, rnShade } from './colours.ts'
 export { rnConfirm, rnSay } from './dialogs.ts'
+export { grouped } from './grouped.ts'
 export { $, addStyle, draw, element, esc, html, type Markup } from './html.ts'
 export { RN_LOADS, rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading } from './load-bar.ts'
 export { RN_DEFAULT_PRESET, RN_PRESETS, rnApplyTheme, rnReadTheme, rnSaveTheme, rnThemeCode, rnThemeFromCode, type Theme } from './look.ts'

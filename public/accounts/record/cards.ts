@@ -11,8 +11,8 @@ export interface Step {
 }
 
 export interface RecordCard<State = unknown> {
-  /** The id of what it fills. */
-  at: string
+  /** The id of what it fills: while somebody is in there, nothing is drawn anew. */
+  at?: string
   /** What it reads besides the page's copies. The record shows without it after a moment; `refill` brings in what came late. */
   read?(account: Account): Promise<unknown>
   /** Fills it from what the page knows, at once. */
@@ -61,7 +61,9 @@ export function seed(account: Account): void {
   for (const card of cards) fill(card, account)
 }
 
-/** Shows what has come in since, unless the card holds unsaved work or somebody is in it. */
+const isInUse = ({ at }: RecordCard) => !!at && $(at).contains(document.activeElement)
+
+/** Shows what has come in since, unless the card holds unsaved work. */
 export function refill(card: RecordCard, account: Account): void {
-  if (clean.has(card) && !isChanged(card) && !$(card.at).contains(document.activeElement)) fill(card, account)
+  if (clean.has(card) && !isChanged(card) && !isInUse(card)) fill(card, account)
 }

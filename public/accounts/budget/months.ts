@@ -1,0 +1,52 @@
+// The promo budget month by month: a share of the territory's sales, less what was given away.
+
+export interface Month { key: string, sales: number, writeoffs: number, promo: number, equipment: number }
+export interface Sale { month: string, amount: number }
+export interface Spent extends Sale { kind: 'writeoffs' | 'promo' | 'equipment' }
+
+/** The first day of the fiscal year that a day lies in. */
+export function fiscalStart(setting: string | null | undefined, today: string): string {
+  const start = /^\d\d-\d\d$/.test(setting ?? '') ? setting! : '11-01'
+  return `${Number(today.slice(0, 4)) - (today.slice(5) < start ? 1 : 0)}-${start}`
+}
+
+/** Every month from one day to another, both included. */
+export function monthsFrom(start: string, today: string): string[] {
+  const months: string[] = []
+  const last = today.slice(0, 7)
+  for (let [year, month] = start.split('-').map(Number) as [number, number]; ; month++) {
+    if (month > 12) [year, month] = [year + 1, 1]
+    const key = `${year}-${String(month).padStart(2, '0')}`
+    if (key > last) return months
+    months.push(key)
+  }
+}
+
+export interface Budget {
+  /** Without the empty ones before the first figure. */
+  months: (Month & { left: number })[]
+  /** Some were left out at the front. */
+  isCut: boolean
+  sales: number
+  spent: number
+  budget: number
+}
+
+export function budgetOf(keys: string[], sales: Sale[], spent: Spent[], share: number): Budget {
+  const rows = new Map(keys.map(key => [key, { key, sales: 0, writeoffs: 0, promo: 0, equipment: 0 }]))
+  for (const { month, amount } of sales) {
+    const row = rows.get(month)
+    if (row) row.sales += amount
+  }
+  for (const { month, amount, kind } of spent) {
+    const row = rows.get(month)
+    if (row) row[kind] += amount
+  }
+  const all = [...rows.values()]
+  const first = Math.max(0, all.findIndex(row => row.sales || row.writeoffs || row.promo || row.equipment))
+  let left = 0
+  const months = all.slice(first).map(row => ({ ...row, left: left += row.sales * share - row.writeoffs - row.promo - row.equipment }))
+  const total = (pick: (row: Month) => number) => all.reduce((sum, row) => sum + pick(row), 0)
+  const year = total(row => row.sales)
+  return { months, isCut: first > 0, sales: year, spent: total(row => row.writeoffs + row.promo + row.equipment), budget: year * share }
+}

@@ -1,0 +1,126 @@
+// Every call on an account, newest first, with the paper it raised. Read only: calls are worked on their own page.
+import { lots, rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { $, counted, device, draw, grouped, html, rnSay } from '../../theme/index.ts'
+import type { RecordCard } from '../record/cards.ts'
+import { page, type Account } from '../state.ts'
+import { historyTable, type Call, type Doc, type Line } from './rows.ts'
+import { vhDate } from './figures.ts'
+
+/** Calls whose lines are read at a time: an imported history is long. */
+const VH_PAGE = 20
+
+const history = {
+  /** The account whose calls these are; answers for another one are dropped. */
+  VH_FOR: '',
+  VH_VISITS: [] as Call[],
+  VH_LINES: new Map<string, Line[]>(),
+  VH_DOCS: new Map<string, Doc[]>(),
+  /** How many calls, from the newest, have their lines and are drawn. */
+  VH_SHOWN: 0,
+  VH_OPEN: new Set<string>(),
+}
+
+const calls = `id, visit_date, week_ending, status, source, notes, updated_at, created_at, carried_by_rep, outcome, outcome_reason`
+const documents = 'id, visit_id, document_no, kind, status, invoice_total, signed_at, signed_on_paper, delivered_at, voided_at'
+const lines = 'id, visit_id, part_no, par_at_visit, counted, ordered, delivered, lost_qty, lost_unit_value'
+
+/** Start says Resume while a call is open, saved or only typed on this device; a second button starts another beside it. */
+export function sayOpenVisit(account: string, saved = 0): void {
+  if (page.CURRENT?.id !== account) return
+  const [start, another] = [$<HTMLAnchorElement>('start'), $<HTMLAnchorElement>('startNew')]
+  const what = start.dataset.base?.includes('throw-away') ? 'throw-away' : 'visit'
+  const isOpen = !start.hidden && (saved > 0 || !!device.read(`rn.draft.${account}`))
+  another.hidden = !isOpen
+  start.title = ''
+  start.textContent = start.dataset.base ?? ''
+  if (!isOpen) return
+  start.textContent = saved > 1 ? `Resume a saved ${what} (${saved})` : `Resume the ${what}`
+  start.title = saved > 1 ? `${saved} ${what}s are saved and not finished on this account — you will be asked which`
+    : saved ? `A ${what} is saved and not finished on this account` : 'Counts typed on this device were never saved'
+  another.textContent = `Start a new ${what}`
+  another.href = `${start.href}&new=1`
+}
+
+/** As far as they have been read. */
+const savedVisits = (id: string) => (history.VH_FOR === id ? history.VH_VISITS.filter(({ status }) => status === 'open').length : 0)
+
+async function loadVisitHistory({ id }: Account): Promise<void> {
+  Object.assign(history, { VH_FOR: id, VH_VISITS: [], VH_LINES: new Map(), VH_DOCS: new Map(), VH_SHOWN: 0, VH_OPEN: new Set() })
+  $('visitCnt').textContent = ''
+  $('visitSub').textContent = 'Reading…'
+  $('visitList').replaceChildren()
+  const [visits, docs] = await Promise.all([
+    rnFetchAll(() => client.from('rn_visits').select(calls).eq('account_id', id)),
+    rnFetchAll(() => client.from('rn_invoice_summary').select(documents).eq('account_id', id)),
+  ])
+  if (history.VH_FOR !== id) return
+  const error = visits.error ?? docs.error
+  if (error) {
+    $('visitSub').textContent = ''
+    return draw($('visitList'), html`<p class="msg">Could not read the visits: ${error.message}</p>`)
+  }
+  history.VH_VISITS = visits.data.sort((a, b) =>
+    b.visit_date.localeCompare(a.visit_date) || b.created_at.localeCompare(a.created_at))
+  sayOpenVisit(id, savedVisits(id))
+  history.VH_DOCS = grouped(docs.data, ({ visit_id }) => visit_id ?? '')
+  await vhMore()
+}
+
+async function vhMore(): Promise<void> {
+  const { VH_FOR: id, VH_SHOWN, VH_VISITS } = history
+  const next = VH_VISITS.slice(VH_SHOWN, VH_SHOWN + VH_PAGE)
+  let failed = ''
+  for (const some of lots(next.map(visit => visit.id), 40)) {
+    const { data, error } = await rnFetchAll(() => client.from('rn_visit_lines').select(lines).in('visit_id', some))
+    if (history.VH_FOR !== id) return
+    failed ||= error?.message ?? ''
+    for (const visit of some) history.VH_LINES.set(visit, data.filter(({ visit_id }) => visit_id === visit))
+  }
+  if (!failed) history.VH_SHOWN += next.length
+  renderVisitHistory(failed)
+}
+
+function renderVisitHistory(failed = ''): void {
+  const { VH_VISITS, VH_SHOWN } = history
+  const [newest] = VH_VISITS
+  if (!newest) {
+    $('visitCnt').textContent = '· none yet'
+    $('visitSub').textContent = 'No calls recorded on this account yet.'
+    return $('visitList').replaceChildren()
+  }
+  const total = counted(VH_VISITS.length, 'call')
+  const open = VH_VISITS.filter(({ status }) => status === 'open').length
+  const imported = VH_VISITS.filter(({ source }) => source === 'import').length
+  $('visitCnt').textContent = `· ${total}, last ${vhDate(newest.visit_date)}`
+  $('visitSub').textContent = `${[
+    `${total}, the latest on ${vhDate(newest.visit_date)}`, open && `${open} in progress`, imported && `${imported} brought in from the runsheet`,
+  ].filter(Boolean).join(' · ')}. Tap a call to see what was counted and ordered.`
+  const left = VH_VISITS.length - VH_SHOWN
+  draw($('visitList'), html`
+    ${failed && html`<p class="msg">Could not read the lines: ${failed}</p>`}
+    ${historyTable(VH_VISITS.slice(0, VH_SHOWN), history)}
+    ${left > 0 && html`<button type="button" id="vhMore" class="btn">Show older (${left} more)</button>`}`)
+}
+
+export function wireHistory(): void {
+  $('visitList').addEventListener('click', event => {
+    const pressed = event.target as Element
+    const more = pressed.closest<HTMLButtonElement>('#vhMore')
+    if (more) {
+      more.disabled = true
+      more.textContent = 'Reading…'
+      return void vhMore().catch(error => rnSay('Could not read the lines', String(error)))
+    }
+    const id = pressed.closest<HTMLElement>('tr.vh')?.dataset.visit
+    if (!id || pressed.closest('a')) return
+    if (!history.VH_OPEN.delete(id)) history.VH_OPEN.add(id)
+    renderVisitHistory()
+    $('visitList').querySelector<HTMLElement>(`[data-visit="${id}"] button`)?.focus()
+  })
+}
+
+export const historyCard: RecordCard = {
+  seed: ({ id }) => sayOpenVisit(id, savedVisits(id)),
+  read: loadVisitHistory,
+}

@@ -1,0 +1,49 @@
+// How the boxes of a line stand: what they hold, what they show in grey, and whether they can be typed into.
+import { rnPct } from '../settings/fields.ts'
+import type { Figures } from './figures.ts'
+import type { Line } from './lines.ts'
+import { fixed, num } from './pricing.ts'
+
+export interface BoxState { readOnly: boolean, value: string, placeholder: string, title: string }
+
+const percent = (fraction: number | null) => (fraction === null ? '' : `${(fraction * 100).toFixed(1)}%`)
+const asText = (figure: number | null | undefined) => String(figure ?? '')
+
+/** A typed retail decides the markup, and typed labour dollars the rate: then these say what that comes to. */
+export function markupState(line: Line, { price }: Figures): BoxState {
+  if (price.retailIsManual) {
+    return {
+      readOnly: true, value: rnPct(price.markup), placeholder: '',
+      title: `What the retail you typed works out to — ${percent(price.markup)} over cost. Clear Retail to set a markup instead.`,
+    }
+  }
+  return {
+    readOnly: false, value: rnPct(line.markup), placeholder: rnPct(price.markupForBasis),
+    title: `This line's markup as a percent over cost — ${percent(price.markupForBasis)} today. Empty follows the account.`,
+  }
+}
+
+export function rateState(line: Line, { labor }: Figures): BoxState {
+  if (labor.isManual) {
+    return {
+      readOnly: true, value: fixed(labor.rateInForce, 2, true), placeholder: '',
+      title: 'What the Labor $ you typed works out to per hour. Clear Labor $ to set a rate instead.',
+    }
+  }
+  return {
+    readOnly: false, value: asText(line.labor_rate), placeholder: fixed(labor.rateForTime, 2, true),
+    title: "This line's own hourly rate. Empty follows the account.",
+  }
+}
+
+export const OVERRIDES = ['retail_price', 'container_incentive', 'labor_price'] as const
+
+/** What applies while nobody decides otherwise. */
+export const followed = (key: typeof OVERRIDES[number], { price, labor }: Figures): string =>
+  fixed({ retail_price: price.computedRetail, container_incentive: price.incCalc, labor_price: labor.computed }[key], 2, true)
+
+export const sizeOf = (line: Line): string => {
+  const gallons = num(line.size_gallons) ?? 0
+  if (gallons <= 0) return ''
+  return gallons >= 1 ? `${gallons} gal` : `${Math.round(gallons * 400) / 100} qt`
+}

@@ -1,0 +1,213 @@
+// Products / Pricing: what a store carries, how deep, and at what price. Nothing is written before the account's own save.
+import { rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { rnKeypad } from '../../session/index.ts'
+import { $, draw, html, rnSay } from '../../theme/index.ts'
+import { tenant } from '../load.ts'
+import { refill, type RecordCard } from '../record/cards.ts'
+import { confirmRemove } from '../remove.ts'
+import { controlOf } from '../settings/form.ts'
+import { page, settingsOf, whenChanged, type Account } from '../state.ts'
+import { wireArranging } from './arrange.ts'
+import { INC_KEYS, keyOf, liveShelf, resolveProduct, shelf } from './lines.ts'
+import { takeBack } from './marks.ts'
+import { loadIncentiveOutliers } from './outliers.ts'
+import { redrawShelfRow, repriceAll, repriceRow, shelfTr } from './paint.ts'
+import { num } from './pricing.ts'
+import { shelfTable, wordingOf } from './rows.ts'
+import { readPending, saveShelf } from './save.ts'
+import { exportSheet, shelfPrintBuild } from './sheet.ts'
+import { shelfSummary } from './summary.ts'
+
+const faces = { stock: 'Stock', pricing: 'Pricing' }
+
+const accountBox = (id: string, column: string, words: string, step: number) => html`<label class="f">${words}
+  <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
+
+export function renderShelf(): void {
+  shelfSummary()
+  const prices = shelf.SHELF_VIEW === 'pricing'
+  document.body.classList.toggle('wideGrid', prices)
+  draw($('shelfList'), html`
+    <div class="switch" role="group" aria-label="What the shelf shows">${Object.entries(faces).map(([view, words]) =>
+      html`<button type="button" data-sview="${view}" aria-pressed="${String(view === shelf.SHELF_VIEW)}">${words}</button>`)}</div>
+    ${prices && html`<div class="pricebar">
+      ${accountBox('sh_rate', 'labor_rate', 'Labor $/hr', 0.01)}${accountBox('sh_markup', 'markup', 'Markup %', 0.1)}
+      <p class="sub">Rate and markup belong to the account, so they move every line at once. Type over a Labor $ or Retail to decide that line instead;
+        empty it to go back to the formula. A bulk fluid's container size is set on the Stock view.</p>
+    </div>`}
+    ${shelfTable()}
+    <button type="button" class="btn" data-sadd>+ Add a line</button>`)
+  rnKeypad.claim($('shelfList'), 'input[type=number]')
+}
+
+/** Costs of lines that the database does not price yet: imported or added since the last save. */
+async function refreshCosts(account: Account): Promise<void> {
+  const list = settingsOf(account.id)?.price_list_id
+  if (!list) return
+  const { data } = await rnFetchAll(() => client.from('rn_current_prices').select('product_id, price').eq('price_list_id', list), ['price_list_id', 'product_id'])
+  if (shelf.of !== account.id) return
+  const prices = new Map(data.map(({ product_id, price }) => [product_id ?? '', num(price)]))
+  const before = JSON.stringify([...shelf.COSTS])
+  for (const { part_no } of shelf.SHELF) {
+    const price = prices.get(resolveProduct(part_no)?.id ?? '')
+    if (price !== null && price !== undefined) shelf.COSTS.set(keyOf(part_no), price)
+  }
+  if (JSON.stringify([...shelf.COSTS]) !== before) repriceAll()
+}
+
+function fillCosts({ id }: Account): void {
+  const known = (page.COSTS.get(id) ?? []).flatMap(({ part_no, container_cost }) =>
+    (container_cost === null ? [] : [[keyOf(part_no), Number(container_cost)] as const]))
+  shelf.COSTS = new Map(known)
+}
+
+export function seedShelf(account: Account): void {
+  if (shelf.of !== account.id) Object.assign(shelf, { of: account.id, SHELF_SORT: null, OUTLIERS: new Map() })
+  const rows = page.SHELVES.get(account.id) ?? []
+  shelf.SHELF = structuredClone(rows)
+  shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, row]))
+  // Whoever asked for a change sees and goes on with what was asked.
+  for (const line of page.SPIFF_HOLD ? shelf.SHELF : []) {
+    const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
+    if (request) for (const [i, key] of INC_KEYS.entries()) line[key] = request.new[i] ?? null
+  }
+  fillCosts(account)
+  renderShelf()
+  void refreshCosts(account)
+}
+
+function read(key: string, typed: string): unknown {
+  if (key === 'part_no' || key === 'service_label') return typed
+  const figure = key === 'par' ? parseInt(typed, 10) : parseFloat(typed)
+  if (Number.isNaN(figure)) return null
+  return key === 'markup' ? Math.round(figure * 10_000) / 1_000_000 : figure
+}
+
+function edit(box: HTMLInputElement): void {
+  const i = Number(box.dataset.s)
+  const key = box.dataset.k!
+  const line = shelf.SHELF[i]!
+  if (box.type === 'checkbox') {
+    Object.assign(line, { [key]: box.checked })
+    if (key === 'active') shelfTr(i)!.classList.toggle('off', !box.checked)
+    return
+  }
+  Object.assign(line, { [key]: read(key, box.value) })
+  // What a card brought in is somebody's own from here on; a stock level never was the card's.
+  if (key !== 'par') line.source = 'manual'
+  if (takeBack(line, key)) {
+    box.classList.remove('shopedit')
+    box.removeAttribute('data-shop')
+    box.removeAttribute('data-fact')
+    box.title = ''
+  }
+  if (key === 'service_label') line.service_typed = true
+  if (key === 'service_label' || key === 'part_no') redrawShelfRow(i)
+  if (key !== 'part_no') repriceRow(i)
+}
+
+/** Enter and the arrows keep to one column. At its end the box is left, which commits it, and taken again. */
+function walk(event: KeyboardEvent): void {
+  const box = event.target as HTMLInputElement
+  const by = { ArrowDown: 1, Enter: 1, ArrowUp: -1 }[event.key]
+  if (!by || box.dataset.s === undefined || event.isComposing) return
+  event.preventDefault()
+  const next = shelfTr(Number(box.dataset.s) + by)?.querySelector<HTMLInputElement>(`[data-k="${box.dataset.k}"]`)
+  if (!next) box.blur()
+  const to = next ?? (box.dataset.rnKeypad === undefined ? box : null)
+  to?.focus()
+  if (to?.type !== 'checkbox') to?.select()
+}
+
+function removeLine(i: number): void {
+  const line = shelf.SHELF[i]!
+  const drop = () => {
+    shelf.SHELF = shelf.SHELF.filter(other => other !== line)
+    renderShelf()
+  }
+  if (!line.part_no.trim()) return drop()
+  confirmRemove(line.part_no, line.service_label || 'line', drop, html`Its sales history stays — that lives on the visits, not on this list.
+    What goes is this account's setup for it: stock level, incentives, and any price or labor you typed over.</p>
+    <p>For something seasonal, untick <b>Active</b> instead — it keeps all of that and just drops the line off the count sheet.`, undefined, 'Remove this product?')
+}
+
+function addLine(): void {
+  shelf.SHELF.push({ part_no: '', par: null, service_label: '', sort: shelf.SHELF.length, source: 'manual' })
+  renderShelf()
+  shelfTr(shelf.SHELF.length - 1)!.querySelector<HTMLInputElement>('[data-k=part_no]')!.focus()
+}
+
+async function turnTo(view: 'stock' | 'pricing'): Promise<void> {
+  shelf.SHELF_VIEW = view
+  renderShelf()
+  if (view === 'stock' || shelf.OUTLIERS.size) return
+  await loadIncentiveOutliers().catch(() => {})
+  // Somebody may be typing by now.
+  if (shelf.OUTLIERS.size && shelf.SHELF_VIEW === 'pricing' && !$('shelfList').contains(document.activeElement)) renderShelf()
+}
+
+function press(button: HTMLElement): void {
+  const { sview, restore, remove, sadd } = button.dataset
+  if (sview) void turnTo(sview as 'stock' | 'pricing')
+  if (sadd !== undefined) addLine()
+  if (remove) removeLine(Number(remove))
+  if (!restore) return
+  const line = shelf.SHELF[Number(restore)]!
+  Object.assign(line, { service_label: wordingOf(line), service_typed: false })
+  redrawShelfRow(Number(restore))
+}
+
+export function wireShelf(): void {
+  const list = $('shelfList')
+  list.addEventListener('input', event => {
+    const box = event.target as HTMLInputElement
+    if (box.dataset.s !== undefined) return edit(box)
+    if (!box.dataset.of) return
+    controlOf('f_', box.dataset.of).value = box.value
+    repriceAll()
+  })
+  list.addEventListener('keydown', walk)
+  list.addEventListener('click', event => {
+    const button = (event.target as Element).closest<HTMLElement>('button')
+    if (button) press(button)
+  })
+  wireArranging(renderShelf)
+  for (const [id, act] of [['shExport', () => exportSheet().catch(error => rnSay('Could not export', String(error)))], ['shPrint', () => {
+    shelfPrintBuild()
+    window.print()
+  }]] as const) {
+    $(id).addEventListener('click', event => {
+      event.stopPropagation()
+      void act()
+    })
+  }
+  addEventListener('beforeprint', shelfPrintBuild)
+  // The catalogue may come after the shelf: then its parts are known, and so are their prices.
+  whenChanged(['catalogue'], () => {
+    if (!page.CURRENT || shelf.of !== page.CURRENT.id) return
+    fillCosts(page.CURRENT)
+    for (const i of shelf.SHELF.keys()) redrawShelfRow(i)
+    repriceAll()
+    return refreshCosts(page.CURRENT)
+  })
+}
+
+const stated = [
+  'part_no', 'par', 'service_label', ...INC_KEYS, 'labor_time', 'size_gallons', 'qts_per_service', 'retail_price', 'labor_price', 'labor_rate', 'markup',
+  'additional_parts', 'container_incentive', 'source',
+] as const
+
+export const shelfCard: RecordCard = {
+  at: 'shelfList',
+  async read(account) {
+    shelf.SPIFF_PENDING = null
+    const [pending] = await Promise.all([readPending(account.id), tenant])
+    if (page.CURRENT?.id !== account.id) return
+    shelf.SPIFF_PENDING = pending
+    refill(shelfCard, account)
+  },
+  seed: seedShelf,
+  state: () => liveShelf().map(line => [...stated.map(key => line[key] ?? ''), line.in_revenue !== false, line.active !== false]),
+  save: saveShelf,
+}

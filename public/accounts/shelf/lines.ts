@@ -1,0 +1,75 @@
+// The open account's shelf as it is edited: its lines, in the order that the rep walks.
+import { exactPart, normPart, resolvePart } from '../../session/index.ts'
+import { page, type Product, type ShelfLine } from '../state.ts'
+import { num } from './pricing.ts'
+
+/** As stored, and what the page alone knows of it. A new line has no id until it is written. */
+export type Line = Partial<ShelfLine> & {
+  part_no: string
+  /** Somebody worded it: the catalogue's wording no longer follows the part number. */
+  service_typed?: boolean
+  /** The catalogue's wording that was last put in by itself. */
+  _autoDesc?: string | null
+}
+
+export interface Request { id: string, part_no: string, old: Triplet, new: Triplet }
+
+/** Advisor, technician and the third share: one pot, split three ways. */
+export type Triplet = (number | null)[]
+export const INC_KEYS = ['advisor_incentive', 'tech_incentive', 'alt_incentive'] as const
+
+export const shelf = {
+  /** Whose shelf it is. */
+  of: '',
+  SHELF: [] as Line[],
+  SHELF_VIEW: 'stock' as 'stock' | 'pricing',
+  /** The column whose sorting made the order that stands. */
+  SHELF_SORT: null as 'part_no' | 'service_label' | 'par' | null,
+  /** The lines as the database had them when the shelf was filled, by id. */
+  SHELF_LIVE: new Map<string, ShelfLine>(),
+  /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
+  SPIFF_PENDING: null as Map<string, Request> | null,
+  /** What a container costs, by the part's key. */
+  COSTS: new Map<string, number>(),
+  /** What the rest of the territory pays, by part number in capitals. */
+  OUTLIERS: new Map<string, string>(),
+}
+
+export const resolveProduct = (part: string | null | undefined): Product | null =>
+  resolvePart({ exact: page.PRODUCT_BY, loose: page.PRODUCT_LOOSE }, part)
+
+/** One key for every spelling of a product; leading zeros that tell two products apart keep them apart. */
+export const keyOf = (part: string | null | undefined): string => exactPart(resolveProduct(part)?.part_no) || normPart(part)
+
+/** What counts: a line without a part number is still being typed. */
+export const liveShelf = (lines: Line[] = shelf.SHELF): Line[] =>
+  lines.map(line => ({ ...line, part_no: line.part_no.trim() })).filter(({ part_no }) => part_no)
+
+/** The spellings met first of products that stand more than once: with them the shelf can't be saved. */
+export function shelfDupes(lines = liveShelf()): string[] {
+  const first = new Map<string, string>()
+  const twice = new Set<string>()
+  for (const { part_no } of lines) {
+    const key = keyOf(part_no)
+    const met = first.get(key)
+    if (met === undefined) first.set(key, part_no)
+    else twice.add(met)
+  }
+  return [...twice]
+}
+
+export function isDupe(i: number): boolean {
+  const key = keyOf(shelf.SHELF[i]?.part_no)
+  return !!key && shelf.SHELF.some((line, j) => j !== i && keyOf(line.part_no) === key)
+}
+
+export const incTriplet = (line: Partial<Pick<ShelfLine, typeof INC_KEYS[number]>>): Triplet => INC_KEYS.map(key => num(line[key]))
+export const incSame = (one: Triplet, other: Triplet): boolean => one.every((share, i) => share === other[i])
+export const incMoney = (share: number | null | undefined): string => (share === null || share === undefined ? '—' : `$${share.toFixed(2)}`)
+
+export const catalogueLabel = (product: Product | null): string => product?.description || product?.category || ''
+
+/** Every line takes its place in the list as its number. */
+export function renumber(): void {
+  for (const [i, line] of shelf.SHELF.entries()) line.sort = i
+}

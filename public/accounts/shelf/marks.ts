@@ -1,0 +1,45 @@
+// What others did to a line's boxes: the store's own manager changed a figure, or a change of incentives waits for approval.
+import { rnToday } from '../../session/index.ts'
+import { page } from '../state.ts'
+import { INC_KEYS, incMoney, shelf, type Line } from './lines.ts'
+
+export interface Mark { cls: 'pending' | 'shopedit' | 'odd', title: string, isFact: boolean }
+
+interface ShopEdit { name?: string | null, at?: string | null, from?: number | string | null }
+
+const dayOf = (instant: string | null | undefined) => {
+  if (!instant) return ''
+  const [year, month, day] = rnToday(instant).split('-').map(Number)
+  return `${month}/${day}/${year}`
+}
+
+const editsOf = (line: Line) => (line.shop_edits ?? null) as Record<string, ShopEdit> | null
+
+export function pendingMark(line: Line, key: string): Mark | null {
+  const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
+  const share = INC_KEYS.indexOf(key as typeof INC_KEYS[number])
+  if (!request || share < 0 || request.old[share] === request.new[share]) return null
+  const title = page.SPIFF_HOLD
+    ? `Waiting for approval — invoicing still uses ${incMoney(request.old[share])} until it is approved`
+    : `A change to ${incMoney(request.new[share])} is waiting for approval on the Requests card`
+  return { cls: 'pending', title, isFact: true }
+}
+
+export function markOf(line: Line, key: string): Mark | null {
+  const edit = editsOf(line)?.[key]
+  if (edit) {
+    const title = `Changed by ${edit.name || 'the account'} on ${dayOf(edit.at)} — was ${edit.from ?? 'blank'}. Typing here takes it back.`
+    return { cls: 'shopedit', title, isFact: true }
+  }
+  const odd = (key === 'advisor_incentive' || key === 'tech_incentive') && shelf.OUTLIERS.get(line.part_no.trim().toUpperCase())
+  return pendingMark(line, key) ?? (odd ? { cls: 'odd', title: odd, isFact: true } : null)
+}
+
+/** A rep's own figure is nobody else's: the store's page shows it unmarked. */
+export function takeBack(line: Line, key: string): boolean {
+  const edits = editsOf(line)
+  if (!edits?.[key]) return false
+  const { [key]: gone, ...left } = edits
+  line.shop_edits = Object.keys(left).length ? left as Line['shop_edits'] : null
+  return !!gone
+}

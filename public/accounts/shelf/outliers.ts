@@ -1,0 +1,40 @@
+// Incentives that differ from what the rest of the territory pays: an observation, made only where everybody else agrees.
+import { isLive, lots, rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { page } from '../state.ts'
+import { shelf } from './lines.ts'
+import { num } from './pricing.ts'
+
+export interface Paid { account_id: string, part_no: string, advisor_incentive: number | null, tech_incentive: number | null }
+
+export function outliersIn(rows: Paid[], account: string): Map<string, string> {
+  const byPart = new Map<string, Map<string, string>>()
+  for (const row of rows) {
+    const [advisor, tech] = [num(row.advisor_incentive) ?? 0, num(row.tech_incentive) ?? 0]
+    if (advisor + tech <= 0) continue
+    const part = row.part_no.trim().toUpperCase()
+    const pairs = byPart.get(part) ?? new Map<string, string>()
+    if (!pairs.has(row.account_id)) pairs.set(row.account_id, `${advisor}/${tech}`)
+    byPart.set(part, pairs)
+  }
+  const found = new Map<string, string>()
+  for (const [part, pairs] of byPart) {
+    const own = pairs.get(account)
+    const others = [...pairs].filter(([id]) => id !== account).map(([, pair]) => pair)
+    const agree = others.length > 1 && others.every(pair => pair === others[0])
+    if (own && agree && own !== others[0]) found.set(part, `${others.length} other accounts pay ${others[0]} here`)
+  }
+  return found
+}
+
+export async function loadIncentiveOutliers(): Promise<void> {
+  const account = shelf.of
+  const parts = [...new Set(shelf.SHELF.map(({ part_no }) => part_no.trim().toUpperCase()).filter(Boolean))]
+  const accounts = page.ACCTS.map(({ id }) => id)
+  if (!parts.length || accounts.length < 3) return
+  const answers = await Promise.all(lots(accounts, 80).flatMap(some => lots(parts, 80).map(of => rnFetchAll(() =>
+    client.from('rn_account_products').select('account_id, part_no, advisor_incentive, tech_incentive').in('account_id', some).in('part_no', of)))))
+  // Part of the territory is not the territory.
+  if (shelf.of !== account || !answers.every(isLive)) return
+  shelf.OUTLIERS = outliersIn(answers.flatMap(({ data }) => data), account)
+}

@@ -1,0 +1,109 @@
+// What a line of the shelf costs and is sold at. The database prices saved lines with the same arithmetic, for documents and reports:
+// a change to one is a change to the other.
+import { toCents } from '../../session/index.ts'
+import type { Line } from './lines.ts'
+
+type Figure = number | string | null | undefined
+
+/** A figure as typed or stored; null where there is none. */
+export function num(figure: Figure): number | null {
+  const number = typeof figure === 'string' && !figure.trim() ? NaN : Number(figure ?? NaN)
+  return Number.isFinite(number) ? number : null
+}
+
+/** What the account itself says; a line may say otherwise. */
+export interface Terms {
+  /** Per hour. */
+  rate: number | null
+  /** A fraction. */
+  markup: number
+}
+
+export interface PriceRow {
+  cost: number | null
+  /** Per service: to advisor, technician and the third share. */
+  inc: number | null
+  /** Services that one container yields; null for what is sold as a unit. */
+  svcPerCont: number | null
+  /** Per container: as it follows, as somebody decided it, and what goes out beyond what is billed. */
+  incCalc: number | null
+  incManual: boolean
+  incBilled: number | null
+  shortfall: number | null
+  /** Of one service, before and with the incentives. */
+  costPerService: number | null
+  basis: number | null
+  /** One container, incentive included. */
+  costAllIn: number | null
+  markupForBasis: number | null
+  computedRetail: number | null
+  retailIsManual: boolean
+  retail: number | null
+  /** In force: also what a typed retail comes to. */
+  markup: number | null
+}
+
+export function priceRow(line: Line, cost: number | null, terms: Terms): PriceRow {
+  const [gallons, quarts] = [num(line.size_gallons) ?? 0, num(line.qts_per_service) ?? 0]
+  const shares = [line.advisor_incentive, line.tech_incentive, line.alt_incentive].map(num)
+  const inc = shares.every(share => share === null) ? null : shares.reduce<number>((sum, share) => sum + (share ?? 0), 0)
+  const svcPerCont = gallons > 0 && quarts > 0 ? gallons * 4 / quarts : null
+  const incCalc = inc === null ? null : toCents(inc * (svcPerCont ?? 1))
+  const decided = num(line.container_incentive)
+  const incBilled = decided ?? incCalc
+  const incPerSvc = incBilled === null ? inc : incBilled / (svcPerCont ?? 1)
+  const [ownMarkup, ownRetail] = [num(line.markup), num(line.retail_price)]
+  const incentives = {
+    inc, svcPerCont, incCalc, incManual: decided !== null, incBilled, shortfall: incBilled === null ? null : toCents((incCalc ?? 0) - incBilled),
+    retailIsManual: ownRetail !== null,
+  }
+  if (cost === null) {
+    return {
+      ...incentives, cost, costPerService: null, basis: null, costAllIn: null, markupForBasis: null, computedRetail: null, retail: null, markup: null,
+    }
+  }
+  const costPerService = cost / Math.max(gallons * 4, 1) * (quarts > 0 ? quarts : 1)
+  const basis = costPerService + (incPerSvc ?? 0)
+  const markupForBasis = ownMarkup ?? terms.markup
+  const computedRetail = basis * (1 + markupForBasis)
+  return {
+    ...incentives, cost, costPerService, basis, costAllIn: cost + (incBilled ?? 0), markupForBasis, computedRetail, retail: ownRetail ?? computedRetail,
+    markup: ownRetail === null ? markupForBasis : basis > 0 ? (ownRetail - basis) / basis : null,
+  }
+}
+
+export interface LaborRow { rateForTime: number | null, computed: number | null, isManual: boolean, rateInForce: number | null, charge: number | null }
+
+export function laborRow(line: Line, { rate }: Terms): LaborRow {
+  const [time, typed] = [num(line.labor_time), num(line.labor_price)]
+  const rateForTime = num(line.labor_rate) ?? rate
+  const computed = time === null || rateForTime === null ? null : time * rateForTime
+  const rateInForce = typed === null ? rateForTime : time !== null && time > 0 ? typed / time : null
+  return { rateForTime, computed, isManual: typed !== null, rateInForce, charge: typed ?? computed }
+}
+
+/** What the service costs the customer; labour alone is a total, too. */
+export function totalService(line: Line, { retail }: PriceRow, { charge }: LaborRow): number | null {
+  const parts = [retail, num(line.additional_parts), charge]
+  return parts.every(part => part === null) ? null : parts.reduce<number>((sum, part) => sum + (part ?? 0), 0)
+}
+
+// How figures read. Each column has its own idea of none and of nothing.
+
+export const pmoney = (figure: number | null): string => (figure === null ? '—' : figure === 0 ? '' : `$${figure.toFixed(2)}`)
+/** For boxes where blank and 0 mean the same. */
+export const zed = (figure: Figure): string => (num(figure) ? String(figure) : '')
+export const fixed = (figure: Figure, places: number, blankZero = false): string => {
+  const number = num(figure)
+  return number === null || (blankZero && number === 0) ? '' : number.toFixed(places)
+}
+export const fmtSvc = (figure: number): string => String(Math.round(figure * 100) / 100)
+
+/** The sentence beside a decided container incentive that differs from what goes out. */
+export function gapWords({ incManual, incBilled, incCalc, shortfall }: PriceRow): string {
+  const money = (figure: number | null) => (figure === null ? '—' : figure.toFixed(2))
+  if (!incManual || !shortfall) return ''
+  return shortfall > 0
+    ? `Billing ${money(incBilled)} a unit but paying ${money(incCalc)} — costs you ${money(shortfall)} each`
+    : `Billing ${money(incBilled)} a unit and paying ${money(incCalc)} — ${money(-shortfall)} each more than goes out`
+}

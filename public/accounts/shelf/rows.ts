@@ -1,0 +1,157 @@
+// The shelf as a grid, in two faces: what is stocked and how deep, and what each service costs and earns.
+import { html, type Markup } from '../../theme/index.ts'
+import { followed, markupState, rateState, sizeOf, type BoxState, type OVERRIDES } from './boxes.ts'
+import { figuresOf, type Figures } from './figures.ts'
+import { catalogueLabel, isDupe, resolveProduct, shelf, type Line } from './lines.ts'
+import { markOf } from './marks.ts'
+import { fmtSvc, gapWords, num, pmoney, zed } from './pricing.ts'
+
+type Key = keyof Line
+
+interface Box { value?: unknown, placeholder?: string, title?: string, step?: number, cls?: string, readOnly?: boolean, text?: boolean }
+
+/** `step` 1 is a whole number. */
+function box(i: number, key: Key, { value, placeholder, title, step = 0.01, cls = '', readOnly, text }: Box): Markup {
+  const line = shelf.SHELF[i]!
+  const mark = markOf(line, key)
+  const kind = text ? html`autocomplete="off" spellcheck="false"`
+    : html`type="number" min="0" step="${step}" inputmode="${step === 1 ? 'numeric' : 'decimal'}" autocomplete="off"`
+  const classes = [!text && 'num', cls, mark?.cls].filter(Boolean).join(' ')
+  return html`<input data-s="${i}" data-k="${key}" ${kind} class="${classes}" value="${value}" placeholder="${placeholder}"
+    title="${mark?.title ?? title}"${readOnly && html` readonly`}${
+    mark && html` data-fact`}${mark?.cls === 'shopedit' && html` data-shop`} aria-label="${heads[key] ?? key} of ${line.part_no || 'the new line'}">`
+}
+
+const heads: Partial<Record<Key, string>> = {
+  part_no: 'Part #', service_label: 'Description', par: 'Stock level', size_gallons: 'Gallons', qts_per_service: 'Quarts a service', markup: 'Markup',
+  retail_price: 'Retail', additional_parts: 'Additional parts', advisor_incentive: 'Advisor incentive', tech_incentive: 'Technician incentive',
+  alt_incentive: 'ALT incentive', container_incentive: 'Incentive a unit', labor_rate: 'Labor rate', labor_time: 'Time', labor_price: 'Labor',
+}
+
+/** How the part number stands: with another line of the same product nothing can be saved. */
+export function partFlag(i: number): { cls: string, title: string } {
+  if (isDupe(i)) return { cls: 'want dupe', title: 'Listed more than once on this shelf' }
+  const part = shelf.SHELF[i]!.part_no
+  return part.trim() && !resolveProduct(part) ? { cls: 'want', title: 'Not in the catalogue' } : { cls: '', title: '' }
+}
+
+export const wordingOf = (line: Line): string => catalogueLabel(resolveProduct(line.part_no))
+
+export const restoreButton = (i: number, wording: string): Markup =>
+  html`<button type="button" class="btn sm" data-restore="${i}" title="Use the catalogue's wording: ${wording}">↻ catalog</button>`
+
+/** The catalogue words it otherwise. */
+export const isReworded = (line: Line): boolean => !!wordingOf(line) && wordingOf(line) !== (line.service_label ?? '').trim()
+
+const grip = (i: number) => html`<td class="grip" data-grip="${i}" title="Drag to reorder">⋮⋮</td>`
+const remove = (i: number) => html`<button type="button" class="btn quiet sm" data-remove="${i}" title="Remove" aria-label="Remove">×</button>`
+
+function named(line: Line, i: number): Markup {
+  const flag = partFlag(i)
+  return html`<td class="part">${box(i, 'part_no', { value: line.part_no, text: true, ...flag })}</td>
+    <td class="label">${box(i, 'service_label', { value: line.service_label, text: true, placeholder: wordingOf(line) || 'what it is' })}</td>`
+}
+
+const activeTip = 'Stocked here. Untick for something seasonal — it keeps its stock level, spiffs and\nprices but drops off the count sheet. '
+  + 'Deleting removes it for good; history is kept either way.'
+
+function stockCells(line: Line, i: number): Markup {
+  const [gallons, quarts] = [num(line.size_gallons) ?? 0, num(line.qts_per_service) ?? 0]
+  const yields = gallons > 0 && quarts > 0 ? `${Math.floor(gallons * 4 / quarts)} services a container` : 'How many quarts one service uses'
+  const tick = (key: 'active' | 'in_revenue', title: string) =>
+    html`<td class="tickCell"><input type="checkbox" data-s="${i}" data-k="${key}"${line[key] !== false && html` checked`} title="${title}" aria-label="${title}"></td>`
+  return html`
+    <td class="n">${box(i, 'par', { value: line.par, step: 1 })}</td>
+    <td class="n">${box(i, 'size_gallons', { value: line.size_gallons, title: 'Blank for anything sold as a unit' })}</td>
+    <td class="n">${box(i, 'qts_per_service', { value: line.qts_per_service, step: 0.1, title: yields })}</td>
+    ${tick('active', activeTip)}${tick('in_revenue', 'Counted in revenue reporting. Shop supplies usually are not.')}
+    <td class="last">${isReworded(line) && restoreButton(i, wordingOf(line))}${remove(i)}</td>`
+}
+
+export function costCell(line: Line, { price }: Figures): Markup {
+  const size = sizeOf(line)
+  const quarts = num(line.qts_per_service) ?? 0
+  const title = size
+    ? `The ${size} container — what the price list charges for one. Cost + inc beside it is per SERVICE${
+      quarts > 0 ? ` (${quarts} qt)` : ''}, which is why they differ.`
+    : 'What the price list charges for the container'
+  return html`<span title="${title}">${pmoney(price.cost)}${size && html`<small>${size}</small>`}</span>`
+}
+
+export const gapMark = ({ price }: Figures): Markup | '' => gapWords(price) && html`<span class="gold" title="${gapWords(price)}">● </span>`
+
+/** The computed cells, by their class: repainted in place while somebody types. */
+export const computed = (line: Line, figures: Figures): Record<string, Markup | string> => ({
+  'c-cost': costCell(line, figures), 'c-basis': pmoney(figures.price.basis), 'c-allin': pmoney(figures.price.costAllIn), 'c-total': pmoney(figures.total),
+  'c-svc': pmoney(figures.price.costPerService), 'c-gap': gapMark(figures),
+})
+
+function pricingCells(line: Line, i: number): Markup {
+  const figures = figuresOf(line)
+  const { price } = figures
+  const cells = computed(line, figures)
+  const cell = (cls: string, title = '') => html`<td class="n ${cls}" title="${title}">${cells[cls]}</td>`
+  const cash = (key: Key, more: Box, cls = '') => html`<td class="n cash ${cls}">${box(i, key, more)}</td>`
+  const override = (key: typeof OVERRIDES[number]) =>
+    cash(key, { value: line[key], placeholder: followed(key, figures), cls: num(line[key]) === null ? '' : 'edited' })
+  const stated = (key: 'markup' | 'labor_rate', state: BoxState, step: number) =>
+    html`<td class="n${key === 'labor_rate' && ' cash'}">${box(i, key, { ...state, step, cls: state.readOnly || state.value ? 'edited' : '' })}</td>`
+  const share = (key: Key) => cash(key, { value: zed(line[key] as number | null) }, 'inc')
+  const isSteep = price.costPerService !== null && price.inc !== null && price.inc > price.costPerService
+  const whatOne = price.svcPerCont === null ? 'What one unit costs the account, spiff included'
+    : `One container, spiff included — ${fmtSvc(price.svcPerCont)} services' worth`
+  return html`
+    ${cell('c-cost')}
+    ${cell('c-basis', 'Cost per service plus the incentives — what markup is applied to')}
+    ${stated('markup', markupState(line, figures), 0.1)}
+    ${override('retail_price')}
+    ${cash('additional_parts', { value: zed(line.additional_parts) })}
+    ${share('advisor_incentive')}${share('tech_incentive')}${share('alt_incentive')}
+    ${override('container_incentive')}
+    ${cell('c-allin', whatOne)}
+    ${stated('labor_rate', rateState(line, figures), 0.01)}
+    <td class="n">${box(i, 'labor_time', { value: line.labor_time, step: 0.1 })}</td>
+    ${override('labor_price')}
+    ${cell('c-total', 'Retail + additional parts + labor — what the service costs the customer')}
+    ${cell('c-svc', 'Cost per quart times quarts, before incentives')}
+    <td class="last">${isSteep && html`<span class="gold" title="The incentive is larger than what the service costs — worth checking">⚠</span>`}<span
+      class="c-gap">${cells['c-gap']}</span>${remove(i)}</td>`
+}
+
+export const shelfRowHtml = (line: Line, i: number): Markup =>
+  html`<tr data-srow="${i}" class="${shelf.SHELF_VIEW === 'stock' && line.active === false && 'off'}">${grip(i)}${named(line, i)}${
+    shelf.SHELF_VIEW === 'stock' ? stockCells(line, i) : pricingCells(line, i)}</tr>`
+
+const sortable = (key: NonNullable<typeof shelf.SHELF_SORT>, words: string, rows = 1) =>
+  html`<th class="sortable${key === 'par' && ' n'}" data-ssort="${key}" title="Sort the shelf by this"${rows > 1 && html` rowspan="${rows}"`}>
+    <button type="button">${words}${shelf.SHELF_SORT === key && ' ▾'}</button></th>`
+
+const seasonal = 'Stocked here. Untick for something seasonal -- it keeps its stock level, spiffs and prices but drops off the count sheet.'
+
+const stockHead = (): Markup => html`<tr>
+  <th></th>${sortable('part_no', 'Part #')}${sortable('service_label', 'Description')}${sortable('par', 'Stock level')}
+  <th class="n" title="Container size, for a bulk fluid">Gallons</th><th class="n" title="How many quarts one service uses">Qts/svc</th>
+  <th title="${seasonal}">Active</th><th title="Counted in revenue reporting">Rev</th><th></th></tr>`
+
+function pricingHead(): Markup {
+  const head = (words: string, title = '') => html`<th class="n" rowspan="2" title="${title}">${words}</th>`
+  return html`<tr>
+      <th rowspan="2"></th>${sortable('part_no', 'Part #', 2)}${sortable('service_label', 'Description', 2)}
+      ${head('Cost')}${head('Cost + inc')}${head('Markup %')}${head('Retail $')}${head("Add'l parts $")}
+      <th class="grouphd inc" colspan="3" title="Per account per part — these three are one pot split three ways">Incentive $</th>
+      ${head('Inc/unit $', 'The spiff on one container — what the invoice bills. Blank follows the per-service figures; type one to decide it.')}
+      ${head('Cost/unit', 'What one container costs the account, spiff included')}${head('Labor $/hr')}${head('Time')}${head('Labor $')}
+      ${head('Total svc')}${head('Cost/svc')}<th rowspan="2"></th>
+    </tr><tr>${['Advisor', 'Tech', 'ALT'].map(words => html`<th class="n inc">${words}</th>`)}</tr>`
+}
+
+const widths = [22, 124, 300, 86, 86, 82, 86, 90, 86, 86, 86, 86, 86, 86, 62, 86, 86, 86, 60]
+
+export function shelfTable(): Markup {
+  const prices = shelf.SHELF_VIEW === 'pricing'
+  return html`<div class="scroll"><table class="emptbl shelftbl${prices && ' pricing'}" data-nosort>
+    ${prices && html`<colgroup>${widths.map(width => html`<col style="width:${width}px">`)}</colgroup>`}
+    <thead>${prices ? pricingHead() : stockHead()}</thead>
+    <tbody>${shelf.SHELF.map(shelfRowHtml)}</tbody>
+  </table></div>`
+}

@@ -1,0 +1,131 @@
+// Writes the shelf: what was taken off, then what differs, then what has to be asked for.
+import type { Insert } from '../../data/index.ts'
+import { client, refusal, removal } from '../../page/index.ts'
+import { counted } from '../../theme/index.ts'
+import type { Step } from '../record/cards.ts'
+import { page, type Account, type ShelfLine } from '../state.ts'
+import { incSame, incTriplet, liveShelf, resolveProduct, shelf, shelfDupes, type Line, type Request, type Triplet } from './lines.ts'
+import { num } from './pricing.ts'
+
+type Row = Insert<'rn_account_products'> & { id: string }
+
+const figures = [
+  'par', 'advisor_incentive', 'tech_incentive', 'alt_incentive', 'container_incentive', 'additional_parts', 'labor_time', 'size_gallons', 'qts_per_service',
+  'retail_price', 'labor_price', 'labor_rate', 'markup',
+] as const
+
+/** A line as it is stored; `sort` is its place among those that count. */
+export const rowOf = (line: Line & { id: string }, sort: number, account: Pick<Account, 'id'>, distributor_id: string): Row => ({
+  id: line.id, account_id: account.id, distributor_id, part_no: line.part_no, product_id: resolveProduct(line.part_no)?.id ?? null,
+  service_label: line.service_label?.trim() || null, ...Object.fromEntries(figures.map(key => [key, num(line[key])])),
+  shop_edits: line.shop_edits ?? null, in_revenue: line.in_revenue !== false, active: line.active !== false, source: line.source || 'card', sort,
+})
+
+const differs = (row: Row, stored: ShelfLine | undefined): boolean => !stored || Object.entries(row).some(([column, value]) => {
+  const before = stored[column as keyof ShelfLine] ?? null
+  if (column === 'distributor_id') return false
+  return typeof value === 'number' ? num(before as number | null) !== value : JSON.stringify(before) !== JSON.stringify(value)
+})
+
+export interface Ask { line: string, part_no: string, triplet: Triplet, request: Request | undefined }
+export interface Plan { rows: Row[], gone: string[], ask: Ask[], withdraw: Request[] }
+
+/** A line that was on file keeps the incentives in force while changes of them wait for approval. */
+export function planShelf(
+  lines: (Line & { id: string })[], live: Map<string, ShelfLine>, pending: Map<string, Request>, isHeld: boolean, account: Pick<Account, 'id'>, distributor_id: string,
+): Plan {
+  const plan: Plan = { rows: [], gone: [...live.keys()].filter(id => !lines.some(line => line.id === id)), ask: [], withdraw: [] }
+  for (const [sort, line] of lines.entries()) {
+    const stored = live.get(line.id)
+    const row = rowOf(line, sort, account, distributor_id)
+    if (isHeld && stored) {
+      const [typed, inForce] = [incTriplet(line), incTriplet(stored)]
+      const request = pending.get(line.id)
+      if (!incSame(typed, inForce)) plan.ask.push({ line: line.id, part_no: line.part_no, triplet: typed, request })
+      else if (request) plan.withdraw.push(request)
+      const [advisor_incentive, tech_incentive, alt_incentive] = inForce
+      Object.assign(row, { advisor_incentive, tech_incentive, alt_incentive })
+    }
+    if (differs(row, stored)) plan.rows.push(row)
+  }
+  return plan
+}
+
+/** The open requests of an account, by their line; null when they could not be read. */
+export async function readPending(account: string): Promise<Map<string, Request> | null> {
+  const { data, error } = await client.from('rn_spiff_changes').select('*').eq('account_id', account).eq('status', 'requested')
+  return error ? null : new Map(data.map(row => [row.account_product_id ?? '', {
+    id: row.id, part_no: row.part_no, old: [row.old_advisor, row.old_tech, row.old_alt].map(num), new: [row.new_advisor, row.new_tech, row.new_alt].map(num),
+  }]))
+}
+
+/** Ids of the requests raised here: one whose answer was lost is not raised again. */
+const raised = new Map<string, string>()
+
+async function send(account: Account, { line, part_no, triplet, request }: Ask): Promise<string | null> {
+  const [new_advisor, new_tech, new_alt] = triplet as [number | null, number | null, number | null]
+  const table = () => client.from('rn_spiff_changes')
+  const correct = async (id: string) =>
+    refusal(await table().update({ new_advisor, new_tech, new_alt }).eq('id', id).eq('status', 'requested').select('id'))
+  if (request) return correct(request.id)
+  const id = raised.get(line) ?? crypto.randomUUID()
+  raised.set(line, id)
+  const made = await table().insert({
+    id, distributor_id: account.distributor_id, account_id: account.id, account_product_id: line, part_no, requested_by: page.ME!.id!, new_advisor, new_tech, new_alt,
+  }).select('id')
+  if (made.error?.code === '23505') return correct(id)
+  if (!made.error) raised.delete(line)
+  return refusal(made)
+}
+
+const note = (asked: number, withdrawn: number): string => [
+  asked && `${counted(asked, 'incentive change')} sent for approval — invoicing keeps the current spiff${asked > 1 ? 's' : ''} until ${
+    asked > 1 ? 'they are' : 'it is'} approved.`,
+  withdrawn && `${counted(withdrawn, 'request')} withdrawn (typed back to the value in force).`,
+].filter(Boolean).join(' ')
+
+/** Answers what went wrong, as the end of a sentence. */
+async function write(account: Account): Promise<{ why: string } | { note: string }> {
+  const twice = shelfDupes()
+  if (twice.length) {
+    return { why: `this account lists ${twice.map(part => `"${part}"`).join(', ')
+    } more than once. A part can only appear once — merge the lines or remove one.` }
+  }
+  if (page.SPIFF_HOLD) shelf.SPIFF_PENDING ??= await readPending(account.id)
+  if (page.SPIFF_HOLD && !shelf.SPIFF_PENDING) return { why: 'the incentive changes that wait for approval could not be read' }
+  // A new line keeps the id that it is written with: a second press writes the same row.
+  for (const line of shelf.SHELF) if (line.part_no.trim()) line.id ??= crypto.randomUUID()
+  const lines = liveShelf() as (Line & { id: string })[]
+  const plan = planShelf(lines, shelf.SHELF_LIVE, shelf.SPIFF_PENDING ?? new Map(), page.SPIFF_HOLD, account, account.distributor_id)
+
+  const table = () => client.from('rn_account_products')
+  if (plan.gone.length) {
+    const why = await removal(await table().delete().in('id', plan.gone).select('id'), plan.gone.length, () => table().select('id').in('id', plan.gone))
+    if (why !== null) return { why }
+    for (const id of plan.gone) shelf.SHELF_LIVE.delete(id)
+  }
+  const updated_at = new Date().toISOString()
+  if (plan.rows.length) {
+    const written = await table().upsert(plan.rows.map(row => ({ ...row, updated_at }))).select()
+    const why = refusal(written, plan.rows.length)
+    if (why !== null) return { why }
+    for (const row of written.data!) shelf.SHELF_LIVE.set(row.id, row)
+  }
+  page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()].sort((a, b) => a.sort - b.sort))
+  for (const request of plan.withdraw) {
+    const changes = () => client.from('rn_spiff_changes')
+    const why = await removal(await changes().delete().eq('id', request.id).select('id'), 1, () => changes().select('id').eq('id', request.id))
+    if (why !== null) return { why: `the shelf saved, but withdrawing the request on ${request.part_no} failed: ${why}` }
+  }
+  for (const ask of plan.ask) {
+    const why = await send(account, ask)
+    if (why !== null) return { why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}` }
+  }
+  if (plan.ask.length || plan.withdraw.length) shelf.SPIFF_PENDING = await readPending(account.id)
+  return { note: note(plan.ask.length, plan.withdraw.length) }
+}
+
+export async function saveShelf(account: Account): Promise<Step> {
+  const outcome = await write(account)
+  return 'why' in outcome ? { failed: `Saved, but the shelf failed: ${outcome.why}` } : { note: outcome.note }
+}

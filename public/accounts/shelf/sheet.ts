@@ -1,0 +1,79 @@
+// The shelf on paper, as it stands on screen, and as a workbook of every line with every figure.
+import { rnToday, saveWorkbook, type Cell } from '../../session/index.ts'
+import { $, element, html } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { figuresOf, termsNow, type Figures } from './figures.ts'
+import { liveShelf, type Line } from './lines.ts'
+import { num } from './pricing.ts'
+
+type Column = [heading: string, value: (line: Line, figures: Figures) => Cell | undefined]
+
+const own = (key: keyof Line) => (line: Line) => (num(line[key] as number | null) === null ? '' : 'yes')
+const figure = (key: keyof Line) => (line: Line) => num(line[key] as number | null)
+
+const SHEET_COLS: Column[] = [
+  ['Part #', line => line.part_no], ['Description', line => line.service_label ?? ''], ['Stock level', figure('par')],
+  ['In revenue', line => (line.in_revenue === false ? 'no' : 'yes')],
+  ['Cost', (_, { price }) => price.cost], ['Cost + inc', (_, { price }) => price.basis],
+  ['Markup %', (_, { price }) => price.markup && Math.round(price.markup * 10_000) / 100], ['Markup set by hand', own('markup')],
+  ['Retail', (_, { price }) => price.retail], ['Retail set by hand', own('retail_price')], ["Add'l parts", figure('additional_parts')],
+  ['Advisor', figure('advisor_incentive')], ['Tech', figure('tech_incentive')], ['ALT', figure('alt_incentive')],
+  ['Inc/unit', (_, { price }) => price.incBilled], ['Inc/unit set by hand', own('container_incentive')], ['Inc/unit calculated', (_, { price }) => price.incCalc],
+  ['Cost/unit', (_, { price }) => price.costAllIn], ['Labor/hr', (_, { labor }) => labor.rateInForce], ['Rate set by hand', own('labor_rate')],
+  ['Time', figure('labor_time')], ['Labor $', (_, { labor }) => labor.charge], ['Labor set by hand', own('labor_price')],
+  ['Total service', (_, { total }) => total], ['Cost/svc', (_, { price }) => price.costPerService], ['Gallons', figure('size_gallons')],
+  ['Qts/service', figure('qts_per_service')], ['Source', line => line.source || 'card'],
+]
+
+const toFour = (value: Cell | undefined): Cell => (typeof value === 'number' ? Math.round(value * 10_000) / 10_000 : value ?? null)
+
+export function sheetRows(): Cell[][] {
+  const terms = termsNow()
+  return [
+    SHEET_COLS.map(([heading]) => heading),
+    ...liveShelf().map(line => {
+      const figures = figuresOf(line, terms)
+      return SHEET_COLS.map(([, value]) => toFour(value(line, figures)))
+    }),
+  ]
+}
+
+export async function exportSheet(): Promise<void> {
+  const name = page.CURRENT?.name ?? ''
+  const file = (name || 'account').replace(/[^\w]+/g, '-').toLowerCase()
+  const tab = name.replace(/[:\\/?*[\]]/g, '').slice(0, 31) || 'Pricing'
+  await saveWorkbook(`${file.replace(/-$/, '')}-pricing-${rnToday()}.xlsx`, [{ name: tab, rows: sheetRows(), widths: [] }])
+}
+
+/** What a box says on paper: the figure that applies, also one that it only shows in grey. */
+function textOf(box: HTMLInputElement): string {
+  if (box.type === 'checkbox') return box.checked ? '✓' : ''
+  const grey = box.placeholder === 'what it is' || box.dataset.k === 'part_no' ? '' : box.placeholder
+  const shown = box.value.trim() || grey
+  return shown && box.closest('.cash') ? `$${Number(shown).toFixed(2)}` : shown
+}
+
+/** The sheet to print, copied from the grid. The table itself makes the margins, so that they stand on every page. */
+export function shelfPrintBuild(): void {
+  const grid = $('shelfList').querySelector('table')
+  $('shelfPrint').replaceChildren()
+  if (!grid) return
+  const copy = grid.cloneNode(true) as HTMLTableElement
+  const boxes = [...grid.querySelectorAll('input')]
+  for (const [i, box] of [...copy.querySelectorAll('input')].entries()) box.replaceWith(textOf(boxes[i]!))
+  for (const heading of copy.querySelectorAll('th button')) heading.replaceWith(heading.textContent.replace(' ▾', ''))
+  for (const part of copy.querySelectorAll('colgroup, td button, .grip')) part.remove()
+  for (const part of [copy, ...copy.querySelectorAll('*')]) {
+    part.removeAttribute('title')
+    part.removeAttribute('style')
+  }
+  copy.className = ''
+  const [first] = copy.tHead!.rows
+  first!.classList.add('cols1')
+  for (const cell of [first!.cells[0], [...first!.cells].at(-1)]) if (!cell?.textContent?.trim()) cell?.remove()
+  for (const row of copy.tBodies[0]!.rows) if (!row.lastElementChild?.textContent?.trim()) row.lastElementChild?.remove()
+  copy.tHead!.prepend(element(html`<tr class="pgpad"><th colspan="40"></th></tr>`), element(html`<tr><th class="ph" colspan="40"></th></tr>`))
+  copy.querySelector('.ph')!.append(...$('printHead').cloneNode(true).childNodes)
+  copy.createTFoot().append(element(html`<tr class="pgpad"><td colspan="40"></td></tr>`))
+  $('shelfPrint').append(copy)
+}
