@@ -46,7 +46,9 @@ const timed = (page: Page, act: () => unknown) => page.evaluate<number>(`(async 
 })()`)
 
 export async function benchList(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
-  const wanted = Object.entries(acts).map(([name, act]) => ({ name: `list: ${name} among 2,000 stores as among 20`, act })).filter(({ name }) => name.includes(only))
+  const wanted = Object.entries(acts)
+    .map(([name, act]) => ({ name: `list: ${name} among 2,000 stores as among 20`, act }))
+    .filter(({ name }) => name.includes(only))
   if (!wanted.length) return []
   await build()
   const site = await testSite()

@@ -1,4 +1,4 @@
-// The bar over the list that gives every account without a type the same one. The exceptions are put right on each account's own form.
+// The bar over the list that gives every account without a type the same one. Exceptions are put right on their own forms.
 import { lots } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
 import { $, counted, device, draw, html } from '../../theme/index.ts'

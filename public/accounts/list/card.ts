@@ -55,7 +55,8 @@ function drawNeeds(): void {
   const count = (what: Need) => onShow().filter(store => needs(store, what, today)).length
   const [overdue, begun] = [count('overdue'), count('resume')]
   if (need && !count(need)) need = null
-  const button = (what: Need, words: string) => html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
+  const button = (what: Need, words: string) =>
+    html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
   draw($('needs'), html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
     begun > 0 && button('resume', `${begun} to resume`)}${
     !overdue && !begun && page.LASTCALL && html`<span class="muted">No call is overdue.</span>`}`)
@@ -63,9 +64,9 @@ function drawNeeds(): void {
 
 function drawRows(): void {
   const today = rnToday()
-  const way = `&t=${page.TERR?.id}${rnReturnHere()}`
   const found = matching(onShow(), typedIn('filter')).filter(store => !need || needs(store, need, today))
-  showRows(found, store => rowOf(store, today, way))
+  // Rows may be drawn later than this, and the way back is from where the person stands then.
+  showRows(found, store => rowOf(store, today, `&t=${page.TERR?.id}${rnReturnHere()}`))
   $('accountList').hidden = !found.length
   $('listNone').hidden = found.length > 0
   $('listNone').textContent = whyNone()
