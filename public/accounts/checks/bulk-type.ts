@@ -1,4 +1,4 @@
-// The bar over the list that gives every account without a type the same one. The exceptions are put right on each account's own form.
+// The bar over the list that gives every account without a type the same one. Exceptions are put right on their own forms.
 import { lots } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
 import { $, counted, device, draw, html } from '../../theme/index.ts'
@@ -23,19 +23,22 @@ function renderBulkType(): void {
   boxOf('bulkChoice').value = page.ATYPES.find(({ id }) => id === chosen)?.id ?? page.ATYPES[0]?.id ?? ''
 }
 
-/** Fills blanks only, however often it is sent. Answers why it failed, or null. */
-async function write(account_type_id: string, accounts: Account[]): Promise<string | null> {
+/** Fills blanks only, however often it is sent. Answers how many there were, or why it failed. */
+async function write(account_type_id: string, accounts: Account[]): Promise<number | string> {
   const table = () => client.from('rn_account_settings')
   const updated_at = new Date().toISOString()
+  let filled = 0
   for (const some of lots(accounts.filter(({ id }) => settingsOf(id)))) {
-    const { error } = await table().update({ account_type_id, updated_at }).in('account_id', some.map(({ id }) => id)).is('account_type_id', null)
+    const { data, error } = await table().update({ account_type_id, updated_at })
+      .in('account_id', some.map(({ id }) => id)).is('account_type_id', null).select('id')
     if (error) return error.message
+    filled += data.length
   }
   const rows = accounts.filter(({ id }) => !settingsOf(id))
     .map(({ id, distributor_id }) => ({ account_id: id, distributor_id: distributor_id ?? page.ME!.distributor_id!, account_type_id }))
-  if (!rows.length) return null
-  const { error } = await table().upsert(rows, { onConflict: 'account_id', ignoreDuplicates: true })
-  return error && error.message
+  if (!rows.length) return filled
+  const { data, error } = await table().upsert(rows, { onConflict: 'account_id', ignoreDuplicates: true }).select('id')
+  return error ? error.message : filled + data.length
 }
 
 async function setThem(): Promise<void> {
@@ -43,9 +46,9 @@ async function setThem(): Promise<void> {
   const accounts = unclassifiedHere()
   if (!type || !accounts.length) return
   tell('checkMsg', 'Setting…', 'busy')
-  const why = await pressed('setTypes', null, () => write(type.id, accounts))
-  if (why !== null) return tell('checkMsg', `Failed: ${why}`)
-  tell('checkMsg', `${accounts.length} set to ${type.name}.`, 'ok')
+  const filled = await pressed('setTypes', null, () => write(type.id, accounts))
+  if (typeof filled === 'string') return tell('checkMsg', `Failed: ${filled}`)
+  tell('checkMsg', `${filled} set to ${type.name}.`, 'ok')
   await loadList()
 }
 

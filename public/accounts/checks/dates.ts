@@ -1,4 +1,4 @@
-// The bar over the list for calls that are dated wrong, and the table in which each is put right. It is read behind everything else.
+// The bar over the list for calls that are dated wrong, and the table in which each is put right.
 import { isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, newest, removal, tell, type Tone } from '../../page/index.ts'
 import { rnLoadWeekEnd, rnToday, rnVisitDateCheck } from '../../session/index.ts'
@@ -11,12 +11,15 @@ let DATECHK: Doubt[] = []
 
 const say = (words: string, tone?: Tone) => tell('checkMsg', words, tone)
 
+const askVisits = (accounts: string[]) =>
+  rnFetchAll(() => client.from('rn_visits').select('id, account_id, visit_date, week_ending').in('account_id', accounts))
+
 /** One lot after another: a whole territory's calls are many, and nobody waits for them. */
 async function readVisits(): Promise<Visit[] | null> {
   const visits: Visit[] = []
   await rnLoadWeekEnd(client, page.ME?.distributor_id)
   for (const some of lots(page.ACCTS.map(({ id }) => id))) {
-    const { data, error } = await rnFetchAll(() => client.from('rn_visits').select('id, account_id, visit_date, week_ending').in('account_id', some))
+    const { data, error } = await askVisits(some)
     if (error) return null
     visits.push(...data)
   }

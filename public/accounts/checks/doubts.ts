@@ -10,7 +10,10 @@ export const dUS = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-
 
 export function doubtsAmong(visits: Visit[], nameOf: (account: string) => string, today: string): Doubt[] {
   return visits
-    .map(visit => ({ visit, account: nameOf(visit.account_id), verdict: rnVisitDateCheck(visit.visit_date, visit.week_ending, today) }))
+    .map(visit => {
+      const { account_id, visit_date, week_ending } = visit
+      return { visit, account: nameOf(account_id), verdict: rnVisitDateCheck(visit_date, week_ending, today) }
+    })
     .filter((one): one is Doubt => !!one.verdict)
     .sort((a, b) => a.account.localeCompare(b.account) || a.visit.visit_date.localeCompare(b.visit.visit_date))
 }

@@ -55,7 +55,8 @@ function drawNeeds(): void {
   const count = (what: Need) => onShow().filter(store => needs(store, what, today)).length
   const [overdue, begun] = [count('overdue'), count('resume')]
   if (need && !count(need)) need = null
-  const button = (what: Need, words: string) => html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
+  const button = (what: Need, words: string) =>
+    html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
   draw($('needs'), html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
     begun > 0 && button('resume', `${begun} to resume`)}${
     !overdue && !begun && page.LASTCALL && html`<span class="muted">No call is overdue.</span>`}`)
@@ -63,9 +64,9 @@ function drawNeeds(): void {
 
 function drawRows(): void {
   const today = rnToday()
-  const way = `&t=${page.TERR?.id}${rnReturnHere()}`
   const found = matching(onShow(), typedIn('filter')).filter(store => !need || needs(store, need, today))
-  showRows(found, store => rowOf(store, today, way))
+  // Rows may be drawn later than this, and the way back is from where the person stands then.
+  showRows(found, store => rowOf(store, today, `&t=${page.TERR?.id}${rnReturnHere()}`))
   $('accountList').hidden = !found.length
   $('listNone').hidden = found.length > 0
   $('listNone').textContent = whyNone()
@@ -118,6 +119,10 @@ export function wireList(): void {
   whenChanged(['list', 'calls'], renderList)
   whenChanged(['read'], () => void readCalls())
   $('filter').addEventListener('input', drawRows)
+  $('filter').addEventListener('keydown', event => {
+    const first = document.querySelector<HTMLElement>('#accountList [data-id]')
+    if (event.key === 'Enter' && typedIn('filter') && first) void openAccount(first.dataset.id!)
+  })
   $('v-list').addEventListener('click', event => {
     const target = event.target as Element
     const button = target.closest<HTMLElement>('[data-need], [data-retired], [data-clear]')

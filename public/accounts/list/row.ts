@@ -4,6 +4,8 @@ import { counted, html, type Markup } from '../../theme/index.ts'
 import { isOverdue, type Store } from './stores.ts'
 
 const muted = (words: string): Markup => html`<span class="muted">${words}</span>`
+const pill = (words: string): Markup => html`<span class="pill">${words}</span>`
+const gold = (words: string): Markup => html`<span class="pill gold">${words}</span>`
 
 export function calledCell(store: Store, today: string): Markup {
   const { kind, weeks, lastCall } = store
@@ -13,7 +15,8 @@ export function calledCell(store: Store, today: string): Markup {
   if (!lastCall) return muted(lastCall === null ? String(every) : `never · ${every}`)
   const [year, month, day] = lastCall.split('-') as [string, string, string]
   const date = `${month}/${day}/${year.slice(2)}`
-  return html`${isOverdue(store, today) ? html`<b class="gold" title="Past its call frequency">${date}</b>` : date}${every && html` <small>${every}</small>`}`
+  const called = isOverdue(store, today) ? html`<b class="gold" title="Past its call frequency">${date}</b>` : date
+  return html`${called}${every && html` <small>${every}</small>`}`
 }
 
 /** `way`: what follows the account in the address of the visit page. */
@@ -23,22 +26,23 @@ export function resumeCell({ id, kind, resumes }: Store, way: string): Markup | 
   return !!resumes && html`<a class="btn sm" href="visit.html?a=${id}${way}" title="${hint}">Resume</a>`
 }
 
-function pillOf(kind: string): Markup {
+function ownPill(kind: string): Markup {
   const label = rnInternalLabel(kind).toLowerCase()
-  return html` <span class="pill" title="The territory's own ${label} account — nothing sold to it is revenue">${label}<span class="tail"> · not revenue</span></span>`
+  const hint = `The territory's own ${label} account — nothing sold to it is revenue`
+  return html` <span class="pill" title="${hint}">${label}<span class="tail"> · not revenue</span></span>`
 }
 
 /** On a narrow screen a list is known by what makes it different from the others. */
 function listCell(list: string): Markup {
   const [tail = ''] = /\s*product list\s*$/i.exec(list) ?? []
-  return list ? html`${list.slice(0, list.length - tail.length)}<span class="tail">${tail}</span>` : html`<span class="pill gold">not set</span>`
+  return list ? html`${list.slice(0, list.length - tail.length)}<span class="tail">${tail}</span>` : gold('not set')
 }
 
 export function rowOf(store: Store, today: string, way: string): Markup {
   const { id, name, number, kind, isInactive, list } = store
   return html`<tr class="click" data-id="${id}">
-    <td><b><a href="accounts.html?a=${id}">${name}</a></b>${isInactive && html` <span class="pill">inactive</span>`}${kind && pillOf(kind)}</td>
-    <td class="no">${number || (kind ? html`<span class="pill">internal</span>` : html`<span class="pill gold">needed</span>`)}</td>
+    <td><b><a href="accounts.html?a=${id}">${name}</a></b>${isInactive && html` ${pill('inactive')}`}${kind && ownPill(kind)}</td>
+    <td class="no">${number || (kind ? pill('internal') : gold('needed'))}</td>
     <td class="list">${listCell(list)}</td>
     <td class="called">${calledCell(store, today)}</td>
     <td class="resume">${resumeCell(store, way)}</td></tr>`

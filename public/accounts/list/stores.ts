@@ -31,7 +31,8 @@ export interface Known {
   drafts: Set<string>
 }
 
-export function storeOf({ id, name, archived_at }: Account, row: Settings | undefined, { lists, calls, openVisits, drafts }: Known): Store {
+export function storeOf({ id, name, archived_at }: Account, row: Settings | undefined, known: Known): Store {
+  const { lists, calls, openVisits, drafts } = known
   const kind = row?.internal_kind || null
   const weeks = row?.call_frequency_weeks ?? 0
   return {
@@ -67,10 +68,12 @@ export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
 
 /** What a store may need somebody for. */
 export type Need = 'overdue' | 'resume'
-export const needs = (store: Store, need: Need, today: string): boolean => (need === 'overdue' ? isOverdue(store, today) : !!store.resumes)
+export const needs = (store: Store, need: Need, today: string): boolean =>
+  (need === 'overdue' ? isOverdue(store, today) : !!store.resumes)
 
 /** By a part of the name, or of the number as it is written. */
 export function matching(stores: Store[], typed: string): Store[] {
   const sought = typed.trim().toLowerCase()
-  return sought ? stores.filter(({ name, number }) => name.toLowerCase().includes(sought) || number.toLowerCase().includes(sought)) : stores
+  const isSought = (text: string) => text.toLowerCase().includes(sought)
+  return sought ? stores.filter(({ name, number }) => isSought(name) || isSought(number)) : stores
 }

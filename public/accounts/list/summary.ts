@@ -5,9 +5,11 @@ import type { Store } from './stores.ts'
 
 type Clause = Markup | string | false
 
-export const joined = (clauses: Clause[], by = ' · '): Markup => html`${clauses.filter(Boolean).map((clause, i) => html`${i > 0 && by}${clause}`)}`
+export const joined = (clauses: Clause[], by = ' · '): Markup =>
+  html`${clauses.filter(Boolean).map((clause, i) => html`${i > 0 && by}${clause}`)}`
 
-const press = (act: string, words: string, id = ''): Markup => html`<button type="button" class="link" data-${act}="${id}">${words}</button>`
+const press = (act: string, words: string, id = ''): Markup =>
+  html`<button type="button" class="link" data-${act}="${id}">${words}</button>`
 
 export function summary(stores: Store[], showsRetired: boolean): Markup {
   if (!stores.length) return html`No accounts here yet.`

@@ -68,7 +68,8 @@ async function finish(name: string): Promise<void> {
   await loadList()
   await rnBackLayerLeft()
   if (isDistributor() && accountWith(begun.id)) return openAccount(begun.id)
-  sayOnList(isDistributor() ? `Created "${name}".` : `Sent "${name}" to the distributor for approval — it appears here once it is approved.`)
+  sayOnList(isDistributor() ? `Created "${name}".`
+    : `Sent "${name}" to the distributor for approval — it appears here once it is approved.`)
   show('list')
 }
 

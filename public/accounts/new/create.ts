@@ -1,4 +1,4 @@
-// Makes an account at once, or asks the distributor for it. Either can be pressed again: what has landed is not made a second time.
+// Makes an account at once, or asks the distributor for it. Pressed again, it makes nothing a second time.
 import { isLive } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
