@@ -19,7 +19,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
   if (!await settleTerritory(rnParam('t') ?? territory_id ?? null)) return
   rnNav('accounts.html', role, page.TERR!.id, territory_id)
   await loadList()
-  if (accountWith(page.WANT_A)) await openAccount(page.WANT_A!)
+  if (accountWith(page.WANT_A)) await openAccount(page.WANT_A!, true)
   else show('list')
   $('arrival').textContent = rnTakeArrivalMessage()
 }

@@ -3,27 +3,36 @@ import { isLive, lots, rnFetchAll } from '../data/index.ts'
 import { client, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
-import { changed, isDistributor, page, type Detail } from './state.ts'
+import { accountWith, changed, DETAILS, isDistributor, page, type Detail } from './state.ts'
+
+export const askRequests = () => client.from('rn_account_requests')
+  .select('id, name, status, requested_at, requested_by, declined_at, decline_reason, account_no')
+  .eq('territory_id', page.TERR!.id).in('status', ['requested', 'declined']).order('requested_at')
 
 const readList = () => Promise.all([
   rnFetchAll(() => client.from('accounts').select('id, name, territory_id, distributor_id, archived_at').order('name')),
   rnFetchAll(() => client.from('rn_account_settings').select('*'), 'account_id'),
   client.from('rn_price_lists').select('id, name').order('name'),
   client.from('rn_account_types').select('id, name, sort').order('sort').order('name'),
+  askRequests(),
 ])
 
-/** Comes back when the list stands; what is behind a record goes on being read. */
-export const loadList = newest(readList, async ([accounts, settings, lists, types]) => {
-  page.ALL = accounts.data
+/** Comes back when the list stands; what is behind a record goes on being read. What could not be read stays as it was. */
+export const loadList = newest(readList, async ([accounts, settings, lists, types, requests]) => {
+  if (!accounts.error) page.ALL = accounts.data
+  page.CURRENT = accountWith(page.CURRENT?.id) ?? page.CURRENT
   page.ACCTS = page.ALL.filter(({ territory_id }) => territory_id === page.TERR?.id)
   page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []
-  page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
-  page.SETTINGS_UNREAD = isLive(settings) ? null : settings.error?.message ?? 'No signal'
-  page.LISTS = lists.data ?? []
-  page.ATYPES = types.data ?? []
+  if (!settings.error) page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
+  page.LISTS = lists.data ?? page.LISTS
+  page.ATYPES = types.data ?? page.ATYPES
+  page.REQS = requests.data ?? page.REQS
   for (const read of Object.values(page.READ)) read.clear()
+  if (isLive(settings)) page.READ.settings = new Set(page.ALL.map(({ id }) => id))
+  await changed('list', 'read')
+  // Behind whatever the list itself still lacks.
   page.DETAIL_READY = sweep()
-  await changed('list')
+  return isLive(accounts)
 })
 
 /** After every write that changes what the list or a record shows. */
@@ -46,18 +55,47 @@ async function sweep(): Promise<void> {
   if (mine === sweeping) $('sweeping').hidden = true
 }
 
+/** For each reading of details that is under way, the accounts that have been written since it went out. */
+const overtaken = new Set<Set<string>>()
+
+/** What the page has just written and knows is newer than an answer that is still on its way. */
+export function wrote(account: string): void {
+  for (const written of overtaken) written.add(account)
+}
+
 /** Reads what the records of these accounts are filled from. What could not be read stays as it was. */
-export async function readDetails(accounts: string[]): Promise<void> {
+export async function readDetails(all: string[]): Promise<void> {
+  const written = new Set<string>()
+  overtaken.add(written)
   const [contacts, people, shelf, costs] = await Promise.all([
-    rnFetchAll(() => client.from('rn_account_contacts').select('*').in('account_id', accounts).order('sort')),
-    rnFetchAll(() => client.from('rn_account_employees').select('*').in('account_id', accounts).order('kind').order('sort')),
-    rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', accounts).order('sort')),
-    rnFetchAll(() => client.from('rn_account_pricing').select('account_id, part_no, container_cost').in('account_id', accounts), ['account_id', 'part_no']),
+    rnFetchAll(() => client.from('rn_account_contacts').select('*').in('account_id', all).order('sort')),
+    rnFetchAll(() => client.from('rn_account_employees').select('*').in('account_id', all).order('kind').order('sort')),
+    rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', all).order('sort')),
+    rnFetchAll(() => client.from('rn_account_pricing').select('account_id, part_no, container_cost').in('account_id', all), ['account_id', 'part_no']),
   ])
+  overtaken.delete(written)
+  const accounts = all.filter(id => !written.has(id))
   keep('contacts', accounts, page.CONTACTS, contacts)
   keep('people', accounts, page.EMPLOYEES, people)
   keep('shelf', accounts, page.SHELVES, shelf)
   if (!costs.error) for (const [id, some] of byAccount(accounts, costs.data)) page.COSTS.set(id, some)
+}
+
+/** Reads again what an account's record is filled from and lacks. Answers what could still not be read. */
+export async function readMissing(account: string): Promise<Detail | undefined> {
+  const lacks = (detail: Detail) => !page.READ[detail].has(account)
+  await Promise.all([
+    lacks('settings') && readSettings(account),
+    (lacks('contacts') || lacks('people') || lacks('shelf')) && readDetails([account]),
+  ])
+  return DETAILS.find(lacks)
+}
+
+async function readSettings(account: string): Promise<void> {
+  const answer = await client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
+  if (!isLive(answer)) return
+  page.READ.settings.add(account)
+  if (answer.data) page.SETTINGS.set(account, answer.data)
 }
 
 interface Answer<R> { data: R[], error: { message: string } | null, statusText: string }
@@ -74,15 +112,22 @@ function byAccount<R extends { account_id: string | null }>(accounts: string[], 
   return found
 }
 
-async function readCatalogue(): Promise<void> {
-  const { data, error } = await rnFetchAll(() => client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'))
-  if (error) return
-  const { exact, loose } = partLayers(data)
-  Object.assign(page, { PRODUCTS: data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
+let catalogue: Promise<void> | null = null
+
+/** The reading that is under way, or a new one. */
+export const readCatalogue = (): Promise<void> => catalogue ??= askCatalogue().finally(() => { catalogue = null })
+
+async function askCatalogue(): Promise<void> {
+  const answer = await rnFetchAll(() => client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'))
+  if (answer.error) return
+  const { exact, loose } = partLayers(answer.data)
+  Object.assign(page, { PRODUCTS: answer.data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
+  page.PRODUCTS_READ ||= isLive(answer)
   await changed('catalogue')
 }
 
-let tenant: Promise<void> = Promise.resolve()
+/** Comes back when the distributor's own rules are known. */
+export let tenant: Promise<void> = Promise.resolve()
 
 /** The distributor's own rules. They depend on nobody but the person who is in, so they go out before anything else. */
 export function readTenant(): void {

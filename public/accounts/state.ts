@@ -9,10 +9,13 @@ export type Contact = Row<'rn_account_contacts'>
 export type Employee = Row<'rn_account_employees'>
 export type ShelfLine = Row<'rn_account_products'>
 export type Product = Pick<Row<'rn_products'>, 'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'oem'>
+export type AccountRequest = Pick<
+  Row<'rn_account_requests'>, 'id' | 'name' | 'status' | 'requested_at' | 'requested_by' | 'declined_at' | 'decline_reason' | 'account_no'
+>
 export type Territory = Pick<Row<'territories'>, 'id' | 'name'>
 
-/** What an account's record is filled from, besides the list. */
-export const DETAILS = ['contacts', 'people', 'shelf'] as const
+/** What an account's record is filled from, besides its name. */
+export const DETAILS = ['settings', 'contacts', 'people', 'shelf'] as const
 export type Detail = typeof DETAILS[number]
 
 /** The week's incentive counts, which have a Save of their own. */
@@ -22,8 +25,8 @@ export interface Counts {
   isDirty: () => boolean
   /** Whether the week on screen holds counts for this person. */
   held: (person: string) => boolean
-  /** Builds its rows from the saved people, and keeps what was typed. */
-  refreshPeople: () => unknown
+  /** On the card's own message line. */
+  say: (message: string) => void
   load: (account: Account) => Promise<unknown>
   discard: () => void
   save: () => Promise<boolean>
@@ -43,6 +46,12 @@ export const page = {
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
   ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],
 
+  /** The territory's requests for new accounts that wait for an answer, or were declined. */
+  REQS: [] as AccountRequest[],
+  /** By account: the day of its last call, and how many of its visits are open. Null until it was read. */
+  LASTCALL: null as Map<string, string> | null,
+  OPENVIS: null as Map<string, number> | null,
+
   CONTACTS: new Map<string, Contact[]>(),
   EMPLOYEES: new Map<string, Employee[]>(),
   SHELVES: new Map<string, ShelfLine[]>(),
@@ -50,13 +59,13 @@ export const page = {
   COSTS: new Map<string, Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost'>[]>(),
   /** The accounts whose rows the backend itself has answered: nothing is written on the strength of others. */
   READ: Object.fromEntries(DETAILS.map(detail => [detail, new Set<string>()])) as Record<Detail, Set<string>>,
-  /** Why the settings rows are not whole; null when they are. */
-  SETTINGS_UNREAD: 'not read yet' as string | null,
 
   /** The whole catalogue, and by exact and by zero-stripped spelling; null where that means several products. */
   PRODUCTS: [] as Product[],
   PRODUCT_BY: new Map<string, Product>(),
   PRODUCT_LOOSE: new Map<string, Product | null>(),
+  /** The backend itself has answered the catalogue. */
+  PRODUCTS_READ: false,
 
   /** The account that is open; null on the list. */
   CURRENT: null as Account | null,
@@ -76,8 +85,11 @@ export const page = {
   WANT_A: rnParam('a'),
 }
 
-/** `list`: accounts, their settings, or what lists offer. `people`: the saved people of the open account. */
-export const { changed, whenChanged } = changes<'list' | 'people' | 'catalogue'>()
+/**
+ * `list`: accounts, their settings, or what lists offer; `read`: all of that anew, so whatever is read behind it is due again.
+ * `calls`: last calls and open visits; `catalogue`: its products. Of the open account, `people`: its saved people; `logins`: who can sign in there.
+ */
+export const { changed, whenChanged } = changes<'list' | 'read' | 'calls' | 'catalogue' | 'people' | 'logins'>()
 
 /** Admins create, retire and delete outright; anybody else asks. */
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)

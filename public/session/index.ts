@@ -17,6 +17,9 @@ export { toCents } from './figures.ts'
 export { RN_RECOVERY_LINK, rnProfile, rnSessionGuard, rnSessionSwapped, rnSignIn, rnSignOut, type Guard, type Profile } from './guard.ts'
 export { rnKeepInView } from './keep-in-view.ts'
 export { rnKeypad } from './keypad.ts'
+export {
+  callAdmin, isOther, passwordProblem, pwCopyHtml, suggestPw, wireCopy, type AdminAnswer, type AdminRequest, type GrantableRole,
+} from './logins.ts'
 export { rnMailDesk, rnMailDialog, type MailOptions } from './mail.ts'
 export { byKit, containsOf, kitChanges, parseContains, type Component, type KitRow } from './kits.ts'
 export { closeModal, openModal } from './modal.ts'

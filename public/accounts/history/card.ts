@@ -42,6 +42,9 @@ export function sayOpenVisit(account: string, saved = 0): void {
   another.href = `${start.href}&new=1`
 }
 
+/** As far as they have been read. */
+const savedVisits = (id: string) => (history.VH_FOR === id ? history.VH_VISITS.filter(({ status }) => status === 'open').length : 0)
+
 async function loadVisitHistory({ id }: Account): Promise<void> {
   Object.assign(history, { VH_FOR: id, VH_VISITS: [], VH_LINES: new Map(), VH_DOCS: new Map(), VH_SHOWN: 0, VH_OPEN: new Set() })
   $('visitCnt').textContent = ''
@@ -57,9 +60,9 @@ async function loadVisitHistory({ id }: Account): Promise<void> {
     $('visitSub').textContent = ''
     return draw($('visitList'), html`<p class="msg">Could not read the visits: ${error.message}</p>`)
   }
-  sayOpenVisit(id, visits.data.filter(({ status }) => status === 'open').length)
   history.VH_VISITS = visits.data.sort((a, b) =>
     b.visit_date.localeCompare(a.visit_date) || b.created_at.localeCompare(a.created_at))
+  sayOpenVisit(id, savedVisits(id))
   history.VH_DOCS = grouped(docs.data, ({ visit_id }) => visit_id ?? '')
   await vhMore()
 }
@@ -118,6 +121,6 @@ export function wireHistory(): void {
 }
 
 export const historyCard: RecordCard = {
-  seed: ({ id }) => sayOpenVisit(id),
+  seed: ({ id }) => sayOpenVisit(id, savedVisits(id)),
   read: loadVisitHistory,
 }

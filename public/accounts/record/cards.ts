@@ -1,4 +1,5 @@
 // The cards of an account's record, and how each one stands against what was last written.
+import { $ } from '../../theme/index.ts'
 import type { Account } from '../state.ts'
 
 /** What a step of the save comes to. */
@@ -9,19 +10,19 @@ export interface Step {
   note?: string
 }
 
-export interface RecordCard {
-  /** Reads what has to be known before the card is filled. */
-  prepare?: (account: Account) => Promise<unknown>
-  /** Fills the card from the page's copies, at once: between a look at what was typed and this nobody types. */
-  seed?: (account: Account) => void
-  /** What the card reads besides; the record shows without it after a moment. */
-  read?: (account: Account) => Promise<unknown>
-  /** Everything on it that a save would write: two equal states are no change. */
-  state?: () => unknown
+export interface RecordCard<State = unknown> {
+  /** The id of what it fills: while somebody is in there, nothing is drawn anew. */
+  at?: string
+  /** What it reads besides the page's copies. The record shows without it after a moment; `refill` brings in what came late. */
+  read?(account: Account): Promise<unknown>
+  /** Fills it from what the page knows, at once. */
+  seed?(account: Account): void
+  /** Everything on it that a save would write, as plain records: two equal states are no change. */
+  state?(): State
   /** There is something to save that nobody typed here; leaving does not ask for its sake. */
-  waits?: () => boolean
-  /** Its step of the one save: writes what differs, and brings the page's copies along. */
-  save?: (account: Account) => Promise<Step | void>
+  waits?(): boolean
+  /** Its step of the one save: writes what differs between the two states, and brings the page's copies along. */
+  save?(account: Account, now: State, was: State): Promise<Step | void>
 }
 
 let cards: RecordCard[] = []
@@ -33,28 +34,36 @@ export function setCards(list: RecordCard[]): void {
 
 export const theCards = (): readonly RecordCard[] => cards
 
-export const prepare = (account: Account): Promise<unknown> => Promise.all(cards.flatMap(card => card.prepare?.(account) ?? []))
 export const read = (account: Account): Promise<unknown> => Promise.allSettled(cards.flatMap(card => card.read?.(account) ?? []))
 
 /** How each card stood when it was filled or last written; empty while no account is open. */
-const clean = new Map<RecordCard, string>()
+const clean = new Map<RecordCard, unknown>()
 
-export const standsAt = (card: RecordCard): string => JSON.stringify(card.state?.() ?? null)
+export const stoodAt = (card: RecordCard): unknown => clean.get(card)
 
 /** From here on the card is measured against this state: what was written, not what has been typed since. */
-export const settle = (card: RecordCard, state: string): void => void clean.set(card, state)
+export const settle = (card: RecordCard, state: unknown): void => void clean.set(card, state)
 
-/** Fills every card, but for those that hold unsaved work. */
-export function seed(account: Account): void {
-  for (const card of cards) {
-    if (isChanged(card)) continue
-    card.seed?.(account)
-    settle(card, standsAt(card))
-  }
+export const isChanged = (card: RecordCard): boolean =>
+  clean.has(card) && JSON.stringify(clean.get(card)) !== JSON.stringify(card.state?.())
+
+export const detailDirty = (): boolean => cards.some(isChanged)
+export const isMeasured = (): boolean => clean.size > 0
+export const dropSnapshot = (): void => clean.clear()
+
+function fill(card: RecordCard, account: Account): void {
+  card.seed?.(account)
+  settle(card, card.state?.())
 }
 
-export const dropSnapshot = (): void => clean.clear()
-export const isMeasured = (): boolean => clean.size > 0
+/** Fills every card anew, whatever was typed. */
+export function seed(account: Account): void {
+  for (const card of cards) fill(card, account)
+}
 
-export const isChanged = (card: RecordCard): boolean => clean.has(card) && clean.get(card) !== standsAt(card)
-export const detailDirty = (): boolean => cards.some(isChanged)
+const isInUse = ({ at }: RecordCard) => !!at && $(at).contains(document.activeElement)
+
+/** Shows what has come in since, unless the card holds unsaved work. */
+export function refill(card: RecordCard, account: Account): void {
+  if (clean.has(card) && !isChanged(card) && !isInUse(card)) fill(card, account)
+}

@@ -1,31 +1,26 @@
-// What stands over an account's record: its name, how it stands, and the ways on from it.
+// What stands over an account's record: its name, what a rep needs of it at the counter, and the ways on from it.
 import { rnParam, rnReturnHere } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import { isDistributor, isInternal, page, settingsOf, type Account } from '../state.ts'
+import { canWrite, isDistributor, isInternal, page, settingsOf, type Account, type Contact } from '../state.ts'
 import { crumb } from '../views.ts'
 
 const linkOf = (id: string) => $<HTMLAnchorElement>(id)
 
-export function drawName({ name }: Account): void {
+export function drawHead(account: Account): void {
+  const { id, name, archived_at } = account
+  const settings = settingsOf(id)
   $('detailName').textContent = name
   crumb('detailCrumb', name)
-}
+  draw($('detailState'), html`<span class="pill ${settings ? 'good' : 'gold'}">${settings ? 'configured' : 'not configured'}</span>${
+    archived_at && html` <span class="pill">retired</span>`}`)
+  drawCounter(account)
 
-export function drawState({ id }: Account): void {
-  const configured = !!settingsOf(id)
-  draw($('detailState'), html`<span class="pill ${configured ? 'good' : 'gold'}">${configured ? 'configured' : 'not configured'}</span>`)
-}
-
-export function drawHead(account: Account): void {
-  const { id, archived_at } = account
-  drawName(account)
-  drawState(account)
   for (const act of ['retire', 'delete']) $(act).hidden = !isDistributor()
   $('retire').textContent = archived_at ? 'Restore account' : 'Retire account'
   document.body.classList.toggle('internal', isInternal(id))
 
   const here = `a=${id}${rnReturnHere()}`
-  const throwAway = settingsOf(id)?.internal_kind === 'writeoff'
+  const throwAway = settings?.internal_kind === 'writeoff'
   const start = linkOf('start')
   // The throw-away account has no shelf: its parts are typed in.
   start.hidden = !throwAway && !page.SHELVES.get(id)?.length
@@ -33,4 +28,18 @@ export function drawHead(account: Account): void {
   start.href = `visit.html?a=${id}&t=${account.territory_id ?? rnParam('t') ?? ''}${rnReturnHere()}`
   linkOf('toTracker').href = `dashboard.html?${here}`
   linkOf('toRevenue').href = `history.html?${here}`
+  // Independent shops pay on account.
+  const type = page.ATYPES.find(({ id: one }) => one === settings?.account_type_id)
+  $('roa').hidden = !canWrite() || isInternal(id) || !/independent/i.test(type?.name ?? '')
+}
+
+/** The phone, the way there and whom to ask for. */
+function drawCounter({ id }: Account): void {
+  const { phone, address, city, state, postal_code } = settingsOf(id) ?? {}
+  const place = [address, city, [state, postal_code].filter(Boolean).join(' ')].filter(Boolean).join(', ')
+  const person = ({ role_label, name, email }: Contact) => html`<span><small>${role_label}</small> ${
+    email ? html`<a href="mailto:${email}">${name || email}</a>` : name}</span>`
+  draw($('counter'), html`${phone && html`<a class="btn" href="tel:${phone.replace(/[^\d+,;*#]/g, '')}">${phone}</a>`}
+    ${(page.CONTACTS.get(id) ?? []).map(person)}
+    ${place && html`<span><small>Address</small> ${place}</span>`}`)
 }

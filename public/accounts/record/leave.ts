@@ -1,11 +1,11 @@
 // Every way out of a record asks before unsaved work is lost.
 import { closeModal, openModal, rnParam, rnPushView, rnReturnUrl } from '../../session/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, rnBackLayerLeft } from '../../theme/index.ts'
 import { accountWith, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
-import { detailDirty, dropSnapshot } from './cards.ts'
+import { detailDirty, seed } from './cards.ts'
 import { openAccount } from './open.ts'
-import { closeDetail, isDirty, rnPaintSaves, saveDetail, spiffDirty } from './save.ts'
+import { closeDetail, isDirty, rnPaintSaves, saveDetail, saveState, savingDone, spiffDirty } from './save.ts'
 
 /** Answers false when the person stays: by choice, or because something was not saved. */
 async function askUnsaved(what: string, save: () => Promise<boolean>, discard: () => unknown): Promise<boolean> {
@@ -25,8 +25,10 @@ async function askUnsaved(what: string, save: () => Promise<boolean>, discard: (
     button.disabled = false
     button.textContent = 'Save'
   }
-  closeModal('mUnsaved')
   if (answer === 'discard') await discard()
+  closeModal('mUnsaved')
+  // The dialog has an entry in the history. Whoever goes on from here must not do so while that is being taken back.
+  await rnBackLayerLeft()
   rnPaintSaves()
   return goes
 }
@@ -40,11 +42,19 @@ function whatIsUnsaved(): string {
 
 const saveAll = async () => (!detailDirty() || await saveDetail()) && (!spiffDirty() || await page.SPIFF!.save())
 
+/** Puts the cards back to what is stored: the page may be returned to as it was left. */
+function discardDetail(): void {
+  if (page.CURRENT) seed(page.CURRENT)
+  saveState()
+}
+
 /** Whether the record may be left. */
 export async function leaveDetail(): Promise<boolean> {
-  const goes = !isDirty() || await askUnsaved(whatIsUnsaved(), saveAll, () => page.SPIFF?.discard())
-  if (goes) dropSnapshot()
-  return goes
+  await savingDone()
+  return !isDirty() || askUnsaved(whatIsUnsaved(), saveAll, () => {
+    discardDetail()
+    page.SPIFF?.discard()
+  })
 }
 
 async function leaveToList(): Promise<void> {
@@ -56,23 +66,39 @@ async function leaveToList(): Promise<void> {
   show('list')
 }
 
-/** The history entry on which the record was last seen. */
-let entry: string | undefined
+const accountIn = (address: string | null) => new URL(address ?? '', location.href).searchParams.get('a')
 
 /** Puts the record's own address back: Back must ask again, and the address say what shows. */
 async function comeBack(): Promise<void> {
-  if (entry) await window.navigation?.traverseTo(entry).finished?.catch(() => {})
+  const { navigation } = window
+  const at = navigation?.currentEntry?.index ?? 0
+  const [nearest] = (navigation?.entries() ?? []).filter(({ url }) => accountIn(url) === page.CURRENT?.id)
+    .sort((a, b) => Math.abs(a.index - at) - Math.abs(b.index - at))
+  if (nearest) {
+    // Its event comes after the promise is kept, and would close a dialog that is open by then.
+    const arrived = new Promise(done => addEventListener('popstate', done, { once: true }))
+    navigation.traverseTo(nearest.key)
+    await arrived
+  }
   rnPushView({ t: page.TERR?.id, a: page.CURRENT?.id })
+}
+
+/** Goes on to where the history was about to lead. The question may have cut that entry off. */
+async function goOn(entry: string | undefined, address: string): Promise<void> {
+  const way = entry && window.navigation.traverseTo(entry).finished
+  if (way && await way.then(() => true, () => false)) return
+  history.pushState({}, '', address)
+  await followAddress()
 }
 
 async function followAddress(): Promise<void> {
   const a = rnParam('a')
   if (isShowing('detail') && a === page.CURRENT?.id) return
   if (isShowing('detail') && isDirty()) {
-    const wanted = location.href
+    const [entry, address] = [window.navigation?.currentEntry?.key, location.href]
     await comeBack()
-    if (!await leaveDetail()) return
-    history.pushState({}, '', wanted)
+    if (await leaveDetail()) await goOn(entry, address)
+    return
   }
   if (accountWith(a)) return openAccount(a!, true)
   closeDetail()
@@ -83,7 +109,8 @@ async function followAddress(): Promise<void> {
 function leadsAway(event: MouseEvent, link: HTMLAnchorElement): boolean {
   const plain = !event.defaultPrevented && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey
   const address = link.getAttribute('href') ?? ''
-  return plain && !!address && !/^(#|javascript:)/i.test(address) && (!link.target || link.target === '_self') && !link.hasAttribute('download')
+  return plain && !!address && !/^(#|javascript:|tel:|mailto:)/i.test(address)
+    && (!link.target || link.target === '_self') && !link.hasAttribute('download')
 }
 
 async function guardLink(link: HTMLAnchorElement): Promise<void> {
@@ -94,25 +121,23 @@ async function guardLink(link: HTMLAnchorElement): Promise<void> {
 async function rnScreenGuard(card: HTMLElement): Promise<boolean> {
   const account = page.CURRENT
   if (!account) return true
+  await savingDone()
   if (card.id === 'cardSpiff') {
     return !spiffDirty() || askUnsaved(`the incentive counts for ${nameOf()}`, () => page.SPIFF!.save(), () => {
       page.SPIFF!.discard()
       return page.SPIFF!.load(account)
     })
   }
-  return !detailDirty() || askUnsaved(nameOf(), saveDetail, () => openAccount(account.id, true))
+  return !detailDirty() || askUnsaved(nameOf(), saveDetail, discardDetail)
 }
 
 export function wireLeave(): void {
   window.rnScreenGuard = rnScreenGuard
-  $('backBtn').addEventListener('click', event => {
-    event.stopPropagation()
-    void leaveToList()
-  })
+  $('backBtn').addEventListener('click', () => void leaveToList())
   document.addEventListener('click', event => {
     const link = (event.target as Element).closest('a')
     if (!link || !isShowing('detail')) return
-    if (link.matches('.toList')) {
+    if (link.matches('.toList') && leadsAway(event, link)) {
       event.preventDefault()
       return void leaveToList()
     }
@@ -123,7 +148,4 @@ export function wireLeave(): void {
   }, true)
   addEventListener('popstate', () => void followAddress())
   addEventListener('beforeunload', event => { if (isDirty()) event.preventDefault() })
-  window.navigation?.addEventListener('currententrychange', () => {
-    if (page.CURRENT && rnParam('a') === page.CURRENT.id) entry = window.navigation?.currentEntry?.key
-  })
 }

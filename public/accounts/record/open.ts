@@ -1,42 +1,67 @@
 // Opens an account's record.
 import { rnPushView } from '../../session/index.ts'
-import { rnBarDone, rnCollapseReset, rnLoading, rnMakeCollapsible } from '../../theme/index.ts'
-import { readDetails } from '../load.ts'
-import { accountWith, DETAILS, page, type Account } from '../state.ts'
+import { $, rnBarDone, rnCollapseReset, rnLoading, rnMakeCollapsible } from '../../theme/index.ts'
+import { readMissing } from '../load.ts'
+import { accountWith, DETAILS, page } from '../state.ts'
 import { show } from '../views.ts'
-import { dropSnapshot, prepare, read, seed } from './cards.ts'
+import { dropSnapshot, read, refill, seed, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
+import { rnPaintSaves, saveState, sayOfSave } from './save.ts'
 
 /** How long the list stays for cards that still read. */
 const patience = 1500
 
-const isRead = ({ id }: Account) => DETAILS.every(detail => page.READ[detail].has(id))
+/** Addresses that lead to one of the cards. */
+const anchors: Record<string, string> = { '#incentives': 'cardSpiff', '#equipment': 'cardEquip' }
+
+let opening = 0
 
 /** `fromHistory`: the address names it already. Of two that are opened in a row the later one shows. */
 export async function openAccount(id: string, fromHistory = false): Promise<void> {
-  if (!fromHistory) rnPushView({ t: page.TERR?.id, a: id })
   const account = accountWith(id)
   if (!account) return
+  const mine = ++opening
+  const isMine = () => mine === opening && page.CURRENT?.id === id
   page.CURRENT = account
+  if (!fromHistory) rnPushView({ t: page.TERR?.id, a: id })
+  dropSnapshot()
+  // Another record may still show: what is typed now is for neither.
+  $('v-detail').inert = true
   rnLoading(true)
-  try {
-    // The sweep may not have come to it yet, or not have been answered.
-    if (!isRead(account)) await readDetails([id])
-    if (page.CURRENT !== account) return
-    drawHead(account)
-    const reads = read(account)
-    await prepare(account)
-    if (page.CURRENT !== account) return
-    dropSnapshot()
-    seed(account)
-    await Promise.race([reads, new Promise(done => setTimeout(done, patience))])
-  } finally {
-    rnLoading(false)
-  }
+  const reads = read(account)
+  // The sweep may not have come to it yet, or not have been answered.
+  const [missing] = await Promise.all([readMissing(id), Promise.race([reads, new Promise(done => setTimeout(done, patience))])])
+  rnLoading(false)
   await rnBarDone()
-  if (page.CURRENT !== account) return
+  if (!isMine()) return
+  drawHead(page.CURRENT)
+  seed(page.CURRENT)
+  sayOfSave(missing ? `This account's ${missing} could not be read, so nothing can be saved yet.` : '')
+  rnPaintSaves()
   window.RN_CARD_SCREENS = true
   rnCollapseReset()
   for (const card of document.querySelectorAll<HTMLElement>('#v-detail > .card')) rnMakeCollapsible(card)
+  $('v-detail').inert = false
   show('detail')
+  // Where a card stands is known once those above it are drawn.
+  const card = anchors[location.hash]
+  if (card) void reads.then(() => { if (isMine()) land($(card)) })
+}
+
+/** Fills in what a record lacked when it was opened without signal. */
+async function catchUp(): Promise<void> {
+  const id = page.CURRENT?.id
+  if (!id || DETAILS.every(detail => page.READ[detail].has(id))) return
+  if (await readMissing(id) || page.CURRENT?.id !== id) return
+  drawHead(page.CURRENT)
+  for (const card of theCards()) refill(card, page.CURRENT)
+  sayOfSave('')
+  saveState()
+}
+
+export const wireOpen = (): void => addEventListener('rn-data-online', () => void catchUp())
+
+function land(card: HTMLElement): void {
+  if (card.matches('.shut')) card.querySelector<HTMLElement>('.head')?.click()
+  card.scrollIntoView()
 }

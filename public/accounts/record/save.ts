@@ -1,9 +1,9 @@
 // The one save of an account's record: each card's step in a fixed order. Nothing is rolled back; what stands is named.
 import { $ } from '../../theme/index.ts'
-import { readDetails } from '../load.ts'
-import { changed, DETAILS, page, type Account } from '../state.ts'
+import { readCatalogue, readMissing, wrote } from '../load.ts'
+import { changed, page, type Account } from '../state.ts'
 import { isShowing } from '../views.ts'
-import { detailDirty, dropSnapshot, isChanged, isMeasured, prepare, seed, settle, standsAt, theCards } from './cards.ts'
+import { detailDirty, dropSnapshot, isChanged, isMeasured, refill, settle, stoodAt, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
 
 const buttons = () => document.querySelectorAll<HTMLButtonElement>('#v-detail .saveDetail')
@@ -12,16 +12,22 @@ const lines = () => document.querySelectorAll<HTMLElement>('#v-detail .saveMsg')
 const unsaved = 'Unsaved changes'
 
 /** On the settings, shelf and people cards alike: their three buttons are one save. */
-export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' = 'bad'): void {
+export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' = 'bad', title = ''): void {
   for (const line of lines()) {
     line.textContent = message
-    line.className = `saveMsg ${tone === 'gold' ? 'gold' : tone === 'bad' ? 'msg' : `msg ${tone}`}`
-    line.title = ''
+    line.className = `saveMsg msg ${tone}`
+    line.title = title
   }
 }
 
+export const whatIsSaid = (): string => lines()[0]?.textContent ?? ''
+
+/** The save that is under way. */
+let saving: Promise<boolean> | null = null
+export const savingDone = async (): Promise<unknown> => saving
+
 export const spiffDirty = (): boolean => !!page.SPIFF?.isDirty() && page.SPIFF.forAccount() === page.CURRENT?.id
-export const isDirty = (): boolean => detailDirty() || spiffDirty()
+export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty()
 
 const isWaiting = () => theCards().some(card => card.waits?.())
 
@@ -32,72 +38,63 @@ export function rnPaintSaves(): void {
   if (counts) counts.hidden = !spiffDirty()
 }
 
+/** What stood on the cards when a save failed: why it did is said until that changes. */
+let refused = ''
+const allStates = () => JSON.stringify(theCards().map(card => card.state?.()))
+
 export function saveState(): void {
   if (!isMeasured() || !isShowing('detail')) return
-  const said = lines()[0]?.textContent
-  if (detailDirty() && !saving) sayOfSave(unsaved, 'gold')
-  else if (said === unsaved) sayOfSave('')
+  if (detailDirty() && !saving && refused !== allStates()) sayOfSave(unsaved, 'gold')
+  else if (whatIsSaid() === unsaved) sayOfSave('')
   rnPaintSaves()
 }
 
-const words = { contacts: 'contacts', people: 'people', shelf: 'shelf' }
+/** Answers whether everything landed that stood on the cards when it began. */
+export const saveDetail = (): Promise<boolean> => saving ??= saveNow().finally(() => { saving = null })
 
-/** What could not be read is asked for once more. Without it a save could take away what it never saw. */
-async function unreadOf({ id }: Account): Promise<string | null> {
-  const missing = () => DETAILS.find(detail => !page.READ[detail].has(id))
-  if (missing()) await readDetails([id])
-  const what = page.SETTINGS_UNREAD === null ? words[missing() ?? 'contacts'] : 'settings'
-  return page.SETTINGS_UNREAD !== null || missing()
-    ? `This account's ${what} could not be read, so nothing was saved. Try again when you are back in signal.` : null
-}
-
-let saving = false
-
-export async function saveDetail(): Promise<boolean> {
+async function saveNow(): Promise<boolean> {
   const account = page.CURRENT
-  if (!account || saving) return false
+  if (!account) return false
   if (!detailDirty() && !isWaiting()) {
     sayOfSave('Nothing has changed — it is all saved.', 'ok')
     return true
   }
-  saving = true
   for (const button of buttons()) button.disabled = true
   sayOfSave('Saving…', 'busy')
-  const outcome = await saveInner(account).catch((error: unknown) => ({
-    failed: `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`,
-  }))
-  saving = false
+  const notes: string[] = []
+  const failed = await saveCards(account, notes).catch((error: unknown) =>
+    `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`)
   for (const button of buttons()) button.disabled = false
-  if ('failed' in outcome) sayOfSave(outcome.failed)
-  else sayOfSave(['Saved.', ...outcome.notes].join(' '), 'ok')
-  if (detailDirty() && !('failed' in outcome)) saveState()
+  refused = failed ? allStates() : ''
+  if (failed) sayOfSave(failed)
+  else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
   rnPaintSaves()
-  return !('failed' in outcome)
+  // The good news first; then, that there is more by now.
+  if (!failed && detailDirty()) setTimeout(saveState, 1500)
+  return !failed
 }
 
-async function saveInner(account: Account): Promise<{ failed: string } | { notes: string[] }> {
-  const why = await unreadOf(account)
-  if (why) return { failed: why }
-  const notes: string[] = []
+/** Answers why it stopped, or null. */
+async function saveCards(account: Account, notes: string[]): Promise<string | null> {
+  // Without what could not be read, a save could take away what it never saw.
+  const missing = await readMissing(account.id) ?? (page.PRODUCTS_READ || await readCatalogue(), !page.PRODUCTS_READ && 'catalogue')
+  if (missing) return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
   for (const card of theCards()) {
     if (!isChanged(card) && !card.waits?.()) continue
-    const state = standsAt(card)
-    const { failed, note } = await card.save?.(account) ?? {}
-    if (failed) return { failed }
+    const now = card.state?.()
+    const { failed, note } = await card.save?.(account, now, stoodAt(card)) ?? {}
+    wrote(account.id)
+    if (failed) return failed
     if (note) notes.unshift(note)
-    settle(card, state)
+    settle(card, now)
   }
-  // Others may have been at the same account.
-  await readDetails([account.id])
   await changed('list')
-  if (page.CURRENT !== account) return { notes }
-  await prepare(account)
   drawHead(account)
-  seed(account)
-  return { notes }
+  for (const card of theCards()) refill(card, account)
+  return null
 }
 
-/** The record is left, or its work thrown away. */
+/** The record is left. */
 export function closeDetail(): void {
   dropSnapshot()
   page.CURRENT = null
@@ -113,8 +110,8 @@ export function wireSave(): void {
   }
   // After the page's own handlers have changed the state.
   for (const type of ['input', 'change', 'click']) {
-    document.addEventListener(type, event => {
-      if (isMeasured() && $('v-detail').contains(event.target as Node)) setTimeout(saveState)
+    document.addEventListener(type, ({ target }) => {
+      if (isMeasured() && $('v-detail').contains(target as Node)) setTimeout(saveState)
     }, true)
   }
   window.rnPaintSaves = rnPaintSaves

@@ -3,7 +3,8 @@ import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnSay } from '../../theme/index.ts'
-import type { RecordCard } from '../record/cards.ts'
+import { tenant } from '../load.ts'
+import { refill, type RecordCard } from '../record/cards.ts'
 import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
@@ -198,9 +199,13 @@ const stated = [
 ] as const
 
 export const shelfCard: RecordCard = {
-  async prepare({ id }) {
-    const pending = await readPending(id)
-    if (page.CURRENT?.id === id) shelf.SPIFF_PENDING = pending
+  at: 'shelfList',
+  async read(account) {
+    shelf.SPIFF_PENDING = null
+    const [pending] = await Promise.all([readPending(account.id), tenant])
+    if (page.CURRENT?.id !== account.id) return
+    shelf.SPIFF_PENDING = pending
+    refill(shelfCard, account)
   },
   seed: seedShelf,
   state: () => liveShelf().map(line => [...stated.map(key => line[key] ?? ''), line.in_revenue !== false, line.active !== false]),

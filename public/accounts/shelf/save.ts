@@ -102,12 +102,16 @@ async function write(account: Account): Promise<{ why: string } | { note: string
   if (plan.gone.length) {
     const why = await removal(await table().delete().in('id', plan.gone).select('id'), plan.gone.length, () => table().select('id').in('id', plan.gone))
     if (why !== null) return { why }
+    for (const id of plan.gone) shelf.SHELF_LIVE.delete(id)
   }
   const updated_at = new Date().toISOString()
   if (plan.rows.length) {
-    const why = refusal(await table().upsert(plan.rows.map(row => ({ ...row, updated_at }))).select('id'), plan.rows.length)
+    const written = await table().upsert(plan.rows.map(row => ({ ...row, updated_at }))).select()
+    const why = refusal(written, plan.rows.length)
     if (why !== null) return { why }
+    for (const row of written.data!) shelf.SHELF_LIVE.set(row.id, row)
   }
+  page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()].sort((a, b) => a.sort - b.sort))
   for (const request of plan.withdraw) {
     const changes = () => client.from('rn_spiff_changes')
     const why = await removal(await changes().delete().eq('id', request.id).select('id'), 1, () => changes().select('id').eq('id', request.id))
@@ -117,6 +121,7 @@ async function write(account: Account): Promise<{ why: string } | { note: string
     const why = await send(account, ask)
     if (why !== null) return { why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}` }
   }
+  if (plan.ask.length || plan.withdraw.length) shelf.SPIFF_PENDING = await readPending(account.id)
   return { note: note(plan.ask.length, plan.withdraw.length) }
 }
 

@@ -1,0 +1,99 @@
+// The bar over the list for calls that are dated wrong, and the table in which each is put right.
+import { isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { client, newest, removal, tell, type Tone } from '../../page/index.ts'
+import { rnLoadWeekEnd, rnToday, rnVisitDateCheck } from '../../session/index.ts'
+import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
+import { readCalls } from '../list/calls.ts'
+import { accountWith, page, whenChanged } from '../state.ts'
+import { doubtRow, doubtsAmong, dUS, type Doubt, type Visit } from './doubts.ts'
+
+let DATECHK: Doubt[] = []
+
+const say = (words: string, tone?: Tone) => tell('checkMsg', words, tone)
+
+const askVisits = (accounts: string[]) =>
+  rnFetchAll(() => client.from('rn_visits').select('id, account_id, visit_date, week_ending').in('account_id', accounts))
+
+/** One lot after another: a whole territory's calls are many, and nobody waits for them. */
+async function readVisits(): Promise<Visit[] | null> {
+  const visits: Visit[] = []
+  await rnLoadWeekEnd(client, page.ME?.distributor_id)
+  for (const some of lots(page.ACCTS.map(({ id }) => id))) {
+    const { data, error } = await askVisits(some)
+    if (error) return null
+    visits.push(...data)
+  }
+  return visits
+}
+
+/** After a failed reading the bar stays as it was. */
+const loadDateChecks = newest(readVisits, visits => {
+  if (!visits) return false
+  DATECHK = doubtsAmong(visits, id => accountWith(id)?.name ?? 'this account', rnToday())
+  renderDateChecks()
+})
+
+const isOpen = () => !$('checks').hidden
+
+function renderDateChecks(): void {
+  $('dateChecks').hidden = !DATECHK.length
+  draw($('checkCount'), html`<b>${counted(DATECHK.length, 'visit')} in this territory</b>
+    have a date that cannot be right — most often a year typed wrong on the runsheet.`)
+  $('review').textContent = isOpen() ? 'Hide' : 'Review'
+  draw($<HTMLTableElement>('checks').tBodies[0]!, html`${isOpen() && DATECHK.map(doubtRow)}`)
+}
+
+async function putRight(id: string, words: string): Promise<void> {
+  DATECHK = DATECHK.filter(({ visit }) => visit.id !== id)
+  renderDateChecks()
+  say(words, 'ok')
+  await readCalls()
+}
+
+async function fixVisitDate(id: string, visit_date: string, week_ending: string | null): Promise<void> {
+  const still = rnVisitDateCheck(visit_date, week_ending)
+  if (still) return say(`${dUS(visit_date)} under ${dUS(week_ending)} still cannot be right: ${still.why}.`)
+  const { data, error } = await client.from('rn_visits').update({ visit_date, week_ending }).eq('id', id).select('id')
+  if (error || !data.length) return say(`Not saved: ${error?.message ?? 'the visit could not be changed from this login.'}`)
+  await putRight(id, `Saved: ${dUS(visit_date)} under week ending ${dUS(week_ending)}.`)
+}
+
+async function deleteVisit({ visit: { id, visit_date }, account }: Doubt): Promise<void> {
+  const papers = await client.from('rn_invoices').select('id').eq('visit_id', id).limit(1)
+  if (!isLive(papers)) return say(`Not deleted: ${papers.error?.message ?? NO_SIGNAL}`)
+  if (papers.data!.length) return say('This call has paper on it, so it is not deleted — correct its date instead.')
+  const { count } = await client.from('rn_visit_lines').select('id', { count: 'exact', head: true }).eq('visit_id', id)
+  const question = `Delete the call dated ${dUS(visit_date)} at ${account}, and its ${counted(count ?? 0, 'line')}?`
+  if (!await rnConfirm(`${question}\n\nOnly for a call that never happened. It cannot be undone.`)) return
+
+  const table = () => client.from('rn_visits')
+  const answer = await table().delete().eq('id', id).select('id')
+  const why = await removal(answer, 1, () => table().select('id').eq('id', id))
+  if (why !== null) return say(`Not deleted: ${answer.error ? why : 'the visit could not be deleted from this login.'}`)
+  await putRight(id, 'Deleted.')
+}
+
+async function press(button: HTMLButtonElement): Promise<void> {
+  const row = button.closest<HTMLElement>('[data-id]')!
+  const doubt = DATECHK.find(({ visit }) => visit.id === row.dataset.id)!
+  const { date, week } = button.dataset
+  const typed = (box: string) => row.querySelector<HTMLInputElement>(box)!.value
+  button.disabled = true
+  if (date) return fixVisitDate(doubt.visit.id, date, week || null)
+  if (button.matches('[data-delete]')) await deleteVisit(doubt)
+  else if (typed('.date')) await fixVisitDate(doubt.visit.id, typed('.date'), typed('.week') || null)
+  else say('Type the date the call was made.')
+  button.disabled = false
+}
+
+export function wireDateChecks(): void {
+  whenChanged(['read'], () => void loadDateChecks())
+  $('review').addEventListener('click', () => {
+    $('checks').hidden = isOpen()
+    renderDateChecks()
+  })
+  $('checks').addEventListener('click', event => {
+    const button = (event.target as Element).closest('button')
+    if (button) void press(button)
+  })
+}

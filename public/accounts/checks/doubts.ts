@@ -1,0 +1,38 @@
+// Calls whose date or week ending cannot be true, and what they should read.
+import type { Row } from '../../data/index.ts'
+import { rnVisitDateCheck, type VisitDateVerdict } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+
+export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date' | 'week_ending'>
+export interface Doubt { visit: Visit, account: string, verdict: VisitDateVerdict }
+
+export const dUS = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+).*/, '$2/$3/$1') || '—'
+
+export function doubtsAmong(visits: Visit[], nameOf: (account: string) => string, today: string): Doubt[] {
+  return visits
+    .map(visit => {
+      const { account_id, visit_date, week_ending } = visit
+      return { visit, account: nameOf(account_id), verdict: rnVisitDateCheck(visit_date, week_ending, today) }
+    })
+    .filter((one): one is Doubt => !!one.verdict)
+    .sort((a, b) => a.account.localeCompare(b.account) || a.visit.visit_date.localeCompare(b.visit.visit_date))
+}
+
+const reading = ({ date, week_ending }: { date: string, week_ending: string | null }): Markup =>
+  html`<button type="button" class="btn sm" data-date="${date}" data-week="${week_ending}">${dUS(date)} under ${dUS(week_ending)}</button>`
+
+function shouldRead({ date, week_ending, why, options }: VisitDateVerdict): Markup {
+  if (options) return html`<div class="row">${options.map(reading)}</div><small>${why} — pick the one the card means</small>`
+  return date ? html`${reading({ date, week_ending })}<small>${why}</small>` : html`<span class="gold">${why}</span>`
+}
+
+export const doubtRow = ({ visit, account, verdict }: Doubt): Markup => html`<tr data-id="${visit.id}">
+  <td><b>${account}</b></td>
+  <td>${dUS(visit.visit_date)}</td>
+  <td>${dUS(visit.week_ending)}</td>
+  <td class="should">${shouldRead(verdict)}</td>
+  <td><div class="row">
+    <input type="date" class="date" value="${verdict.date}" aria-label="Date of the call">
+    <input type="date" class="week" value="${verdict.week_ending ?? visit.week_ending}" title="Week ending" aria-label="Week ending">
+    <button type="button" class="btn sm" data-save>Save</button></div></td>
+  <td><button type="button" class="btn quiet sm" data-delete title="For a call that never happened">Delete</button></td></tr>`

@@ -1,0 +1,17 @@
+// The contacts in an account's record. They stand on the settings card and are saved after it.
+import type { RecordCard } from '../record/cards.ts'
+import { page } from '../state.ts'
+import { liveContacts, saveContacts, seedContacts } from './editor.ts'
+import type { Contact } from './live.ts'
+import { loadStoreLogins } from './logins.ts'
+
+export const contactsCard: RecordCard<Contact[]> = {
+  at: 'f_people',
+  read: loadStoreLogins,
+  seed: ({ id }) => seedContacts('f_', page.CONTACTS.get(id)),
+  state: () => liveContacts('f_'),
+  async save({ id }, now, was) {
+    const why = await saveContacts('f_', id, now, was)
+    return why === null ? {} : { failed: `Settings saved, but the people failed: ${why}` }
+  },
+}

@@ -1,0 +1,105 @@
+// The contacts editor, drawn twice: for a new account (`m_`) and in an account's record (`f_`). The two never share rows.
+import { client } from '../../page/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { saveList } from '../record/lists.ts'
+import { confirmRemove } from '../remove.ts'
+import type { Prefix } from '../settings/form.ts'
+import { page, whenChanged } from '../state.ts'
+import { foldContacts, liveOf, startingRows, type Contact, type Typed } from './live.ts'
+import { openLogin } from './login-dialog.ts'
+import { loginCell } from './logins.ts'
+
+const panes: Record<Prefix, Typed[]> = { m_: [], f_: [] }
+
+const hostOf = (prefix: Prefix) => $(`${prefix}people`)
+
+export function seedContacts(prefix: Prefix, stored: Contact[] = []): void {
+  panes[prefix] = startingRows(stored)
+  renderContacts(prefix)
+}
+
+export const liveContacts = (prefix: Prefix): Contact[] => liveOf(panes[prefix])
+
+/** Answers why it failed, or null. `was` is how the list stood when it was last read or written. */
+export async function saveContacts(prefix: Prefix, account: string, now = liveContacts(prefix), was: Contact[] = []): Promise<string | null> {
+  const saved = await saveList('rn_account_contacts', account, now, was)
+  if ('why' in saved) return saved.why
+  page.CONTACTS.set(account, saved.rows)
+  return null
+}
+
+/** Brings a workbook's contacts to an account. Answers why it failed, or null. */
+export async function applyCardContacts(account: string, fromCard: Omit<Contact, 'id'>[], replace: boolean): Promise<string | null> {
+  const stored = await rnFetchAll(() => client.from('rn_account_contacts').select('id, role_label, name, email').eq('account_id', account), ['sort', 'id'])
+  if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
+  const saved = await saveList('rn_account_contacts', account, foldContacts(stored.data, fromCard, replace), stored.data)
+  return 'why' in saved ? saved.why : null
+}
+
+const row = (prefix: Prefix, contact: Typed): Markup => html`<div class="contact" data-id="${contact.id}">
+  <input class="label" data-column="role_label" value="${contact.role_label}" aria-label="Title" title="Click to retitle" placeholder="Title">
+  <input data-column="name" value="${contact.name}" aria-label="Name" placeholder="Name">
+  <input data-column="email" value="${contact.email}" type="email" inputmode="email" autocapitalize="none" spellcheck="false"
+    aria-label="Email" placeholder="Email">
+  <span class="login">${prefix === 'f_' && loginCell(contact)}</span>
+  <button type="button" class="btn quiet" data-remove title="Remove" aria-label="Remove">×</button>
+</div>`
+
+export function renderContacts(prefix: Prefix): void {
+  draw(hostOf(prefix), html`
+    <div class="contact heads"><span>Title — click to change</span><span>Name</span><span>Email</span></div>
+    ${panes[prefix].map(contact => row(prefix, contact))}
+    <div class="row"><button type="button" class="btn sm" data-add>+ Add a manager</button>
+      <small class="muted">General Manager, Drive Manager, Fixed Ops Director — whatever this shop actually calls them.</small></div>`)
+  for (const box of hostOf(prefix).querySelectorAll('input')) box.autocomplete = 'off'
+}
+
+function drawLogins(): void {
+  for (const one of hostOf('f_').querySelectorAll<HTMLElement>('[data-id]')) drawLogin(one, panes.f_.find(({ id }) => id === one.dataset.id)!)
+}
+
+const drawLogin = (line: HTMLElement, contact: Typed) => draw(line.querySelector('.login')!, loginCell(contact))
+
+function remove(prefix: Prefix, { id, role_label, name, email }: Typed): void {
+  const drop = () => {
+    panes[prefix] = panes[prefix].filter(contact => contact.id !== id)
+    renderContacts(prefix)
+  }
+  const who = name.trim() || email.trim()
+  if (who) confirmRemove(who, role_label.trim().toLowerCase() || 'contact', drop)
+  else drop()
+}
+
+function add(prefix: Prefix): void {
+  panes[prefix].push({ id: crypto.randomUUID(), role_label: '', name: '', email: '' })
+  renderContacts(prefix)
+  hostOf(prefix).querySelector<HTMLElement>('.contact:nth-last-child(2) input')!.focus()
+}
+
+function wire(prefix: Prefix): void {
+  const contactAt = (target: EventTarget | null) => {
+    const line = (target as Element).closest<HTMLElement>('[data-id]')
+    return { line, contact: panes[prefix].find(({ id }) => id === line?.dataset.id) }
+  }
+  hostOf(prefix).addEventListener('input', event => {
+    const { line, contact } = contactAt(event.target)
+    const { dataset: { column }, value } = event.target as HTMLInputElement
+    if (!contact) return
+    contact[column as 'name'] = value
+    // The address decides what the cell offers.
+    if (column === 'email' && prefix === 'f_') drawLogin(line!, contact)
+  })
+  hostOf(prefix).addEventListener('click', event => {
+    const button = (event.target as Element).closest('button')
+    const { contact } = contactAt(event.target)
+    if (button?.matches('[data-add]')) add(prefix)
+    else if (button?.matches('[data-remove]')) remove(prefix, contact!)
+    else if (button?.matches('[data-login]')) void openLogin(contact!)
+  })
+}
+
+export function wireContacts(): void {
+  for (const prefix of ['m_', 'f_'] as const) wire(prefix)
+  whenChanged(['logins'], drawLogins)
+}

@@ -1,0 +1,47 @@
+// The titled people whom the distributor deals with at a store, as plain records.
+import { norm } from '../../session/index.ts'
+import type { Line } from '../record/lists.ts'
+
+/** A contact as it stands in the editor, its texts as typed. */
+export interface Typed { id: string, role_label: string, name: string, email: string }
+
+/** As it is written. */
+export interface Contact extends Line { role_label: string, name: string | null, email: string | null }
+
+/** What every store starts with. */
+const BASE_CONTACTS = ['Service Manager', 'Parts Manager', 'Accounting']
+
+export function startingRows(stored: Contact[]): Typed[] {
+  if (stored.length) return stored.map(({ id, role_label, name, email }) => ({ id, role_label, name: name ?? '', email: email ?? '' }))
+  return BASE_CONTACTS.map(role_label => ({ id: crypto.randomUUID(), role_label, name: '', email: '' }))
+}
+
+/** A title with nothing else is a label left behind, not a contact. */
+export const liveOf = (rows: Typed[]): Contact[] => rows
+  .map(({ id, role_label, name, email }) => ({ id, role_label: role_label.trim(), name: name.trim() || null, email: email.trim() || null }))
+  .filter(({ role_label, name, email }) => role_label && (name || email))
+
+/** The store role that a title suggests. */
+export function proposedRole(title: string): 'parts' | 'advisor' | 'manager' {
+  if (/parts/i.test(title)) return 'parts'
+  return /advisor|writer/i.test(title) ? 'advisor' : 'manager'
+}
+
+type FromCard = Omit<Contact, 'id'>
+
+/**
+ * Lays a workbook's contacts over the stored ones. The person is the identity, not the title: whoever is found keeps it. Only blanks
+ * are filled unless the workbook is to replace what is there.
+ */
+export function foldContacts(stored: Contact[], fromCard: FromCard[], replace: boolean): Contact[] {
+  const all = stored.map(contact => ({ ...contact }))
+  for (const given of fromCard.filter(({ name, email }) => name || email)) {
+    const match = (['name', 'email', 'role_label'] as const)
+      .map(column => given[column] && all.find(contact => norm(contact[column]) === norm(given[column]))).find(Boolean)
+    if (!match) all.push({ id: crypto.randomUUID(), role_label: given.role_label, name: given.name || null, email: given.email || null })
+    for (const column of ['name', 'email'] as const) {
+      if (match && given[column] && (replace || !match[column])) match[column] = given[column]
+    }
+  }
+  return all
+}

@@ -1,0 +1,177 @@
+// A login for somebody at the store: made, asked for where the distributor has to agree, or given a new password.
+import { boxOf, client, tell, typedIn, working, type Tone } from '../../page/index.ts'
+import {
+  callAdmin, closeModal, isOther, openModal, passwordProblem, pwCopyHtml, rnRoleLabel, suggestPw, wireCopy, type AdminAnswer, type GrantableRole,
+} from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { proposedRole, type Typed } from './live.ts'
+import { LG_PROFS, loadStoreLogins, loginWith } from './logins.ts'
+
+type Face = 'create' | 'request' | 'reset'
+
+/** The contact that the dialog is open for, and the login that it sets passwords of. */
+let LG_FOR: Typed | null = null
+let LG_USER: string | null = null
+let face: Face = 'create'
+
+const go = () => $<HTMLButtonElement>('lgGo')
+const say = (message: Markup | string, tone?: Tone) => tell('lgMsg', message, tone)
+
+const acts: Record<Face, string> = { create: 'Create login', request: 'Request a login', reset: 'Set new password' }
+
+function turnTo(next: Face): void {
+  face = next
+  $('lgCreate').hidden = face === 'reset'
+  $('lgReset').hidden = face !== 'reset'
+  $('lgPwLine').hidden = face === 'request'
+  go().textContent = acts[face]
+  go().disabled = false
+}
+
+function showReset(user: string, email: string): void {
+  LG_USER = user
+  turnTo('reset')
+  $('lgTitle').textContent = `Login: ${email}`
+  boxOf('lgNewPw').value = suggestPw()
+}
+
+function sayOthers(email: string): void {
+  const others = LG_PROFS.filter(login => login !== loginWith(email))
+  draw($('lgOthers'), others.length
+    ? html`Also at this store: ${others.map((other, i) => html`${i > 0 && ', '}<b>${other.name || other.email}</b> (${rnRoleLabel(other.role)})`)}`
+    : html`${face === 'create' && 'Nobody at this store has a login yet.'}`)
+}
+
+export async function openLogin(contact: Typed): Promise<void> {
+  LG_FOR = contact
+  LG_USER = null
+  const email = contact.email.trim()
+  say('')
+  $('lgSub').textContent = `${contact.name.trim() || email} at ${page.CURRENT?.name}`
+  const login = loginWith(email)
+  if (login) showReset(login.id, login.email)
+  else showCreate(contact, email)
+  sayOthers(email)
+  openModal('mLogin', login ? boxOf('lgNewPw') : boxOf('lgName'))
+  if (!login) await offerRoles(contact)
+}
+
+function showCreate({ name }: Typed, email: string): void {
+  turnTo('create')
+  $('lgTitle').textContent = 'A login for this store'
+  boxOf('lgName').value = name.trim()
+  boxOf('lgEmail').value = email
+  boxOf('lgPw').value = suggestPw()
+}
+
+/** The store roles that this login may issue; asked once. */
+let LG_ROLES: Promise<GrantableRole[]> | null = null
+
+const loadGrantableRoles = () => LG_ROLES ??= callAdmin(client, { action: 'grantable' })
+  .then(({ roles = [] }) => roles.filter(({ scope_kind }) => scope_kind === 'account').sort((a, b) => b.rank - a.rank))
+
+async function offerRoles(contact: Typed): Promise<void> {
+  go().disabled = true
+  say('Asking what you may create…', 'busy')
+  const roles = await loadGrantableRoles()
+  if (LG_FOR !== contact) return
+  draw($('lgRole'), html`${roles.map(({ role, label }) => html`<option value="${role}">${label}</option>`)}`)
+  if (!roles.length) return say('Your login may not create store logins. A distributor admin can, from Home › Users.')
+  const proposed = proposedRole(contact.role_label)
+  if (roles.some(({ role }) => role === proposed)) boxOf('lgRole').value = proposed
+  go().disabled = false
+  say('')
+  await sayLoginWaiting(contact)
+}
+
+async function sayLoginWaiting(contact: Typed): Promise<void> {
+  const email = contact.email.trim().toLowerCase()
+  const { data } = await client.from('rn_login_requests').select('id, requested_at, role')
+    .eq('account_id', page.CURRENT?.id ?? '').eq('email', email).eq('status', 'requested').maybeSingle()
+  if (!data || LG_FOR !== contact || face !== 'create') return
+  go().disabled = true
+  say(`A login for ${email} was requested on ${new Date(data.requested_at).toLocaleDateString()} and is waiting for the distributor's approval. `
+    + 'Once approved it appears here; set its password when you hand it over.', 'busy')
+}
+
+/** What is typed, or null when it will not do. */
+function readEmail(): string | null {
+  const email = typedIn('lgEmail').toLowerCase()
+  if (email.includes('@')) return email
+  say('A valid email is needed — it is the username.')
+  return null
+}
+
+async function request(): Promise<void> {
+  const account = page.CURRENT!
+  const email = readEmail()
+  if (!email) return
+  say('Requesting…', 'busy')
+  const { error } = await working('mLogin', () => client.from('rn_login_requests').insert({
+    distributor_id: account.distributor_id, account_id: account.id, name: typedIn('lgName') || null, email, role: typedIn('lgRole'), requested_by: page.ME!.id!,
+  }))
+  // A press whose answer was lost may have asked already.
+  if (error) return say(/rn_login_requests_one_open|duplicate key/.test(error.message) ? 'A login for this email is already waiting for approval.' : error.message)
+  go().disabled = true
+  go().textContent = 'Requested'
+  say("Requested. It is in the distributor's approvals; when they approve it the login is created and appears here. Set its password when you hand it over.", 'ok')
+}
+
+async function create(): Promise<void> {
+  const account = page.CURRENT!
+  const password = typedIn('lgPw')
+  const problem = passwordProblem(password)
+  if (problem) return say(problem)
+  const email = readEmail()
+  if (!email) return
+  const role = typedIn('lgRole')
+  if (!role) return say('Pick a role.')
+  say('Creating…', 'busy')
+  await working('mLogin', async () => {
+    const before = loginWith(email)
+    const answer = await callAdmin(client, {
+      action: 'create', email, role, name: typedIn('lgName') || null, dealer_id: account.id,
+      ...account.territory_id && { territory_id: account.territory_id }, ...password && { password },
+    })
+    if (answer.code === 'approval_required') return turnTo('request')
+    await loadStoreLogins(account)
+    const made = loginWith(email)
+    if (answer.error && (before || !made)) return say(answer.error)
+    showReset(answer.userId ?? made!.id, email)
+    if (answer.error) say('Created, but the answer with its password was lost. Press Set new password to hand one over.', 'ok')
+    else sayPassword('Created. Password:', answer, password)
+  })
+  if (face === 'request') {
+    say("This account needs the distributor's approval for a login. Request it here: the distributor approves it in their approvals, "
+      + 'and the login is created then.', 'busy')
+  }
+}
+
+async function reset(): Promise<void> {
+  const password = typedIn('lgNewPw')
+  const problem = passwordProblem(password)
+  if (problem) return say(problem)
+  say('Setting…', 'busy')
+  const answer = await working('mLogin', () => callAdmin(client, { action: 'reset', userId: LG_USER, ...password && { password } }))
+  if (answer.error) say(answer.error)
+  else sayPassword('New password:', answer, password)
+}
+
+/** Shown here and nowhere else: closing the dialog loses it. */
+function sayPassword(what: string, answer: AdminAnswer, typed: string): void {
+  say(html`${what} ${pwCopyHtml(answer.tempPassword ?? typed)}${isOther(typed, answer)
+    ? ' — the login service generated this instead of the one you typed, so this is the one that works.'
+    : ' — write it down now; it is not shown again.'}`, 'ok')
+}
+
+export function wireLoginDialog(): void {
+  wireCopy($('lgMsg'))
+  $('lgClose').addEventListener('click', () => {
+    LG_FOR = null
+    closeModal('mLogin')
+  })
+  go().addEventListener('click', () => {
+    if (LG_FOR && page.CURRENT) void { create, request, reset }[face]()
+  })
+}

@@ -1,0 +1,34 @@
+// Who of a store can sign in. Only an address joins a contact to a login.
+import { rnFetchAll, type Row } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { rnRoleLabel } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { changed, page } from '../state.ts'
+import type { Typed } from './live.ts'
+
+export type StoreLogin = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role'>
+
+/** Those of the open account. */
+export let LG_PROFS: StoreLogin[] = []
+let forAccount = ''
+
+export async function loadStoreLogins({ id }: { id: string }): Promise<void> {
+  if (forAccount !== id) LG_PROFS = []
+  forAccount = id
+  const { data, error } = await rnFetchAll(() => client.from('profiles').select('id, name, email, role').eq('dealer_id', id))
+  if (error || page.CURRENT?.id !== id) return
+  LG_PROFS = data
+  await changed('logins')
+}
+
+const address = (email: string | null | undefined) => (email ?? '').trim().toLowerCase()
+
+export const loginWith = (email: string): StoreLogin | undefined => LG_PROFS.find(login => address(email) && address(login.email) === address(email))
+
+export function loginCell({ email }: Typed): Markup {
+  if (!page.CURRENT) return html``
+  if (!email.trim()) return html`<small class="muted">email first</small>`
+  const login = loginWith(email)
+  const hint = login ? `Has a login as ${rnRoleLabel(login.role)} — open it to set a new password` : 'Make a login for this person at this store'
+  return html`<button type="button" class="btn sm" data-login title="${hint}">${login ? 'Login ✓' : 'Login'}</button>`
+}

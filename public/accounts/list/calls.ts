@@ -1,0 +1,30 @@
+// When each store was last called on, and which visits are still open. It lands behind the list.
+import { lots, rnFetchAll } from '../../data/index.ts'
+import { client, newest } from '../../page/index.ts'
+import { changed, page } from '../state.ts'
+
+const askLast = (accounts: string[]) => client.from('rn_last_visit').select('account_id, last_visit').in('account_id', accounts)
+const askOpen = (accounts: string[]) =>
+  rnFetchAll(() => client.from('rn_visits').select('account_id').eq('status', 'open').in('account_id', accounts))
+
+async function ask() {
+  const asked = lots(page.ACCTS.map(({ id }) => id))
+  const [last, open] = await Promise.all([Promise.all(asked.map(askLast)), Promise.all(asked.map(askOpen))])
+  return { last, open }
+}
+
+/** What could not be read stays as it was. */
+export const readCalls = newest(ask, ({ last, open }) => {
+  const isRead = ({ error }: { error: unknown }) => !error
+  if (last.every(isRead)) {
+    page.LASTCALL = new Map(last.flatMap(({ data }) => data!.map(row => [row.account_id, row.last_visit])))
+  }
+  if (open.every(isRead)) {
+    page.OPENVIS = new Map()
+    for (const { account_id } of open.flatMap(({ data }) => data)) {
+      page.OPENVIS.set(account_id, (page.OPENVIS.get(account_id) ?? 0) + 1)
+    }
+  }
+  void changed('calls')
+  return [...last, ...open].every(isRead)
+})

@@ -1,0 +1,137 @@
+// The territory's stores: what is sought among them, how they are ordered, and the line above them.
+import { client, longList, typedIn } from '../../page/index.ts'
+import { rnReturnHere, rnToday } from '../../session/index.ts'
+import { $, counted, device, draw, html } from '../../theme/index.ts'
+import { askRequests } from '../load.ts'
+import { openAccount } from '../record/open.ts'
+import { changed, isDistributor, page, settingsOf, whenChanged, type AccountRequest } from '../state.ts'
+import { readCalls } from './calls.ts'
+import { wasDone } from './done.ts'
+import { rowOf } from './row.ts'
+import { inOrder, matching, needs, storeOf, type Column, type Need, type Order, type Store } from './stores.ts'
+import { joined, requested, summary } from './summary.ts'
+
+const { showRows, wireRows } = longList<Store>('accountList')
+
+/** The territory's stores as they are ordered; what is sought among them is picked out at every key. */
+let stores: Store[] = []
+let order: Order = { key: 'name', dir: 1 }
+let showsRetired = false
+let need: Need | null = null
+
+const draftKey = 'rn.draft.'
+
+function gather(): Store[] {
+  const known = {
+    lists: new Map(page.LISTS.map(({ id, name }) => [id, name])), calls: page.LASTCALL, openVisits: page.OPENVIS,
+    drafts: new Set(device.keys().filter(key => key.startsWith(draftKey)).map(key => key.slice(draftKey.length))),
+  }
+  const all = page.ACCTS.map(account => storeOf(account, settingsOf(account.id), known))
+  return inOrder(isDistributor() ? all : all.filter(({ kind }) => kind !== 'promo'), order)
+}
+
+function renderList(): void {
+  stores = gather()
+  const { name = '', id = '' } = page.TERR ?? {}
+  draw($('listCrumb'), html`<a href="app.html">Home</a> › <a href="app.html?t=${id}">Territory ${name}</a> › Accounts`)
+  $('listTitle').textContent = `Accounts — territory ${name}`
+  drawSummary()
+  drawNeeds()
+  drawRows()
+}
+
+const mayClear = ({ requested_by }: AccountRequest) => isDistributor() || requested_by === page.ME?.id
+
+function drawSummary(): void {
+  const done = wasDone().map(what => html`<span class="msg ok">${what}</span>`)
+  draw($('listSub'), joined([joined([...done, summary(stores, showsRetired)], ' '), ...requested(page.REQS, mayClear)]))
+}
+
+const onShow = () => stores.filter(({ isRetired }) => isRetired === showsRetired)
+
+/** The stores that wait for somebody, one press away. */
+function drawNeeds(): void {
+  const today = rnToday()
+  const count = (what: Need) => onShow().filter(store => needs(store, what, today)).length
+  const [overdue, begun] = [count('overdue'), count('resume')]
+  if (need && !count(need)) need = null
+  const button = (what: Need, words: string) =>
+    html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
+  draw($('needs'), html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
+    begun > 0 && button('resume', `${begun} to resume`)}${
+    !overdue && !begun && page.LASTCALL && html`<span class="muted">No call is overdue.</span>`}`)
+}
+
+function drawRows(): void {
+  const today = rnToday()
+  const found = matching(onShow(), typedIn('filter')).filter(store => !need || needs(store, need, today))
+  // Rows may be drawn later than this, and the way back is from where the person stands then.
+  showRows(found, store => rowOf(store, today, `&t=${page.TERR?.id}${rnReturnHere()}`))
+  $('accountList').hidden = !found.length
+  $('listNone').hidden = found.length > 0
+  $('listNone').textContent = whyNone()
+}
+
+function whyNone(): string {
+  if (!page.ACCTS.length) return 'No accounts in this territory yet.'
+  const typed = typedIn('filter')
+  return typed ? `Nothing matches "${typed}".` : `No ${showsRetired ? 'retired' : 'live'} accounts in this territory.`
+}
+
+function sortBy(key: Column): void {
+  order = { key, dir: order.key === key && order.dir === 1 ? -1 : 1 }
+  for (const heading of $('accountList').querySelectorAll<HTMLElement>('[data-by]')) {
+    const mark = heading.dataset.by !== key ? '' : order.dir === 1 ? ' ▲' : ' ▼'
+    heading.querySelector('.rnSortMark')!.textContent = mark
+  }
+  stores = inOrder(stores, order)
+  drawRows()
+}
+
+async function clear(request: string): Promise<void> {
+  await client.from('rn_account_requests').delete().eq('id', request)
+  const { data } = await askRequests()
+  if (data) page.REQS = data
+  drawSummary()
+}
+
+function press({ dataset }: HTMLElement): void {
+  if (dataset.clear) return void clear(dataset.clear)
+  if (dataset.need) need = need === dataset.need ? null : dataset.need as Need
+  if (dataset.retired !== undefined) {
+    showsRetired = !showsRetired
+    drawSummary()
+  }
+  drawNeeds()
+  drawRows()
+}
+
+/** A press anywhere on a row opens its account; with a key held down the name is a link like any other. */
+function pressRow(event: MouseEvent, row: HTMLElement): void {
+  const link = (event.target as Element).closest('a')
+  if (link?.closest('.resume') || (link && (event.ctrlKey || event.metaKey || event.shiftKey))) return
+  event.preventDefault()
+  void openAccount(row.dataset.id!)
+}
+
+export function wireList(): void {
+  wireRows()
+  whenChanged(['list', 'calls'], renderList)
+  whenChanged(['read'], () => void readCalls())
+  $('filter').addEventListener('input', drawRows)
+  $('filter').addEventListener('keydown', event => {
+    const first = document.querySelector<HTMLElement>('#accountList [data-id]')
+    if (event.key === 'Enter' && typedIn('filter') && first) void openAccount(first.dataset.id!)
+  })
+  $('v-list').addEventListener('click', event => {
+    const target = event.target as Element
+    const button = target.closest<HTMLElement>('[data-need], [data-retired], [data-clear]')
+    const heading = target.closest<HTMLElement>('[data-by]')
+    const row = target.closest<HTMLElement>('#accountList [data-id]')
+    if (button) press(button)
+    if (heading) sortBy(heading.dataset.by as Column)
+    if (row) pressRow(event, row)
+  })
+  // Back from a visit, the browser may show the page as it was left.
+  addEventListener('pageshow', event => { if (event.persisted && page.TERR) void changed('read') })
+}

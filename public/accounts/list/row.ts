@@ -1,0 +1,49 @@
+// One store's row.
+import { rnInternalLabel } from '../../session/index.ts'
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { isOverdue, type Store } from './stores.ts'
+
+const muted = (words: string): Markup => html`<span class="muted">${words}</span>`
+const pill = (words: string): Markup => html`<span class="pill">${words}</span>`
+const gold = (words: string): Markup => html`<span class="pill gold">${words}</span>`
+
+export function calledCell(store: Store, today: string): Markup {
+  const { kind, weeks, lastCall } = store
+  const every = weeks > 0 && `every ${counted(weeks, 'wk')}`
+  if (kind || (!lastCall && !every)) return muted('—')
+  // Until the calls are read, nobody can say "never".
+  if (!lastCall) return muted(lastCall === null ? String(every) : `never · ${every}`)
+  const [year, month, day] = lastCall.split('-') as [string, string, string]
+  const date = `${month}/${day}/${year.slice(2)}`
+  const called = isOverdue(store, today) ? html`<b class="gold" title="Past its call frequency">${date}</b>` : date
+  return html`${called}${every && html` <small>${every}</small>`}`
+}
+
+/** `way`: what follows the account in the address of the visit page. */
+export function resumeCell({ id, kind, resumes }: Store, way: string): Markup | false {
+  const hint = resumes === 'draft' ? 'Counts typed on this device were never saved'
+    : `A ${kind ? 'throw-away' : 'visit'} is saved and not finished on this account`
+  return !!resumes && html`<a class="btn sm" href="visit.html?a=${id}${way}" title="${hint}">Resume</a>`
+}
+
+function ownPill(kind: string): Markup {
+  const label = rnInternalLabel(kind).toLowerCase()
+  const hint = `The territory's own ${label} account — nothing sold to it is revenue`
+  return html` <span class="pill" title="${hint}">${label}<span class="tail"> · not revenue</span></span>`
+}
+
+/** On a narrow screen a list is known by what makes it different from the others. */
+function listCell(list: string): Markup {
+  const [tail = ''] = /\s*product list\s*$/i.exec(list) ?? []
+  return list ? html`${list.slice(0, list.length - tail.length)}<span class="tail">${tail}</span>` : gold('not set')
+}
+
+export function rowOf(store: Store, today: string, way: string): Markup {
+  const { id, name, number, kind, isInactive, list } = store
+  return html`<tr class="click" data-id="${id}">
+    <td><b><a href="accounts.html?a=${id}">${name}</a></b>${isInactive && html` ${pill('inactive')}`}${kind && ownPill(kind)}</td>
+    <td class="no">${number || (kind ? pill('internal') : gold('needed'))}</td>
+    <td class="list">${listCell(list)}</td>
+    <td class="called">${calledCell(store, today)}</td>
+    <td class="resume">${resumeCell(store, way)}</td></tr>`
+}

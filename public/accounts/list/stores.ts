@@ -1,0 +1,79 @@
+// A territory's stores as the list shows them: what is known of each, which of them it shows, and in what order.
+import { rnAddDays, rnConfigured } from '../../session/index.ts'
+import type { Account, Settings } from '../state.ts'
+
+export interface Store {
+  id: string
+  name: string
+  isRetired: boolean
+  /** Off the route, and yet on the books. */
+  isInactive: boolean
+  /** The territory's own account, on which nothing is revenue. */
+  kind: string | null
+  isConfigured: boolean
+  number: string
+  list: string
+  /** Weeks between calls; 0 for none. */
+  weeks: number
+  lacksWeeks: boolean
+  /** Null until it was read, empty for a store that was never called on. */
+  lastCall: string | null
+  /** Work that was begun there: a visit on file, or a count on this device alone. */
+  resumes: 'visit' | 'draft' | null
+}
+
+/** What the page knows besides the accounts and their settings. */
+export interface Known {
+  lists: Map<string, string>
+  calls: Map<string, string> | null
+  openVisits: Map<string, number> | null
+  /** The stores of which this device holds a count that was never saved. */
+  drafts: Set<string>
+}
+
+export function storeOf({ id, name, archived_at }: Account, row: Settings | undefined, known: Known): Store {
+  const { lists, calls, openVisits, drafts } = known
+  const kind = row?.internal_kind || null
+  const weeks = row?.call_frequency_weeks ?? 0
+  return {
+    id, name, kind, weeks, isRetired: !!archived_at, isInactive: row?.active === false, isConfigured: rnConfigured(row),
+    number: row?.account_no ?? '', list: lists.get(row?.price_list_id ?? '') ?? '',
+    lacksWeeks: !!row && !kind && !weeks, lastCall: calls && (calls.get(id) ?? ''),
+    resumes: openVisits?.has(id) ? 'visit' : drafts.has(id) ? 'draft' : null,
+  }
+}
+
+/** The same test as the calendar's pool: on the day itself a call is not late yet. */
+export const isOverdue = ({ kind, weeks, lastCall }: Store, today: string): boolean =>
+  !kind && weeks > 0 && !!lastCall && rnAddDays(lastCall, weeks * 7) < today
+
+export type Column = 'name' | 'no' | 'list' | 'freq'
+export interface Order { key: Column, dir: 1 | -1 }
+
+const valueOf: Record<Column, (store: Store) => string> = {
+  name: ({ name }) => name, no: ({ number }) => number, list: ({ list }) => list, freq: ({ lastCall }) => lastCall ?? '',
+}
+
+const letters = new Intl.Collator(undefined, { sensitivity: 'accent' })
+
+/** The territory's own accounts come last, and before them what has no value, whatever the direction. */
+export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
+  const value = valueOf[key]
+  return [...stores].sort((a, b) =>
+    Number(!!a.kind) - Number(!!b.kind)
+    || Number(!value(a)) - Number(!value(b))
+    || letters.compare(value(a), value(b)) * dir
+    || letters.compare(a.name, b.name))
+}
+
+/** What a store may need somebody for. */
+export type Need = 'overdue' | 'resume'
+export const needs = (store: Store, need: Need, today: string): boolean =>
+  (need === 'overdue' ? isOverdue(store, today) : !!store.resumes)
+
+/** By a part of the name, or of the number as it is written. */
+export function matching(stores: Store[], typed: string): Store[] {
+  const sought = typed.trim().toLowerCase()
+  const isSought = (text: string) => text.toLowerCase().includes(sought)
+  return sought ? stores.filter(({ name, number }) => isSought(name) || isSought(number)) : stores
+}

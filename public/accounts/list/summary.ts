@@ -1,0 +1,44 @@
+// The line above the list: how the territory's accounts stand, and what was asked for.
+import { counted, html, type Markup } from '../../theme/index.ts'
+import type { AccountRequest } from '../state.ts'
+import type { Store } from './stores.ts'
+
+type Clause = Markup | string | false
+
+export const joined = (clauses: Clause[], by = ' · '): Markup =>
+  html`${clauses.filter(Boolean).map((clause, i) => html`${i > 0 && by}${clause}`)}`
+
+const press = (act: string, words: string, id = ''): Markup =>
+  html`<button type="button" class="link" data-${act}="${id}">${words}</button>`
+
+export function summary(stores: Store[], showsRetired: boolean): Markup {
+  if (!stores.length) return html`No accounts here yet.`
+  const live = stores.filter(({ isRetired }) => !isRetired)
+  const count = (is: (store: Store) => boolean) => live.filter(is).length
+  const retired = stores.length - live.length
+  const toggle = showsRetired ? press('retired', 'back to the live accounts') : retired > 0 && press('retired', `${retired} retired`)
+  if (!live.length) return joined(['No live accounts', toggle])
+
+  const bare = count(({ isConfigured }) => !isConfigured)
+  const unplanned = count(({ lacksWeeks }) => lacksWeeks)
+  return joined([
+    counted(live.length, 'account'),
+    `${live.length - bare} with account settings`,
+    bare > 0 && html`<span class="gold">${bare} still need a price list</span>`,
+    unplanned > 0 && `${unplanned} with no call frequency`,
+    toggle,
+  ])
+}
+
+/** What the territory asked for. `mayClear` says whose refusals this login may take away. */
+export function requested(requests: AccountRequest[], mayClear: (request: AccountRequest) => boolean): Clause[] {
+  const waiting = requests.filter(({ status }) => status === 'requested')
+  const declined = requests.filter(({ status }) => status === 'declined')
+  const asked = ({ name, requested_at }: AccountRequest) => `${name} (asked ${new Date(requested_at).toLocaleDateString()})`
+  const refused = (request: AccountRequest) => html`${request.name}${request.decline_reason && ` — ${request.decline_reason}`}${
+    mayClear(request) && html` ${press('clear', 'clear', request.id)}`}`
+  return [
+    waiting.length > 0 && html`<span class="gold">waiting for approval: ${joined(waiting.map(asked), ', ')}</span>`,
+    declined.length > 0 && html`declined: ${joined(declined.map(refused), ', ')}`,
+  ]
+}

@@ -1,0 +1,93 @@
+// The view of a new account. An admin makes it; anybody else asks for it.
+import { tell, typedIn } from '../../page/index.ts'
+import { norm } from '../../session/index.ts'
+import { $, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
+import { seedContacts } from '../contacts/editor.ts'
+import { sayOnList } from '../list/done.ts'
+import { loadList } from '../load.ts'
+import { openAccount } from '../record/open.ts'
+import { setForm } from '../settings/form.ts'
+import { accountWith, isDistributor, page } from '../state.ts'
+import { crumb, isShowing, show } from '../views.ts'
+import { createWhole, requestAccount, type Begun } from './create.ts'
+
+/** What the form is making. It keeps its id until the view opens again. */
+let begun: Begun
+
+const view = () => $('v-new')
+const say = (words: string, tone?: 'busy') => tell('createMsg', words, tone)
+
+const notes = {
+  create: 'Only the name is required. Anything you leave blank stays blank — nothing is filled in for you.',
+  ask: 'Only the name is required. A new account needs the distributor\'s approval and an account number from MAS, so this goes to them '
+    + 'as a request; the account appears on your list once it is approved.',
+}
+
+function openNew(): void {
+  begun = { id: crypto.randomUUID() }
+  crumb('newCrumb', 'New')
+  $('newTitle').textContent = `New account — territory ${page.TERR!.name}`
+  $('newSub').textContent = isDistributor() ? notes.create : notes.ask
+  $('create').textContent = isDistributor() ? 'Create account' : 'Send for approval'
+  $<HTMLInputElement>('m_name').value = ''
+  setForm('m_')
+  seedContacts('m_')
+  say('')
+  show('new')
+  rnBackLayerOpened()
+  $('m_name').focus({ preventScroll: true })
+}
+
+/** A retired account and one of another territory keep their names, too. */
+function taken(name: string): string | null {
+  const other = page.ALL.find(account => account.id !== begun.id && norm(account.name) === norm(name))
+  if (!other) return null
+  return other.territory_id === page.TERR!.id ? `"${other.name}" already exists in this territory.`
+    : `"${other.name}" already exists in another territory. Move it rather than making a second one.`
+}
+
+async function press(): Promise<void> {
+  const name = typedIn('m_name')
+  const why = name ? taken(name) : 'Give it a name.'
+  if (why) {
+    say(why)
+    return $('m_name').focus()
+  }
+  // Whatever were typed from here on would not go along.
+  const box = document.activeElement
+  view().inert = true
+  say(isDistributor() ? 'Creating…' : 'Sending…', 'busy')
+  const failed = await (isDistributor() ? createWhole(begun, name) : requestAccount(begun.id, name))
+  if (failed === null) await finish(name)
+  else say(failed)
+  view().inert = false
+  if (failed !== null && box instanceof HTMLElement) box.focus({ preventScroll: true })
+}
+
+async function finish(name: string): Promise<void> {
+  await loadList()
+  await rnBackLayerLeft()
+  if (isDistributor() && accountWith(begun.id)) return openAccount(begun.id)
+  sayOnList(isDistributor() ? `Created "${name}".`
+    : `Sent "${name}" to the distributor for approval — it appears here once it is approved.`)
+  show('list')
+}
+
+/** Half an account may stand by now, and belongs on the list. */
+function leave(): false | void {
+  if (view().inert) return false
+  show('list')
+  if (begun.name) void loadList()
+}
+
+export function wireNew(): void {
+  $('newAccount').addEventListener('click', openNew)
+  $('create').addEventListener('click', () => void press())
+  view().addEventListener('click', event => {
+    if (!(event.target as Element).closest('.toList, #newBack')) return
+    event.preventDefault()
+    rnBackLayerDone()
+  })
+  // A question over the form is closed first.
+  rnBackLayer(() => isShowing('new') && !document.querySelector('.modal.on'), leave)
+}

@@ -1,0 +1,61 @@
+// Makes an account at once, or asks the distributor for it. Pressed again, it makes nothing a second time.
+import { isLive } from '../../data/index.ts'
+import { client, refusal } from '../../page/index.ts'
+import { norm } from '../../session/index.ts'
+import { liveContacts, saveContacts } from '../contacts/editor.ts'
+import { askRequests } from '../load.ts'
+import { hasAnything } from '../settings/fields.ts'
+import { readForm } from '../settings/form.ts'
+import { page, type Settings } from '../state.ts'
+
+/** An account on its way: its id, and what of it stands by now. */
+export interface Begun { id: string, name?: string, settings?: string }
+
+const alreadyThere = '23505'
+const ours = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
+
+/** Answers why it failed, or null. */
+export async function createAccount(name: string, id: string = crypto.randomUUID()): Promise<string | null> {
+  const { error } = await client.from('accounts').insert({ id, name, ...ours() })
+  if (error?.code !== alreadyThere) return error && error.message
+  // An earlier press had landed without an answer, perhaps under another name.
+  return refusal(await client.from('accounts').update({ name }).eq('id', id).select('id'))
+}
+
+export async function createWhole(begun: Begun, name: string): Promise<string | null> {
+  const { id } = begun
+  if (begun.name !== name) {
+    const why = await createAccount(name, id)
+    if (why !== null) return `Failed: ${why}`
+    begun.name = name
+  }
+  const typed = readForm('m_')
+  const settings = JSON.stringify(typed)
+  if (begun.settings ? begun.settings !== settings : hasAnything(typed)) {
+    const { distributor_id } = ours()
+    const { error } = await client.from('rn_account_settings')
+      .upsert({ ...typed as Partial<Settings>, account_id: id, distributor_id }, { onConflict: 'account_id' })
+    if (error) return `Account created, but settings failed: ${error.message}`
+    begun.settings = settings
+  }
+  const why = await saveContacts('m_', id)
+  return why === null ? null : `Account created, but the people failed: ${why}`
+}
+
+const noSignal = 'No connection — the request was not sent. Try again when you have signal.'
+
+export async function requestAccount(id: string, name: string): Promise<string | null> {
+  const reading = await askRequests()
+  if (!isLive(reading)) return reading.error?.code ? `Could not send it: ${reading.error.message}` : noSignal
+  const waiting = reading.data!.filter(({ status }) => status === 'requested')
+  const same = waiting.find(one => one.id !== id && norm(one.name) === norm(name))
+  if (same) return `"${same.name}" is already waiting for approval.`
+
+  const table = () => client.from('rn_account_requests')
+  // An earlier press had landed without an answer. The form may say something else by now.
+  if (waiting.some(one => one.id === id)) await table().delete().eq('id', id)
+  const contacts = liveContacts('m_').map(({ role_label, name: who, email }) => ({ role_label, name: who, email }))
+  const { error, status } = await table().insert({ id, ...ours(), name, settings: readForm('m_'), contacts, requested_by: page.ME!.id! })
+  if (!error || error.code === alreadyThere) return null
+  return status === 0 ? noSignal : `Could not send it: ${error.message}`
+}

@@ -1,0 +1,164 @@
+// A store's advisors, technicians and parts people.
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import type { RecordCard } from '../record/cards.ts'
+import { confirmRemove } from '../remove.ts'
+import { renderCountHints, setRoster, syncCounts } from '../settings/counts.ts'
+import { changed, page, whenChanged } from '../state.ts'
+import { askRetire, forgetAlias, retirePerson } from './retire.ts'
+import {
+  COLUMNS, countWords, EMP_ADDR, EMP_COLS, KINDS, missingWords, newPerson, personOf, singular, wants, withoutAddress, type Column, type Person, type Written,
+} from './roster.ts'
+import { EMP, liveEmployees, saveEmployees, savedRow, setPeople } from './rows.ts'
+
+/** The groups whose addresses show, for as long as the page lives. */
+const EMP_ADDR_OPEN = new Set<string>()
+
+const kinds: Partial<Record<Column, string>> = { email: 'email', phone: 'tel', dob: 'date' }
+
+function box(person: Person, column: Column): Markup {
+  const label = EMP_COLS[column]
+  const hint = { name: 'Name', email: 'email', phone: 'phone' }[column as string]
+  return html`<td class="${column}" data-label="${label}"><input type="${kinds[column] ?? 'text'}" data-column="${column}" value="${person[column]}" aria-label="${label}"
+    autocomplete="off" ${hint && html`placeholder="${hint}"`} ${wants(person, column) && html`class="wanted"`}></td>`
+}
+
+const usDate = (day: string) => new Date(day).toLocaleDateString('en-US')
+
+function actsOf({ id, retired_at }: Person): Markup {
+  const retire = html`<button type="button" class="btn sm" data-act="retire"
+    title="Off the incentive grid; payouts keep their name; can be brought back">Retire</button>`
+  const back = html`<span class="pill">retired</span> <button type="button" class="btn sm" data-act="back">Bring back</button>`
+  return html`${retired_at ? back : !!savedRow(id) && retire}
+    <button type="button" class="btn quiet" data-act="remove" title="Remove" aria-label="Remove">×</button>`
+}
+
+const aliases = ({ id, dms_aliases }: Person, columns: number): Markup => html`<tr class="aliases" data-id="${id}"><td colspan="${columns + 2}">on DMS reports as
+  ${dms_aliases.map((name, i) => html`<span class="pill">${name}</span><button type="button" class="btn quiet sm" data-act="forget" data-place="${i}"
+    aria-label="Forget ${name}" title="Forget this name — the next report asks again">×</button>`)}</td></tr>`
+
+const line = (person: Person, columns: Column[]): Markup => html`
+  <tr data-id="${person.id}" ${person.retired_at && html`class="retired" title="Retired ${usDate(person.retired_at)} -- off the incentive grid, payout history kept"`}>
+    ${columns.map(column => box(person, column))}
+    <td class="kind" data-label="Group"><select data-act="move" aria-label="Group">${KINDS.map(({ kind, one }) =>
+      html`<option value="${kind}"${kind === person.kind && html` selected`}>${one}</option>`)}</select></td>
+    <td class="acts">${actsOf(person)}</td>
+  </tr>
+  ${person.dms_aliases.length > 0 && aliases(person, columns.length)}`
+
+function group({ kind, label, one }: typeof KINDS[number]): Markup {
+  const people = EMP.filter(person => person.kind === kind)
+  const isOpen = EMP_ADDR_OPEN.has(kind)
+  const columns = COLUMNS.filter(column => isOpen || !EMP_ADDR.includes(column))
+  const missing = isOpen ? 0 : withoutAddress(people)
+  return html`<section data-kind="${kind}">
+    <div class="row"><h3>${label} (${people.length})</h3>${people.length > 0 && html`
+      <button type="button" class="btn quiet sm" data-act="address" aria-expanded="${String(isOpen)}">Address ${isOpen ? '▾' : '▸'}${
+        missing > 0 && html` <span class="gold">${missing} missing</span>`}</button>`}</div>
+    ${people.length ? html`<div class="scroll"><table data-nosort>
+      <thead><tr>${columns.map(column => html`<th>${EMP_COLS[column]}</th>`)}<th>Group</th><th></th></tr></thead>
+      <tbody>${people.map(person => line(person, columns))}</tbody></table></div>` : html`<p class="muted">Nobody yet.</p>`}
+    <button type="button" class="btn sm" data-act="add">+ Add ${one.toLowerCase()}</button>
+  </section>`
+}
+
+const controlOf = (id: string | undefined, mark: string) => $('empGroups').querySelector<HTMLElement>(`[data-id="${id}"] ${mark}`)
+
+export function renderEmployees(): void {
+  const { activeElement: at } = document
+  const id = at?.closest<HTMLElement>('#empGroups [data-id]')?.dataset.id
+  $('empCount').textContent = countWords(EMP)
+  sayMissing()
+  // A box that somebody types in is not drawn anew under their hands.
+  if (id && at?.matches('input')) for (const person of EMP) draw(controlOf(person.id, '.acts')!, actsOf(person))
+  else draw($('empGroups'), html`${KINDS.map(group)}`)
+  if (id && at?.matches('select')) controlOf(id, 'select')?.focus({ preventScroll: true })
+  syncCounts()
+  renderCountHints()
+}
+
+function sayMissing(): void {
+  draw($('empSub'), html`Advisors and technicians come off the card’s spiff tab. Parts people you add yourself.
+    Change the group to move somebody between them. <span class="gold">${missingWords(EMP)}</span>`)
+}
+
+function add(kind: string): void {
+  const person = newPerson(kind)
+  setPeople([...EMP, person])
+  renderEmployees()
+  controlOf(person.id, 'input')!.focus()
+}
+
+function remove({ id, name, kind }: Person): void {
+  const drop = () => {
+    setPeople(EMP.filter(person => person.id !== id))
+    renderEmployees()
+  }
+  if (name.trim()) confirmRemove(name.trim(), singular(kind), drop)
+  else drop()
+}
+
+const hasCounts = (id: string) => page.SPIFF?.forAccount() === page.CURRENT?.id && !!page.SPIFF?.held(id)
+
+async function act(button: HTMLButtonElement): Promise<void> {
+  const person = EMP.find(({ id }) => id === button.closest<HTMLElement>('[data-id]')?.dataset.id)
+  const { kind = '' } = button.closest<HTMLElement>('[data-kind]')!.dataset
+  switch (button.dataset.act) {
+    case 'add': return add(kind)
+    case 'remove': return remove(person!)
+    case 'retire': return askRetire(person!, hasCounts(person!.id))
+    case 'address':
+      if (!EMP_ADDR_OPEN.delete(kind)) EMP_ADDR_OPEN.add(kind)
+      return renderEmployees()
+    default:
+  }
+  // What is written at once can't be pressed twice.
+  button.disabled = true
+  if (button.dataset.act === 'back') await retirePerson(person!.id, false)
+  else await forgetAlias(person!.id, Number(button.dataset.place))
+  button.disabled = false
+}
+
+function typed({ target }: Event): void {
+  const { value, dataset, classList } = target as HTMLInputElement
+  const person = EMP.find(({ id }) => id === (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id)
+  if (!person) return
+  // From now on a workbook leaves this person alone.
+  person.source = 'manual'
+  if (dataset.act === 'move') {
+    person.kind = value
+    return renderEmployees()
+  }
+  const column = dataset.column as Column
+  person[column] = value
+  classList.toggle('wanted', wants(person, column))
+  sayMissing()
+  syncCounts()
+  renderCountHints()
+}
+
+export const peopleCard: RecordCard<Written[]> = {
+  at: 'empGroups',
+  seed({ id, territory_id }) {
+    const query = new URLSearchParams(territory_id ? { t: territory_id, a: id } : {})
+    $<HTMLAnchorElement>('fillPeople').href = `roster-import.html?${query}`
+    setPeople((page.EMPLOYEES.get(id) ?? []).map(personOf))
+    renderEmployees()
+  },
+  state: liveEmployees,
+  async save({ id }, now, was) {
+    const why = await saveEmployees(id, now, was)
+    if (why !== null) return { failed: `Saved, but the people list failed: ${why}` }
+    // Whoever draws the saved people can't stop the save.
+    await changed('people').catch(() => {})
+  },
+}
+
+export function wirePeople(): void {
+  setRoster(() => EMP)
+  whenChanged(['people'], renderEmployees)
+  $('empGroups').addEventListener('input', typed)
+  $('empGroups').addEventListener('click', event => {
+    const button = (event.target as Element).closest('button')
+    if (button) void act(button)
+  })
+}

@@ -1,0 +1,40 @@
+// Written at once, beside whatever is typed and not saved yet: a save carries neither retiring nor the names on dealers' reports.
+import { client, refusal } from '../../page/index.ts'
+import { html, rnSay } from '../../theme/index.ts'
+import { confirmRemove } from '../remove.ts'
+import { changed, page } from '../state.ts'
+import { singular, type Person } from './roster.ts'
+import { correct, savedRow } from './rows.ts'
+
+const table = () => client.from('rn_account_employees')
+
+export function askRetire({ id, name, kind }: Pick<Person, 'id' | 'name' | 'kind'>, held: boolean): void {
+  confirmRemove(name, singular(kind), () => retirePerson(id, true), held && html`They have counts on this week's grid, so their row stays there,
+    marked retired, until those counts are cleared and the week is saved.`,
+  "comes off this account's incentive grid. Past payouts keep their name, and they can be brought back from here or from the People card.",
+  'Retire this person?', 'Retire')
+}
+
+export async function retirePerson(id: string, retire: boolean): Promise<void> {
+  const account = page.CURRENT?.id
+  if (!account || !id) return
+  const change = retire ? { retired_at: new Date().toISOString(), source: 'manual' } : { retired_at: null }
+  const answer = await table().update(change).eq('id', id).select('id, retired_at, name')
+  const title = `Could not ${retire ? 'retire' : 'bring back'} this person`.replace('bring back this person', 'bring this person back')
+  if (answer.error) return rnSay(`${title}: ${answer.error.message}`)
+  const [row] = answer.data
+  if (!row) return rnSay(`${title} -- this login may not change this account's people.`)
+  if (page.CURRENT?.id !== account) return
+  correct(id, { ...change, retired_at: row.retired_at })
+  await changed('people')
+  if (page.SPIFF?.forAccount() === account) page.SPIFF.say(retire ? `Retired ${row.name}.` : `${row.name} is back on the grid.`)
+}
+
+/** Takes out the name at this place; the next report asks again whom it means. */
+export async function forgetAlias(id: string, place: number): Promise<void> {
+  const dms_aliases = (savedRow(id)?.dms_aliases ?? []).filter((_, i) => i !== place)
+  const why = refusal(await table().update({ dms_aliases }).eq('id', id).select('id'))
+  if (why !== null) return rnSay('Not forgotten', why)
+  correct(id, { dms_aliases })
+  await changed('people')
+}

@@ -1,0 +1,22 @@
+// Money that an independent shop hands over without a document.
+import { client } from '../../page/index.ts'
+import { rnRoaDialog } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { sayOfSave, whatIsSaid } from './save.ts'
+
+const means: Record<string, string> = { cash: 'Cash', check: 'Check', card: 'Credit Card' }
+
+async function takePayment(): Promise<void> {
+  const { id, name, distributor_id, territory_id } = page.CURRENT!
+  const paid = await rnRoaDialog(client, {
+    accountId: id, accountName: name, distributorId: distributor_id, territoryId: territory_id ?? page.TERR?.id,
+    receivedBy: page.ME!.id!, receivedByName: page.ME!.name, from: 'today',
+  })
+  if (!paid || page.CURRENT?.id !== id) return
+  const how = [means[paid.how], paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
+  sayOfSave(`ROA $${paid.amount.toFixed(2)} recorded`, 'ok', `${how} — on the check-in sheet for the week ending ${paid.week}`)
+  setTimeout(() => { if (whatIsSaid().startsWith('ROA ')) sayOfSave('') }, 8000)
+}
+
+export const wireRoa = (): void => $('roa').addEventListener('click', () => void takePayment())

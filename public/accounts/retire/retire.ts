@@ -1,0 +1,44 @@
+// Takes an account off the route, and brings it back. Its history stays and goes on counting.
+import { client, pressed, refusal } from '../../page/index.ts'
+import { counted, html } from '../../theme/index.ts'
+import { dropSnapshot } from '../record/cards.ts'
+import { leaveDetail } from '../record/leave.ts'
+import { sayOfSave } from '../record/save.ts'
+import { confirmThenTyped } from '../remove.ts'
+import { page, type Account } from '../state.ts'
+import { clear, count } from './attached.ts'
+
+/** Back to the list, which says what was done. */
+export function backToList(done: 'retired' | 'restored' | 'deleted', name: string): void {
+  dropSnapshot()
+  location.assign(`accounts.html?${new URLSearchParams({ t: page.TERR?.id ?? '', [done]: name })}`)
+}
+
+async function stamp({ id, name }: Account, archived_at: string | null): Promise<void> {
+  const why = refusal(await client.from('accounts').update({ archived_at }).eq('id', id).select('id'))
+  if (why !== null) return sayOfSave(why)
+  backToList(archived_at ? 'retired' : 'restored', name)
+}
+
+async function retire(account: Account, planned: number | null): Promise<void> {
+  try {
+    // A count that failed is no count of none.
+    if (planned !== 0) await clear('Planned calls', 'rn_planned_calls', 'account_id', [account.id])
+  } catch (error) {
+    return sayOfSave((error as Error).message)
+  }
+  await stamp(account, new Date().toISOString())
+}
+
+export async function archiveAccount(): Promise<void> {
+  const account = page.CURRENT
+  // The page is loaded anew afterwards: what is typed is asked about first.
+  if (!account || !await leaveDetail()) return
+  if (account.archived_at) return pressed('retire', 'Restoring…', () => stamp(account, null))
+  const planned = await count('rn_planned_calls', account.id).catch(() => null)
+  confirmThenTyped(`Retire ${account.name}?`, html`
+    <p><b>${account.name}</b> stops appearing on the route — no calls, no visits, and it drops out of the calendar pool and the account list.</p>
+    ${!!planned && html`<p><b>${counted(planned, 'planned call')}</b> will be deleted, so it does not sit on next week's calendar.</p>`}
+    <p>Everything it has already done stays exactly as it is — its calls, documents, payouts and equipment, and every report that counts them still does.
+      <b>You can restore it at any time.</b></p>`, () => pressed('retire', 'Retiring…', () => retire(account, planned)), 'RETIRE')
+}

@@ -1,0 +1,168 @@
+// The rows of a long list. Only those near the window are in the page, between two gaps that stand for the others: thousands of rows scroll
+// and filter as quickly as a few. A row's height is known once it was drawn; until then the usual one stands in.
+import { $, draw, html, type Markup } from '../theme/index.ts'
+
+export interface LongList<T> {
+  showRows: (found: T[], markup: (row: T) => Markup) => void
+  /** Draws one row again, or takes it off. The others keep their place and order. */
+  redraw: (row: T, stays: boolean) => void
+  /** The row below another one, as the list stands. */
+  after: (id: string | undefined) => T | undefined
+  /** Its element, if it is in the page. */
+  rowWith: (id: string | undefined) => HTMLElement | null
+  /** Where a row begins and ends, seen from the top of the window; it need not be drawn. */
+  edgesOf: (id: string | undefined) => { top: number, bottom: number } | null
+  wireRows: () => void
+}
+
+/** How far beyond the window rows are drawn, and how much of that must be left before the next ones are. */
+const reach = 800
+const spare = 450
+
+/**
+ * For a table of fixed columns with three bodies: a gap, the rows, a gap. Each gap is one cell. The markup of a row carries its id as
+ * `data-id`. `scroller` is what the list scrolls in just now.
+ */
+export function longList<T extends { id: string }>(table: string, scroller = () => document.scrollingElement!): LongList<T> {
+  let list: T[] = []
+  let rowOf: (row: T) => Markup
+  let heights: (number | undefined)[] = []
+  let usual = 44
+  /** The rows in the page: from the first of these up to the last, without it. */
+  let first = 0
+  let last = 0
+
+  const body = (i: number) => $<HTMLTableElement>(table).tBodies[i]!
+  const rows = () => body(1)
+  const gap = (i: 0 | 2) => body(i).rows[0]!.cells[0]!
+  const heightOf = (i: number) => heights[i] ?? usual
+
+  /** How far down the list a row begins. */
+  function offsetOf(row: number): number {
+    let sum = 0
+    for (let i = 0; i < row; i++) sum += heightOf(i)
+    return sum
+  }
+
+  /** The rows between two heights of the list. */
+  function rowsWithin(top: number, bottom: number): [number, number] {
+    let i = 0
+    let y = 0
+    while (i < list.length && y + heightOf(i) <= top) y += heightOf(i++)
+    const from = i
+    while (i < list.length && y < bottom) y += heightOf(i++)
+    return [from, i]
+  }
+
+  /** Where the list begins, seen from the top of the window. */
+  const listTop = () => gap(0).getBoundingClientRect().top
+
+  function drawn(from: number, to: number): DocumentFragment {
+    const host = document.createElement('template')
+    draw(host, html`${list.slice(from, to).map(rowOf)}`)
+    return host.content
+  }
+
+  function showRows(found: T[], markup: typeof rowOf): void {
+    list = [...found]
+    rowOf = markup
+    heights = []
+    first = last = 0
+    rows().replaceChildren()
+    fill()
+  }
+
+  /** Draws what comes near the window and lets go of what has left it. */
+  function fill(): void {
+    // Without a height of its own no row says where the next one stands.
+    if (!gap(0).getClientRects().length) return holdGaps()
+    const y = -listTop()
+    const near = (distance: number) => rowsWithin(y - distance, y + innerHeight + distance)
+    const [from, to] = near(spare)
+    if (from >= first && to <= last) return
+    const [nextFirst, nextLast] = near(reach)
+    const [top, bottom] = near(0)
+    const steady = holdPlace(first < bottom && last > top ? Math.max(first, top) : top)
+    if (nextFirst < last && nextLast > first) {
+      for (; first < nextFirst; first++) rows().firstElementChild!.remove()
+      for (; last > nextLast; last--) rows().lastElementChild!.remove()
+      rows().prepend(drawn(nextFirst, first))
+      rows().append(drawn(last, nextLast))
+    } else {
+      rows().replaceChildren(drawn(nextFirst, nextLast))
+    }
+    first = nextFirst
+    last = nextLast
+    measure()
+    steady()
+    // Rows that turn out lower than the usual one may not reach far enough.
+    fill()
+  }
+
+  /** The topmost row that shows stays where it is, whatever turns out to be higher or lower above it. */
+  function holdPlace(seen: number): () => void {
+    const wanted = scroller().scrollTop - offsetOf(seen)
+    return () => {
+      const moved = wanted + offsetOf(seen) - scroller().scrollTop
+      if (Math.abs(moved) >= 1) scroller().scrollTop += moved
+    }
+  }
+
+  /** Takes the heights of what is drawn, and gives the gaps theirs. */
+  function measure(): void {
+    const real = [...rows().rows].map(row => row.getBoundingClientRect().height)
+    if (!heights.length && real.length) usual = real.reduce((sum, height) => sum + height) / real.length
+    real.forEach((height, i) => { heights[first + i] = height })
+    holdGaps()
+  }
+
+  function holdGaps(): void {
+    gap(0).style.height = `${offsetOf(first)}px`
+    gap(2).style.height = `${offsetOf(list.length) - offsetOf(last)}px`
+  }
+
+  const placeOf = (id: string | undefined): number => list.findIndex(row => row.id === id)
+  const rowWith = (id: string | undefined): HTMLElement | null => rows().querySelector(`[data-id="${id}"]`)
+
+  function redraw(changed: T, stays: boolean): void {
+    const i = placeOf(changed.id)
+    if (i < 0) return
+    const row = rowWith(changed.id)
+    if (stays) {
+      row?.replaceWith(drawn(i, i + 1))
+    } else {
+      row?.remove()
+      list.splice(i, 1)
+      heights.splice(i, 1)
+      if (i < first) first -= 1
+      if (i < last) last -= 1
+    }
+    measure()
+  }
+
+  function edgesOf(id: string | undefined): { top: number, bottom: number } | null {
+    const i = placeOf(id)
+    if (i < 0) return null
+    const top = listTop() + offsetOf(i)
+    return { top, bottom: top + heightOf(i) }
+  }
+
+  function wireRows(): void {
+    document.addEventListener('scroll', fill, { capture: true, passive: true })
+    addEventListener('resize', fill)
+    let width = 0
+    // The head keeps its height whatever is drawn below it, so it tells of nothing but another width, and of the list coming into view.
+    new ResizeObserver(([head]) => {
+      const now = head!.contentRect.width
+      if (now && width && now !== width) {
+        // The columns break the rows elsewhere.
+        heights = []
+        first = last = 0
+      }
+      width = now || width
+      fill()
+    }).observe($<HTMLTableElement>(table).tHead!)
+  }
+
+  return { showRows, redraw, after: id => list[placeOf(id) + 1 || list.length], rowWith, edgesOf, wireRows }
+}

@@ -1,0 +1,287 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { refusing, type Way } from './line.ts'
+
+let site: TestSite
+let territory: Row
+let admin: Login
+let device: BrowserContext
+let trouble: string[]
+
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  territory = await aTerritory(site.backend, String(distributor_id), { name: '12' })
+  admin = await site.backend.login({ role: 'distributor_admin', distributor_id: String(distributor_id), name: 'Ann' })
+})
+afterEach(async () => {
+  site.line.by()
+  await device.close()
+  expect(trouble).toEqual([])
+})
+
+async function open(who = admin, more = '', options = {}): Promise<Page> {
+  device = await site.device(options)
+  await device.clock.setFixedTime('2026-09-25T10:00:00-06:00')
+  await site.signIn(device, who)
+  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+  trouble = []
+  return another(more)
+}
+
+/** One more tab of the same device. */
+async function another(more = ''): Promise<Page> {
+  const page = await device.newPage()
+  trouble.push(...troubleOn(page))
+  await page.goto(`accounts.html?t=${territory.id}${more}`)
+  await page.locator('#v-list.on').waitFor()
+  return page
+}
+
+const aRep = () => site.backend.login({ role: 'fieldhand', distributor_id: territory.distributor_id, territory_id: territory.id, name: 'Rae' })
+
+const ours = () => ({ distributor_id: territory.distributor_id })
+const store = async (name: string, settings?: Row, more: Row = {}): Promise<Row> => {
+  const account = await aStore(site.backend, territory, { name, ...more })
+  if (settings) await aRow(site.backend, 'rn_account_settings', { ...ours(), account_id: account.id, ...settings })
+  return account
+}
+const stored = (text: string) => site.backend.sql(text, [territory.distributor_id]).then(rows => rows.map(row => Object.values(row).join(' ')))
+
+const plain = (words: string) => words.replace(/\s+/g, ' ').trim()
+const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(plain)
+const texts = (page: Page, selector: string) => page.locator(selector).allInnerTexts().then(all => all.map(plain))
+const rows = '#accountList [data-id]'
+const names = (page: Page) => texts(page, `${rows} a[href^=accounts]`)
+
+/** Writes to a table arrive, and their answers are lost. A browser may send them once more by itself. */
+const losing = (table: string): Way => async (call, pass) => {
+  const answer = await pass()
+  return call.method === 'POST' && call.path.startsWith(`/rest/v1/${table}`) ? undefined : answer
+}
+
+describe('the list', () => {
+  test('shows whose call is overdue and what was begun, in any order', async () => {
+    const acme = await store('Acme Motors', { call_frequency_weeks: 2 })
+    const birch = await store('Birch Auto', { call_frequency_weeks: 1 })
+    const cedar = await store('Cedar Ford', { call_frequency_weeks: 4 })
+    await store('12 Throw-away', { internal_kind: 'writeoff' })
+    await aCall(site.backend, acme, { visit_date: '2026-09-11', week_ending: '2026-09-11', status: 'complete' })
+    await aCall(site.backend, birch, { visit_date: '2026-09-17', week_ending: '2026-09-18', status: 'complete' })
+    const page = await open()
+    await settles(() => texts(page, `${rows} .called`)).toEqual(['09/11/26 every 2 wks', '09/17/26 every 1 wk', 'never · every 4 wks', '—'])
+    expect(await texts(page, '#accountList .gold[title]')).toEqual(['09/17/26'])
+    await page.getByText('Last call').click()
+    expect(await names(page)).toEqual(['Acme Motors', 'Birch Auto', 'Cedar Ford', '12 Throw-away'])
+    await page.getByText('Last call').click()
+    expect(await names(page)).toEqual(['Birch Auto', 'Acme Motors', 'Cedar Ford', '12 Throw-away'])
+
+    await page.getByText('1 call overdue').click()
+    expect(await names(page)).toEqual(['Birch Auto'])
+
+    await page.evaluate(id => localStorage.setItem(`rn.draft.${id}`, '{}'), cedar.id)
+    await page.reload()
+    const resume = page.getByRole('link', { name: 'Resume' })
+    expect(await resume.getAttribute('title')).toBe('Counts typed on this device were never saved')
+    expect(await resume.getAttribute('href')).toMatch(new RegExp(`^visit\\.html\\?a=${cedar.id}&t=${territory.id}&from=accounts\\.html`))
+  })
+
+  test('says once what became of an account, and keeps the retired ones a press away', async () => {
+    await store('Acme Motors', undefined, { archived_at: '2026-09-25T15:00:00Z' })
+    await store('Birch Auto')
+    const page = await open(admin, '&retired=<b>Acme</b> Motors')
+    const said = 'Retired <b>Acme</b> Motors — it is out of the pool and off the calendar. Its history is untouched.'
+    await settles(() => text(page, '#needs')).toBe('No call is overdue.')
+    expect(await text(page, '#listSub')).toBe(`${said} 1 account · 0 with account settings · 1 still need a price list · 1 retired`)
+    await page.getByText('1 retired').click()
+    expect([await names(page), await text(page, '#listSub')]).toEqual([['Acme Motors'], expect.stringContaining('back to the live accounts')])
+    await page.reload()
+    await page.getByText('1 retired').waitFor()
+    expect(await text(page, '#listSub')).not.toContain('Retired')
+  })
+
+  test('holds thousands of stores like a few, and is found again where it was left', async () => {
+    await site.backend.sql(`insert into accounts (distributor_id, territory_id, name)
+      select $1, $2, 'Store ' || lpad(n::text, 4, '0') from generate_series(1, 2000) n`, [territory.distributor_id, territory.id])
+    const page = await open(admin, '', tablet)
+    await settles(() => text(page, '#needs')).toBe('No call is overdue.')
+    expect(await page.locator(rows).count()).toBeLessThan(100)
+    await page.locator(rows).filter({ hasText: 'Store 0001' }).waitFor()
+    await page.evaluate(() => scrollTo(0, document.documentElement.scrollHeight / 2))
+    const inMiddle = () => page.evaluate(() => document.elementFromPoint(200, 600)!.closest<HTMLElement>('[data-id]')?.innerText.split(/\s{2,}|\t|\n/)[0])
+    await settles(inMiddle).toMatch(/^Store [01]\d\d\d$/)
+    const name = await inMiddle()
+    await page.mouse.click(200, 600)
+    await settles(() => text(page, '#v-detail h1')).toBe(name)
+    await page.getByText('‹ Back').click()
+    await settles(inMiddle).toBe(name)
+
+    await page.locator('#filter').fill('e 1999')
+    expect(await names(page)).toEqual(['Store 1999'])
+    await page.locator('#filter').fill('nowhere')
+    expect(await text(page, '#listNone')).toBe('Nothing matches "nowhere".')
+  })
+
+  test('takes in an account of no territory, once however many claim it', async () => {
+    await aRow(site.backend, 'accounts', { ...ours(), name: 'Prairie Pass' })
+    const page = await open()
+    const other = await another()
+    await page.getByText('Move into territory 12').click()
+    await settles(() => names(page)).toEqual(['Prairie Pass'])
+    expect(await page.locator('#orphans').isVisible()).toBe(false)
+    await other.getByText('Move into territory 12').click()
+    await other.getByText('The account has been given a territory meanwhile.').waitFor()
+    expect(await names(other)).toEqual(['Prairie Pass'])
+  })
+})
+
+describe('a call that is dated wrong', () => {
+  test('is put right with one tap, and the list moves along', async () => {
+    const acme = await store('Acme Motors', { call_frequency_weeks: 2 })
+    await aCall(site.backend, acme, { visit_date: '2035-03-05', week_ending: '2025-03-07', status: 'complete' })
+    const page = await open()
+    await settles(() => text(page, '#checkCount')).toContain('1 visit in this territory')
+    await page.getByText('Review').click()
+    await page.locator('#checks .date').fill('2036-01-01')
+    await page.locator('#checks [data-save]').click()
+    await settles(() => text(page, '#checkMsg')).toMatch(/^01\/01\/2036 under 03\/07\/2025 still cannot be right: .+\.$/)
+    await page.getByText('03/05/2025 under 03/07/2025').click()
+    await settles(() => text(page, '#checkMsg')).toBe('Saved: 03/05/2025 under week ending 03/07/2025.')
+    await settles(() => text(page, `${rows} .called`)).toBe('03/05/25 every 2 wks')
+    expect(await page.locator('#dateChecks').isVisible()).toBe(false)
+  })
+
+  test('is deleted only when it surely has no paper', async () => {
+    const acme = await store('Acme Motors')
+    const [paid, bare] = [await aCall(site.backend, acme, { visit_date: '2035-03-05' }), await aCall(site.backend, acme, { visit_date: '2036-03-05' })]
+    await aDocument(site.backend, acme, { visit_id: paid.id, kind: 'credit' })
+    const page = await open()
+    await page.getByText('Review').click()
+    const remove = (visit: Row) => page.locator(`[data-id="${visit.id}"]`).getByText('Delete').click()
+    await remove(paid)
+    await settles(() => text(page, '#checkMsg')).toBe('This call has paper on it, so it is not deleted — correct its date instead.')
+    site.line.by(refusing('rn_invoices'))
+    await remove(bare)
+    await settles(() => text(page, '#checkMsg')).toBe('Not deleted: out of order')
+    site.line.by()
+    await remove(bare)
+    expect(await text(page, '#rnConfirm h2')).toBe('Delete the call dated 03/05/2036 at Acme Motors, and its 0 lines?')
+    await page.locator('#rnConfYes').click()
+    await settles(() => text(page, '#checkMsg')).toBe('Deleted.')
+    expect(await stored('select visit_date::text from rn_visits where distributor_id = $1')).toEqual(['2035-03-05'])
+  })
+})
+
+test('a type for all fills blanks only, also those that another tab has filled since', async () => {
+  for (const name of ['Dealership', 'Independent']) await aRow(site.backend, 'rn_account_types', { ...ours(), name, sort: name === 'Dealership' ? 0 : 1 })
+  await store('12 Throw-away', { internal_kind: 'writeoff' })
+  for (const name of ['Acme', 'Birch']) await store(name, { account_no: name })
+  for (const name of ['Cedar', 'Dogwood']) await store(name)
+  const page = await open()
+  const other = await another()
+  expect(await text(page, '#untyped')).toContain('4 accounts in this territory')
+  await site.backend.sql(`update rn_account_settings set account_type_id = (select id from rn_account_types t where t.distributor_id = $1 and name = 'Independent')
+    where account_no = 'Acme' and distributor_id = $1`, [territory.distributor_id])
+  await page.getByText('Set them').click()
+  await settles(() => text(page, '#checkMsg')).toBe('3 set to Dealership.')
+  await page.locator('#bulkType').waitFor({ state: 'hidden' })
+  await other.locator('#bulkChoice').selectOption('Independent')
+  await other.getByText('Set them').click()
+  await settles(() => text(other, '#checkMsg')).toBe('0 set to Independent.')
+  expect(await stored(`select a.name, t.name as type from rn_account_settings s join accounts a on a.id = account_id left join rn_account_types t on t.id = account_type_id
+    where a.distributor_id = $1 order by a.name`)).toEqual(['12 Throw-away ', 'Acme Independent', 'Birch Dealership', 'Cedar Dealership', 'Dogwood Dealership'])
+})
+
+describe('a new account', () => {
+  const accounts = () => stored(`select a.name, phone, (select string_agg(role_label || ' ' || c.name, ', ') from rn_account_contacts c where account_id = a.id) as people
+    from accounts a left join rn_account_settings s on s.account_id = a.id where a.distributor_id = $1 order by a.name`)
+  async function begin(page: Page, name: string): Promise<void> {
+    await page.getByText('+ New account').click()
+    await page.locator('#m_name').fill(name)
+  }
+  const press = (page: Page) => page.locator('#create').click()
+
+  test('is finished by a second press when its people were refused, or its answer was lost', async () => {
+    await store('Birch Auto')
+    const page = await open()
+    await begin(page, 'left behind')
+    await page.evaluate(() => history.back())
+    await page.locator('#v-list').waitFor()
+    await begin(page, 'birch  AUTO')
+    await press(page)
+    expect(await text(page, '#createMsg')).toBe('"Birch Auto" already exists in this territory.')
+
+    await page.locator('#m_name').fill(' Gray Nissan ')
+    await page.locator('#m_phone').fill('555 0100')
+    await page.locator('#m_people [data-column=name]').first().fill('Sue')
+    site.line.by(refusing('rn_account_contacts', 'POST'))
+    await press(page)
+    await settles(() => text(page, '#createMsg')).toBe('Account created, but the people failed: out of order')
+    site.line.by()
+    await press(page)
+    await settles(() => text(page, '#v-detail h1')).toBe('Gray Nissan')
+    expect(await accounts()).toEqual(['Birch Auto  ', 'Gray Nissan 555 0100 Service Manager Sue'])
+
+    await page.getByText('‹ Back').click()
+    await begin(page, 'Hill Mazda')
+    expect(await page.locator('#m_phone').inputValue()).toBe('')
+    site.line.by(losing('accounts'))
+    await press(page)
+    await settles(() => text(page, '#createMsg')).toMatch(/^Failed: /)
+    site.line.by()
+    await page.locator('#m_name').fill('Hill Mazda of Orem')
+    await press(page)
+    await settles(() => text(page, '#v-detail h1')).toBe('Hill Mazda of Orem')
+    expect(await accounts()).toEqual(['Birch Auto  ', 'Gray Nissan 555 0100 Service Manager Sue', 'Hill Mazda of Orem  '])
+  })
+
+  test('takes no keys that it would not write', async () => {
+    const page = await open()
+    await begin(page, 'Gray Nissan')
+    let go = () => {}
+    const held = new Promise<void>(done => { go = done })
+    site.line.by(async (call, pass) => {
+      if (call.method === 'POST' && call.path.startsWith('/rest/v1/accounts')) await held
+      return pass()
+    })
+    await page.locator('#m_phone').focus()
+    await page.evaluate(() => document.getElementById('create')!.click())
+    expect(await text(page, '#createMsg')).toBe('Creating…')
+    await page.keyboard.type('555')
+    await page.evaluate(() => window.navigation.back().finished)
+    expect([await page.locator('#m_phone').inputValue(), await page.locator('#v-new').isVisible()]).toEqual(['', true])
+    go()
+    await settles(() => text(page, '#v-detail h1')).toBe('Gray Nissan')
+    expect(await page.locator('#f_phone').inputValue()).toBe('')
+  })
+
+  test('is asked for by a rep, once for a name however often the answer is lost', async () => {
+    const page = await open(await aRep())
+    const other = await another()
+    await begin(page, 'Gray Nissan')
+    expect(await text(page, '#create')).toBe('Send for approval')
+    await page.locator('#m_people [data-column=email]').nth(1).fill('parts@gray.example')
+    site.line.by(losing('rn_account_requests'))
+    await press(page)
+    await settles(() => text(page, '#createMsg')).toBe('No connection — the request was not sent. Try again when you have signal.')
+    site.line.by()
+    await page.locator('#m_phone').fill('555 0100')
+    await press(page)
+    await settles(() => text(page, '#listSub')).toMatch(/^Sent "Gray Nissan" to the distributor .+ · waiting for approval: Gray Nissan \(asked /)
+    expect(await stored(`select name, status, settings->>'phone', contacts from rn_account_requests where distributor_id = $1`))
+      .toEqual(['Gray Nissan requested 555 0100 [object Object]'])
+
+    await begin(other, 'gray  nissan')
+    await press(other)
+    await settles(() => text(other, '#createMsg')).toBe('"Gray Nissan" is already waiting for approval.')
+    await site.backend.sql(`update rn_account_requests set declined_at = now(), decline_reason = 'closed' where distributor_id = $1`, [territory.distributor_id])
+    await press(other)
+    await settles(() => text(other, '#listSub')).toContain('declined: Gray Nissan — closed clear')
+    await other.getByText('clear').click()
+    await settles(() => text(other, '#listSub')).not.toContain('declined')
+  })
+})

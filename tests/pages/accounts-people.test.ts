@@ -1,0 +1,190 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
+import { refusing } from './line.ts'
+
+let site: TestSite
+let territory: Row
+let acme: Row
+let rep: Login
+let device: BrowserContext
+let trouble: string[]
+
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  territory = await aTerritory(site.backend, String(distributor_id), { name: '12' })
+  rep = await site.backend.login({ role: 'fieldhand', distributor_id: territory.distributor_id, territory_id: territory.id, name: 'Rae' })
+  acme = await aStore(site.backend, territory, { name: 'Acme Motors' })
+})
+afterEach(async () => {
+  site.line.by()
+  await device.close()
+  expect(trouble).toEqual([])
+})
+
+const add = (table: string, values: Row) => aRow(site.backend, table, { distributor_id: territory.distributor_id, account_id: acme.id, ...values })
+const aPerson = (name: string, kind = 'advisor', values: Row = {}) => add('rn_account_employees', { name, kind, sort: 0, ...values })
+const people = (columns = 'name, kind') => site.backend.sql(`select ${columns} from rn_account_employees where account_id = $1 order by sort, name`, [acme.id])
+  .then(rows => rows.map(row => Object.values(row).join(' ')))
+
+async function open(card = 'cardPeople', who = rep): Promise<Page> {
+  device = await site.device()
+  await site.signIn(device, who)
+  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+  trouble = []
+  return another(card)
+}
+/** One more tab of the same device. */
+async function another(card = 'cardPeople'): Promise<Page> {
+  const page = await device.newPage()
+  trouble.push(...troubleOn(page))
+  await page.goto(`accounts.html?a=${acme.id}`)
+  await page.locator('#v-detail.on').waitFor()
+  await page.locator(`#${card} h2`).click()
+  return page
+}
+
+const plain = (words: string) => words.replace(/\s+/g, ' ').trim()
+const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(plain)
+const said = (page: Page) => page.locator('#cardPeople .saveMsg').textContent()
+async function save(page: Page): Promise<string | null> {
+  await page.locator('.saveDetail:visible').first().click()
+  await settles(() => said(page)).not.toMatch(/^(Saving…|Unsaved changes)$/)
+  return said(page)
+}
+/** A person's line, found by the name that is stored. */
+const lineOf = async (page: Page, name: string) => {
+  const [row] = await site.backend.sql('select id from rn_account_employees where account_id = $1 and name = $2', [acme.id, name])
+  return page.locator(`#empGroups tr[data-id="${String(row!.id)}"]:not(.aliases)`)
+}
+const group = (page: Page, kind: string) => page.locator(`[data-kind=${kind}]`)
+
+describe('the people of a store', () => {
+  test('are added, moved and taken off with the one save, and nobody else is', async () => {
+    for (const name of ['Lyle', 'Reed']) await aPerson(name)
+    await aPerson('Kurt', 'technician')
+    const page = await open()
+    expect(await text(page, '#empCount')).toBe('2 advisors · 1 technicians · 0 parts')
+    await group(page, 'advisor').locator('[data-act=add]').click()
+    // The new row of this group has the cursor, though another group stands below.
+    await page.keyboard.type('Nadia')
+    await settles(() => page.locator('#f_advisor_count').inputValue()).toBe('3')
+    await (await lineOf(page, 'Kurt')).locator('select').selectOption('parts')
+    await (await lineOf(page, 'Reed')).locator('[data-act=remove]').click()
+    expect(await text(page, '#removeBody')).toBe('Reed — advisor will be removed from this account when you save.')
+    await page.locator('#removeOk').click()
+    await group(page, 'parts').locator('[data-act=add]').click()
+    await aPerson('Olga', 'parts', { source: 'signature' })
+    expect(await save(page)).toBe('Saved.')
+    expect((await people()).sort()).toEqual(['Kurt parts', 'Lyle advisor', 'Nadia advisor', 'Olga parts'])
+    // Once saved she can be retired; a second save writes the same row.
+    await (await lineOf(page, 'Nadia')).locator('[data-act=retire]').waitFor()
+    await (await lineOf(page, 'Nadia')).locator('[data-column=phone]').fill('555 0100')
+    await save(page)
+    expect(await people('name, phone')).toContain('Nadia 555 0100')
+  })
+
+  test('are saved from two tabs, each its own change', async () => {
+    await aPerson('Lyle', 'advisor', { phone: '1', email: 'lyle@example.com' })
+    const [one, other] = [await open(), await another()]
+    await (await lineOf(one, 'Lyle')).locator('[data-column=phone]').fill('2')
+    await (await lineOf(other, 'Lyle')).locator('[data-column=employee_id]').fill('77')
+    expect([await save(one), await save(other)]).toEqual(['Saved.', 'Saved.'])
+    expect(await people('name, phone, employee_id, email')).toEqual(['Lyle 2 77 lyle@example.com'])
+    expect(await (await lineOf(other, 'Lyle')).locator('[data-column=phone]').inputValue()).toBe('2')
+  })
+
+  test('are never emptied by a save that breaks: whoever was taken off goes last', async () => {
+    await aPerson('Lyle')
+    const page = await open()
+    await (await lineOf(page, 'Lyle')).locator('[data-column=name]').fill('')
+    await group(page, 'technician').locator('[data-act=add]').click()
+    await page.keyboard.type('Kurt')
+    for (const [method, left] of [['GET', ['Lyle']], ['POST', ['Lyle']], ['DELETE', ['Lyle', 'Kurt']]] as const) {
+      site.line.by(refusing('rn_account_employees', method))
+      expect(await save(page)).toBe('Saved, but the people list failed: out of order')
+      expect(await people('name')).toEqual(left)
+    }
+    site.line.by()
+    expect([await save(page), await people('name')]).toEqual(['Saved.', ['Kurt']])
+  })
+
+  test('retire and come back at once, beside what is typed and not saved', async () => {
+    await aPerson('Lyle', 'advisor', { dms_aliases: ['LYLE J', 'L JESSOP'] })
+    const page = await open()
+    const lyle = await lineOf(page, 'Lyle')
+    await lyle.locator('[data-column=phone]').fill('555 0100')
+    await lyle.locator('[data-act=retire]').click()
+    expect([await text(page, '#removeTitle'), await text(page, '#removeOk')]).toEqual(['Retire this person?', 'Retire'])
+    await page.locator('#removeOk').click()
+    await lyle.locator('.pill').waitFor()
+    expect([await text(page, '#empCount'), await people('retired_at is not null, phone'), await lyle.locator('[data-column=phone]').inputValue()])
+      .toEqual(['0 advisors · 0 technicians · 0 parts · 1 retired', ['true '], '555 0100'])
+    await page.getByRole('button', { name: 'Forget LYLE J' }).click()
+    await settles(() => people('dms_aliases')).toEqual(['L JESSOP'])
+    await save(page)
+    expect(await people('retired_at is not null, phone, dms_aliases')).toEqual(['true 555 0100 L JESSOP'])
+
+    await site.backend.sql('update accounts set territory_id = null where id = $1', [acme.id])
+    await lyle.locator('[data-act=back]').click()
+    await settles(() => text(page, '#rnSay h2')).toBe("Could not bring this person back -- this login may not change this account's people.")
+    await page.locator('#rnSayOk').click()
+    await site.backend.sql('update accounts set territory_id = $2 where id = $1', [acme.id, territory.id])
+    await lyle.locator('[data-act=back]').click()
+    await settles(() => people('retired_at is null')).toEqual(['true'])
+  })
+})
+
+describe('a login for a contact', () => {
+  const message = (page: Page) => text(page, '#lgMsg')
+  const press = (page: Page, button: string) => page.locator('#mLogin').getByRole('button', { name: button, exact: true }).click()
+  const loginButton = (page: Page) => page.locator('#f_people [data-login]').first()
+  beforeEach(() => add('rn_account_contacts', { role_label: 'Parts Manager', name: 'Pat', email: `Pat.${acme.id}@example.com `, sort: 0 }))
+
+  test('is asked for where the distributor has to agree; once it is there it gets its password', async () => {
+    const page = await open('cardSettings')
+    await loginButton(page).click()
+    await settles(() => page.locator('#lgRole').inputValue()).toBe('parts')
+    await settles(() => page.locator('#lgGo').isEnabled()).toBe(true)
+    await page.locator('#lgPw').fill('abcde')
+    await press(page, 'Create login')
+    expect(await message(page)).toBe('A password must be at least 6 characters.')
+    await page.locator('#lgPw').fill('abcdef')
+    await press(page, 'Create login')
+    await settles(() => text(page, '#lgGo')).toBe('Request a login')
+    await press(page, 'Request a login')
+    await settles(() => text(page, '#lgGo')).toBe('Requested')
+    expect(await page.locator('#lgGo').isDisabled()).toBe(true)
+    await press(page, 'Close')
+    await loginButton(page).click()
+    await settles(() => message(page)).toMatch(/ was requested on .* and is waiting for the distributor's approval\./)
+    expect(await page.locator('#lgGo').isDisabled()).toBe(true)
+
+    await site.backend.login({ role: 'parts', email: `pat.${acme.id}@example.com`, distributor_id: territory.distributor_id, dealer_id: acme.id, name: 'Pat' })
+    await page.reload()
+    await page.locator('#v-detail.on').waitFor()
+    await page.locator('#cardSettings h2').click()
+    await settles(() => text(page, '#f_people [data-login]')).toBe('Login ✓')
+    await loginButton(page).click()
+    await page.locator('#lgNewPw').fill('route 66')
+    await press(page, 'Set new password')
+    await settles(() => message(page)).toBe('New password: route 66 Copy — write it down now; it is not shown again.')
+  })
+
+  test('is made under another address, and the next password is for that login', async () => {
+    await aGrant(site.backend, territory.distributor_id, 'fieldhand', 'approve_login_request')
+    const page = await open('cardSettings')
+    await loginButton(page).click()
+    await settles(() => page.locator('#lgGo').isEnabled()).toBe(true)
+    await page.locator('#lgEmail').fill(`Other.${acme.id}@example.com`)
+    await press(page, 'Create login')
+    await settles(() => message(page)).toMatch(/^Created\. Password: \w{4}-\w{4} Copy — write it down now/)
+    await press(page, 'Set new password')
+    await settles(() => message(page)).toMatch(/^New password: /)
+    expect(await site.backend.sql('select email, role from profiles where dealer_id = $1', [acme.id])).toEqual([{ email: `other.${acme.id}@example.com`, role: 'parts' }])
+  })
+})

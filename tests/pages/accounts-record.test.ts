@@ -1,0 +1,414 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { refusing } from './line.ts'
+
+let site: TestSite
+let territory: Row
+let acme: Row
+let birch: Row
+let admin: Login
+let device: BrowserContext
+let trouble: string[]
+
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  territory = await aTerritory(site.backend, String(distributor_id), { name: '12' })
+  admin = await site.backend.login({ role: 'distributor_admin', distributor_id: String(distributor_id), name: 'Ann' })
+  acme = await aStore(site.backend, territory, { name: 'Acme Motors' })
+  birch = await aStore(site.backend, territory, { name: 'Birch Auto' })
+  await add('rn_account_settings', { terms: 'Net 30', phone: '555 0100', markup: 0.67 })
+})
+afterEach(async () => {
+  site.line.by()
+  await site.line.mend()
+  await device.close()
+  expect(trouble).toEqual([])
+})
+
+const add = (table: string, values: Row, account = acme) =>
+  aRow(site.backend, table, { distributor_id: territory.distributor_id, account_id: account.id, ...values })
+const aRep = () => site.backend.login({ role: 'fieldhand', distributor_id: territory.distributor_id, territory_id: territory.id, name: 'Rae' })
+const one = (text: string, id: unknown = acme.id) => site.backend.sql(text, [id]).then(([row]) => (row ? Object.values(row) : []))
+const settings = (columns: string) => one(`select ${columns} from rn_account_settings where account_id = $1`)
+const contacts = () => site.backend.sql('select name from rn_account_contacts where account_id = $1 order by sort, name', [acme.id]).then(rows => rows.map(({ name }) => name))
+
+async function open(who = admin, address = `a=${acme.id}`, options = {}): Promise<Page> {
+  device = await site.device(options)
+  await device.clock.setFixedTime('2026-09-25T10:00:00-06:00')
+  await site.signIn(device, who)
+  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+  const page = await device.newPage()
+  trouble = troubleOn(page)
+  await page.goto(`accounts.html?t=${territory.id}&${address}`)
+  await page.locator(address ? '#v-detail.on' : '#v-list.on').waitFor()
+  return page
+}
+
+const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(words => words.replace(/\s+/g, ' ').trim())
+const said = (page: Page) => page.locator('#cardSettings .saveMsg').textContent()
+const value = (page: Page, id: string) => page.locator(`#${id}`).inputValue()
+async function unfold(page: Page, card = 'cardSettings'): Promise<void> {
+  if (await page.locator(`#${card}.shut`).count()) await page.locator(`#${card} h2`).click()
+}
+/** Types into the account's settings. */
+async function type(page: Page, values: Record<string, string>): Promise<void> {
+  await unfold(page)
+  for (const [column, typed] of Object.entries(values)) {
+    const box = page.locator(`#f_${column}`)
+    if (await box.evaluate(found => found.matches('select'))) await box.selectOption(typed)
+    else await box.fill(typed)
+  }
+}
+async function save(page: Page): Promise<string | null> {
+  await page.locator('#cardSettings .saveDetail').click()
+  await settles(() => said(page)).not.toMatch(/^(Saving…|Unsaved changes)$/)
+  return said(page)
+}
+const question = (page: Page) => page.locator('#mUnsaved.on')
+const answer = async (page: Page, button: 'Keep editing' | 'Discard' | 'Save') => {
+  await question(page).getByRole('button', { name: button, exact: true }).click()
+  await question(page).waitFor({ state: 'hidden' })
+}
+
+/** Holds every write up until it is opened. */
+function hold(): () => void {
+  let open = () => {}
+  const opened = new Promise<void>(done => { open = done })
+  site.line.by(async ({ method }, pass) => {
+    if (method !== 'GET' && method !== 'OPTIONS') await opened
+    return pass()
+  })
+  return open
+}
+/** Such writes are carried out and their answers lost, until the line is free again. */
+const lose = (method: string, table: string) => site.line.by(async (call, pass) => {
+  const reply = await pass()
+  return call.method === method && call.path.startsWith(`/rest/v1/${table}`) ? undefined : reply
+})
+
+describe('a save', () => {
+  test('writes what was typed here, and leaves what others made of the rest meanwhile', async () => {
+    const page = await open()
+    await type(page, { markup: '67.5', call_frequency_weeks: '2.5', advisor_count: '5' })
+    await site.backend.sql(`update rn_account_settings set phone = '555 0199', notes = 'Gate code 7' where account_id = $1`, [acme.id])
+    await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
+    await page.locator('#f_people [data-column=name]').first().fill('Dana')
+    expect(await save(page)).toBe('Saved.')
+    expect(await settings('markup::float, call_frequency_weeks, advisor_count, phone, notes, terms')).toEqual([0.675, 2, 5, '555 0199', 'Gate code 7', 'Net 30'])
+    expect(await contacts()).toEqual(['Olga', 'Dana'])
+    expect([await value(page, 'f_markup'), await value(page, 'f_phone'), await text(page, '#counter a')]).toEqual(['67.5', '555 0199', '555 0199'])
+    await page.locator('#f_advisor_count').fill('')
+    await save(page)
+    expect(await settings('advisor_count')).toEqual([null])
+  })
+
+  test('takes a name once, and nothing at all with a name that is taken', async () => {
+    const page = await open()
+    await type(page, { acct_name: 'birch  AUTO', phone: '1' })
+    expect(await save(page)).toBe('"Birch Auto" already exists. Rename that one, or pick another name.')
+    await type(page, { acct_name: ' ' })
+    expect(await save(page)).toBe('An account needs a name.')
+    expect(await settings('phone')).toEqual(['555 0100'])
+    await type(page, { acct_name: 'ACME motors' })
+    expect([await save(page), await text(page, '#detailName'), await one('select name from accounts where id = $1')]).toEqual(['Saved.', 'ACME motors', ['ACME motors']])
+  })
+
+  test('keeps what is typed while it runs, as unsaved', async () => {
+    const page = await open()
+    await type(page, { phone: '555 0111' })
+    const letGo = hold()
+    await page.locator('#cardSettings .saveDetail').click()
+    await settles(() => said(page)).toBe('Saving…')
+    await page.locator('#f_people [data-column=name]').first().fill('Dana')
+    await page.locator('#f_phone').fill('555 0112')
+    letGo()
+    await settles(() => said(page)).toBe('Unsaved changes')
+    expect(await settings('phone')).toEqual(['555 0111'])
+    expect(await page.locator('#f_people [data-column=name]').first().inputValue()).toBe('Dana')
+    await save(page)
+    expect([await settings('phone'), await contacts()]).toEqual([['555 0112'], ['Dana']])
+  })
+
+  test('does not begin on the strength of something that could not be read', async () => {
+    await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
+    for (const [table, what] of Object.entries({ rn_account_contacts: 'contacts', rn_account_settings: 'settings', rn_products: 'catalogue' })) {
+      site.line.by(refusing(table))
+      const page = await open()
+      if (what !== 'catalogue') expect(await said(page)).toBe(`This account's ${what} could not be read, so nothing can be saved yet.`)
+      await type(page, { phone: what })
+      expect(await save(page)).toBe(`This account's ${what} could not be read, so nothing was saved. Try again when you are back in signal.`)
+      site.line.by()
+      expect(await save(page)).toBe('Saved.')
+      await device.close()
+    }
+    expect([await settings('phone, terms'), await contacts()]).toEqual([['catalogue', 'Net 30'], ['Olga']])
+  })
+
+  test('goes on where it was broken off, and writes nothing twice', async () => {
+    const page = await open()
+    for (const what of ['lost', 'refused'] as const) {
+      await type(page, { phone: what })
+      await page.locator('#f_people [data-add]').click()
+      await page.locator('#f_people [data-column=role_label]').last().fill('Owner')
+      await page.locator('#f_people [data-column=name]').last().fill(what)
+      if (what === 'lost') lose('POST', 'rn_account_contacts')
+      else site.line.by(refusing('rn_account_contacts', 'POST'))
+      expect(await save(page)).toBe(`Settings saved, but the people failed: ${what === 'lost' ? 'No signal' : 'out of order'}`)
+      site.line.by()
+      expect(await settings('phone')).toEqual([what])
+      expect(await save(page)).toBe('Saved.')
+    }
+    expect(await contacts()).toEqual(['lost', 'refused'])
+    // A row that landed without an answer and was then taken off goes too.
+    await page.locator('#f_people [data-add]').click()
+    await page.locator('#f_people [data-column=role_label]').last().fill('Owner')
+    await page.locator('#f_people [data-column=name]').last().fill('Gone')
+    lose('POST', 'rn_account_contacts')
+    await save(page)
+    site.line.by()
+    await page.locator('#f_people [data-remove]').last().click()
+    await page.locator('#removeOk').click()
+    await type(page, { phone: '7' })
+    await page.locator('#f_people [data-column=name]').last().fill('Rita')
+    await save(page)
+    expect(await contacts()).toEqual(['lost', 'Rita'])
+  })
+})
+
+test('terms that a rep may not change are asked for, corrected and withdrawn', async () => {
+  const page = await open(await aRep())
+  const requests = () => one(`select string_agg(new_terms, ',') from rn_term_changes where account_id = $1`)
+  await type(page, { terms: 'COD', phone: '1' })
+  lose('POST', 'rn_term_changes')
+  expect(await save(page)).toBe('Settings saved, but the terms change could NOT be sent for approval: No signal')
+  site.line.by()
+  expect(await save(page)).toBe('Saved. Terms change to COD sent for approval — the account keeps Net 30 until it is approved.')
+  expect([await settings('terms, phone'), await requests()]).toEqual([['Net 30', '1'], ['COD']])
+  await page.reload()
+  await page.locator('#v-detail.on').waitFor()
+  await settles(() => value(page, 'f_terms')).toBe('COD')
+  expect(await page.locator('#f_terms').getAttribute('title')).toBe('Waiting for approval — the account keeps Net 30 until it is approved')
+  await type(page, { terms: 'Check' })
+  await save(page)
+  expect(await requests()).toEqual(['Check'])
+  await type(page, { terms: 'Net 30' })
+  expect(await save(page)).toBe('Saved. The terms request was withdrawn (set back to what the account holds).')
+  expect(await requests()).toEqual([null])
+})
+
+describe('a record with unsaved work', () => {
+  test('is left by Back only after a question, as often as it is pressed', async () => {
+    const page = await open(admin, '')
+    await page.getByRole('link', { name: 'Acme Motors' }).click()
+    await page.locator('#v-detail.on').waitFor()
+    await type(page, { phone: '555 0111' })
+    for (const way of [() => page.goBack(), () => page.goBack(), () => page.locator('#backBtn').click(), () => page.locator('.toList').click()]) {
+      await way()
+      await question(page).waitFor()
+      expect(await text(page, '#unsavedWhat')).toBe('You have unsaved changes to Acme Motors.')
+      await answer(page, 'Keep editing')
+      expect([new URL(page.url()).searchParams.get('a'), await value(page, 'f_phone')]).toEqual([acme.id, '555 0111'])
+    }
+    await page.goBack()
+    await answer(page, 'Save')
+    await page.locator('#v-list.on').waitFor()
+    expect([new URL(page.url()).searchParams.get('a'), await settings('phone')]).toEqual([null, ['555 0111']])
+    // Back again is the way that Back leads, not the record once more.
+    await page.goForward()
+    await page.locator('#v-detail.on').waitFor()
+    expect(await value(page, 'f_phone')).toBe('555 0111')
+  })
+
+  test('stays through a jump to another store, until it is thrown away', async () => {
+    const page = await open()
+    await page.locator('.toList').click()
+    await page.getByRole('link', { name: 'Birch Auto' }).click()
+    await settles(() => text(page, '#detailName')).toBe('Birch Auto')
+    await type(page, { phone: '7' })
+    await page.evaluate(() => history.go(-2))
+    await question(page).waitFor()
+    await answer(page, 'Keep editing')
+    expect([await text(page, '#detailName'), await value(page, 'f_phone'), new URL(page.url()).searchParams.get('a')]).toEqual(['Birch Auto', '7', birch.id])
+    await page.evaluate(() => history.go(-2))
+    await answer(page, 'Discard')
+    await settles(() => text(page, '#detailName')).toBe('Acme Motors')
+    expect([await value(page, 'f_phone'), await one('select 1 from rn_account_settings where account_id = $1', birch.id)]).toEqual(['555 0100', []])
+  })
+
+  test('is asked about by the links that lead away, and by a card that fills the tablet', async () => {
+    await add('rn_account_products', { part_no: 'K7-5' })
+    const page = await open(admin, undefined, tablet)
+    await type(page, { phone: '7' })
+    await page.getByRole('button', { name: '‹ Done' }).click()
+    await answer(page, 'Keep editing')
+    expect(await page.locator('#cardSettings.rnScreen').count()).toBe(1)
+    await page.getByRole('button', { name: '‹ Done' }).click()
+    await answer(page, 'Discard')
+    await page.locator('#cardSettings.shut').waitFor()
+    expect([await value(page, 'f_phone'), await page.locator('#cardSettings .saveDetail').isVisible()]).toEqual(['555 0100', false])
+    await type(page, { phone: '8' })
+    await page.getByRole('button', { name: '‹ Done' }).click()
+    await answer(page, 'Save')
+    await page.locator('#cardSettings.shut').waitFor()
+    expect(await settings('phone')).toEqual(['8'])
+    expect(await page.locator('#start').getAttribute('href')).toMatch(`visit.html?a=${acme.id}&t=${territory.id}&from=accounts.html`)
+    await page.locator('#start').click()
+    await page.waitForURL(/visit\.html/)
+  })
+})
+
+test('a link to one of its cards opens that card and shows it from its top', async () => {
+  const page = await open()
+  // The card's own script draws it behind the record.
+  await page.addInitScript(() => addEventListener('DOMContentLoaded', () => {
+    const card = document.getElementById('cardEquip')!
+    card.hidden = false
+    card.innerHTML = '<div class="head"><h2>Equipment</h2></div><div style="height: 2000px">Machines</div>'
+  }))
+  await page.goto(`accounts.html?a=${acme.id}#equipment`)
+  await page.reload()
+  await page.getByText('Machines').waitFor()
+  await settles(() => page.locator('#cardEquip').evaluate(card => Math.round(card.getBoundingClientRect().top - document.querySelector('header')!.getBoundingClientRect().bottom))).toBeLessThan(20)
+})
+
+test('an independent shop can pay on account', async () => {
+  const { id } = await aRow(site.backend, 'rn_account_types', { distributor_id: territory.distributor_id, name: 'Independent shop' })
+  const page = await open()
+  expect(await page.locator('#roa').isVisible()).toBe(false)
+  await unfold(page)
+  await type(page, { account_type_id: String(id) })
+  await save(page)
+  await page.locator('#roa').click()
+  await page.locator('#rnRoa [name=amount]').fill('25')
+  await page.locator('#rnRoa [name=method]').selectOption('card')
+  await page.locator('#rnRoa [name=reference]').fill('4242')
+  await page.locator('#rnRoa [name=record]').click()
+  await settles(() => said(page)).toBe('ROA $25.00 recorded')
+  expect(await page.locator('#cardSettings .saveMsg').getAttribute('title')).toBe('Credit Card 4242 — on the check-in sheet for the week ending 2026-09-25')
+})
+
+describe('retiring', () => {
+  const archived = () => one('select archived_at is not null, (select count(*)::int from rn_planned_calls where account_id = a.id) from accounts a where id = $1')
+
+  test('takes the planned calls along, and restoring asks nothing', async () => {
+    await add('rn_planned_calls', { territory_id: territory.id, planned_on: '2026-10-01' })
+    await aCall(site.backend, acme)
+    const page = await open()
+    await unfold(page)
+    // A count that failed must not leave the calls on the calendar.
+    for (const counts of [true, false]) {
+      if (!counts) site.line.by(refusing('rn_planned_calls', 'HEAD'))
+      await page.locator('#retire').click()
+      await page.locator('#mRemove.on').waitFor()
+      expect((await text(page, '#removeBody')).includes('1 planned call will be deleted')).toBe(counts)
+      if (counts) await page.locator('#removeCancel').click()
+    }
+    await page.locator('#removeWord').fill('RETIRED')
+    expect(await page.locator('#removeOk').isDisabled()).toBe(true)
+    await page.locator('#removeWord').fill(' retire ')
+    await page.getByRole('button', { name: 'Retire', exact: true }).click()
+    await settles(() => text(page, 'main')).toContain('Retired Acme Motors — it is out of the pool and off the calendar. Its history is untouched.')
+    expect([await archived(), await one('select count(*)::int from rn_visits where account_id = $1')]).toEqual([[true, 0], [1]])
+
+    await page.goto(`accounts.html?a=${acme.id}`)
+    await page.locator('#v-detail.on').waitFor()
+    await unfold(page)
+    await page.getByRole('button', { name: 'Restore account' }).click()
+    await settles(() => text(page, 'main')).toContain('Restored Acme Motors.')
+    expect(await archived()).toEqual([false, 0])
+  })
+
+  test('asks about unsaved work first, and says when it was refused', async () => {
+    const page = await open()
+    await type(page, { phone: '7' })
+    await page.locator('#retire').click()
+    await answer(page, 'Save')
+    await page.locator('#removeWord').fill('RETIRE')
+    await site.backend.sql(`update profiles set role = 'fieldhand', territory_id = $2 where id = $1`, [admin.id, territory.id])
+    await page.locator('#removeOk').click()
+    await settles(() => said(page)).toBe('Only a distributor admin can retire or restore an account.')
+    expect([await text(page, '#retire'), await settings('phone')]).toEqual(['Retire account', ['7']])
+  })
+})
+
+describe('deleting', () => {
+  const press = async (page: Page) => {
+    await unfold(page)
+    await page.locator('#delete').click()
+    await settles(async () => await page.locator('#mRemove.on').count() || await said(page)).toBeTruthy()
+  }
+  const isGone = async () => !(await one('select 1 from accounts where id = $1')).length
+
+  test('is refused for paper and logins, and stops when it cannot tell', async () => {
+    const paper = await aDocument(site.backend, acme, { status: 'signed' })
+    await site.backend.login({ role: 'parts', distributor_id: territory.distributor_id, dealer_id: acme.id })
+    const page = await open()
+    await press(page)
+    expect([await text(page, '#removeBody'), await page.locator('#removeOk').isVisible()])
+      .toEqual([expect.stringMatching(`^Acme Motors cannot be deleted while it has 1 committed document \\(${paper.document_no ?? 'no number'}\\)`), false])
+    await page.locator('#removeCancel').click()
+    await site.backend.sql(`update rn_invoices set status = 'void' where id = $1`, [paper.id])
+    await press(page)
+    expect(await text(page, '#removeBody')).toMatch(/^Acme Motors has 1 shop-side login attached\. Those logins point/)
+    await page.locator('#removeCancel').click()
+    site.line.by(refusing('profiles', 'HEAD'))
+    await press(page)
+    expect([await said(page), await page.locator('#mRemove.on').count()]).toEqual([expect.stringMatching(/^Stopped: /), 0])
+  })
+
+  test('removes an account without a history, and carries on after a break', async () => {
+    await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
+    await add('rn_account_employees', { name: 'Lyle', kind: 'advisor' })
+    const page = await open()
+    await press(page)
+    expect(await text(page, '#removeBody')).toContain('This removes 1 × account contacts, 1 × account employees, 1 × account settings, and then the account itself.')
+    site.line.by(refusing('rn_account_employees', 'DELETE'))
+    await page.locator('#removeWord').fill('delete')
+    await page.locator('#removeOk').click()
+    await settles(() => said(page)).toBe('Stopped: rn_account_employees: out of order')
+    expect([await isGone(), await contacts()]).toEqual([false, []])
+    site.line.by()
+    await press(page)
+    await page.locator('#removeWord').fill('delete')
+    await page.locator('#removeOk').click()
+    await settles(() => text(page, 'main')).toContain('Deleted Acme Motors')
+    expect(await isGone()).toBe(true)
+  })
+
+  test('takes an account with calls only as the proven copy of another', async () => {
+    await aCall(site.backend, acme)
+    await aCall(site.backend, birch)
+    const cedar = await aStore(site.backend, territory, { name: 'Cedar Ford' })
+    const page = await open()
+    await press(page)
+    const choose = (account: Row) => page.locator('#duplicateOf').selectOption(String(account.id))
+    await choose(cedar)
+    await settles(() => text(page, '#proof')).toMatch(/^Not a duplicate\. 1 call exists here and not on Cedar Ford: 2026-03-02\./)
+    expect(await page.locator('#removeOk').isDisabled()).toBe(true)
+
+    // The slower answer belongs to a choice that no longer stands there.
+    let letGo = () => {}
+    const held = new Promise<void>(done => { letGo = done })
+    site.line.by(async ({ path }, pass) => {
+      if (path.includes(String(birch.id))) await held
+      return pass()
+    })
+    await choose(birch)
+    await choose(cedar)
+    await settles(() => text(page, '#proof')).toMatch(/^Not a duplicate/)
+    const late = page.waitForResponse(response => response.url().includes(String(birch.id)))
+    letGo()
+    await (await late).finished()
+    expect(await page.locator('#removeOk').isDisabled()).toBe(true)
+
+    await choose(birch)
+    await settles(() => page.locator('#removeOk').isEnabled()).toBe(true)
+    await page.locator('#removeOk').click()
+    await settles(isGone).toBe(true)
+  })
+})
