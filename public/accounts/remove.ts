@@ -35,8 +35,9 @@ export function confirmRemove(
 
 /** The same with a word to type. */
 export function confirmThenTyped(title: string, body: Markup, run: () => unknown, word: 'DELETE' | 'RETIRE' = 'DELETE'): void {
+  const act = word === 'RETIRE' ? 'Retire' : 'Delete'
   ask(title, html`${body}<p><label>Type <b>${word}</b> to confirm.
-    <input id="removeWord" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></p>`, word === 'RETIRE' ? 'Retire' : 'Delete', run)
+    <input id="removeWord" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></p>`, act, run)
   allowOk(false)
   const box = $<HTMLInputElement>('removeWord')
   box.addEventListener('input', () => allowOk(box.value.trim().toUpperCase() === word))

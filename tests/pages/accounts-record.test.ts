@@ -409,6 +409,7 @@ describe('deleting', () => {
     await choose(birch)
     await settles(() => page.locator('#removeOk').isEnabled()).toBe(true)
     await page.locator('#removeOk').click()
-    await settles(isGone).toBe(true)
+    await settles(() => text(page, 'main')).toContain('Deleted Acme Motors')
+    expect(await isGone()).toBe(true)
   })
 })

@@ -22,7 +22,9 @@ export function seedContacts(prefix: Prefix, stored: Contact[] = []): void {
 export const liveContacts = (prefix: Prefix): Contact[] => liveOf(panes[prefix])
 
 /** Answers why it failed, or null. `was` is how the list stood when it was last read or written. */
-export async function saveContacts(prefix: Prefix, account: string, now = liveContacts(prefix), was: Contact[] = []): Promise<string | null> {
+export async function saveContacts(
+  prefix: Prefix, account: string, now = liveContacts(prefix), was: Contact[] = [],
+): Promise<string | null> {
   const saved = await saveList('rn_account_contacts', account, now, was)
   if ('why' in saved) return saved.why
   page.CONTACTS.set(account, saved.rows)
@@ -31,14 +33,16 @@ export async function saveContacts(prefix: Prefix, account: string, now = liveCo
 
 /** Brings a workbook's contacts to an account. Answers why it failed, or null. */
 export async function applyCardContacts(account: string, fromCard: Omit<Contact, 'id'>[], replace: boolean): Promise<string | null> {
-  const stored = await rnFetchAll(() => client.from('rn_account_contacts').select('id, role_label, name, email').eq('account_id', account), ['sort', 'id'])
+  const stored = await rnFetchAll(() => client.from('rn_account_contacts')
+    .select('id, role_label, name, email').eq('account_id', account), ['sort', 'id'])
   if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
   const saved = await saveList('rn_account_contacts', account, foldContacts(stored.data, fromCard, replace), stored.data)
   return 'why' in saved ? saved.why : null
 }
 
 const row = (prefix: Prefix, contact: Typed): Markup => html`<div class="contact" data-id="${contact.id}">
-  <input class="label" data-column="role_label" value="${contact.role_label}" aria-label="Title" title="Click to retitle" placeholder="Title">
+  <input class="label" data-column="role_label" value="${contact.role_label}" aria-label="Title" title="Click to retitle"
+    placeholder="Title">
   <input data-column="name" value="${contact.name}" aria-label="Name" placeholder="Name">
   <input data-column="email" value="${contact.email}" type="email" inputmode="email" autocapitalize="none" spellcheck="false"
     aria-label="Email" placeholder="Email">
@@ -56,7 +60,7 @@ export function renderContacts(prefix: Prefix): void {
 }
 
 function drawLogins(): void {
-  for (const one of hostOf('f_').querySelectorAll<HTMLElement>('[data-id]')) drawLogin(one, panes.f_.find(({ id }) => id === one.dataset.id)!)
+  for (const contact of panes.f_) drawLogin(hostOf('f_').querySelector<HTMLElement>(`[data-id="${contact.id}"]`)!, contact)
 }
 
 const drawLogin = (line: HTMLElement, contact: Typed) => draw(line.querySelector('.login')!, loginCell(contact))

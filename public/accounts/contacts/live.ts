@@ -18,7 +18,8 @@ export function startingRows(stored: Contact[]): Typed[] {
 
 /** A title with nothing else is a label left behind, not a contact. */
 export const liveOf = (rows: Typed[]): Contact[] => rows
-  .map(({ id, role_label, name, email }) => ({ id, role_label: role_label.trim(), name: name.trim() || null, email: email.trim() || null }))
+  .map(({ id, role_label, name, email }) =>
+    ({ id, role_label: role_label.trim(), name: name.trim() || null, email: email.trim() || null }))
   .filter(({ role_label, name, email }) => role_label && (name || email))
 
 /** The store role that a title suggests. */
@@ -38,7 +39,7 @@ export function foldContacts(stored: Contact[], fromCard: FromCard[], replace: b
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
     const match = (['name', 'email', 'role_label'] as const)
       .map(column => given[column] && all.find(contact => norm(contact[column]) === norm(given[column]))).find(Boolean)
-    if (!match) all.push({ id: crypto.randomUUID(), role_label: given.role_label, name: given.name || null, email: given.email || null })
+    if (!match) all.push({ ...given, id: crypto.randomUUID(), name: given.name || null, email: given.email || null })
     for (const column of ['name', 'email'] as const) {
       if (match && given[column] && (replace || !match[column])) match[column] = given[column]
     }

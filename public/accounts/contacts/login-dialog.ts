@@ -1,7 +1,8 @@
 // A login for somebody at the store: made, asked for where the distributor has to agree, or given a new password.
 import { boxOf, client, tell, typedIn, working, type Tone } from '../../page/index.ts'
 import {
-  callAdmin, closeModal, isOther, openModal, passwordProblem, pwCopyHtml, rnRoleLabel, suggestPw, wireCopy, type AdminAnswer, type GrantableRole,
+  callAdmin, closeModal, isOther, openModal, passwordProblem, pwCopyHtml, rnRoleLabel, suggestPw, wireCopy,
+  type AdminAnswer, type GrantableRole,
 } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -38,8 +39,9 @@ function showReset(user: string, email: string): void {
 
 function sayOthers(email: string): void {
   const others = LG_PROFS.filter(login => login !== loginWith(email))
-  draw($('lgOthers'), others.length
-    ? html`Also at this store: ${others.map((other, i) => html`${i > 0 && ', '}<b>${other.name || other.email}</b> (${rnRoleLabel(other.role)})`)}`
+  const each = ({ name, email: address, role }: typeof others[number], i: number) =>
+    html`${i > 0 && ', '}<b>${name || address}</b> (${rnRoleLabel(role)})`
+  draw($('lgOthers'), others.length ? html`Also at this store: ${others.map(each)}`
     : html`${face === 'create' && 'Nobody at this store has a login yet.'}`)
 }
 
@@ -109,13 +111,16 @@ async function request(): Promise<void> {
   if (!email) return
   say('Requesting…', 'busy')
   const { error } = await working('mLogin', () => client.from('rn_login_requests').insert({
-    distributor_id: account.distributor_id, account_id: account.id, name: typedIn('lgName') || null, email, role: typedIn('lgRole'), requested_by: page.ME!.id!,
+    distributor_id: account.distributor_id, account_id: account.id, requested_by: page.ME!.id!,
+    name: typedIn('lgName') || null, email, role: typedIn('lgRole'),
   }))
   // A press whose answer was lost may have asked already.
-  if (error) return say(/rn_login_requests_one_open|duplicate key/.test(error.message) ? 'A login for this email is already waiting for approval.' : error.message)
+  const isAsked = /rn_login_requests_one_open|duplicate key/.test(error?.message ?? '')
+  if (error) return say(isAsked ? 'A login for this email is already waiting for approval.' : error.message)
   go().disabled = true
   go().textContent = 'Requested'
-  say("Requested. It is in the distributor's approvals; when they approve it the login is created and appears here. Set its password when you hand it over.", 'ok')
+  say("Requested. It is in the distributor's approvals; when they approve it the login is created and appears here. "
+    + 'Set its password when you hand it over.', 'ok')
 }
 
 async function create(): Promise<void> {

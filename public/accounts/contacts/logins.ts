@@ -23,12 +23,14 @@ export async function loadStoreLogins({ id }: { id: string }): Promise<void> {
 
 const address = (email: string | null | undefined) => (email ?? '').trim().toLowerCase()
 
-export const loginWith = (email: string): StoreLogin | undefined => LG_PROFS.find(login => address(email) && address(login.email) === address(email))
+export const loginWith = (email: string): StoreLogin | undefined =>
+  LG_PROFS.find(login => address(email) && address(login.email) === address(email))
 
 export function loginCell({ email }: Typed): Markup {
   if (!page.CURRENT) return html``
   if (!email.trim()) return html`<small class="muted">email first</small>`
   const login = loginWith(email)
-  const hint = login ? `Has a login as ${rnRoleLabel(login.role)} — open it to set a new password` : 'Make a login for this person at this store'
+  const hint = login ? `Has a login as ${rnRoleLabel(login.role)} — open it to set a new password`
+    : 'Make a login for this person at this store'
   return html`<button type="button" class="btn sm" data-login title="${hint}">${login ? 'Login ✓' : 'Login'}</button>`
 }

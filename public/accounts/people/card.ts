@@ -6,7 +6,8 @@ import { renderCountHints, setRoster, syncCounts } from '../settings/counts.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { askRetire, forgetAlias, retirePerson } from './retire.ts'
 import {
-  COLUMNS, countWords, EMP_ADDR, EMP_COLS, KINDS, missingWords, newPerson, personOf, singular, wants, withoutAddress, type Column, type Person, type Written,
+  COLUMNS, countWords, EMP_ADDR, EMP_COLS, KINDS, missingWords, newPerson, personOf, singular, wants, withoutAddress,
+  type Column, type Person, type Written,
 } from './roster.ts'
 import { EMP, liveEmployees, saveEmployees, savedRow, setPeople } from './rows.ts'
 
@@ -18,8 +19,8 @@ const kinds: Partial<Record<Column, string>> = { email: 'email', phone: 'tel', d
 function box(person: Person, column: Column): Markup {
   const label = EMP_COLS[column]
   const hint = { name: 'Name', email: 'email', phone: 'phone' }[column as string]
-  return html`<td class="${column}" data-label="${label}"><input type="${kinds[column] ?? 'text'}" data-column="${column}" value="${person[column]}" aria-label="${label}"
-    autocomplete="off" ${hint && html`placeholder="${hint}"`} ${wants(person, column) && html`class="wanted"`}></td>`
+  return html`<td class="${column}" data-label="${label}"><input type="${kinds[column] ?? 'text'}" data-column="${column}"
+    value="${person[column]}" aria-label="${label}" autocomplete="off" ${hint && html`placeholder="${hint}"`} ${wants(person, column) && html`class="wanted"`}></td>`
 }
 
 const usDate = (day: string) => new Date(day).toLocaleDateString('en-US')
@@ -32,12 +33,13 @@ function actsOf({ id, retired_at }: Person): Markup {
     <button type="button" class="btn quiet" data-act="remove" title="Remove" aria-label="Remove">×</button>`
 }
 
-const aliases = ({ id, dms_aliases }: Person, columns: number): Markup => html`<tr class="aliases" data-id="${id}"><td colspan="${columns + 2}">on DMS reports as
-  ${dms_aliases.map((name, i) => html`<span class="pill">${name}</span><button type="button" class="btn quiet sm" data-act="forget" data-place="${i}"
-    aria-label="Forget ${name}" title="Forget this name — the next report asks again">×</button>`)}</td></tr>`
+const aliases = ({ id, dms_aliases }: Person, columns: number): Markup => html`<tr class="aliases" data-id="${id}">
+  <td colspan="${columns + 2}">on DMS reports as ${dms_aliases.map((name, i) => html`<span class="pill">${name}</span>
+    <button type="button" class="btn quiet sm" data-act="forget" data-place="${i}" aria-label="Forget ${name}" title="Forget this name — the next report asks again">×</button>`)}</td></tr>`
 
 const line = (person: Person, columns: Column[]): Markup => html`
-  <tr data-id="${person.id}" ${person.retired_at && html`class="retired" title="Retired ${usDate(person.retired_at)} -- off the incentive grid, payout history kept"`}>
+  <tr data-id="${person.id}" ${person.retired_at && html`class="retired"
+    title="Retired ${usDate(person.retired_at)} -- off the incentive grid, payout history kept"`}>
     ${columns.map(column => box(person, column))}
     <td class="kind" data-label="Group"><select data-act="move" aria-label="Group">${KINDS.map(({ kind, one }) =>
       html`<option value="${kind}"${kind === person.kind && html` selected`}>${one}</option>`)}</select></td>

@@ -1,4 +1,4 @@
-// Written at once, beside whatever is typed and not saved yet: a save carries neither retiring nor the names on dealers' reports.
+// Written at once, beside what is typed and not saved yet: a save carries neither retiring nor the names on reports.
 import { client, refusal } from '../../page/index.ts'
 import { html, rnSay } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
@@ -20,7 +20,7 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
   if (!account || !id) return
   const change = retire ? { retired_at: new Date().toISOString(), source: 'manual' } : { retired_at: null }
   const answer = await table().update(change).eq('id', id).select('id, retired_at, name')
-  const title = `Could not ${retire ? 'retire' : 'bring back'} this person`.replace('bring back this person', 'bring this person back')
+  const title = `Could not ${retire ? 'retire this person' : 'bring this person back'}`
   if (answer.error) return rnSay(`${title}: ${answer.error.message}`)
   const [row] = answer.data
   if (!row) return rnSay(`${title} -- this login may not change this account's people.`)

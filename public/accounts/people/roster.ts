@@ -48,16 +48,20 @@ const isPaid = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 export const wants = (person: Person, column: Column): boolean =>
   person.kind !== 'parts' && !person[column].trim() && !['name', 'email', 'phone', 'dob'].includes(column)
 
-export const withoutAddress = (people: Person[]): number => people.filter(person => isPaid(person) && EMP_ADDR.some(column => wants(person, column))).length
+const lacking = (people: Person[], columns: Column[]) =>
+  people.filter(person => isPaid(person) && columns.some(column => wants(person, column))).length
+
+export const withoutAddress = (people: Person[]): number => lacking(people, EMP_ADDR)
 
 export function countWords(people: Person[]): string {
   const retired = people.filter(({ retired_at }) => retired_at).length
-  const groups = KINDS.map(({ kind, label }) => `${people.filter(one => one.kind === kind && !one.retired_at).length} ${label.toLowerCase()}`)
+  const inService = (kind: string) => people.filter(one => one.kind === kind && !one.retired_at).length
+  const groups = KINDS.map(({ kind, label }) => `${inService(kind)} ${label.toLowerCase()}`)
   return [...groups, ...retired ? [`${retired} retired`] : []].join(' · ')
 }
 
 export function missingWords(people: Person[]): string {
-  const missing = people.filter(person => isPaid(person) && (['account_number', 'employee_id', 'postal_code'] as const).some(column => wants(person, column))).length
+  const missing = lacking(people, ['account_number', 'employee_id', 'postal_code'])
   return missing ? `${counted(missing, 'advisor/technician', 'advisor/technicians')} missing an account number, employee ID or ZIP.` : ''
 }
 
@@ -85,7 +89,8 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
     const at = earlier.findIndex(({ name, kind }) => norm(name) === norm(given.name) && kind === given.kind)
     const [before = newPerson(given.kind)] = at < 0 ? [] : earlier.splice(at, 1)
     const { name, employee_id, account_number, address, city, state, postal_code } = given
-    const values = Object.entries({ name, employee_id, account_number, address, city, state, postal_code }).map(([column, value]) => [column, value ?? ''])
+    const values = Object.entries({ name, employee_id, account_number, address, city, state, postal_code })
+      .map(([column, value]) => [column, value ?? ''])
     return { ...before, ...Object.fromEntries(values) as Partial<Person>, source: 'spiff-tab' }
   })
   return [...kept, ...current]

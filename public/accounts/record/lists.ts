@@ -29,7 +29,8 @@ export async function saveList<L extends List>(
   let last = Math.max(-1, ...reading.data.map(({ sort }) => sort ?? -1))
   const changed = now.filter(line => JSON.stringify(line) !== JSON.stringify(before.get(line.id))).map(line => ({
     ...merged(line, before.get(line.id), stored.get(line.id)), ...along(line),
-    account_id, distributor_id: page.ME!.distributor_id!, sort: stored.get(line.id)?.sort ?? ++last, updated_at: new Date().toISOString(),
+    account_id, distributor_id: page.ME!.distributor_id!,
+    sort: stored.get(line.id)?.sort ?? ++last, updated_at: new Date().toISOString(),
   }))
   if (changed.length) {
     for (const { id } of changed) sent.add(id)
@@ -41,7 +42,8 @@ export async function saveList<L extends List>(
 
   const gone = [...stored.keys()].filter(id => (before.has(id) || sent.has(id)) && !kept.has(id))
   for (const some of lots(gone)) {
-    const why = await removal(await table().delete().in('id', some).select('id'), some.length, () => table().select('id').in('id', some))
+    const left = () => table().select('id').in('id', some)
+    const why = await removal(await table().delete().in('id', some).select('id'), some.length, left)
     if (why !== null) return { why }
     for (const id of some) stored.delete(id)
   }

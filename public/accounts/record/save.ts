@@ -77,7 +77,8 @@ async function saveNow(): Promise<boolean> {
 /** Answers why it stopped, or null. */
 async function saveCards(account: Account, notes: string[]): Promise<string | null> {
   // Without what could not be read, a save could take away what it never saw.
-  const missing = await readMissing(account.id) ?? (page.PRODUCTS_READ || await readCatalogue(), !page.PRODUCTS_READ && 'catalogue')
+  if (!page.PRODUCTS_READ) await readCatalogue()
+  const missing = await readMissing(account.id) ?? (!page.PRODUCTS_READ && 'catalogue')
   if (missing) return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
   for (const card of theCards()) {
     if (!isChanged(card) && !card.waits?.()) continue

@@ -9,7 +9,8 @@ export interface Proof { holds: boolean, words: string }
 
 export function proofOf(doomed: Call[], survivor: Call[], name: string, isRetired: boolean): Proof {
   if (!doomed.length) {
-    return { holds: false, words: `There are no calls here to compare, so nothing proves a duplicate.${isRetired ? '' : ' Retire this account instead.'}` }
+    const instead = isRetired ? '' : ' Retire this account instead.'
+    return { holds: false, words: `There are no calls here to compare, so nothing proves a duplicate.${instead}` }
   }
   const known = new Set(survivor.map(keyOf))
   const unique = doomed.filter(call => !known.has(keyOf(call)))

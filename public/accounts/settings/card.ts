@@ -51,7 +51,8 @@ export const settingsCard: RecordCard<State> = {
   },
   state: () => ({ name: nameBox().value.trim(), settings: readForm('f_') }),
   async save(account, now, was) {
-    const changes = Object.fromEntries(Object.entries(now.settings).filter(([column, value]) => value !== was.settings[column as keyof Typed]))
+    const changes = Object.fromEntries(Object.entries(now.settings)
+      .filter(([column, value]) => value !== was.settings[column as keyof Typed]))
     // The terms that an account begins with need nobody's approval.
     const isHeld = 'terms' in changes && page.TERM_HOLD && !!settingsOf(account.id)
     if (isHeld) delete changes.terms

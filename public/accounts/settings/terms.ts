@@ -45,7 +45,8 @@ export async function sendTerms(account: Account, typed: string | null): Promise
   // A colleague may have asked meanwhile, and so may a press that got no answer.
   const { data: open, error } = await openRequest(account)
   const plan = planTerms(typed, inForce, !!open)
-  const { failed, note } = error ? { failed: error.message } : plan === 'ask' ? await ask(account, typed!, open) : plan ? await withdraw(open!) : {}
+  const send = { ask: () => ask(account, typed!, open), withdraw: () => withdraw(open!) }
+  const { failed, note }: Step = error ? { failed: error.message } : plan ? await send[plan]() : {}
   markTerms()
   if (!failed) return { note }
   return {
@@ -62,11 +63,13 @@ async function ask(account: Account, new_terms: string, open: typeof TERM_PENDIN
   const failed = refusal(answer)
   if (failed !== null) return { failed }
   TERM_PENDING = answer.data![0]!
-  return { note: `Terms change to ${new_terms} sent for approval — the account keeps ${TERM_PENDING.old_terms || 'no terms'} until it is approved.` }
+  const kept = TERM_PENDING.old_terms || 'no terms'
+  return { note: `Terms change to ${new_terms} sent for approval — the account keeps ${kept} until it is approved.` }
 }
 
 async function withdraw({ id }: { id: string }): Promise<Step> {
-  const failed = await removal(await table().delete().eq('id', id).select('id'), 1, () => table().select('id').eq('id', id).eq('status', 'requested'))
+  const left = () => table().select('id').eq('id', id).eq('status', 'requested')
+  const failed = await removal(await table().delete().eq('id', id).select('id'), 1, left)
   if (failed !== null) return { failed }
   TERM_PENDING = null
   return { note: 'The terms request was withdrawn (set back to what the account holds).' }
