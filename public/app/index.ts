@@ -1,44 +1,50 @@
 // The home page: everybody comes in here, and everything that a distributor decides for its people stands behind it.
-import { rnSignOut } from '../session/index.ts'
-import { $ } from '../theme/index.ts'
-import { wireAppearance } from './appearance.ts'
-import { wireCapabilities } from './capabilities.ts'
-import { wireEquipment } from './equipment.ts'
-import { wireInternal } from './internal.ts'
-import { wireInventory } from './inventory.ts'
-import { loadTerritories } from './load.ts'
-import { wireLoginDialog } from './login-dialog.ts'
-import { wireMarketing } from './marketing.ts'
-import { wireNotices } from './notices.ts'
-import { wireOwnLogin } from './own-login.ts'
-import { wirePaper } from './paper.ts'
-import { wireRequests } from './requests.ts'
-import { loadOrgRollup, ORG_ROLLUP, wireRollup } from './rollup.ts'
-import { wireRules } from './rules.ts'
-import { wireSetup } from './setup.ts'
-import { wireSignIn } from './sign-in.ts'
-import { boot } from './start.ts'
-import { client, page } from './state.ts'
-import { wireTerritories } from './territories.ts'
-import { wireTerritoryDialog } from './territory-dialog.ts'
-import { wireUsers } from './users.ts'
+import { startPage } from '../page/index.ts'
+import type { Card } from './card.ts'
+import { distributorGrid } from './distributor/grid.ts'
+import { rollup } from './distributor/rollup.ts'
+import { home } from './home/home.ts'
+import { ownTerritory } from './home/own-territory.ts'
+import { storeTexts } from './marketing/texts.ts'
+import { calendarNotices } from './notices/notices.ts'
+import { appearance } from './own/appearance.ts'
+import { ownPassword } from './own/password.ts'
+import { forgottenPassword, isRecovering, sayDeadLink } from './own/reset.ts'
+import { capabilities } from './people/capabilities.ts'
+import { coverage } from './people/coverage.ts'
+import { loginDialog } from './people/dialog.ts'
+import { storePicker } from './people/picker.ts'
+import { users } from './people/users.ts'
+import { requestQueue } from './requests/queue.ts'
+import { requestTable } from './requests/table.ts'
+import { paper } from './settings/paper.ts'
+import { rules } from './settings/rules.ts'
+import { setup } from './settings/setup.ts'
+import { open } from './start.ts'
+import { page, whenChanged } from './state.ts'
+import { agreements } from './stock/agreements.ts'
+import { territoryCount } from './stock/count.ts'
+import { machines } from './stock/machines.ts'
+import { warehouse } from './stock/warehouse.ts'
+import { territoryDialog } from './territories/dialog.ts'
+import { newTerritory } from './territories/new.ts'
+import { repLogins } from './territories/rep-logins.ts'
+import { reps } from './territories/reps.ts'
+import { territoryTable } from './territories/table.ts'
+import { tidyAccounts } from './territories/tidy.ts'
 import { wireViews } from './views.ts'
 
-$('signout').addEventListener('click', () => void rnSignOut(client))
-// A Home that opened without signal fills itself when that comes back. Once, since a signal that comes and goes is not run after.
-// In the other views somebody may be typing: there only the tables fill, and Home when it is next shown.
-addEventListener('rn-data-online', function fill() {
-  if (!page.LEVEL) return
-  removeEventListener('rn-data-online', fill)
-  page.BEHIND = true
-  const view = document.querySelector('.view.on')
-  if (view?.matches('#v-home, #v-territories')) void loadTerritories()
-  else if (view && page.LEVEL === 'distributor' && !ORG_ROLLUP) void loadOrgRollup()
-})
-for (const wire of [
-  wireViews, wireAppearance, wireOwnLogin, wireRollup, wireEquipment,
-  wireTerritories, wireTerritoryDialog, wireInternal, wireUsers, wireLoginDialog, wireCapabilities,
-  wireInventory, wireMarketing, wireNotices, wirePaper, wireRequests, wireRules, wireSetup,
-]) wire()
-wireSignIn()
-void boot()
+/** In the order in which they draw what has changed. */
+const cards: Card[] = [
+  forgottenPassword, ownPassword, appearance,
+  territoryTable, territoryDialog, reps, repLogins, newTerritory, tidyAccounts,
+  distributorGrid, rollup, home, ownTerritory,
+  users, loginDialog, storePicker, coverage, capabilities,
+  requestQueue, requestTable, calendarNotices, storeTexts,
+  setup, rules, paper, warehouse, territoryCount, machines, agreements,
+]
+
+wireViews(cards)
+for (const card of cards) card.wire?.()
+const start = startPage({ page, open, isBarred: isRecovering, nobody: sayDeadLink })
+whenChanged(['recovered'], start)

@@ -1,78 +1,64 @@
-// The organisation load: seven reads at once, and every view of this page drawn from them.
-import { RN_DATA, rnFetchAll } from '../data/index.ts'
-import { rnConfigured, rnIsAdmin, rnLoadWeekEnd, rnParam } from '../session/index.ts'
-import { $, draw, html } from '../theme/index.ts'
-import { loadCaps, renderCaps } from './capabilities.ts'
-import { renderOrgDomains } from './grid.ts'
-import { grouped } from './grouped.ts'
-import { renderInternalButton } from './internal.ts'
-import { loadOrgRollup, renderMyTerritory } from './rollup.ts'
-import { loadWhSettings } from './rules.ts'
-import { client, ORG_READS, page, take } from './state.ts'
-import { renderTerritories } from './territories.ts'
-import { renderHome } from './territory-home.ts'
-import { loadGrantable, readPeople, renderOrgUsers, takePeople } from './users.ts'
+// The organisation: what every view of this page is drawn from, in as few waves as it allows.
+import { grouped } from '../theme/index.ts'
+import { isLive, rnFetchAll } from '../data/index.ts'
+import { client, newest } from '../page/index.ts'
+import { rnConfigured, rnLoadWeekEnd, rnToday } from '../session/index.ts'
+import { byName } from './people/places.ts'
+import { changed, page, take } from './state.ts'
 
-let newest = Promise.resolve()
-let asked = 0
+/** Everybody whom this login may see, and the territories that they oversee. */
+const readPeople = () => Promise.all([
+  rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id, dealer_id, distributor_id')),
+  rnFetchAll(() => client.from('role_assignments')
+    .select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
+    .eq('scope_kind', 'territory').lte('starts_on', rnToday())),
+])
 
-/** Of two loads the later one draws, and the callers of both go on when it has. */
-export function loadTerritories(): Promise<void> {
-  newest = load(++asked)
-  return newest
+function takePeople([people, coverage]: Awaited<ReturnType<typeof readPeople>>): void {
+  take('profiles', people, rows => { page.PROFS = byName(rows) })
+  take('coverage', coverage, rows => { page.ASSIGNS = rows })
 }
 
-async function load(mine: number): Promise<void> {
-  page.BEHIND = false
-  const copies = RN_DATA.fromCache
+/** After every change to a login: what the service filled in is read back, never guessed. */
+export const refreshPeople = newest(readPeople, async people => {
+  takePeople(people)
+  await changed('people')
+  return people.every(isLive)
+})
+
+function readOrganisation() {
   const distributor = page.ME?.distributor_id
-  const [territories, accounts, people, settings, territorySettings, organisation] = await Promise.all([
+  return Promise.all([
     client.from('territories').select('id, name, distributor_id').order('name'),
     rnFetchAll(() => client.from('accounts').select('id, territory_id, name, group_id')),
     readPeople(),
     rnFetchAll(() => client.from('rn_account_settings').select('*')),
     client.from('rn_territory_settings').select('*'),
-    distributor ? client.from('distributors').select('name').eq('id', distributor).maybeSingle() : { data: null, error: null },
-    // Every pay week that is reckoned below is the distributor's.
+    distributor
+      ? client.from('distributors').select('name').eq('id', distributor).maybeSingle()
+      : { data: null, error: null, statusText: '' },
+    // Every pay week that is reckoned from these is the distributor's.
     rnLoadWeekEnd(client, distributor),
   ])
-  if (mine !== asked) return newest
+}
 
+export const loadTerritories = newest(readOrganisation, async (
+  [territories, accounts, people, settings, territorySettings, organisation],
+) => {
   take('territories', territories, rows => { page.TERRS = rows })
   take('distributor', organisation, ({ name }) => { page.ORG_NAME = name })
   takePeople(people)
-  take('territory settings', territorySettings, rows => { page.TERRSET = new Map(rows.map(row => [row.territory_id, row])) })
+  take('territory settings', territorySettings, rows => {
+    page.TERRSET = new Map(rows.map(row => [row.territory_id, row]))
+  })
   take('accounts', accounts, rows => { page.ACCT_BY = grouped(rows, ({ territory_id }) => territory_id ?? '') })
   take('account settings', settings, rows => {
     page.SETT_BY = new Map(rows.map(row => [row.account_id, row]))
     page.CONFIGURED = new Set(rows.filter(rnConfigured).map(row => row.account_id))
   })
-  // An answer from the device's copy is good enough to draw, not to write by.
-  if (RN_DATA.fromCache > copies) page.FAILED = new Set(ORG_READS)
   const viewed = page.WANT_T && page.WANT_T !== page.ME?.territory_id ? page.WANT_T : page.VIEWING?.id
   page.VIEWING = page.TERRS.find(({ id }) => id === viewed) ?? null
   page.WANT_T = null
-
-  if (page.LEVEL === 'distributor') await drawOrganisation()
-  else {
-    renderHome(page.ACCT_BY, page.CONFIGURED)
-    renderMyTerritory(page.ACCT_BY, page.CONFIGURED)
-  }
-}
-
-async function drawOrganisation(): Promise<void> {
-  renderTerritories(page.ACCT_BY, page.PROFS, page.CONFIGURED)
-  renderInternalButton()
-  renderOrgDomains()
-  void loadOrgRollup()
-  if (rnIsAdmin(page.ME?.role)) void loadWhSettings()
-  if (page.VIEWING || page.ME?.territory_id) renderHome(page.ACCT_BY, page.CONFIGURED)
-  renderMyTerritory(page.ACCT_BY, page.CONFIGURED)
-  // The function that knows the roles can take seconds: only the view that shows them waits for it.
-  if (!$('userTree').hasChildNodes()) draw($('userTree'), html`<p class="muted">Loading…</p>`)
-  const users = Promise.all([loadGrantable(), loadCaps()]).then(() => {
-    renderOrgUsers(page.PROFS)
-    renderCaps()
-  })
-  if (rnParam('v') === 'orgusers') await users
-}
+  await changed(page.LEVEL === 'distributor' ? 'distributor' : 'territory')
+  return !page.FAILED.size
+})

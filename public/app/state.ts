@@ -1,17 +1,19 @@
-// What the home page knows: one record, filled by its start-up and by the organisation load.
-import { rnClient, type Row } from '../data/index.ts'
+// What the home page knows: one record. Who changes it announces that, and whoever shows it draws itself.
+import { isLive, type Reading, type Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
 import { RN_RECOVERY_LINK, rnParam, type Profile } from '../session/index.ts'
-
-export const client = rnClient(window.RN_BACKEND.url, window.RN_BACKEND.key)
+import type { OrgWeek, Rollup, TerritoryFigures } from './distributor/sums.ts'
+import type { GrantableRole } from './people/logins.ts'
 
 export type Territory = Pick<Row<'territories'>, 'id' | 'name' | 'distributor_id'>
 export type Store = Pick<Row<'accounts'>, 'id' | 'territory_id' | 'name' | 'group_id'>
-export type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id' | 'dealer_id' | 'distributor_id'>
-export type Assignment = Pick<Row<'role_assignments'>, 'person_id' | 'person_name' | 'role' | 'scope_kind' | 'scope_id' | 'starts_on' | 'ends_on'>
+export type Person =
+  Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id' | 'dealer_id' | 'distributor_id'>
+export type Assignment =
+  Pick<Row<'role_assignments'>, 'person_id' | 'person_name' | 'role' | 'scope_kind' | 'scope_id' | 'starts_on' | 'ends_on'>
 
-/** The seven reads of the organisation load. */
-export const ORG_READS = ['territories', 'accounts', 'profiles', 'account settings', 'territory settings', 'distributor', 'coverage'] as const
-type OrgRead = typeof ORG_READS[number]
+type OrgRead =
+  'territories' | 'accounts' | 'profiles' | 'account settings' | 'territory settings' | 'distributor' | 'coverage'
 
 export const page = {
   /** The signed-in person's profile; null until it was read. */
@@ -27,22 +29,59 @@ export const page = {
   TERRSET: new Map<string, Row<'rn_territory_settings'>>(),
   ASSIGNS: [] as Assignment[],
   ORG_NAME: '',
-  /** What could not be read when it was last asked for, or came from the device's copy: nothing is written on the strength of it. */
+  /** What could not be read when it was last asked for, or came from the device's copy: nothing is written by it. */
   FAILED: new Set<OrgRead>(),
-  /** The signal has come back since the organisation was last asked for. */
-  BEHIND: false,
+  /** The roles that this login may issue: none until the function that issues them has answered. */
+  GRANTABLE: [] as GrantableRole[],
+
+  /** The distributor's figures by territory and for its week, and what lies where; null until the database has answered. */
+  ROLLUP: null as Map<string, TerritoryFigures> | null,
+  WEEK: null as OrgWeek | null,
+  PLACES: null as Pick<Rollup, 'locs' | 'hand'> | null,
+  /** Requests that wait, and texts written for the stores; null until somebody has counted them. */
+  WAITING: null as number | null,
+  TEXTS: null as number | null,
+
   /** The territory that a distributor-level login has dropped into. */
   VIEWING: null as Territory | null,
+  /** The territory whose dialog was opened last. */
+  EDITING: null as Territory | null,
+  /** The login that the dialog is open on; null while a new one is added. */
+  LOGIN: null as Person | null,
   /** The address's `t` as the page was opened; the first organisation load uses it up. */
   WANT_T: rnParam('t'),
+  /** The calls of the day that are being filled in: a view that comes in waits for them. */
+  TODAY: Promise.resolve() as Promise<unknown>,
   /** One view opens at a time. */
   OPENING: false,
   RECOVERING: RN_RECOVERY_LINK,
 }
 
+type Part =
+  /** Who came by a reset link has a new password, or thought better of it. */
+  | 'recovered'
+  /** Somebody has come in, and the organisation was read for them. */
+  | 'arrival'
+  /** The organisation was read: for whoever looks after all of it, or for somebody who works on one territory. */
+  | 'distributor' | 'territory'
+  /** Where this person works: their own territory, or the one that they have dropped into. */
+  | 'place'
+  | 'people' | 'roles' | 'rollup' | 'waiting' | 'texts'
+  /** The queue of requests was read, which is more than their number. */
+  | 'requests'
+  /** A warehouse was made here. */
+  | 'warehouse'
+
+export const { whenChanged, changed } = changes<Part>()
+
 /** Keeps what a read answered; what could not be read stays as it was. */
-export function take<T>(read: OrgRead, { data, error }: { data: T | null, error: unknown }, keep: (data: T) => void): void {
-  if (error) page.FAILED.add(read)
-  else page.FAILED.delete(read)
-  if (!error && data) keep(data)
+export function take<T>(read: OrgRead, answer: Reading & { data: T | null }, keep: (data: T) => void): void {
+  if (isLive(answer)) page.FAILED.delete(read)
+  else page.FAILED.add(read)
+  if (!answer.error && answer.data) keep(answer.data)
 }
+
+/** Nobody can say that there are no accounts while they could not be read. */
+export const areStoresUnread = (): boolean => page.FAILED.has('accounts') && !page.ACCT_BY.size
+/** Nor how far they are set up. */
+export const isSetUpUnread = (): boolean => page.FAILED.has('account settings') && !page.SETT_BY.size

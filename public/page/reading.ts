@@ -1,12 +1,18 @@
 // Readings that may be asked for at any time, also while they are under way.
 
+export interface Load<Given extends unknown[]> {
+  (...given: Given): Promise<void>
+  /** Reads as soon as something answers, for whoever can't tell whether what was read still holds. */
+  later: (...given: Given) => void
+}
+
 /**
- * Of two readings the later one draws, and the callers of both go on when it has. Where `draw` answers false something could not be
- * read, and it is read again as soon as something answers.
+ * Of two readings the later one draws, and the callers of both go on when it has. Where `draw` answers false something
+ * could not be read, and it is read again as soon as something answers.
  */
 export function newest<Given extends unknown[], Read>(
   read: (...given: Given) => Promise<Read>, draw: (read: Read, ...given: Given) => unknown,
-): (...given: Given) => Promise<void> {
+): Load<Given> {
   let asked = 0
   let last = Promise.resolve()
   let again: Given | null = null
@@ -22,5 +28,5 @@ export function newest<Given extends unknown[], Read>(
   }
 
   window.addEventListener('rn-data-online', () => { if (again) void load(...again) })
-  return load
+  return Object.assign(load, { later: (...given: Given) => { again = given } })
 }

@@ -3,7 +3,7 @@ import type { Session } from '@supabase/supabase-js'
 import { rnProfile, rnRoleLabel, rnSessionGuard, rnSignIn, rnSignOut, type Profile } from '../session/index.ts'
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
-import { boxOf, pressed, tell } from './controls.ts'
+import { boxOf, pressed, tell, typedIn } from './controls.ts'
 
 export interface Beginning {
   /** What the sign-in card calls the page; the home page's own card names none. */
@@ -50,8 +50,10 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
 
   async function signIn(): Promise<void> {
     tell('loginMsg', '')
+    // Who had no access here may have been given some since: there is nothing on their page to carry on with.
+    const wasIn = document.getElementById('noAccess') ? null : page.ME?.id
     const problem = await pressed('signin', null, () =>
-      rnSignIn(client, boxOf('email').value.trim(), boxOf('pass').value, page.ME?.id, guard.hideLogin, () => void boot()))
+      rnSignIn(client, typedIn('email'), boxOf('pass').value, wasIn, guard.hideLogin, () => void boot()))
     if (problem) tell('loginMsg', problem.message)
   }
 

@@ -1,10 +1,10 @@
 import { describe, expect, test } from 'vitest'
-import { clashing, contactsAsked, settingsAsked } from '../../public/app/account-request.ts'
-import { countOpen, saveWords, warehouseLine, warehouseOf } from '../../public/app/count-words.ts'
-import { logoSize } from '../../public/app/logo.ts'
-import { isPast, ntcWhen } from '../../public/app/notice-rows.ts'
-import { inWords, outcome, whatIsAsked, type Act, type Kind, type Request } from '../../public/app/request-words.ts'
-import { bandsProblem, isPrefix, proposedPrefix, readRules, rulesShown, withAddress } from '../../public/app/settings-values.ts'
+import { clashing, contactsAsked, settingsAsked } from '../../public/app/requests/account.ts'
+import { countOpen, saveWords, warehouseLine, warehouseOf } from '../../public/app/stock/words.ts'
+import { logoSize } from '../../public/app/settings/logo.ts'
+import { isPast, ntcWhen } from '../../public/app/notices/rows.ts'
+import { inWords, outcome, whatIsAsked, type Act, type Kind, type Request } from '../../public/app/requests/words.ts'
+import { bandsProblem, isPrefix, proposedPrefix, readRules, rulesShown, withAddress } from '../../public/app/settings/values.ts'
 
 describe('the settings', () => {
   test('a distributor’s name proposes its prefix', () => {

@@ -1,7 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { callsOpen, onHand, orgUsd, paidOut, planned, turnedIn } from '../../public/app/figures.ts'
-import { gridWords, rollUp, type Known, type Rollup } from '../../public/app/sums.ts'
-import { planToday, todayHead, withWarehouse, type PlannedCall, type Visit } from '../../public/app/today.ts'
+import { gridWords, rollUp, type Known, type Rollup } from '../../public/app/distributor/sums.ts'
+import { planToday, todayHead, withWarehouse, type PlannedCall, type Visit } from '../../public/app/home/today.ts'
 
 const today = '2026-09-25'
 const accounts = ['Alder Ford', 'Birch Auto', 'Cedar Kia'].map(name => ({ id: name[0]!, name }))

@@ -1,8 +1,8 @@
 import { describe, expect, test } from 'vitest'
-import { isOn, placePeople, toldApart } from '../../public/app/people.ts'
+import { isOn, placePeople, toldApart } from '../../public/app/people/places.ts'
 import type { Assignment, Person, Store } from '../../public/app/state.ts'
-import { groupPlan } from '../../public/app/store-group.ts'
-import { internalMissing, internalOffer, internalQuestion, internalStale } from '../../public/app/throw-away.ts'
+import { groupPlan } from '../../public/app/people/groups.ts'
+import { internalMissing, internalOffer, internalQuestion, internalStale } from '../../public/app/territories/throw-away.ts'
 import { refusal, removal } from '../../public/page/written.ts'
 import { lots } from '../../public/data/paged.ts'
 

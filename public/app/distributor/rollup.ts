@@ -1,0 +1,83 @@
+// The distributor's figures by territory, in one answer of the database: three tables and most of the badges.
+// The views hold an element for each table: `orginvRoll`, `orginvoiceRoll`, `orgcalRoll`.
+import { isLive } from '../../data/index.ts'
+import { client, newest } from '../../page/index.ts'
+import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { areStoresUnread, changed, page, whenChanged, type Territory } from '../state.ts'
+import { rollUp, STATUSES, type Rollup, type TerritoryFigures } from './sums.ts'
+
+async function readRollup() {
+  const today = rnToday()
+  const week = rnPayWeek(today)
+  return { week, read: await client.rpc('rn_home_rollup', { p_week: week, p_today: today }) }
+}
+
+const loadRollup = newest(readRollup, async ({ week, read }) => {
+  // Visits and documents come by account: without the accounts they would add up to nothing.
+  if (read.error || !read.data || areStoresUnread()) return false
+  const answer = read.data as unknown as Rollup
+  const turnedIn = answer.sheets.filter(({ submitted }) => submitted).length
+  page.WEEK = { week, turnedIn, paid: Number(answer.spiff_paid) || 0 }
+  page.ROLLUP = rollUp(answer, page.TERRS, page.ACCT_BY)
+  page.PLACES = { locs: answer.locs, hand: answer.hand }
+  await changed('rollup')
+  return isLive(read)
+})
+
+interface Column { head: string, figure: (of: TerritoryFigures) => number, tone?: (n: number) => string }
+
+/** Each row leads to that territory's own page. */
+function table(leadsTo: string, columns: Column[]): Markup {
+  const none = html`<td colspan="${columns.length}" class="muted">
+    <i>no accounts yet — nothing imported for this territory</i></td>`
+  const figures = (of: TerritoryFigures | undefined) => columns.map(({ figure, tone }) => {
+    const n = of ? figure(of) : 0
+    return html`<td class="n ${tone?.(n)}">${n}</td>`
+  })
+  const row = ({ id, name }: Territory) => html`<tr class="click">
+    <td><a href="${leadsTo}?t=${id}"><b>${name}</b></a></td>
+    ${page.ACCT_BY.get(id)?.length ? figures(page.ROLLUP!.get(id)) : none}
+    <td class="n muted">open ›</td>
+  </tr>`
+  const empty = html`<tr><td colspan="${columns.length + 2}" class="muted">No territories yet.</td></tr>`
+  return html`<div class="scroll"><table>
+    <thead><tr><th>Territory</th>${columns.map(({ head }) => html`<th class="n">${head}</th>`)}<th></th></tr></thead>
+    <tbody>${page.TERRS.length ? page.TERRS.map(row) : empty}</tbody>
+  </table></div>`
+}
+
+const muted = () => 'muted'
+
+const documents = (status: typeof STATUSES[number]): Column => ({
+  head: status[0]!.toUpperCase() + status.slice(1), figure: ({ inv }) => inv[status], ...status === 'void' && { tone: muted },
+})
+
+function drawTables(): void {
+  draw($('orginvRoll'), table('stock.html', [
+    { head: 'Stock locations', figure: of => of.locs },
+    { head: 'Parts on hand', figure: of => of.parts },
+  ]))
+  draw($('orginvoiceRoll'), table('invoice.html', [
+    ...STATUSES.map(documents), { head: 'All', figure: ({ inv }) => inv.all, tone: muted },
+  ]))
+  draw($('orgcalRoll'), table('calendar.html', [
+    { head: 'Planned', figure: of => of.planned },
+    { head: 'Called', figure: of => of.called },
+    { head: 'Overdue', figure: of => of.overdue, tone: n => (n ? 'gold' : '') },
+  ]))
+}
+
+export const rollup: Card = {
+  wire() {
+    whenChanged(['distributor'], () => void loadRollup())
+    whenChanged(['rollup'], drawTables)
+    // A press anywhere on a row is a press on its link.
+    document.addEventListener('click', event => {
+      const pressed = event.target as Element
+      if (pressed.closest('a')) return
+      pressed.closest(':is(#orginvRoll, #orginvoiceRoll, #orgcalRoll) tr.click')?.querySelector('a')?.click()
+    })
+  },
+}

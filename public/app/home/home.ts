@@ -1,0 +1,32 @@
+// The Home of one territory: a rep's own, or the one that somebody has dropped into.
+import { $, draw, html } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { page, whenChanged } from '../state.ts'
+import { accountsLine, territoryGrid } from './territory.ts'
+
+const drawGrid = territoryGrid('homeTiles')
+
+function drawHome(): void {
+  // Everybody reads the names of all territories; whose stores somebody can read tells where they work.
+  const territory = page.VIEWING
+    ?? page.TERRS.find(({ id }) => id === page.ME?.territory_id) ?? page.TERRS.find(({ id }) => page.ACCT_BY.has(id))
+  if (!territory) {
+    $('homeTitle').textContent = 'No territory'
+    $('homeSub').textContent = page.FAILED.has('territories')
+      ? 'The territories could not be read.'
+      : 'Your login has no territory assigned. A distributor admin can set one.'
+    return $('homeTiles').replaceChildren()
+  }
+  const accounts = page.ACCT_BY.get(territory.id) ?? []
+  $('homeTitle').textContent = `Territory ${territory.name}`
+  const back = html` · <a href="app.html" id="leaveTerritory">back to all territories</a>`
+  draw($('homeSub'), html`${accountsLine(accounts)}${page.LEVEL === 'distributor' && back}`)
+  drawGrid(territory, accounts)
+}
+
+export const home: Card = {
+  wire() {
+    whenChanged(['territory'], drawHome)
+    whenChanged(['distributor'], () => { if (page.VIEWING || page.ME?.territory_id) drawHome() })
+  },
+}

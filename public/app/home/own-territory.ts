@@ -1,0 +1,20 @@
+// Who looks after every territory and runs one of them finds their own at the top.
+import { $ } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { page, whenChanged } from '../state.ts'
+import { accountsLine, territoryGrid } from './territory.ts'
+
+const drawGrid = territoryGrid('mineTiles')
+
+function drawOwn(): void {
+  const territory = page.TERRS.find(({ id }) => id === page.ME?.territory_id)
+  $('mineCard').hidden = !territory
+  $('orgTitle').textContent = territory ? `${page.ORG_NAME || 'The distributor'} — every territory` : 'Home'
+  if (!territory) return
+  const accounts = page.ACCT_BY.get(territory.id) ?? []
+  $('mineTitle').textContent = `Territory ${territory.name} — yours`
+  $('mineSub').textContent = accountsLine(accounts)
+  drawGrid(territory, accounts)
+}
+
+export const ownTerritory: Card = { wire: () => whenChanged(['distributor'], drawOwn) }

@@ -1,0 +1,60 @@
+// The calls of a territory's day, in the element before its tiles.
+import { isLive } from '../../data/index.ts'
+import { newest } from '../../page/index.ts'
+import { rnToday } from '../../session/index.ts'
+import { $, draw, element, html, rnLoading, type Markup } from '../../theme/index.ts'
+import { page, type Store, type Territory } from '../state.ts'
+import { readToday, sentForDelivery } from './reads.ts'
+import { planToday, todayHead, type Stop, type Today } from './today.ts'
+
+/** How many rows of tiles stand beside the strip where there is room beside it; they may stretch a little. */
+function rowsOf({ stops, carried, note }: Today): number {
+  const height = 64 + 52 * (stops.length + carried.length) + (note ? 36 : 0) + (carried.length ? 38 : 0)
+  return Math.ceil(height / 142 - 0.35)
+}
+
+function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
+  // Where the strip stands, which need not be what the address says while it is drawn.
+  const from = encodeURIComponent(page.VIEWING?.id === id ? `app.html?t=${id}` : 'app.html')
+  const line = ({ account, state, tone, act, main }: Stop) => html`<li>
+    <span class="stop"><b>${account.name}</b> <span class="${tone}">${state}</span></span>
+    <a class="btn${main && ' go'}" href="visit.html?a=${account.id}&t=${id}&from=${from}">${act}<span class="only-heard"> ${account.name}</span></a>
+  </li>`
+  return html`
+    <div class="head">
+      <h2>Today</h2>
+      <span class="muted">${todayHead(rnToday(), stops.length)}</span>
+      <span class="spacer"></span>
+      <a href="calendar.html?t=${id}">Open the calendar ›</a>
+    </div>
+    ${stops.length > 0 && html`<ul>${stops.map(line)}</ul>`}
+    ${note && html`<p class="muted">${note}</p>`}
+    ${carried.length > 0 && html`<h3>Still open from another day</h3><ul>${carried.map(line)}</ul>`}`
+}
+
+async function readDay(territory: Territory, accounts: Store[]) {
+  if (!accounts.length) return null
+  const [calls, visits] = await readToday(territory, accounts)
+  const open = visits.error ? [] : visits.data.filter(({ status }) => status === 'open')
+  return { calls, visits, away: await sentForDelivery(open.map(({ id }) => id)) }
+}
+
+/** Draws the strip above a grid of tiles. It hides when the calls can't be told: an unread day is not a free one. */
+export function todayAbove(grid: string): (territory: Territory, accounts: Store[]) => Promise<void> {
+  const host = element(html`<section class="card today" hidden></section>`)
+  const load = newest(readDay, (read, territory, accounts) => {
+    host.hidden = !read || !!read.calls.error || !!read.visits.error
+    if (!read) return
+    if (!host.hidden) {
+      const day = planToday(accounts, read.calls.data, read.visits.data, read.away, rnToday())
+      draw(host, strip(territory, day))
+      host.style.setProperty('--rows', String(rowsOf(day)))
+    }
+    return isLive(read.calls) && isLive(read.visits)
+  })
+  return async (territory, accounts) => {
+    if (!host.isConnected) $(grid).before(host)
+    rnLoading(true)
+    await load(territory, accounts).finally(() => rnLoading(false))
+  }
+}

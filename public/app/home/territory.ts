@@ -1,0 +1,120 @@
+// One territory: how it stands, what is on today, and a tile for everywhere else.
+import { isLive } from '../../data/index.ts'
+import { newest } from '../../page/index.ts'
+import { rnIsAdmin, rnToday } from '../../session/index.ts'
+import { $, counted } from '../../theme/index.ts'
+import { callsOpen, numberOf, onHand, paidOut, planned, toDeliver, turnedIn, unsigned } from '../figures.ts'
+import { areStoresUnread, isSetUpUnread, page, type Store, type Territory } from '../state.ts'
+import { badgesOf, drawTiles, type Tile } from '../tiles.ts'
+import { readArrived, readFigures, readOnHand, sentForDelivery } from './reads.ts'
+import { todayAbove } from './strip.ts'
+
+export function accountsLine(accounts: Store[]): string {
+  if (areStoresUnread()) return 'Its accounts could not be read'
+  const ready = accounts.filter(({ id }) => page.CONFIGURED.has(id)).length
+  const setUp = accounts.length && !isSetUpUnread() ? ` · ${ready} with account settings` : ''
+  return counted(accounts.length, 'account') + setUp
+}
+
+function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
+  const none = !accounts.length && !areStoresUnread()
+  const t = `?t=${encodeURIComponent(id)}`
+  return [
+    {
+      key: 'accounts', title: 'Accounts', to: `accounts.html${t}`,
+      text: 'The shops on this route. Create them, then import each runsheet.',
+      badge: none ? 'none yet' : accounts.length ? counted(accounts.length, 'account') : '',
+    },
+    {
+      key: 'inventory', title: 'Inventory', to: `stock.html${t}`, badge: none ? 'on hand' : '',
+      text: 'What you are carrying. Count it, build a load, and see what is on hand.',
+    },
+    {
+      key: 'calendar', title: 'Calendar', to: `calendar.html${t}`, badge: none ? 'week view' : '',
+      text: 'Plan the week. Drag accounts onto days; frequency repeats them.',
+    },
+    {
+      key: 'visits', title: 'Visits', to: `visit.html${t}`, badge: none ? 'needs accounts' : '', off: none,
+      text: 'Count the shelf, work out the fill, record the call.',
+    },
+    {
+      key: 'invoices', title: 'Invoices', to: `invoice.html${t}`,
+      text: 'Every document raised on this territory, and the ones still to sign.',
+    },
+    {
+      key: 'incentives', title: 'Incentives', to: `spiffs.html${t}`,
+      text: 'This week’s payouts, and the paste for the bank.',
+    },
+    {
+      key: 'checkin', title: 'Check-in', to: `checkin.html${t}`,
+      text: 'The period’s sheet: sales, expenses, ROAs, and turning it in.',
+    },
+    ...rnIsAdmin(page.ME?.role)
+      ? [{ key: 'warehouse', title: 'Warehouse', to: 'warehouse.html', text: 'The pull queue and the day’s deliveries.' }]
+      : [],
+    {
+      key: 'reporting', title: 'Dashboard', to: 'history.html', badge: 'compare',
+      text: 'Sales over three years, compared across territories, accounts and products.',
+    },
+    {
+      key: 'tracker', title: 'Sales Tracker', to: `dashboard.html${t}`, badge: 'quota & bonus',
+      text: 'The year against quota, sales by week, this week’s incentives and the check-in.',
+    },
+    { key: 'settings', title: 'Settings', badge: 'yours', text: 'Theme and colours, and your password — yours alone.' },
+    {
+      key: 'help', title: 'Help & training', to: 'help.html', badge: 'your guide',
+      text: 'Your week step by step, with the buttons named. Tick each part off as you learn it.',
+    },
+  ]
+}
+
+/** Writes the figures into the tiles as they land. Answers whether all of them were really read. */
+async function writeFigures(
+  grid: string, figures: Awaited<ReturnType<typeof readFigures>>, territory: Territory, accounts: Store[],
+): Promise<boolean> {
+  const write = badgesOf($(grid))
+  const [van, calls, visits, documents, payouts, sheet, last] = figures
+  if (!calls.error) {
+    const overdue = calls.data.filter(({ planned_on }) => planned_on < rnToday())
+    write('calendar', planned(calls.data.length, overdue.length))
+  }
+  if (!documents.error) {
+    write('invoices', unsigned(documents.data.length))
+    write('warehouse', toDeliver(documents.data.filter(({ status }) => status === 'ordered').length))
+  }
+  if (!payouts.error) {
+    const transferred = payouts.data.filter(({ method }) => method !== 'cash')
+    write('incentives', paidOut(transferred.reduce((sum, { paid }) => sum + numberOf(paid), 0)))
+  }
+  if (!sheet.error && !last.error) write('checkin', turnedIn(sheet.data, last.data?.week_ending ?? null))
+
+  async function writeStock(): Promise<boolean> {
+    if (van.error) return false
+    if (!van.data.length) write('inventory', onHand(0))
+    if (!van.data.length) return true
+    const stock = await readOnHand(territory, van.data)
+    if (!stock.error) write('inventory', onHand(stock.data.length))
+    return isLive(stock)
+  }
+  async function writeVisits(): Promise<boolean> {
+    if (visits.error) return false
+    const [away, arrived] = await Promise.all([
+      sentForDelivery(visits.data.map(({ id }) => id)), readArrived(territory, accounts),
+    ])
+    if (!arrived.error) write('visits', callsOpen(visits.data.length - away.size, arrived.data.length))
+    return isLive(arrived)
+  }
+  const rest = await Promise.all([writeStock(), writeVisits()])
+  return figures.every(isLive) && rest.every(Boolean)
+}
+
+/** A grid that shows one territory: its tiles with their figures, and the calls of its day above them. */
+export function territoryGrid(grid: string): (territory: Territory, accounts: Store[]) => void {
+  const drawToday = todayAbove(grid)
+  const loadFigures = newest(readFigures, (figures, ...given) => writeFigures(grid, figures, ...given))
+  return (territory, accounts) => {
+    drawTiles($(grid), tilesOf(territory, accounts))
+    page.TODAY = Promise.all([page.TODAY, drawToday(territory, accounts)])
+    if (accounts.length) void loadFigures(territory, accounts)
+  }
+}

@@ -1,0 +1,33 @@
+// The texts that a distributor writes for its stores, and what saving one means.
+import { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS } from '../../session/index.ts'
+
+export interface ShopText { title: string, body: string, link_url: string, link_label: string }
+
+export interface Slot {
+  key: string
+  heading: string
+  about: string
+  /** What reps send until somebody writes another. It is never stored, so that a later change of it reaches everybody who kept it. */
+  shipped?: { subject: string, body: string }
+}
+
+export const SHOP_SLOTS: Slot[] = [
+  { key: 'newsletter', heading: 'Newsletter', about: 'What is new from the distributor: a promotion, a new product, a note from the rep.' },
+  { key: 'feature', heading: 'Featured products', about: 'One product or a few, why they matter to the shop, and the link to read more.' },
+  {
+    key: 'visit_email', heading: 'Visit update email', shipped: RN_VISIT_MAIL_DEFAULT,
+    about: `What a rep sends after a visit. Fill-ins: ${RN_VISIT_MAIL_FIELDS}. ${
+      'The default wording is in the boxes until you change it -- edit it as it stands and save.'}`,
+  },
+]
+
+export const isShipped = ({ shipped }: Slot, { title, body }: ShopText): boolean =>
+  !!shipped && title === shipped.subject.trim() && body === shipped.body.trim()
+
+export const isEmpty = ({ title, body }: ShopText): boolean => !title && !body
+
+export function savedWords(slot: Slot, text: ShopText): string {
+  if (isShipped(slot, text)) return 'Saved — that is the default wording, so reps send it as before.'
+  if (isEmpty(text)) return slot.shipped ? 'Cleared — reps send the default wording again.' : 'Cleared — the store sees nothing in that card now.'
+  return slot.shipped ? 'Saved — every visit update email is composed from this now.' : 'Saved — every account manager sees it on their page.'
+}

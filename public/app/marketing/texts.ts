@@ -1,0 +1,132 @@
+// What the distributor tells its stores: two cards on their page, and the e-mail after a visit.
+import { isLive, type Row } from '../../data/index.ts'
+import {
+  client, fill, newest, pressed, readForm, refusal, removal, settle, tell, type Tone,
+} from '../../page/index.ts'
+import { rnIsAdmin, rnToday } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { ntcDate } from '../notices/rows.ts'
+import { changed, page, whenChanged } from '../state.ts'
+import { isEmpty, isShipped, savedWords, SHOP_SLOTS, type ShopText, type Slot } from './slots.ts'
+
+const formOf = ({ key }: Slot) => `shop-${key}`
+
+const mailFields = html`
+  <label class="f wide">Subject <input name="title" autocomplete="off"></label>
+  <label class="f wide">Message <textarea name="body" rows="12"></textarea></label>`
+
+const cardFields = html`
+  <label class="f wide">Title <input name="title" autocomplete="off" placeholder="what the card is headed"></label>
+  <label class="f wide">Body <textarea name="body" rows="5" placeholder="the text of the card"></textarea></label>
+  <label class="f">Link <input name="link_url" type="url" autocomplete="off" placeholder="https://"></label>
+  <label class="f">Link reads <input name="link_label" autocomplete="off" placeholder="what the button says"></label>`
+
+const startOver = html`<button type="button" class="btn" data-shipped
+  title="Put the shipped wording back in the boxes; nothing changes until you save">Start from the default</button>`
+
+function editor(slot: Slot): Markup {
+  const { key, heading, about, shipped } = slot
+  const form = formOf(slot)
+  const mayWrite = rnIsAdmin(page.ME?.role)
+  const save = html`<button type="submit" id="${form}Save" class="btn go">Save ${heading.toLowerCase()}</button>`
+  const acts = mayWrite ? html`${save} ${shipped && startOver}` : html`<span class="muted">A distributor admin writes these.</span>`
+  return html`<form id="${form}" class="card" data-slot="${key}" novalidate>
+    <div class="head"><h2>${heading}</h2><p class="sub">${about}</p></div>
+    <fieldset${!mayWrite && html` disabled`}><div class="fields">${shipped ? mailFields : cardFields}</div></fieldset>
+    <div class="row">${acts} <span class="stands muted"></span></div>
+  </form>`
+}
+
+function stands({ shipped }: Slot, row: Row<'rn_shop_cards'> | undefined): string {
+  if (row) return `Last saved ${ntcDate(rnToday(row.updated_at))}`
+  if (shipped) return 'This is the default wording — reps send it as it stands until you change it here.'
+  return 'Not written yet — the store sees nothing here.'
+}
+
+const readTexts = async () => client.from('rn_shop_cards').select('*')
+
+const loadTexts = newest(readTexts, answer => {
+  $('shopCards').before($('shopMsg'))
+  tell('shopMsg', answer.error?.message ?? '')
+  if (answer.error) return false
+  // Made once: a text that somebody is at must not be drawn over.
+  if (!$('shopCards').hasChildNodes()) draw($('shopCards'), html`${SHOP_SLOTS.map(editor)}`)
+  for (const slot of SHOP_SLOTS) {
+    const row = answer.data.find(one => one.slot === slot.key)
+    const { shipped } = slot
+    fill(formOf(slot), {
+      title: row?.title || shipped?.subject || '', body: row?.body || shipped?.body || '',
+      ...!shipped && { link_url: row?.link_url ?? '', link_label: row?.link_label ?? '' },
+    })
+    $(formOf(slot)).querySelector('.stands')!.textContent = stands(slot, row)
+  }
+  void announce(answer.data)
+  return isLive(answer)
+})
+
+/** How many are written stands on the distributor's Home, where nobody waits for the texts themselves. */
+const countTexts = newest(async () => client.from('rn_shop_cards').select('slot'), async answer => {
+  if (answer.data) await announce(answer.data)
+  return isLive(answer)
+})
+
+function announce(written: { slot: string }[]): Promise<void> {
+  page.TEXTS = new Set(written.map(({ slot }) => slot)).size
+  return changed('texts')
+}
+
+/** The view's one message line goes to where somebody is at work. */
+function tellAt(slot: Slot, message: string, tone: Tone = 'ok'): void {
+  $(formOf(slot)).querySelector('.row')!.append($('shopMsg'))
+  tell('shopMsg', message, tone)
+}
+
+/** Answers what went wrong, or null. */
+async function write({ key }: Slot, text: ShopText | null): Promise<string | null> {
+  const table = () => client.from('rn_shop_cards')
+  const its = { distributor_id: page.ME!.distributor_id!, slot: key }
+  if (!text) return removal(await table().delete().match(its).select('id'), 1, () => table().select('id').match(its))
+  const columns = Object.fromEntries(Object.entries(text).map(([name, value]) => [name, value || null]))
+  return refusal(await table().upsert({ ...columns, ...its }, { onConflict: 'distributor_id,slot' }).select('id'))
+}
+
+async function save(key: string): Promise<void> {
+  const slot = SHOP_SLOTS.find(one => one.key === key)!
+  const form = formOf(slot)
+  const typed = readForm(form, slot.shipped ? ['title', 'body'] : ['title', 'body', 'link_url', 'link_label'])
+  const of = (name: string) => typed[name]?.trim() ?? ''
+  const text: ShopText = { title: of('title'), body: of('body'), link_url: of('link_url'), link_label: of('link_label') }
+  if (text.link_url && !/^https?:\/\//i.test(text.link_url)) {
+    return tellAt(slot, 'The link needs to start with http:// or https://', 'bad')
+  }
+  const wanted = isShipped(slot, text) || isEmpty(text) ? null : text
+  const problem = await pressed(`${form}Save`, null, () => write(slot, wanted))
+  if (problem === null) settle(form, typed)
+  await loadTexts()
+  if (problem === null) tellAt(slot, savedWords(slot, text))
+  else tellAt(slot, `Not saved: ${problem}`, 'bad')
+}
+
+function startFromShipped(form: HTMLFormElement): void {
+  const slot = SHOP_SLOTS.find(({ key }) => key === form.dataset.slot)!
+  form.querySelector('input')!.value = slot.shipped!.subject
+  form.querySelector('textarea')!.value = slot.shipped!.body
+  tellAt(slot, 'The default wording is back in the boxes — press Save to use it.')
+}
+
+export const storeTexts: Card = {
+  view: 'orgshop',
+  load: () => loadTexts(),
+  wire() {
+    whenChanged(['distributor'], () => void countTexts())
+    $('shopCards').addEventListener('submit', event => {
+      event.preventDefault()
+      void save((event.target as HTMLElement).dataset.slot!)
+    })
+    $('shopCards').addEventListener('click', event => {
+      const button = (event.target as Element).closest('[data-shipped]')
+      if (button) startFromShipped(button.closest('form')!)
+    })
+  },
+}

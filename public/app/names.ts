@@ -1,2 +1,0 @@
-/** Account names are compared like this, here and in the database: letter case and the blanks between words make no difference. */
-export const norm = (name: string): string => name.replace(/\s+/g, ' ').trim().toLowerCase()

@@ -1,0 +1,76 @@
+// What the distributor puts on its reps' calendars.
+import { isLive, rnFetchAll } from '../../data/index.ts'
+import { client, newest, tell } from '../../page/index.ts'
+import {
+  rnIsAdmin, rnManagerGroups, rnNoticeDialog, rnRepeatWords, rnToday, type Notice,
+} from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { page } from '../state.ts'
+import { isPast, ntcWhen } from './rows.ts'
+
+let notices: Notice[] = []
+
+function readNotices() {
+  const monthAgo = rnToday(Date.now() - 30 * 86_400_000)
+  return rnFetchAll(() => client.from('rn_calendar_events')
+    .select('id, title, note, from_date, to_date, territory_ids, created_by, updated_at, repeat, repeat_until')
+    .or(`to_date.gte.${monthAgo},repeat.not.is.null`), ['from_date', 'title', 'id'])
+}
+
+const loadNotices = newest(readNotices, answer => {
+  tell('noticeMsg', answer.error?.message ?? '')
+  if (answer.error) return false
+  notices = answer.data
+  drawNotices()
+  return isLive(answer)
+})
+
+const nameOf = (id: string): string => page.TERRS.find(territory => territory.id === id)?.name ?? '?'
+
+function row(notice: Notice, today: string): Markup {
+  const { id, title, note, territory_ids } = notice
+  const repeats = notice.repeat && html`<br><small class="muted">${rnRepeatWords(notice)}</small>`
+  const names = territory_ids?.map(nameOf).sort().join(', ')
+  return html`<tr${isPast(notice, today) && html` class="past"`}>
+    <td data-v="${notice.from_date}">${ntcWhen(notice)}${repeats}</td>
+    <td><b>${title}</b>${note && html`<br><small>${note}</small>`}</td>
+    <td>${names ?? html`<span class="muted">every territory</span>`}</td>
+    <td class="n"><button type="button" class="btn sm" data-id="${id}">Edit</button></td>
+  </tr>`
+}
+
+function drawNotices(): void {
+  const today = rnToday()
+  draw($('noticeRows'), html`${notices.map(notice => row(notice, today))}`)
+  $('noticeTable').hidden = !notices.length
+  $('noticeNone').hidden = !!notices.length
+}
+
+async function openNotice(notice: Notice | null = null): Promise<void> {
+  const result = await rnNoticeDialog(client, {
+    distributorId: page.ME!.distributor_id!, terrs: page.TERRS, notice,
+    groups: rnManagerGroups(page.PROFS, page.ASSIGNS, page.TERRS),
+  })
+  if (result.action === 'cancel') return
+  await loadNotices()
+  if (result.action === 'deleted') return tell('noticeMsg', `Took "${result.title}" off the calendars.`, 'ok')
+  const put = `${result.edited ? 'Updated' : 'Put'} "${result.title}" on the calendar${result.plural ? 's' : ''}`
+  tell('noticeMsg', `${put} for ${result.forWho}, ${result.when}.`, 'ok')
+}
+
+export const calendarNotices: Card = {
+  view: 'orgcal',
+  load() {
+    const isAdmin = rnIsAdmin(page.ME?.role)
+    $('noticeBlock').hidden = !isAdmin
+    return isAdmin && loadNotices()
+  },
+  wire() {
+    $('noticeNew').addEventListener('click', () => void openNotice())
+    $('noticeRows').addEventListener('click', event => {
+      const button = (event.target as Element).closest<HTMLElement>('[data-id]')
+      if (button) void openNotice(notices.find(({ id }) => id === button.dataset.id))
+    })
+  },
+}

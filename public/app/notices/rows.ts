@@ -1,0 +1,15 @@
+// How a notice reads in the distributor's list.
+import type { Notice } from '../../session/index.ts'
+
+/** A day without leading zeros. */
+export const ntcDate = (day: string): string => {
+  const [year, month, date] = day.split('-').map(Number)
+  return `${month}/${date}/${year}`
+}
+
+export const ntcWhen = ({ from_date, to_date }: Pick<Notice, 'from_date' | 'to_date'>): string =>
+  [...new Set([from_date, to_date])].map(ntcDate).join(' – ')
+
+/** One that comes round again is over with its series. */
+export const isPast = ({ to_date, repeat, repeat_until }: Pick<Notice, 'to_date' | 'repeat' | 'repeat_until'>, today: string): boolean =>
+  to_date < today && (!repeat || !!repeat_until && repeat_until < today)

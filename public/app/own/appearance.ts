@@ -1,0 +1,114 @@
+// The look and the motion that somebody chooses for this device.
+import {
+  $, device, draw, html, RN_DEFAULT_PRESET, RN_PRESETS, rnApplyTheme, rnReadTheme, rnSaveTheme, rnThemeCode,
+  rnThemeFromCode, type Markup, type Theme,
+} from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { boxOf, tell } from '../../page/index.ts'
+
+type Colour = Exclude<keyof Theme, 'preset'>
+
+const boxes = [
+  { field: 'accent', label: 'Accent', variable: '--accent', base: '#2f80ed', own: 'accent' },
+  { field: 'gold', label: 'Highlight', variable: '--gold', base: '#e0a82e', own: 'highlight' },
+  { field: 'bg', label: 'Background', variable: '--bg', base: '#0f1620', own: 'background' },
+  { field: 'panel', label: 'Card', variable: '--panel', base: '#16212e', own: 'card colour' },
+  { field: 'ink', label: 'Text', variable: '--ink', base: '#e8eef5', own: 'text colour' },
+] as const
+
+function renderSkin(): void {
+  const theme = rnReadTheme()
+  const chosen = theme.preset && Object.hasOwn(RN_PRESETS, theme.preset) ? theme.preset : RN_DEFAULT_PRESET
+  boxOf('skinPreset').value = chosen
+  for (const { field, variable, base } of boxes) {
+    const box = boxOf(`skin-${field}`)
+    box.value = theme[field] || RN_PRESETS[chosen]!.vars[variable] || base
+    box.classList.toggle('own', !!theme[field])
+  }
+  rnApplyTheme(theme, $('skinPreview'))
+  boxOf('skinCode').value = rnThemeCode(theme)
+  tell('skinMsg', '')
+  tell('shareMsg', '')
+}
+
+/** A device that cannot keep the look says so, and everything stays as it was. */
+function save(theme: Theme, line: string, message: string): boolean {
+  try {
+    rnSaveTheme(theme)
+  } catch {
+    tell(line, 'This device would not keep the look.')
+    return false
+  }
+  renderSkin()
+  tell(line, message, 'ok')
+  return true
+}
+
+function skinPatch(change: Theme): void {
+  const chosen = Object.entries({ ...rnReadTheme(), ...change }).filter(([, value]) => value)
+  save(Object.fromEntries(chosen), 'skinMsg', 'Saved.')
+}
+
+async function copyCode(): Promise<void> {
+  try {
+    await navigator.clipboard.writeText(boxOf('skinCode').value)
+    tell('shareMsg', 'Copied.', 'ok')
+  } catch {
+    boxOf('skinCode').select()
+    tell('shareMsg', 'Select the code and copy it.', 'ok')
+  }
+}
+
+function useCode(): void {
+  const theme = rnThemeFromCode(boxOf('skinPaste').value)
+  if (!theme) return tell('shareMsg', 'That is not a Fieldhand look code.')
+  if (save(theme, 'shareMsg', 'Using the look you were sent.')) boxOf('skinPaste').value = ''
+}
+
+function wireMotion(): void {
+  const box = boxOf('motion')
+  const setting = device.read('rn.motion')
+  box.checked = setting !== 'off' && setting !== 'tripped'
+  if (setting === 'tripped') {
+    $('motionMsg').className = 'gold'
+    $('motionMsg').textContent = 'Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. '
+      + 'Tick it to try again, and tell Tobin which page it was.'
+  }
+  box.addEventListener('change', () => {
+    device.write('rn.motion', box.checked ? 'on' : 'off')
+    device.remove('rn.motion.boot')
+    $('motionMsg').className = 'sub'
+    $('motionMsg').textContent = box.checked ? 'On from the next page you open.' : 'Off from the next page you open.'
+  })
+}
+
+/** One of the look's colours, and beside it the way back to the theme's own. */
+function colour({ field, label, own }: typeof boxes[number]): Markup {
+  const tip = `Back to the theme's own ${own}`
+  return html`<div>
+    <label class="f">${label} <input type="color" id="skin-${field}"></label>
+    <button type="button" class="btn quiet" data-reset="${field}" title="${tip}" aria-label="${tip}">↺</button>
+  </div>`
+}
+
+export const appearance: Card = {
+  view: 'settings',
+  load: renderSkin,
+  wire() {
+    const presets = Object.entries(RN_PRESETS).map(([key, { label }]) => html`<option value="${key}">${label}</option>`)
+    draw($('skinPreset'), html`${presets}`)
+    draw($('skinColours'), html`${boxes.map(colour)}`)
+    $('skinPreset').addEventListener('change', () => skinPatch({ preset: boxOf('skinPreset').value }))
+    for (const { field } of boxes) {
+      $(`skin-${field}`).addEventListener('input', () => skinPatch({ [field]: boxOf(`skin-${field}`).value }))
+    }
+    $('skinColours').addEventListener('click', event => {
+      const field = (event.target as Element).closest<HTMLElement>('[data-reset]')?.dataset.reset as Colour | undefined
+      if (field) skinPatch({ [field]: undefined })
+    })
+    $('skinReset').addEventListener('click', () => save({}, 'skinMsg', 'Back to the default.'))
+    $('skinCopy').addEventListener('click', () => void copyCode())
+    $('skinUse').addEventListener('click', useCode)
+    wireMotion()
+  },
+}

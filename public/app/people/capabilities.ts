@@ -1,0 +1,163 @@
+// What each role may do, ticked by the distributor's admins. A grant is a row; no row denies.
+import { isLive } from '../../data/index.ts'
+import { client, newest, removal, tell } from '../../page/index.ts'
+import { rnIsAdmin, rnRoleLabel } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { page, whenChanged } from '../state.ts'
+import { forView } from '../views.ts'
+
+interface Capability { key: string, label: string, note: string }
+
+const CAPS: Capability[] = [
+  {
+    key: 'invoice', label: 'Generate invoices',
+    note: 'Create the paper from a call. Signing follows the existing rules.',
+  },
+  {
+    key: 'see_all_territories', label: 'See every territory',
+    note: 'Otherwise only their own and the ones assigned to them.',
+  },
+  {
+    key: 'report_all_territories', label: 'See every territory’s history',
+    note: 'The History page across the whole distributor — the old runsheets and the revenue guide. The live '
+      + 'Dashboard stays their own book.',
+  },
+  {
+    key: 'approve_special_order', label: 'Approve special orders',
+    note: "Say yes or no to a rep's special-order request on the Requests card.",
+  },
+  {
+    key: 'approve_time_off', label: 'Approve time off',
+    note: 'Say yes or no to time off asked for on the calendar. A sales manager sees only the reps they oversee; a '
+      + 'distributor admin can take an approval back.',
+  },
+  {
+    key: 'approve_spiff_change', label: 'Approve spiff and token changes',
+    note: "Say yes or no to an incentive change a rep made on an account's Pricing tab, when the distributor holds "
+      + 'those for approval, and to a change in what a cash token is worth at one account, which always waits. '
+      + 'Approving puts the new figure in force; whoever holds this also changes either outright.',
+  },
+  {
+    key: 'approve_new_account', label: 'Approve new accounts',
+    note: 'Say yes or no to an account a rep asked for. Approving creates the account and records its MAS account '
+      + 'number.',
+  },
+  {
+    key: 'set_quotas', label: 'Set sales quotas',
+    note: "Enter or change a territory's sales, bonus and OEM quotas on the Sales tracker. Untick a role and its "
+      + 'people see the tracker but cannot change the goals. What the quotas pay is set under Settings, by a '
+      + 'distributor admin only.',
+  },
+  {
+    key: 'build_stock_order', label: 'Build the stock order',
+    note: "Open the stock order — every territory's load for the weeks ahead plus the special orders waiting, less "
+      + 'the warehouse — and print or copy it for the supplier. Nothing is saved by it.',
+  },
+  {
+    key: 'approve_term_change', label: 'Approve terms changes',
+    note: "Say yes or no to a change of an account's terms (Net 30 / COD) a rep asked for. Approving puts it on the "
+      + 'account.',
+  },
+  {
+    key: 'manage_users', label: 'Manage logins',
+    note: 'Issue and manage logins for the reps they oversee. Held in the shared user table.',
+  },
+  {
+    key: 'manage_groups', label: 'Manage account groups',
+    note: 'Create auto groups, put stores in them and name a director. Held in the shared user table; the screen is '
+      + 'on the Servatra side.',
+  },
+  {
+    key: 'pull_bulk', label: 'Pull a load',
+    note: 'Take a load ticket off the shelf.',
+  },
+  {
+    key: 'pull_orders', label: 'Pull an order',
+    note: 'Pick an individual order for collection.',
+  },
+  {
+    key: 'verify', label: 'Verify a pull',
+    note: 'Attest that what was pulled matches.',
+  },
+  {
+    key: 'deliver', label: 'Deliver',
+    note: 'Hand it over and take the signature.',
+  },
+]
+
+/** These are held in a table of their own, which the sibling product reads too. */
+const CAP_SHARED = new Set(['manage_users', 'manage_groups'])
+const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver']
+
+/** What is granted, as `role|capability`. */
+let granted = new Set<string>()
+
+const tables = ['rn_role_capabilities', 'role_capabilities'] as const
+type Table = typeof tables[number]
+const tableOf = (capability: string): Table => (CAP_SHARED.has(capability) ? 'role_capabilities' : 'rn_role_capabilities')
+
+/** The tables that did not answer: what they hold is drawn as not granted, and cannot be changed. */
+let unread = new Map<Table, string>()
+
+const readGrants = () => Promise.all(tables.map(table => client.from(table).select('role, capability')))
+
+const loadCaps = newest(readGrants, answers => {
+  const rows = answers.flatMap(({ data }) => data ?? [])
+  granted = new Set(rows.map(({ role, capability }) => `${role}|${capability}`))
+  unread = new Map(answers.flatMap(({ error }, i) => (error ? [[tables[i]!, error.message]] : [])))
+  drawCaps()
+  return answers.every(isLive)
+})
+
+function tick(role: string, { key, label }: Capability): Markup {
+  const state = html`${granted.has(`${role}|${key}`) && html` checked`}${unread.has(tableOf(key)) && html` disabled`}`
+  const name = `${rnRoleLabel(role)}: ${label}`
+  return html`<td><input type="checkbox" data-role="${role}" data-cap="${key}" aria-label="${name}"${state}></td>`
+}
+
+function drawCaps(): void {
+  $('capCard').hidden = !rnIsAdmin(page.ME?.role)
+  if ($('capCard').hidden) return
+  draw($('capTable'), html`
+    <thead><tr><th>Capability</th>${CAP_ROLES.map(role => html`<th>${rnRoleLabel(role)}</th>`)}</tr></thead>
+    <tbody>${CAPS.map(capability => html`<tr>
+      <td><b>${capability.label}</b><small class="muted">${capability.note}</small></td>
+      ${CAP_ROLES.map(role => tick(role, capability))}
+    </tr>`)}</tbody>`)
+  if (unread.size) return tell('capNote', `Could not read what is granted: ${[...unread.values()][0]}`)
+  $('capNote').className = 'sub'
+  draw($('capNote'), html`A tick is a row in <code>rn_role_capabilities</code> and clearing one deletes it — there is no stored “false” to read backwards. Super admins bypass all of it.`)
+}
+
+async function write(role: string, capability: string, isGranted: boolean): Promise<string | null> {
+  const rows = () => client.from(tableOf(capability))
+  const grant = { distributor_id: page.ME!.distributor_id!, role, capability }
+  if (isGranted) {
+    const { error } = await rows().upsert(grant, { onConflict: 'distributor_id,role,capability', ignoreDuplicates: true })
+    return error && error.message
+  }
+  return removal(await rows().delete().match(grant).select('id'), 1, () => rows().select('id').match(grant))
+}
+
+async function save(box: HTMLInputElement): Promise<void> {
+  const { checked } = box
+  const { role, cap } = box.dataset as { role: string, cap: string }
+  box.disabled = true
+  const problem = await write(role, cap, checked)
+  box.disabled = false
+  if (problem !== null) {
+    box.checked = !checked
+    return tell('capNote', `Could not save: ${problem}`)
+  }
+  granted[checked ? 'add' : 'delete'](`${role}|${cap}`)
+  const { label } = CAPS.find(({ key }) => key === cap)!
+  tell('capNote', `Saved — ${rnRoleLabel(role)} may ${checked ? 'now' : 'no longer'} ${label.toLowerCase()}.`, 'ok')
+}
+
+export const capabilities: Card = {
+  wire() {
+    whenChanged(['distributor'], () => forView('orgusers', loadCaps()))
+    $('capTable').addEventListener('change', event => void save(event.target as HTMLInputElement))
+  },
+}

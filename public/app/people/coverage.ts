@@ -1,0 +1,70 @@
+// The territories that a manager oversees, ticked in the dialog of their login.
+import { lots } from '../../data/index.ts'
+import { client, removal, tell, working } from '../../page/index.ts'
+import { rnRoleLabel, rnToday } from '../../session/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { refreshPeople } from '../load.ts'
+import { page, type Person, type Territory } from '../state.ts'
+import { COVERS_TERRITORIES, coveredBy, nameOf } from './places.ts'
+
+export function drawCoverage(person: Person): void {
+  const box = $('u_coverbox')
+  box.hidden = !COVERS_TERRITORIES.includes(person.role)
+  if (box.hidden) return box.replaceChildren()
+  const held = coveredBy(person, page.ASSIGNS, rnToday())
+  const unread = page.FAILED.has('coverage')
+  // Each tick brings the id of its row along: pressed again after an answer that was lost, Save adds nothing twice.
+  const tick = ({ id, name }: Territory) => html`<label class="tick">
+    <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${held.includes(id) && html` checked`}>
+    <span>Territory ${name}</span>
+  </label>`
+  draw(box, html`<h3>Territories covered</h3>
+    <p class="sub">${rnRoleLabel(person.role)} is not tied to one territory, so its territories are set here. Tick what this person oversees.</p>
+    <div class="ticks">${page.TERRS.map(tick)}</div>
+    <div class="row">
+      <button type="button" id="u_covsave" class="btn"${unread && html` disabled`}>Save territories</button>
+      <span id="u_covmsg" class="msg" role="status">${unread && 'Could not read which territories this person covers.'}</span>
+    </div>`)
+}
+
+/** Rows say what holds now: what is unticked is removed, never given an end. */
+async function write(person: Person, add: HTMLInputElement[], drop: string[]): Promise<string | null> {
+  const { id: person_id, role } = person
+  const rows = () => client.from('role_assignments')
+  const held = { person_id, role, scope_kind: 'territory' }
+  for (const some of lots(drop)) {
+    const gone = await rows().delete().match(held).in('scope_id', some).select('id')
+    const problem = await removal(gone, some.length, () => rows().select('id').match(held).in('scope_id', some))
+    if (problem !== null) return `Could not remove: ${problem}`
+  }
+  if (!add.length) return null
+  const { error } = await rows().upsert(add.map(({ value, dataset }) => ({
+    ...held, id: dataset.row, person_name: nameOf(person), scope_id: value,
+    distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
+  })), { ignoreDuplicates: true })
+  return error && `Could not add: ${error.message}`
+}
+
+async function save(person: Person): Promise<void> {
+  const boxes = [...$('u_coverbox').querySelectorAll('input')]
+  const add = boxes.filter(box => box.checked && !box.defaultChecked)
+  const drop = boxes.filter(box => !box.checked && box.defaultChecked).map(box => box.value)
+  tell('u_covmsg', 'Saving…', 'busy')
+  await working('mUser', async () => {
+    const problem = await write(person, add, drop)
+    if (problem !== null) return tell('u_covmsg', problem)
+    await refreshPeople()
+    drawCoverage(person)
+    const changes = [add.length && `+${add.length}`, drop.length && `−${drop.length}`].filter(Boolean)
+    tell('u_covmsg', changes.length ? `${changes.join(' ')} saved.` : 'No change.', 'ok')
+  })
+}
+
+export const coverage: Card = {
+  wire() {
+    $('u_coverbox').addEventListener('click', event => {
+      if ((event.target as Element).id === 'u_covsave' && page.LOGIN) void save(page.LOGIN)
+    })
+  },
+}

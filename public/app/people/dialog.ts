@@ -1,0 +1,199 @@
+// One login: issuing it, and what can be done to it afterwards.
+import { boxOf, client, tell, typedIn, working } from '../../page/index.ts'
+import { closeModal, openModal, rnRoleLabel, rnToday } from '../../session/index.ts'
+import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { refreshPeople } from '../load.ts'
+import { page, type Person } from '../state.ts'
+import { drawCoverage } from './coverage.ts'
+import {
+  callAdmin, doReset, isOther, passwordProblem, pwCopyHtml, suggestPw, wireCopy, type AdminAnswer,
+} from './logins.ts'
+import {
+  assignGroup, drawStorePicker, pickedHome, pickProblem, planForPicked, resetPicker, setUpGroup, type ReadyGroup,
+} from './picker.ts'
+import { nameOf } from './places.ts'
+
+const select = (id: string) => $<HTMLSelectElement>(id)
+const scopeKind = (role: string) => page.GRANTABLE.find(one => one.role === role)?.scope_kind ?? 'distributor'
+
+function syncUserScope(): void {
+  const kind = scopeKind(select('u_role').value)
+  const choices = kind === 'territory' ? page.TERRS : []
+  draw(select('u_scope'), html`${choices.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`)
+  $('u_scopebox').hidden = !choices.length
+  $('u_stores').hidden = kind !== 'account'
+  if (kind === 'account') drawStorePicker()
+}
+
+/** Opens on the login with this id, or on a new one. */
+export function openUserDialog(id: string | null): void {
+  const person = page.PROFS.find(one => one.id === id) ?? null
+  page.LOGIN = person
+  tell('u_msg', '')
+  $('u_new').hidden = $('u_save').hidden = !!person
+  $('u_old').hidden = !person
+  if (person) showLogin(person)
+  else showNew()
+  openModal('mUser', person ? undefined : boxOf('u_name'))
+}
+
+function showNew(): void {
+  $('u_title').textContent = 'Add a login'
+  $('u_sub').textContent = 'Roles are the ones you are allowed to issue — the list comes from the server, '
+    + 'so anything offered here will actually be accepted.'
+  for (const id of ['u_name', 'u_emp', 'u_email']) boxOf(id).value = ''
+  boxOf('u_pw').value = suggestPw()
+  resetPicker()
+  const roles = [...page.GRANTABLE].sort((a, b) => b.rank - a.rank)
+  draw(select('u_role'), html`${roles.map(({ role, label }) => html`<option value="${role}">${label}</option>`)}`)
+  syncUserScope()
+}
+
+function showLogin(person: Person): void {
+  const territory = page.TERRS.find(({ id }) => id === person.territory_id)
+  const store = [...page.ACCT_BY.values()].flat().find(({ id }) => id === person.dealer_id)
+  $('u_title').textContent = person.name || person.email || 'Login'
+  $('u_sub').textContent = 'What this login is, and the things that can be done to it.'
+  const place = html`${territory && ` · Territory ${territory.name}`}${store && ` · ${store.name}`}`
+  const you = person.id === page.ME?.id && html` · <b>this is you</b>`
+  draw($('u_who'), html`<p><b>${person.email}</b></p>
+    <p class="muted">${rnRoleLabel(person.role) || '—'}${place}${you}</p>`)
+  boxOf('u_newpw').value = suggestPw()
+  $('u_del').hidden = person.id === page.ME?.id
+  drawCoverage(person)
+  if (person.dealer_id) void addOverseen(person)
+}
+
+/** Adds the stores that a store login reaches through a group. */
+async function addOverseen(person: Person): Promise<void> {
+  const above = $('u_who').lastElementChild!
+  const { data } = await client.from('role_assignments').select('scope_id, starts_on, ends_on')
+    .eq('person_id', person.id).eq('scope_kind', 'group').lte('starts_on', rnToday())
+  const groups = new Set(data?.filter(({ ends_on }) => !ends_on || ends_on >= rnToday()).map(({ scope_id }) => scope_id))
+  // The dialog may show somebody else by now.
+  if (!groups.size || !above.isConnected) return
+  const others = [...page.ACCT_BY.values()].flat()
+    .filter(({ id, group_id }) => id !== person.dealer_id && group_id && groups.has(group_id))
+  const names = others.map(({ name }) => name).sort((a, b) => a.localeCompare(b)).join(', ') || 'no other store yet'
+  const through = groups.size === 1 ? 'a group' : `${groups.size} groups`
+  above.after(element(html`<p class="muted">Also oversees, through ${through}: ${names}.</p>`))
+}
+
+/** What keeps a new login from being made as the form stands, or null. */
+function formProblem(kind: string): string | null {
+  if (!typedIn('u_email')) return 'An email is the login.'
+  if (!select('u_role').value) return 'Pick a role.'
+  const problem = passwordProblem(typedIn('u_pw'))
+  if (problem) return problem
+  if (kind === 'territory' && !select('u_scope').value) return 'Pick a territory.'
+  return kind === 'account' ? pickProblem() : null
+}
+
+async function createLogin(): Promise<void> {
+  const role = select('u_role').value
+  const kind = scopeKind(role)
+  const problem = formProblem(kind)
+  if (problem !== null) return tell('u_msg', problem)
+  const email = typedIn('u_email')
+  const password = typedIn('u_pw')
+  const place: Record<string, string | null> = {
+    ...kind === 'territory' && { territory_id: select('u_scope').value }, ...kind === 'account' && { dealer_id: pickedHome() },
+  }
+  const onFile = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
+  const before = onFile()
+  await working('mUser', async () => {
+    const plan = kind === 'account' ? planForPicked() : null
+    let ready: ReadyGroup | null = null
+    if (plan?.needed && plan.conflict === null) {
+      tell('u_msg', 'Setting up the group…', 'busy')
+      ready = await setUpGroup(plan)
+      if (ready.error !== null) return tell('u_msg', ready.error)
+    }
+    tell('u_msg', 'Creating…', 'busy')
+    const named = { name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null }
+    const answer = await callAdmin({ action: 'create', email, role, ...named, ...password && { password }, ...place })
+    await refreshPeople()
+    const made = onFile()
+    // A login that is new, and just as it was asked for, was made by a press whose answer got lost.
+    const isAsAsked = Object.entries({ role, ...place }).every(([column, value]) => made?.[column as keyof Person] === value)
+    const isLost = answer.error && made && !before && isAsAsked
+    if (answer.error && !isLost) {
+      const stands = ready && ` The group ${ready.group.name} was set up and stands; try again and it is reused.`
+      return tell('u_msg', answer.error + (stands ?? ''))
+    }
+    const note = ready ? await assignGroup(made, role, ready) : ''
+    if (made) openUserDialog(made.id)
+    if (isLost) {
+      const next = 'Press Set new password to hand one over.'
+      return tell('u_msg', `Created, but the answer with its password was lost.${note} ${next}`, 'ok')
+    }
+    const set = passwordSet(answer, password, ' — write it down now, it is not shown again.')
+    const another = made && ' To hand over a different one, type it in New password and press Set new password.'
+    tell('u_msg', html`Created. Password: ${set}${note}${another}`, 'ok')
+  })
+}
+
+const generated = ' — the login service generated this instead of the one you typed, so this is the one that works.'
+
+/** Shown here and nowhere else: closing the dialog loses it. */
+const passwordSet = (answer: AdminAnswer, typed: string, advice: string): Markup =>
+  html`${pwCopyHtml(answer.tempPassword ?? typed)}${isOther(typed, answer) ? generated : advice}`
+
+async function setPassword({ id }: Person): Promise<void> {
+  const password = typedIn('u_newpw')
+  const problem = passwordProblem(password)
+  if (problem) return tell('u_msg', problem)
+  tell('u_msg', 'Setting…', 'busy')
+  const answer = await working('mUser', () => doReset(id, password))
+  if (answer.error) return tell('u_msg', answer.error)
+  tell('u_msg', html`Password is now ${passwordSet(answer, password, ' — write it down now.')}`, 'ok')
+}
+
+async function changeEmail({ id, email: was }: Person): Promise<void> {
+  const typed = prompt('New email for this login:', was)
+  if (typed === null) return
+  const email = typed.trim()
+  if (!email) return tell('u_msg', 'An email is the login — it cannot be blank.')
+  tell('u_msg', 'Changing…', 'busy')
+  await working('mUser', async () => {
+    const { error } = await callAdmin({ action: 'email', userId: id, email })
+    if (error) return tell('u_msg', error)
+    await refreshPeople()
+    openUserDialog(id)
+    tell('u_msg', 'Email changed.', 'ok')
+  })
+}
+
+async function deleteLogin(person: Person): Promise<void> {
+  if (!await rnConfirm([
+    `Delete the login for ${nameOf(person)}?`,
+    'They lose access immediately. Anything they recorded stays — visits, invoices and equipment '
+    + 'all keep the name that was stamped on them at the time.',
+    'This cannot be undone.',
+  ].join('\n\n'))) return
+  tell('u_msg', 'Deleting…', 'busy')
+  const { error } = await working('mUser', () => callAdmin({ action: 'delete', userId: person.id }))
+  if (error) tell('u_msg', error)
+  else close()
+  await refreshPeople()
+  // Gone after all: only the answer was lost.
+  if (page.LOGIN === person && !page.PROFS.some(({ id }) => id === person.id)) close()
+}
+
+function close(): void {
+  closeModal('mUser')
+  page.LOGIN = null
+}
+
+export const loginDialog: Card = {
+  wire() {
+    wireCopy($('u_msg'))
+    $('u_role').addEventListener('change', syncUserScope)
+    $('u_cancel').addEventListener('click', close)
+    $('u_save').addEventListener('click', () => void createLogin())
+    for (const [id, act] of Object.entries({ u_reset: setPassword, u_chgemail: changeEmail, u_del: deleteLogin })) {
+      $(id).addEventListener('click', () => { if (page.LOGIN) void act(page.LOGIN) })
+    }
+  },
+}

@@ -1,0 +1,97 @@
+// The tree of everybody with a login: where they sit, not what they may do.
+import { newest } from '../../page/index.ts'
+import { rnRoleLabel, rnToday } from '../../session/index.ts'
+import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { changed, page, whenChanged, type Person } from '../state.ts'
+import { treeNode, turnWhole, wireTree } from '../tree.ts'
+import { forView } from '../views.ts'
+import { openUserDialog } from './dialog.ts'
+import { callAdmin } from './logins.ts'
+import { placePeople, type Places } from './places.ts'
+
+const loadRoles = newest(() => callAdmin({ action: 'grantable' }), async ({ roles = [], error }) => {
+  page.GRANTABLE = roles
+  await changed('roles')
+  return !error
+})
+
+/** Without a role to issue there is nothing to add or to manage. */
+const mayIssue = () => page.GRANTABLE.length > 0
+
+const muted = (words: string) => html`<p class="muted">${words}</p>`
+
+function personLine(person: Person, note = ''): Markup {
+  const manage = html`<button type="button" class="btn sm" data-person="${person.id}">Manage</button>`
+  return html`<div class="person">
+    <span class="words"><b>${person.name || person.email || '—'}</b> <span class="pill">${rnRoleLabel(person.role)}</span>
+      <span class="muted">${person.email}</span> ${note && html`<span class="gold">${note}</span>`}</span>
+    ${mayIssue() && manage}
+  </div>`
+}
+
+const lines = (people: Person[], empty = ''): Markup =>
+  (people.length ? html`${people.map(person => personLine(person))}` : muted(empty))
+
+const branch = (id: string, heading: string, people: Person[], count: string, empty: string): Markup =>
+  treeNode(id, 'branch', html`<b>${heading}</b>`, people.length ? count : '', lines(people, empty))
+
+function territoryNode({ territory, reps, stores }: Places['territories'][number]): Markup {
+  const count = [
+    reps.length ? counted(reps.length, 'rep') : 'no rep',
+    stores.length ? `${counted(stores.length, 'account')} with logins` : 'no account logins',
+  ].join(' · ')
+  const inside = stores.map(({ store, logins }) =>
+    treeNode(`a:${store.id}`, 'store', store.name, counted(logins.length, 'login'), lines(logins)))
+  return treeNode(`t:${territory.id}`, 'territory', html`<b>Territory ${territory.name}</b>`, count,
+    html`${lines(reps, 'No rep assigned')}${inside}`)
+}
+
+function territoriesBranch(territories: Places['territories']): Markup {
+  const count = territories.length ? counted(territories.length, 'territory', 'territories') : ''
+  const inside = territories.length ? html`${territories.map(territoryNode)}` : muted('No territories yet.')
+  return treeNode('b:terr', 'branch', html`<b>Territories</b>`, count, inside)
+}
+
+function restBranch(people: Person[]): Markup {
+  const heading = html`<b>Not placed</b> <span class="gold">scope this page cannot resolve</span>`
+  const why = ({ dealer_id }: Person) => (dealer_id ? 'account outside this view' : 'unknown scope')
+  const inside = html`${people.map(person => personLine(person, why(person)))}`
+  return treeNode('b:rest', 'branch', heading, counted(people.length, 'login'), inside)
+}
+
+function drawUsers(): void {
+  $('usersNone').hidden = page.PROFS.length > 0
+  const { admins, management, warehouse, territories, rest } = placePeople(page.PROFS, page, rnToday())
+  const people = (list: Person[]) => counted(list.length, 'person', 'people')
+  const logins = counted(warehouse.length, 'login')
+  const acts = html`
+    <button type="button" id="userAdd" class="btn go">+ Add a login</button>
+    <button type="button" id="userExpand" class="btn">Expand all</button>`
+  draw($('userTree'), html`
+    <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${mayIssue() && acts}</div>
+    ${branch('b:admins', 'Distributor admins', admins, people(admins), 'No distributor admin')}
+    ${branch('b:mgmt', 'Management', management, people(management), 'No sales managers yet.')}
+    ${branch('b:whse', 'Warehouse', warehouse, logins, 'No warehouse or driver logins yet.')}
+    ${territoriesBranch(territories)}
+    ${rest.length > 0 && restBranch(rest)}`)
+}
+
+export const users: Card = {
+  wire() {
+    whenChanged(['distributor'], () => {
+      if (!$('userTree').hasChildNodes()) draw($('userTree'), muted('Loading…'))
+      return forView('orgusers', loadRoles())
+    })
+    whenChanged(['roles', 'people'], drawUsers)
+    // Earlier releases kept the open branches on the device.
+    for (const key of ['rn.orgtree.open', 'rn.orgtree.open.seen']) device.remove(key)
+    wireTree($('userTree'))
+    $('userTree').addEventListener('click', event => {
+      const button = (event.target as Element).closest('button')
+      if (button?.dataset.person) openUserDialog(button.dataset.person)
+      else if (button?.id === 'userAdd') openUserDialog(null)
+      else if (button?.id === 'userExpand') button.textContent = turnWhole($('userTree')) ? 'Collapse all' : 'Expand all'
+    })
+  },
+}

@@ -1,0 +1,50 @@
+// Approving, declining, taking back and marking as filled: one stamp on the request's own row.
+import { refusal, tell } from '../../page/index.ts'
+import { RN_REQ_WORDS } from '../../session/index.ts'
+import { page } from '../state.ts'
+import { askLater, loadRequests, tableOf } from './queue.ts'
+import { inWords, type Act, type Kind, type Request } from './words.ts'
+
+export const nameOf = (id: string | null): string | undefined =>
+  page.PROFS.find(person => person.id === id)?.name ?? undefined
+
+/** What an act writes, and the words for it; null when the person thought better of it. */
+function changeFor(does: Act): [object, string] | null {
+  const now = new Date().toISOString()
+  if (does === 'approve') return [{ approved_at: now }, 'Approved']
+  if (does === 'fulfil') return [{ fulfilled_at: now }, 'Marked filled']
+  const typed = prompt(`${does === 'decline' ? 'Declining' : 'Taking the approval back'} — say why, or leave it blank:`)
+  if (typed === null) return null
+  const why = typed.trim() || null
+  if (does === 'decline') return [{ declined_at: now, decline_reason: why }, 'Declined']
+  return [{ revoked_at: now, revoke_reason: why }, 'Took back the approval on']
+}
+
+const BECOMES: Record<Act, string> = { approve: 'approved', decline: 'declined', revoke: 'revoked', fulfil: 'fulfilled' }
+
+interface Answer { status: number, data: unknown[] | null, error: { message: string } | null }
+
+/** For an act that no row came back from: it was done and only its answer was lost, or this says why it was not. */
+async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
+  const { data: found, error } = await tableOf(kind).select('*').eq('id', id).maybeSingle()
+  const status = BECOMES[does]
+  const isMine = found?.status === status && found[`${status}_by` as 'approved_by'] === page.ME?.id
+  if (!answer.status && isMine) return found
+  // Somebody else may have decided meanwhile, or the asker withdrawn it.
+  if (!error) await loadRequests()
+  if (!error && !found) tell('reqMsg', 'This request was withdrawn meanwhile.')
+  else tell('reqMsg', answer.status ? refusal(answer) ?? '' : 'No connection — nothing was changed.')
+  if (!answer.status && error) askLater()
+}
+
+export async function decide(does: Act, kind: Kind, id: string): Promise<void> {
+  const change = changeFor(does)
+  if (!change) return
+  const [columns, done] = change
+  const answer = await tableOf(kind).update(columns).eq('id', id).select()
+  const row = answer.data?.[0] ?? await lookAgain(does, kind, id, answer)
+  if (!row) return
+  const request = { ...row, kind } as unknown as Request
+  await loadRequests()
+  tell('reqMsg', `${done} ${inWords(request, does, nameOf)} — now ${RN_REQ_WORDS[request.status] ?? request.status}.`, 'ok')
+}

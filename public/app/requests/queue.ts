@@ -1,0 +1,96 @@
+// The one queue of everything that waits for a decision here, and what was decided lately: its readings.
+import { isLive, rnFetchAll, type Reading, type Row } from '../../data/index.ts'
+import { client, newest, tell } from '../../page/index.ts'
+import { rnLoading } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { changed, page, whenChanged } from '../state.ts'
+import { REQ_CAP, REQ_KIND, REQ_TABLE, type Kind, type Request } from './words.ts'
+
+type Failed = Reading['error']
+
+/** As last read: what can't be read again stays. */
+export const queue = {
+  waiting: [] as Row<'rn_open_requests'>[],
+  byKind: new Map<Kind, Request[]>(),
+  /** Why either of them could not be read anew. */
+  waitingUnread: null as Failed,
+  decidedUnread: null as Failed,
+}
+
+/** Whether this login holds each approval, as far as it was answered. */
+const held = new Map<string, boolean>()
+const capabilities = [...new Set(Object.values(REQ_CAP))]
+
+export const isKind = (kind: string | null | undefined): kind is Kind => !!kind && Object.hasOwn(REQ_KIND, kind)
+export const mayDecide = (kind: string | null): boolean => isKind(kind) && !!held.get(REQ_CAP[kind])
+export const mayDecideNothing = (): boolean => held.size === capabilities.length && ![...held.values()].includes(true)
+
+/** What was not answered counts as not held, and is asked again with the next reading. */
+const askCapabilities = () => Promise.all(capabilities.filter(cap => !held.has(cap)).map(async cap => {
+  const { data, error } = await client.rpc('rn_can', { cap })
+  if (!error) held.set(cap, data === true)
+}))
+
+/** The tables of all kinds are read and decided alike; the type of one stands for them. */
+export const tableOf = (kind: Kind) => client.from(REQ_TABLE[kind] as 'rn_time_off')
+
+async function readKind(kind: Kind) {
+  const read = await tableOf(kind).select('*').order('updated_at', { ascending: false }).limit(200)
+  return { ...read, kind, rows: read.data?.map(row => ({ ...row, kind }) as unknown as Request) }
+}
+
+const readQueue = () => Promise.all([
+  rnFetchAll(() => client.from('rn_open_requests').select('*'), ['requested_at', 'id']),
+  Promise.all((Object.keys(REQ_KIND) as Kind[]).map(readKind)),
+  askCapabilities(),
+])
+
+/** An act was sent, and nobody could say what became of it. */
+let isUnsure = false
+
+/** What was said of the last act stays: it may be a password. */
+const readAgain = newest(readQueue, async ([open, kinds]) => {
+  if (!open.error) {
+    queue.waiting = open.data
+    page.WAITING = open.data.length
+  }
+  for (const { kind, rows } of kinds) if (rows) queue.byKind.set(kind, rows)
+  queue.waitingUnread = open.error
+  queue.decidedUnread = kinds.find(({ error }) => error)?.error ?? null
+  const isRead = [open, ...kinds].every(isLive)
+  if (isUnsure && isRead) tell('reqMsg', '')
+  if (isRead) isUnsure = false
+  await changed('requests', 'waiting')
+  return isRead
+})
+
+export function loadRequests(): Promise<void> {
+  isUnsure = false
+  tell('reqMsg', '')
+  return readAgain()
+}
+
+/** The queue will tell what became of an act, once there is signal. */
+export function askLater(): void {
+  isUnsure = true
+  readAgain.later()
+}
+
+const readCount = async () => client.from('rn_open_requests').select('*', { count: 'exact', head: true })
+
+const countRequests = newest(readCount, async answer => {
+  if (!answer.error) page.WAITING = answer.count ?? 0
+  await changed('waiting')
+  return isLive(answer)
+})
+
+export const requestQueue: Card = {
+  view: 'orgreq',
+  load: loadRequests,
+  wire() {
+    whenChanged(['distributor'], () => {
+      rnLoading(true)
+      void countRequests().finally(() => rnLoading(false))
+    })
+  },
+}

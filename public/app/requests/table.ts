@@ -1,0 +1,107 @@
+// The Requests view: what waits, what was decided lately, and the buttons for it.
+import type { Row } from '../../data/index.ts'
+import { rnIsAdmin } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { page, whenChanged } from '../state.ts'
+import { decide, nameOf } from './decide.ts'
+import { approveNewAccount } from './new-account.ts'
+import { approveLoginRequest } from './new-login.ts'
+import { isKind, mayDecide, mayDecideNothing, queue } from './queue.ts'
+import { accountOf, dateOf, dayOf, outcome, REQ_KIND, whatIsAsked, type Act, type Request } from './words.ts'
+
+const person = (id: string | null): string => (id && id === page.ME?.id ? 'you' : nameOf(id) || '—')
+const territory = (id: string | null): string => page.TERRS.find(one => one.id === id)?.name ?? '—'
+
+const small = (text: string | false | undefined) => !!text && html`<small class="muted">${text}</small>`
+
+interface Named { kind: string | null, id: string | null }
+
+/** `barred` says why this person can't press it. */
+function act(does: Act, words: string, { kind, id }: Named, barred = ''): Markup {
+  const isMain = does === 'approve' || does === 'fulfil'
+  const state = barred && html` disabled title="${barred}"`
+  return html`<button type="button" class="btn sm${isMain && ' go'}" data-act="${does}" data-kind="${kind}" data-id="${id}"${state}>${words}</button>`
+}
+
+/** Who asked, and who entered it for them. */
+const by = ({ requested_by, raised_by }: { requested_by: string | null, raised_by?: string | null }) =>
+  html`${person(requested_by)}${small(!!raised_by && raised_by !== requested_by && `entered by ${person(raised_by)}`)}`
+
+function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
+  const barred = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
+  return html`<tr>
+    <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
+    <td data-label="Territory">${territory(row.territory_id)}</td>
+    <td class="account" data-v="${row.account_name}">${row.account_name || '—'}</td>
+    <td class="what">${row.summary}</td>
+    <td data-label="Needed by" data-v="${row.needed_by}">${dayOf(row.needed_by)}</td>
+    <td data-label="Asked" data-v="${row.requested_at}">${dateOf(row.requested_at)}</td>
+    <td data-label="By">${by(request ?? row)}</td>
+    <td class="acts">${mayDecide(row.kind) && [act('approve', 'Approve', row, barred), act('decline', 'Decline', row)]}</td>
+  </tr>`
+}
+
+function decidedRow(request: Request): Markup {
+  const { kind, status } = request
+  const [what, more] = whatIsAsked(request, person)
+  const [came, ...further] = outcome(request, person)
+  const isApproved = status === 'approved'
+  const mayFill = isApproved && kind === 'special_order' && mayDecide(kind)
+  // What an approval has made is not unmade here.
+  const mayTakeBack = isApproved && rnIsAdmin(page.ME?.role) && kind !== 'new_account' && kind !== 'login_request'
+  return html`<tr>
+    <td class="kind">${REQ_KIND[kind]} · ${territory(request.territory_id)}</td>
+    <td class="account" data-v="${accountOf(request)}">${accountOf(request) || '—'}</td>
+    <td class="what">${what}${small(more)}</td>
+    <td data-label="By">${by(request)}</td>
+    <td class="came">${came}${further.map(small)}</td>
+    <td class="acts">${mayFill && act('fulfil', 'Mark filled', request)}
+      ${mayTakeBack && act('revoke', 'Take back', request)}</td>
+  </tr>`
+}
+
+/** A table with its rows, and the line that stands there without any, or says why they could not be read. */
+function list(table: string, none: string, rows: Markup[], unread: string | false | null, empty: string): void {
+  draw($(table).querySelector('tbody')!, html`${rows}`)
+  $(none).hidden = !unread && !!rows.length
+  $(none).className = unread ? 'msg' : 'empty'
+  $(none).textContent = unread || empty
+}
+
+function drawRequests(): void {
+  const { waiting, byKind, waitingUnread, decidedUnread } = queue
+  $('reqReadOnly').hidden = !mayDecideNothing()
+  const requests = [...byKind.values()].flat()
+  const known = new Map(requests.map(request => [request.id, request]))
+  list('reqWaiting', 'reqNone', waiting.map(row => waitingRow(row, known.get(row.id!))),
+    waitingUnread && `Could not read what is waiting: ${waitingUnread.message}`, 'Nothing is waiting.')
+  const decided = requests.filter(({ status }) => status !== 'requested')
+    .sort((one, other) => (one.updated_at < other.updated_at ? 1 : -1))
+  list('reqDecided', 'reqUndecided', decided.map(decidedRow),
+    decidedUnread && `Could not read all that was decided: ${decidedUnread.message}`, 'Nothing has been decided yet.')
+  $('reqDecided').hidden = !decided.length
+}
+
+async function press(button: HTMLButtonElement): Promise<void> {
+  const { act: does, kind, id } = button.dataset as { act: Act, kind: string, id: string }
+  if (!isKind(kind)) return
+  button.disabled = true
+  try {
+    if (does === 'approve' && kind === 'new_account') await approveNewAccount(id)
+    else if (does === 'approve' && kind === 'login_request') await approveLoginRequest(id)
+    else await decide(does, kind, id)
+  } finally {
+    button.disabled = false
+  }
+}
+
+export const requestTable: Card = {
+  wire() {
+    whenChanged(['requests'], drawRequests)
+    $('reqCard').addEventListener('click', event => {
+      const button = (event.target as Element).closest<HTMLButtonElement>('button[data-act]')
+      if (button && !button.disabled) void press(button)
+    })
+  },
+}

@@ -1,0 +1,170 @@
+// The eight kinds of request, and how each reads: what is asked, what came of it, and what was just done to it.
+import type { Row } from '../../data/index.ts'
+import { counted } from '../../theme/index.ts'
+import { monthDay, numberOf } from '../figures.ts'
+
+export const REQ_KIND = {
+  special_order: 'Special order',
+  time_off: 'Time off',
+  spiff_change: 'Spiff change',
+  new_account: 'New account',
+  term_change: 'Terms change',
+  token_change: 'Token value',
+  login_request: 'Store login',
+  turn_down: 'Special order turned down',
+} as const
+
+export type Kind = keyof typeof REQ_KIND
+
+export const REQ_TABLE = {
+  special_order: 'rn_special_orders',
+  time_off: 'rn_time_off',
+  spiff_change: 'rn_spiff_changes',
+  new_account: 'rn_account_requests',
+  term_change: 'rn_term_changes',
+  token_change: 'rn_token_changes',
+  login_request: 'rn_login_requests',
+  turn_down: 'rn_special_order_turndowns',
+} as const satisfies Record<Kind, string>
+
+export const REQ_CAP: Record<Kind, string> = {
+  special_order: 'approve_special_order',
+  time_off: 'approve_time_off',
+  spiff_change: 'approve_spiff_change',
+  new_account: 'approve_new_account',
+  term_change: 'approve_term_change',
+  token_change: 'approve_spiff_change',
+  login_request: 'approve_login_request',
+  turn_down: 'approve_special_order',
+}
+
+/** A row of its own table, with the kind that it is of. */
+export type Request = { [K in Kind]: Row<(typeof REQ_TABLE)[K]> & { kind: K } }[Kind]
+
+export const REQ_LOGIN_ROLE: Record<string, string> = { manager: 'Account manager', advisor: 'Advisor', parts: 'Parts' }
+export const loginRole = (role: string): string => REQ_LOGIN_ROLE[role] ?? role
+
+/** A calendar day: 09/05/2026. */
+export const dayOf = (date: string | null): string => (date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '—')
+/** The day of an instant, as this device writes days. */
+export const dateOf = (instant: string | null): string => (instant ? new Date(instant).toLocaleDateString() : '—')
+const money = (amount: number | null): string => (amount === null ? '—' : `$${numberOf(amount).toFixed(2)}`)
+
+/** The pieces that say something. */
+const joined = (separator: string, ...pieces: unknown[]): string => pieces.filter(Boolean).join(separator)
+
+const isSame = (one: number | null, other: number | null) => (one === null || other === null ? one === other : Number(one) === Number(other))
+
+/** Who somebody is, by id. */
+type Person = (id: string | null) => string
+
+export const accountOf = (request: Request): string | null =>
+  (request.kind === 'new_account' ? request.name : request.kind === 'time_off' ? null : request.account_name)
+
+const pairs: Record<string, string> = { black: 'black/platinum', platinum: 'black/platinum', orange: 'orange/green', green: 'orange/green' }
+
+/** What is asked: a line, and a smaller one under it. */
+export function whatIsAsked(request: Request, person: Person): [string, string] {
+  switch (request.kind) {
+    case 'time_off':
+      return [[...new Set([request.from_date, request.to_date])].map(dayOf).join(' – '), joined(' · ', person(request.requested_by), request.reason)]
+    case 'spiff_change': {
+      const figures = [
+        ['advisor', request.old_advisor, request.new_advisor], ['tech', request.old_tech, request.new_tech], ['alt', request.old_alt, request.new_alt],
+      ] as const
+      const changes = figures.filter(([, was, is]) => !isSame(was, is)).map(([label, was, is]) => `${label} ${money(was)} → ${money(is)}`)
+      return [request.part_no, joined(' · ', changes.join(' · ') || 'no change', request.note)]
+    }
+    case 'token_change':
+      return [request.account_name ?? '—', joined(' · ',
+        `${pairs[request.colour] ?? request.colour} tokens ${money(request.old_value)} → ${money(request.new_value)}`, request.note)]
+    case 'login_request':
+      return [request.name || request.email, joined(' · ', `${loginRole(request.role)} login`, request.email, request.note)]
+    case 'term_change':
+      return [request.account_name ?? '—', joined(' · ', `terms ${request.old_terms || '(none)'} → ${request.new_terms}`, request.note)]
+    case 'new_account': {
+      const { address, city, state, postal_code, terms, phone } = (request.settings ?? {}) as Record<string, string | null>
+      const contacts = Array.isArray(request.contacts) ? request.contacts.length : 0
+      return [request.name, joined(' · ', joined(', ', address, city, state, postal_code), terms && `terms ${terms}`, phone,
+        contacts && counted(contacts, 'contact'), request.note) || 'name only']
+    }
+    case 'special_order':
+      return [`${Number(request.qty)} × ${request.part_no}`, request.description ?? '']
+    case 'turn_down':
+      return [`${Number(request.qty)} × ${request.part_no}`, '']
+  }
+}
+
+/** What an approval means by now. */
+function inForce(request: Request): string {
+  switch (request.kind) {
+    case 'special_order': return request.stock_order_id ? 'on a stock order, waiting to arrive at the warehouse' : 'waiting for the next stock order'
+    case 'spiff_change': return 'in force in pricing'
+    case 'new_account': return request.account_no ? `created as account # ${request.account_no}` : 'created with no account number yet'
+    case 'term_change': return 'on the account now'
+    case 'token_change': return 'the account pays it now'
+    case 'login_request': return 'login created — the rep sets its password at handover'
+    case 'turn_down': return 'the special order is closed — the product stays where it is'
+    case 'time_off': return ''
+  }
+}
+
+/** What holds again after an approval was taken back. */
+function backTo(request: Request): string {
+  switch (request.kind) {
+    case 'spiff_change': return 'the line is back to what it was'
+    case 'term_change': return `the account is back to ${request.old_terms || 'no terms'}`
+    case 'token_change': return `the account is back to ${money(request.old_value)} a token`
+    default: return ''
+  }
+}
+
+function since(request: Request & { kind: 'special_order' }): string {
+  if (request.invoiced_at) return `invoiced ${dateOf(request.invoiced_at)}`
+  return request.loaded_at
+    ? `on the rep's load ticket since ${dateOf(request.loaded_at)} — the invoice is raised when the load is received`
+    : 'not yet delivered'
+}
+
+/** What became of it: a line, and smaller ones under it. */
+export function outcome(request: Request, person: Person): string[] {
+  const by = (act: string, who: string | null, when: string | null) => `${act} by ${person(who)} on ${dateOf(when)}`
+  const lines = () => {
+    switch (request.status) {
+      case 'revoked': return [by('Approval taken back', request.revoked_by, request.revoked_at), backTo(request), request.revoke_reason]
+      case 'declined': return [by('Declined', request.declined_by, request.declined_at), request.decline_reason]
+      case 'approved': return [by('Approved', request.approved_by, request.approved_at), inForce(request)]
+      case 'fulfilled': return request.kind === 'special_order'
+        ? [`${by('Filled', request.fulfilled_by, request.fulfilled_at)} · ${since(request)}`] : [request.status]
+      default: return [request.status]
+    }
+  }
+  return lines().filter(line => !!line) as string[]
+}
+
+export type Act = 'approve' | 'decline' | 'revoke' | 'fulfil'
+
+/** A request in a sentence that says what was just done to it. */
+export function inWords(request: Request, act: Act, nameOf: (id: string) => string | undefined): string {
+  const account = accountOf(request) || 'the account'
+  const after = (approved: string, revoked: string) => (act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${revoked})` : '')
+  switch (request.kind) {
+    case 'time_off':
+      return `time off ${[...new Set([request.from_date, request.to_date])].map(monthDay).join('–')} for ${nameOf(request.requested_by) || 'the rep'}`
+    case 'spiff_change':
+      return `the spiff change on ${request.part_no} at ${account}${after('now in force in pricing', 'the line is back to what it was')}`
+    case 'new_account':
+      return `the new account "${request.name}"`
+    case 'login_request':
+      return `the login request for ${request.email} at ${account}`
+    case 'token_change':
+      return `the token value change on ${account} (${request.colour} ${money(request.old_value)} → ${money(request.new_value)})${
+        after('the account pays it now', 'the account is back to what it paid')}`
+    case 'term_change':
+      return `the terms change on ${account} (${request.old_terms || 'none'} → ${request.new_terms})${
+        after('on the account now', 'the account is back to what it held')}`
+    case 'special_order':
+    case 'turn_down':
+      return `${Number(request.qty)} × ${request.part_no} for ${account}`
+  }
+}

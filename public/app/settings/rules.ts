@@ -1,0 +1,88 @@
+// How the distributor works: approvals, the warehouse, the vans, the budgets. One form, saved as a whole.
+import {
+  allowSave, client, fill, mayFill, newest, onSubmit, readForm, settle, tell, ticksOf, whenRead,
+} from '../../page/index.ts'
+import { rnIsAdmin } from '../../session/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { page, whenChanged } from '../state.ts'
+import { closed, saveSettings } from './row.ts'
+import { readRules, rulesShown, withAddress } from './values.ts'
+
+/** Its texts, numbers and choices; the rest is ticks. */
+const boxes = () => [...$('rules').querySelectorAll<HTMLInputElement>('[name]:not([type=checkbox])')]
+
+const columns = `spiff_approval, salesperson_from, special_order_turn_down, rep_po_after_close, load_posts_on_verify,
+  reps_pull_own_loads, drivers_see_prices, warehouse_email, short_van_allowance, promo_budget_pct, promo_budget_show,
+  quota_q_bonus_rate, quota_annual_rate, quota_additional_rate, quota_oem_q_rate, quota_q_weights, quota_oem_reward,
+  fiscal_year_start` as const
+
+function readSettings() {
+  const distributor = page.ME!.distributor_id!
+  return Promise.all([
+    client.from('rn_distributor_settings').select(columns).eq('distributor_id', distributor).maybeSingle(),
+    client.from('rn_stock_locations').select('id')
+      .eq('distributor_id', distributor).eq('kind', 'warehouse').eq('active', true).limit(1),
+  ])
+}
+
+/** Somebody has decided whether reps pull their own loads. Until then it follows from the warehouse. */
+let isPullingSaid = false
+
+const loadRules = newest(readSettings, ([settings, warehouse]) => {
+  const hasWarehouse = !!warehouse.data?.length
+  const isSaid = typeof settings.data?.reps_pull_own_loads === 'boolean'
+  const readings = isSaid ? [settings] : [settings, warehouse]
+  if (mayFill('rules', ...readings)) {
+    fill('rules', rulesShown(settings.data, hasWarehouse))
+    isPullingSaid = isSaid
+    showPulling(hasWarehouse)
+  }
+  offerManagers()
+  tell('rulesMsg', '')
+  $('rules').hidden = false
+  allowSave('rules', closed(), ...readings)
+})
+
+function showPulling(hasWarehouse: boolean): void {
+  if (!isPullingSaid) fill('rules', { reps_pull_own_loads: !hasWarehouse })
+  const why = hasWarehouse ? 'off because a warehouse is on file' : 'on because no warehouse is on file'
+  $('pullNote').textContent = isPullingSaid ? '' : `Not set yet — ${why}.`
+}
+
+function offerManagers(): void {
+  const managers = page.PROFS.filter(({ role, email }) => role === 'warehouse_manager' && email?.includes('@'))
+  if (!managers.length) return
+  const links = managers.map(({ name, email }, i) =>
+    html`${i > 0 && ', '}<a href="#" data-add="${email}">${name || email} · ${email}</a>`)
+  draw($('whManagers'), html`Your warehouse manager${managers.length > 1 && 's'}: ${links} — tap to add.`)
+}
+
+async function save(): Promise<void> {
+  const typed = readForm('rules', boxes().map(({ name }) => name))
+  const ticks = ticksOf('rules')
+  const rules = readRules(typed)
+  if ('why' in rules) return tell('rulesMsg', rules.why)
+  if (!await saveSettings('rules', { ...rules, ...ticks })) return
+  settle('rules', { ...typed, ...ticks })
+  const spiffs = ticks.spiff_approval ? '; a rep sees incentive changes held from their next account open.' : '.'
+  tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffs}`, 'ok')
+  isPullingSaid = true
+  $('pullNote').textContent = ''
+}
+
+export const rules: Card = {
+  wire() {
+    whenChanged(['distributor'], () => { if (rnIsAdmin(page.ME?.role)) void loadRules() })
+    whenChanged(['warehouse'], () => showPulling(true))
+    whenRead('rules', loadRules)
+    onSubmit('rules', save)
+    $('whManagers').addEventListener('click', event => {
+      const link = (event.target as Element).closest<HTMLElement>('[data-add]')
+      if (!link) return
+      event.preventDefault()
+      const box = boxes().find(({ name }) => name === 'warehouse_email')!
+      box.value = withAddress(box.value, link.dataset.add!)
+    })
+  },
+}

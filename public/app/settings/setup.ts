@@ -1,0 +1,47 @@
+// A new distributor's first-run card: without a prefix no document gets a number.
+import { isLive } from '../../data/index.ts'
+import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
+import { rnIsAdmin, rnWeekEndsOn } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { page, whenChanged } from '../state.ts'
+import { isPrefix, proposedPrefix } from './values.ts'
+
+async function checkSetup(): Promise<void> {
+  const distributor = page.ME?.distributor_id
+  if (!rnIsAdmin(page.ME?.role) || !distributor) return
+  const settings = await client.from('rn_distributor_settings')
+    .select('document_prefix').eq('distributor_id', distributor).maybeSingle()
+  const isSetUp = !isLive(settings) || !!settings.data?.document_prefix
+  if (!isSetUp) {
+    boxOf('su_prefix').value = proposedPrefix(page.ORG_NAME)
+    // It may have been chosen under Settings already.
+    const day = $('su_week').querySelector<HTMLOptionElement>(`[value="${rnWeekEndsOn()}"]`)
+    if (day) day.selected = true
+  }
+  $('setupCard').hidden = isSetUp
+}
+
+async function setUp(): Promise<void> {
+  const prefix = typedIn('su_prefix').toUpperCase()
+  if (!isPrefix(prefix)) return tell('su_msg', 'The prefix is 2 to 8 letters or digits.')
+  tell('su_msg', '')
+  const { data, error } = await pressed('su_go', 'Setting up…', () => client.rpc('rn_setup_distributor', {
+    p_prefix: prefix, p_timezone: boxOf('su_zone').value, p_week_ends_on: Number(boxOf('su_week').value),
+  }))
+  if (error) return tell('su_msg', `Could not set it up: ${error.message}`)
+  const made = data as { settings_created: boolean, prefix: string, grants_added?: number }
+  tell('su_msg', [
+    made.settings_created ? 'Set up.' : 'Already set up.',
+    `Documents will be numbered ${made.prefix}-000001 onward; ${made.grants_added ?? 0} role permissions granted.`,
+    'Reloading…',
+  ].join(' '), 'ok')
+  setTimeout(() => location.reload(), 1200)
+}
+
+export const setup: Card = {
+  wire() {
+    whenChanged(['arrival'], () => void checkSetup())
+    onSubmit('setupCard', setUp)
+  },
+}

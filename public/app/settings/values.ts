@@ -1,0 +1,91 @@
+// The settings as somebody types them and as they are stored: shares are typed as percents and stored as fractions.
+import type { Insert, Row } from '../../data/index.ts'
+
+/** The initials of a distributor's name, for its documents to be numbered by; empty when there are too few. */
+export function proposedPrefix(name: string): string {
+  const words = name.split(/\s+/).map(word => word.replace(/[^a-z\d]/gi, '')).filter(Boolean)
+  return words.length < 2 ? '' : words.map(word => word[0]).join('').toUpperCase().slice(0, 4)
+}
+
+export const isPrefix = (typed: string): boolean => /^[A-Z\d]{2,8}$/.test(typed)
+
+/** What is wrong with the shares of a case that the count sheet suggests cases by, or null. */
+export function bandsProblem(high: number, low: number): string | null {
+  if (![high, low].every(share => share >= 0 && share <= 1)) return 'Both are fractions of a case, between 0 and 1.'
+  return low > high ? 'The lower band cannot be above the upper one.' : null
+}
+
+const asPercent = (fraction: number, places = 4): string => String(Number((fraction * 100).toFixed(places)))
+
+/** Null for what is no number. */
+function asFraction(percent: string | undefined): number | null {
+  const number = parseFloat(percent ?? '')
+  return Number.isNaN(number) ? null : Math.round(number * 10_000) / 1_000_000
+}
+
+/** Adds an address to those typed, unless it is among them. */
+export function withAddress(typed: string, address: string): string {
+  const known = typed.split(',').map(one => one.trim()).filter(Boolean)
+  return known.some(one => one.toLowerCase() === address.toLowerCase()) ? typed : [...known, address].join(', ')
+}
+
+type Columns = Insert<'rn_distributor_settings'>
+
+/** The operating rules of a distributor that never set any. */
+const DEFAULTS = {
+  spiff_approval: false, rep_po_after_close: true, load_posts_on_verify: true, drivers_see_prices: true, promo_budget_show: true,
+  salesperson_from: 'territory', special_order_turn_down: 'approval', warehouse_email: '', short_van_allowance: 0, promo_budget_pct: 0.04,
+  quota_q_bonus_rate: 0.02, quota_annual_rate: 0.005, quota_additional_rate: 0.015, quota_oem_q_rate: 0.005,
+  quota_q_weights: [0.22, 0.26, 0.26, 0.26], quota_oem_reward: '', fiscal_year_start: '11-01',
+}
+
+const RATES = ['quota_q_bonus_rate', 'quota_annual_rate', 'quota_additional_rate', 'quota_oem_q_rate'] as const
+const QUARTERS = ['quarter_1', 'quarter_2', 'quarter_3', 'quarter_4']
+
+/** What the form of the operating rules shows: a tick for each yes or no, else text. */
+export function rulesShown(row: Partial<Row<'rn_distributor_settings'>> | null, hasWarehouse: boolean): Record<string, string | boolean> {
+  const stored = Object.fromEntries(Object.entries(row ?? {}).filter(([, value]) => value !== null))
+  const { short_van_allowance, promo_budget_pct, quota_q_weights, fiscal_year_start, ...rules } = { ...DEFAULTS, ...stored }
+  const [, month, day] = /^(\d\d)-(\d\d)$/.exec(fiscal_year_start) ?? ['', '11', '01']
+  return {
+    ...Object.fromEntries(Object.entries(rules).map(([name, value]) => [name, typeof value === 'number' ? asPercent(value) : value])),
+    ...Object.fromEntries(QUARTERS.map((name, i) => [name, asPercent(quota_q_weights[i] ?? 0)])),
+    // Until somebody says otherwise, reps do what there is no warehouse to do.
+    reps_pull_own_loads: row?.reps_pull_own_loads ?? !hasWarehouse,
+    short_van_allowance: String(short_van_allowance),
+    promo_budget_pct: asPercent(promo_budget_pct, 2),
+    fiscal_month: month,
+    fiscal_day: String(Number(day)),
+  }
+}
+
+/** The columns to write for what was typed, or what is wrong with it. */
+export function readRules(typed: Record<string, string>): Columns | { why: string } {
+  const [promo, ...rates] = ['promo_budget_pct', ...RATES].map(name => asFraction(typed[name]))
+  const quarters = QUARTERS.map(name => asFraction(typed[name]))
+  const year = quarters.reduce<number>((sum, share) => sum + (share ?? 0), 0)
+  const day = parseInt(typed.fiscal_day!, 10)
+  const addresses = typed.warehouse_email!.split(/[,;]/).map(address => address.trim()).filter(Boolean)
+  const wrong = addresses.find(address => !/^[^\s@,]+@[^\s@,]+\.[^\s@,]+$/.test(address))
+  const isShare = (share: number | null | undefined) => typeof share === 'number' && share >= 0 && share <= 0.5
+
+  if (!rates.every(isShare)) return { why: 'A bonus rate is a percentage of sales between 0 and 50 — 2 means 2%.' }
+  if (quarters.some(share => share === null || share < 0) || Math.abs(year - 1) > 0.0001) {
+    return { why: `The four quarters come to ${asPercent(year, 2)}%, not 100%.` }
+  }
+  if (!(day >= 1 && day <= 31)) return { why: 'The fiscal year needs the day of the month it begins on.' }
+  if (!isShare(promo)) return { why: 'The promo budget is a percentage of V&O sales between 0 and 50 — 4 means 4%.' }
+  if (wrong) return { why: `The warehouse email does not read as an address: ${wrong}` }
+
+  return {
+    ...Object.fromEntries(RATES.map((name, i) => [name, rates[i]])),
+    quota_q_weights: quarters as number[],
+    quota_oem_reward: typed.quota_oem_reward!.trim() || null,
+    fiscal_year_start: `${typed.fiscal_month}-${String(day).padStart(2, '0')}`,
+    promo_budget_pct: promo,
+    short_van_allowance: Math.max(0, parseInt(typed.short_van_allowance!, 10) || 0),
+    warehouse_email: addresses.join(', ') || null,
+    salesperson_from: typed.salesperson_from,
+    special_order_turn_down: typed.special_order_turn_down,
+  } as Columns
+}

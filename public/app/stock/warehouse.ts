@@ -1,0 +1,41 @@
+// The warehouse that every load comes from.
+import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
+import { rnIsAdmin } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { changed, page, whenChanged } from '../state.ts'
+import { warehouseLine, warehouseOf } from './words.ts'
+
+/** The id of the warehouse to make: pressed again after an answer that was lost, the button makes no second one. */
+const newId = crypto.randomUUID()
+
+function drawWarehouse(): void {
+  if (!page.PLACES) return
+  const { locs, hand } = page.PLACES
+  const warehouse = warehouseOf(locs)
+  $('whLine').textContent = warehouse ? warehouseLine(warehouse, hand)
+    : 'No warehouse stock location yet, so nothing is counted there and van loads come from nowhere.'
+  $('whOpen').hidden = !warehouse
+  $('whNew').hidden = !!warehouse || !rnIsAdmin(page.ME?.role)
+  if (warehouse) $<HTMLAnchorElement>('whOpen').href = `stock.html?w=${warehouse.id}`
+  else boxOf('whName').value ||= page.ORG_NAME ? `${page.ORG_NAME} warehouse` : 'Warehouse'
+}
+
+async function createWarehouse(): Promise<void> {
+  const name = typedIn('whName') || 'Warehouse'
+  tell('whMsg', 'Creating…', 'busy')
+  const { data, error } = await pressed('whCreate', null, () => client.from('rn_stock_locations')
+    .upsert({ id: newId, distributor_id: page.ME!.distributor_id!, kind: 'warehouse', name })
+    .select('id, kind, name, territory_id, active').single())
+  if (error) return tell('whMsg', `Could not create it: ${error.message}`)
+  tell('whMsg', `Created ${data.name}.`, 'ok')
+  page.PLACES = { locs: [...page.PLACES?.locs ?? [], data], hand: page.PLACES?.hand ?? [] }
+  await changed('warehouse')
+}
+
+export const warehouse: Card = {
+  wire() {
+    whenChanged(['rollup', 'warehouse'], drawWarehouse)
+    onSubmit('whNew', createWarehouse)
+  },
+}

@@ -1,0 +1,33 @@
+// The words for the warehouse and for the counts that the distributor has called.
+import { counted } from '../../theme/index.ts'
+import { numberOf } from '../figures.ts'
+
+export interface Place { id: string, kind: string, name: string, active: boolean | null }
+/** What lies at a place: parts already counted together, or a single one. */
+export interface Stock { location_id: string, counted?: number | string | null, on_hand?: number | string | null }
+
+export const warehouseOf = <P extends Pick<Place, 'kind' | 'active'>>(places: P[]): P | undefined =>
+  places.find(({ kind, active }) => kind === 'warehouse' && active !== false)
+
+export function warehouseLine({ id, name }: Place, stock: Stock[]): string {
+  const parts = stock.filter(({ location_id }) => location_id === id)
+    .reduce((sum, row) => sum + numberOf(row.counted ?? (numberOf(row.on_hand) ? 1 : 0)), 0)
+  return `${name || 'Warehouse'} · ${parts ? `${counted(parts, 'part')} on hand` : 'nothing counted yet'}. Every load a van receives comes off it.`
+}
+
+/** Where the count is open, in the territories' order, and since when. */
+export function countOpen(territories: { id: string, name: string }[], openedAt: Map<string, string>): { where: string, since: string } | null {
+  const open = territories.filter(({ id }) => openedAt.has(id))
+  if (!open.length) return null
+  const first = new Date([...openedAt.values()].sort()[0]!)
+  return {
+    where: open.length === territories.length ? 'every territory' : open.map(({ name }) => name).join(', '),
+    since: `${first.getMonth() + 1}/${first.getDate()}`,
+  }
+}
+
+/** What Save will do. */
+export function saveWords(ticked: number, of: number, isOpen: boolean): string {
+  if (!ticked) return isOpen ? 'Close the count' : 'Save'
+  return `Open the count on ${ticked === of ? 'every territory' : counted(ticked, 'territory', 'territories')}`
+}

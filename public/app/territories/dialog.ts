@@ -1,0 +1,154 @@
+// One territory: its name, its delivery and salesperson, its price lists and its reps.
+import { isLive, NO_SIGNAL, type Row } from '../../data/index.ts'
+import { boxOf, client, enterPresses, refusal, removal, tell, typedIn, working } from '../../page/index.ts'
+import { closeModal, openModal } from '../../session/index.ts'
+import { $, counted, html, rnLoading } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { loadTerritories } from '../load.ts'
+import { runsTerritories } from '../people/logins.ts'
+import { changed, page, type Territory } from '../state.ts'
+import { ask } from './ask.ts'
+import { drawLists, listsNote, saveLists } from './lists.ts'
+import { saveReps, showReps } from './reps.ts'
+
+type Delivery = Pick<Row<'rn_territory_settings'>, 'delivery_mode' | 'salesperson'>
+/** As stored when the dialog opened; null when that could not be read, and then nothing of it is written. */
+let stored: Delivery | null = null
+
+const mode = () => $<HTMLSelectElement>('editDelivery')
+
+export async function editTerritory(id: string): Promise<void> {
+  const territory = page.TERRS.find(one => one.id === id)
+  if (!territory) return
+  page.EDITING = territory
+  rnLoading(true)
+  const [settings] = await Promise.all([
+    client.from('rn_territory_settings').select('delivery_mode, salesperson').eq('territory_id', id).maybeSingle(),
+    drawLists(id),
+  ]).finally(() => rnLoading(false))
+  // Another territory may have been pressed meanwhile.
+  if (page.EDITING !== territory) return
+  $('editTitle').textContent = `Territory ${territory.name}`
+  boxOf('editName').value = territory.name
+  // The device's copy may be older than what another one has set since.
+  const unread = isLive(settings) ? null : settings.error?.message ?? NO_SIGNAL
+  tell('editMsg', unread === null ? '' : `Could not read the delivery setting: ${unread}`)
+  stored = unread === null ? settings.data ?? { delivery_mode: 'none', salesperson: null } : null
+  mode().value = stored?.delivery_mode ?? 'none'
+  boxOf('editSalesperson').value = stored?.salesperson ?? ''
+  mode().disabled = boxOf('editSalesperson').disabled = !stored
+  deliveryNote()
+  showReps()
+  offerDelete(id)
+  openModal('mEdit', boxOf('editName'))
+}
+
+function offerDelete(id: string): void {
+  const stores = page.ACCT_BY.get(id)?.length ?? 0
+  const why = page.FAILED.has('accounts') ? 'Its accounts could not be read'
+    : stores ? `Move its ${counted(stores, 'account')} out first` : ''
+  const button = $<HTMLButtonElement>('editDel')
+  button.disabled = !!why
+  button.title = why || 'Delete this territory'
+  $('editDelWhy').textContent = why
+}
+
+const notes: Record<string, string> = {
+  rep_orders: 'Adds "Submit for delivery" to the visit screen for this territory.',
+  driver_orders: 'The driver both orders and delivers, so nothing is handed off — and Fieldhand has no driver login yet. '
+    + 'Recorded, but nothing acts on it.',
+  none: 'No delivery buttons anywhere. This is most territories.',
+}
+
+function deliveryNote(): void {
+  $('editDeliveryNote').textContent = notes[mode().value]!
+  $('editDeliveryNote').classList.toggle('gold', mode().value === 'driver_orders')
+}
+
+async function rename(territory: Territory, name: string): Promise<string | null> {
+  if (name === territory.name) return null
+  const problem = refusal(await client.from('territories').update({ name }).eq('id', territory.id).select('id'))
+  if (problem !== null) return `Rename failed: ${problem}`
+  territory.name = name
+  return null
+}
+
+async function saveDelivery({ id: territory_id, distributor_id }: Territory): Promise<string | null> {
+  const wanted: Delivery = { delivery_mode: mode().value, salesperson: typedIn('editSalesperson') || null }
+  const renamed = wanted.salesperson !== stored?.salesperson
+  if (!stored || !renamed && wanted.delivery_mode === stored.delivery_mode) return null
+  const table = () => client.from('rn_territory_settings')
+  if (wanted.delivery_mode === 'none' && !wanted.salesperson) {
+    // The row may carry a van number by now, which the check-in page wrote: that one stays.
+    const { data, error } = await table().delete().eq('territory_id', territory_id).is('van_no', null).select('id')
+    if (error) return `Delivery setting failed: ${error.message}`
+    if (data.length) {
+      stored = wanted
+      return null
+    }
+  }
+  const problem = refusal(await table().upsert({
+    territory_id, distributor_id, delivery_mode: wanted.delivery_mode, updated_at: new Date().toISOString(),
+    ...renamed && { salesperson: wanted.salesperson },
+  }, { onConflict: 'territory_id' }).select('id'))
+  if (problem !== null) return `Delivery setting failed: ${problem}`
+  stored = wanted
+  return null
+}
+
+/** Each step writes only what differs, so a second press goes on where the first one stopped. */
+async function write(territory: Territory, name: string): Promise<string | null> {
+  return await rename(territory, name) ?? await saveDelivery(territory)
+    ?? await saveReps(territory.id) ?? await saveLists(territory)
+}
+
+async function save(): Promise<void> {
+  const territory = page.EDITING
+  if (!territory) return
+  const name = typedIn('editName')
+  if (!name) return tell('editMsg', 'Give it a name.')
+  const taken = page.TERRS.some(other => other.id !== territory.id && other.name.toLowerCase() === name.toLowerCase())
+  if (taken) return tell('editMsg', `Another territory is already called "${name}".`)
+  tell('editMsg', 'Saving…', 'busy')
+  const problem = await working('mEdit', () => write(territory, name))
+  tell('editMsg', problem ?? '')
+  if (problem === null) closeModal('mEdit')
+  // Some of it may have been written either way.
+  void changed('place')
+  await loadTerritories()
+}
+
+async function deleteTerritory(): Promise<void> {
+  const territory = page.EDITING
+  if (!territory) return
+  const reps = page.PROFS.filter(person => person.territory_id === territory.id && runsTerritories(person)).length
+  const unassigned = reps > 0 && ` ${counted(reps, 'rep')} will be left unassigned.`
+  const rows = () => client.from('territories')
+  const outcome = await ask({
+    title: `Delete territory ${territory.name}?`,
+    text: html`<p>It has no accounts, so nothing is orphaned.${unassigned} This cannot be undone.</p>`,
+    doing: 'Deleting…',
+    async run() {
+      const gone = await rows().delete().eq('id', territory.id).select('id')
+      return { problem: await removal(gone, 1, () => rows().select('id').eq('id', territory.id)) }
+    },
+  })
+  if (!outcome) return
+  if (outcome.problem !== null) return tell('editMsg', `Delete failed: ${outcome.problem}`)
+  if (page.ME?.territory_id === territory.id) page.ME.territory_id = null
+  if (page.VIEWING?.id === territory.id) page.VIEWING = null
+  closeModal('mEdit')
+  void changed('place')
+  await loadTerritories()
+}
+
+export const territoryDialog: Card = {
+  wire() {
+    mode().addEventListener('change', deliveryNote)
+    $('editLists').addEventListener('change', listsNote)
+    $('editCancel').addEventListener('click', () => closeModal('mEdit'))
+    $('editSave').addEventListener('click', () => void save())
+    $('editDel').addEventListener('click', () => void deleteTerritory())
+    enterPresses('editName', 'editSave')
+  },
+}

@@ -1,0 +1,81 @@
+// The price lists that a territory carries. With none ticked its reps see every list.
+import { rnFetchAll } from '../../data/index.ts'
+import { client, refusal, removal } from '../../page/index.ts'
+import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
+import { page, type Territory } from '../state.ts'
+
+/** Why the lists cannot be changed just now: without all of the reads a Save could take prices away from somebody. */
+let unread: string | null = null
+
+const boxes = () => [...$('editLists').querySelectorAll('input')]
+
+export async function drawLists(territory: string): Promise<void> {
+  const [lists, carried, priced] = await Promise.all([
+    client.from('rn_price_lists').select('id, name').order('name'),
+    client.from('rn_territory_price_lists').select('price_list_id').eq('territory_id', territory),
+    rnFetchAll(() => client.from('rn_account_settings').select('price_list_id, accounts!inner(territory_id)')
+      .eq('accounts.territory_id', territory), 'account_id'),
+  ])
+  if (page.EDITING?.id !== territory) return
+  const error = lists.error ?? carried.error ?? priced.error
+  unread = error && `Could not read the price lists: ${error.message}`
+  const list = ({ id, name }: { id: string, name: string }) => {
+    const stores = priced.data.filter(({ price_list_id }) => price_list_id === id).length
+    const isCarried = carried.data?.some(row => row.price_list_id === id)
+    const state = html`${isCarried && html` checked`}${error && html` disabled`}`
+    const from = stores > 0 && html` <span class="muted">· ${counted(stores, 'account')} priced from it</span>`
+    return html`<label class="tick">
+      <input type="checkbox" value="${id}" data-name="${name}" data-priced="${stores}"${state}>
+      <span>${name}${from}</span>
+    </label>`
+  }
+  const none = html`<p class="muted">No price lists yet — they are created in the catalogue.</p>`
+  draw($('editLists'), html`${lists.data?.map(list)}${lists.data?.length === 0 && none}`)
+  listsNote()
+}
+
+const everyList = 'Nothing ticked — reps on this territory can see EVERY price list. Tick the ones they carry to restrict them.'
+
+export function listsNote(): void {
+  const ticked = boxes().filter(box => box.checked).length
+  const note = $('editListsNote')
+  if (unread !== null) note.textContent = unread
+  else if (ticked) note.textContent = `${counted(ticked, 'list')} — reps on this territory see only these.`
+  else note.textContent = boxes().length ? everyList : ''
+  note.classList.toggle('gold', unread !== null || !ticked)
+}
+
+/** Asks before lists are taken off that accounts on this territory are priced from. */
+async function mayStrand(boxes: HTMLInputElement[]): Promise<boolean> {
+  return !boxes.length || rnConfirm([
+    'These lists are not ticked, but accounts on this territory are priced from them:',
+    boxes.map(({ dataset }) => `${dataset.name} (${counted(Number(dataset.priced), 'account')})`).join('\n'),
+    'Those accounts will show no prices until the list is ticked or they are moved to one that is. Save anyway?',
+  ].join('\n\n'))
+}
+
+/** Answers what went wrong, nothing but '' when the person thought better of it, or null. */
+export async function saveLists({ id: territory_id }: Territory): Promise<string | null> {
+  const shown = boxes()
+  if (unread !== null || !shown.length) return null
+  const ticked = shown.filter(box => box.checked)
+  const stranded = shown.filter(box => !box.checked && box.dataset.priced !== '0')
+  if (ticked.length && !await mayStrand(stranded)) return ''
+
+  const table = () => client.from('rn_territory_price_lists')
+  const { data: stored, error } = await table().select('id, price_list_id').eq('territory_id', territory_id)
+  if (error) return `Price lists failed: ${error.message}`
+  const add = ticked.filter(box => !stored.some(row => row.price_list_id === box.value))
+  // Only what stood ticked here and was taken off: somebody else may have added a list since.
+  const off = new Set(shown.filter(box => box.defaultChecked && !box.checked).map(box => box.value))
+  const drop = stored.filter(row => off.has(row.price_list_id)).map(row => row.id)
+  // First what is added: in between a territory may carry too many lists, never none, which would open them all.
+  const { id: created_by, distributor_id } = page.ME!
+  const rows = add.map(box => ({ distributor_id: distributor_id!, territory_id, price_list_id: box.value, created_by }))
+  let problem = rows.length ? refusal(await table().insert(rows).select('id'), rows.length) : null
+  if (problem === null && drop.length) {
+    const gone = await table().delete().in('id', drop).select('id')
+    problem = await removal(gone, drop.length, () => table().select('id').in('id', drop))
+  }
+  return problem === null ? null : `Price lists failed: ${problem}`
+}

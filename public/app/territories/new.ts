@@ -1,0 +1,57 @@
+// A new territory, with its van and the accounts that it has for itself.
+import { boxOf, client, enterPresses, tell, typedIn, working } from '../../page/index.ts'
+import { closeModal, openModal, RN_INTERNAL } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { loadTerritories } from '../load.ts'
+import { page } from '../state.ts'
+import { createInternalAccounts } from './internal.ts'
+
+/** Made when the form opens: pressed again after an answer that was lost, Create finds the territory that it made. */
+let newId = ''
+
+function openNew(): void {
+  newId = crypto.randomUUID()
+  boxOf('ntName').value = ''
+  tell('ntMsg', '')
+  openModal('mNewTerr', boxOf('ntName'))
+}
+
+/** Answers what the new territory came with, or the error that kept it from being made. */
+async function makeTerritory(name: string): Promise<{ error: string } | { error: null, note: string }> {
+  const distributor_id = page.ME!.distributor_id!
+  const { data, error } = await client.from('territories')
+    .upsert({ id: newId, distributor_id, name }).select('id, name, distributor_id')
+  if (error || !data[0]) return { error: error?.message || 'the server refused' }
+  const van = await client.from('rn_stock_locations').upsert(
+    { distributor_id, territory_id: newId, kind: 'territory', name }, { onConflict: 'territory_id', ignoreDuplicates: true })
+  if (van.error) console.warn(`Territory ${name} has no stock location:`, van.error.message)
+  const { made, refused } = await createInternalAccounts(data[0], Object.keys(RN_INTERNAL))
+  const notes = [
+    made.length && ` Its throw-away accounts were created: ${made.join(', ')}.`,
+    refused.length && ` Not created: ${refused.join('; ')}.`,
+  ]
+  return { error: null, note: notes.filter(Boolean).join('') }
+}
+
+async function createTerritory(): Promise<void> {
+  const name = typedIn('ntName')
+  if (!name) return tell('ntMsg', 'Give it a name.')
+  const isTaken = page.TERRS.some(other => other.name.toLowerCase() === name.toLowerCase())
+  if (isTaken) return tell('ntMsg', `A territory called "${name}" already exists.`)
+  tell('ntMsg', 'Creating…', 'busy')
+  const outcome = await working('mNewTerr', () => makeTerritory(name))
+  if (outcome.error !== null) return tell('ntMsg', `Failed: ${outcome.error}`)
+  closeModal('mNewTerr')
+  await loadTerritories()
+  $('terrSub').textContent = `Created ${name}.${outcome.note}`
+}
+
+export const newTerritory: Card = {
+  wire() {
+    $('terrNew').addEventListener('click', openNew)
+    $('ntCancel').addEventListener('click', () => closeModal('mNewTerr'))
+    $('ntCreate').addEventListener('click', () => void createTerritory())
+    enterPresses('ntName', 'ntCreate')
+  },
+}

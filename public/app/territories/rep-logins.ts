@@ -1,0 +1,107 @@
+// The logins of a territory's reps, made and handed over in its dialog.
+import { boxOf, enterPresses, tell, typedIn, working } from '../../page/index.ts'
+import { $, html } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { loadTerritories } from '../load.ts'
+import { callAdmin, doReset, passwordProblem, suggestPw, wireCopy } from '../people/logins.ts'
+import { nameOf } from '../people/places.ts'
+import { page, type Person } from '../state.ts'
+import { ask } from './ask.ts'
+
+type Panel = 'nuShow' | 'nuForm' | 'nuResult'
+
+/** Below the reps stands one of three: the way to a new login, its form, or the password to hand over. */
+export function showPanel(shown: Panel): void {
+  for (const id of ['nuShow', 'nuForm', 'nuResult']) $(id).hidden = id !== shown
+}
+
+function showTempPassword(who: string, password: string, note = ''): void {
+  $('nuWho').textContent = who
+  $('nuPwOut').textContent = password
+  $('nuCopy').dataset.copy = password
+  $('nuNote').textContent = note
+  showPanel('nuResult')
+  $('nuResult').scrollIntoView({ block: 'nearest' })
+}
+
+async function createLogin(): Promise<void> {
+  if (!page.EDITING) return
+  const [name, email, password] = [typedIn('nuName'), typedIn('nuEmail'), typedIn('nuPw')]
+  if (!email.includes('@')) return tell('nuMsg', 'A valid email is needed — it is the username.')
+  const problem = passwordProblem(password)
+  if (problem) return tell('nuMsg', problem)
+  tell('nuMsg', 'Creating…', 'busy')
+  const { id: territory_id } = page.EDITING
+  const isOn = () => page.PROFS.some(person =>
+    person.email.toLowerCase() === email.toLowerCase() && person.territory_id === territory_id)
+  const before = isOn()
+  const asked = { role: 'fieldhand', email, name: name || null, territory_id, ...password && { password } }
+  const answer = await working('mEdit', () => callAdmin({ action: 'create', ...asked }))
+  tell('nuMsg', answer.error ?? '')
+  if (!answer.error) showTempPassword(name || email, answer.tempPassword!)
+  // Also after an error: the login may have been made, and only the answer been lost.
+  await loadTerritories()
+  if (answer.error && !before && isOn()) {
+    const next = 'Press Reset beside the name to hand one over.'
+    tell('nuMsg', `Created, but the answer with its password was lost. ${next}`, 'ok')
+  }
+}
+
+const handedOver = 'Their current one stops working immediately, and nothing is emailed — you hand the new one over.'
+const overridden = 'The login service generated its own password instead of the one you typed. '
+  + 'The one shown above is the one that works.'
+
+async function resetLogin(person: Person): Promise<void> {
+  const answer = await ask({
+    title: 'Reset password?',
+    text: html`<p>A new temporary password will be issued for <b>${nameOf(person)}</b>. ${handedOver}</p>
+      <label class="f">New password — keep the suggestion or type your own
+        <input id="cfPw" class="mono" value="${suggestPw()}" autocomplete="off" autocapitalize="none" spellcheck="false"></label>
+      <p id="cfMsg" class="msg" role="status"></p>`,
+    act: 'Reset', doing: 'Resetting…',
+    ready() {
+      const problem = passwordProblem(typedIn('cfPw'))
+      tell('cfMsg', problem ?? '')
+      return problem === null
+    },
+    run: () => doReset(person.id, typedIn('cfPw')),
+  })
+  if (!answer) return
+  tell('editMsg', answer.error ?? '')
+  if (!answer.error) showTempPassword(nameOf(person), answer.tempPassword!, answer.overrode ? overridden : '')
+}
+
+async function deleteLogin(person: Person): Promise<void> {
+  const stays = 'Anything they have already recorded stays. This cannot be undone.'
+  const answer = await ask({
+    title: 'Delete this login?',
+    text: html`<p><b>${nameOf(person)}</b> will no longer be able to sign in. ${stays}</p>`,
+    doing: 'Deleting…',
+    run: () => callAdmin({ action: 'delete', userId: person.id }),
+  })
+  if (!answer) return
+  tell('editMsg', answer.error ?? '')
+  await loadTerritories()
+  // Gone after all: only the answer was lost.
+  if (!page.PROFS.some(({ id }) => id === person.id)) tell('editMsg', '')
+}
+
+export const repLogins: Card = {
+  wire() {
+    $('editReps').addEventListener('click', event => {
+      const { reset, delete: gone } = (event.target as Element).closest('button')?.dataset ?? {}
+      const person = page.PROFS.find(({ id }) => id === (reset ?? gone))
+      if (person) void (reset ? resetLogin(person) : deleteLogin(person))
+    })
+    $('nuShow').addEventListener('click', () => {
+      for (const id of ['nuName', 'nuEmail', 'nuPw']) boxOf(id).value = ''
+      tell('nuMsg', '')
+      showPanel('nuForm')
+      $('nuName').focus()
+    })
+    for (const id of ['nuCancel', 'nuDone']) $(id).addEventListener('click', () => showPanel('nuShow'))
+    $('nuCreate').addEventListener('click', () => void createLogin())
+    enterPresses('nuPw', 'nuCreate')
+    wireCopy($('nuResult'))
+  },
+}

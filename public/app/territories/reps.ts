@@ -1,0 +1,91 @@
+// Who runs a territory, chosen in its dialog.
+import { client, refusal, removal } from '../../page/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { runsTerritories } from '../people/logins.ts'
+import { nameOf, toldApart } from '../people/places.ts'
+import { page, whenChanged, type Person } from '../state.ts'
+import { showPanel } from './rep-logins.ts'
+
+const boxes = () => [...$('editReps').querySelectorAll('input')]
+
+const muted = (words: string) => html` <span class="muted">· ${words}</span>`
+
+/** What can be done to a login other than one's own. */
+const acts = (person: Person): Markup => html`
+  <button type="button" class="btn sm" data-reset="${person.id}" title="Issue a new temporary password">Reset</button>
+  <button type="button" class="btn sm danger" data-delete="${person.id}"
+    title="Delete this login" aria-label="Delete the login of ${nameOf(person)}">×</button>`
+
+function line(person: Person, here: string): Markup {
+  const isHere = person.territory_id === here
+  const elsewhere = !isHere && page.TERRS.find(({ id }) => id === person.territory_id)
+  const words = html`<b>${nameOf(person)}</b>${person.name && muted(person.email)}${
+    elsewhere && html` <span class="gold">· currently on ${elsewhere.name}</span>`}`
+  return html`<div class="person">
+    <label class="tick">
+      <input type="checkbox" value="${person.id}"${isHere && html` checked`}>
+      <span>${words}${person.role !== 'fieldhand' && muted(person.role)}</span>
+    </label>
+    <span class="side">${person.id === page.ME?.id ? html`<span class="muted">you</span>` : acts(person)}</span>
+  </div>`
+}
+
+/** Draws everybody who could run the territory. Ticks that were changed and not saved yet stay as they are. */
+function drawReps(): void {
+  if (!page.EDITING) return
+  const { id } = page.EDITING
+  const changed = new Map(boxes().filter(box => box.checked !== box.defaultChecked).map(box => [box.value, box.checked]))
+  const people = page.PROFS.filter(runsTerritories)
+  const none = html`<p class="muted">Nobody yet — create a login below.</p>`
+  draw($('editReps'), html`${people.map(person => line(person, id))}${!people.length && none}`)
+  for (const box of boxes()) box.checked = changed.get(box.value) ?? box.checked
+  sayWhoIsOn()
+}
+
+/** For a territory whose dialog opens. */
+export function showReps(): void {
+  $('editReps').replaceChildren()
+  drawReps()
+  showPanel('nuShow')
+}
+
+/** Follows the ticks, not what is stored. */
+function sayWhoIsOn(): void {
+  const ticked = new Set(boxes().filter(box => box.checked).map(box => box.value))
+  const reps = toldApart(page.PROFS.filter(({ id }) => ticked.has(id)))
+    .map(({ person, email }, i) => html`${i > 0 && ', '}<b>${nameOf(person)}</b>${email && ` (${email})`}`)
+  draw($('editOn'), reps.length
+    ? html`On this territory: ${reps}`
+    : html`<span class="gold">Nobody is on this territory</span>`)
+}
+
+/** Writes the ticks that differ from where people are, one person at a time. */
+export async function saveReps(territory: string): Promise<string | null> {
+  const ticks = new Map(boxes().map(box => [box.value, box.checked]))
+  const rows = () => client.from('profiles')
+  for (const person of page.PROFS) {
+    const { id, territory_id } = person
+    const isHere = territory_id === territory
+    if ((ticks.get(id) ?? isHere) === isHere) continue
+    const wanted = isHere ? null : territory
+    const write = rows().update({ territory_id: wanted }).eq('id', id)
+    // Whoever was moved to another territory meanwhile keeps it.
+    const problem = isHere
+      ? await removal(await write.eq('territory_id', territory).select('id'), 1,
+        () => rows().select('id').eq('id', id).eq('territory_id', territory))
+      : refusal(await write.select('id'))
+    if (problem !== null) return `Rep assignment failed: ${problem}`
+    person.territory_id = wanted
+    if (id === page.ME?.id) page.ME.territory_id = wanted
+  }
+  return null
+}
+
+export const reps: Card = {
+  wire() {
+    // The ticks are compared with where people are by now.
+    whenChanged(['distributor'], drawReps)
+    $('editReps').addEventListener('change', sayWhoIsOn)
+  },
+}

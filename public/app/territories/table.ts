@@ -1,0 +1,89 @@
+// The Territories view: who runs each territory, and how far its accounts are set up.
+import { client, refusal } from '../../page/index.ts'
+import { rnRoleLabel, rnToday } from '../../session/index.ts'
+import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { loadTerritories } from '../load.ts'
+import { isOn, nameOf, toldApart } from '../people/places.ts'
+import { areStoresUnread, changed, isSetUpUnread, page, whenChanged, type Person, type Territory } from '../state.ts'
+import { openTerritory } from '../views.ts'
+import { editTerritory } from './dialog.ts'
+
+/** Everybody else sees no login more senior than their own, so a territory may have a rep whom they cannot see. */
+const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'super_admin'
+
+function repsOf({ id }: Territory): Markup {
+  const reps = toldApart(page.PROFS.filter(person => isOn(person, id, page.ASSIGNS, rnToday())))
+  if (!reps.length) return html`<span class="muted">${seesEverybody() ? 'no rep assigned' : 'none you can see'}</span>`
+  const rep = ({ person, email }: { person: Person, email: string | null }) => {
+    const address = email && html` <span class="muted">(${email})</span>`
+    const covering = person.territory_id !== id && html` <span class="muted">· covering</span>`
+    return html`<span class="rep">${nameOf(person)}${address}${covering}</span>`
+  }
+  return html`${reps.map((one, i) => html`${i > 0 && ', '}${rep(one)}`)}`
+}
+
+function setUp({ id }: Territory): Markup {
+  if (areStoresUnread() || isSetUpUnread()) return html`<i class="muted">not read</i>`
+  const stores = page.ACCT_BY.get(id) ?? []
+  if (!stores.length) return html`<i class="muted">not imported</i>`
+  const ready = stores.filter(store => page.CONFIGURED.has(store.id)).length
+  return html`${ready}${ready < stores.length && html`<span class="gold"> of ${stores.length}</span>`}`
+}
+
+const mine = html`<span class="pill">mine</span>`
+const makeMineButton = html`<button type="button" class="btn sm" data-act="mine"
+  title="Make this your own territory as well as being distributor admin">Make mine</button>`
+
+const row = (territory: Territory): Markup => html`<tr class="click" data-territory="${territory.id}">
+  <td><b>${territory.name}</b></td>
+  <td>${repsOf(territory)}</td>
+  <td class="n">${page.ACCT_BY.get(territory.id)?.length || html`<i class="muted">—</i>`}</td>
+  <td class="n">${setUp(territory)}</td>
+  <td><div class="side">
+    ${territory.id === page.ME?.territory_id ? mine : makeMineButton}
+    <button type="button" class="btn sm" data-act="manage">Manage</button>
+    <button type="button" class="btn sm" data-act="open">Open</button>
+  </div></td>
+</tr>`
+
+function drawTerritories(): void {
+  $('terrNone').hidden = page.TERRS.length > 0
+  $('terrTable').hidden = !page.TERRS.length
+  $('terrHidden').hidden = seesEverybody()
+  $('terrHidden').textContent = 'Reps are shown only where your role can see the login. '
+    + `A ${rnRoleLabel(page.ME?.role)} cannot see more senior logins, `
+    + 'so a territory may have a rep who is not listed here — that is not the same as having none.'
+  draw($('terrRows'), html`${page.TERRS.map(row)}`)
+}
+
+async function makeMine(id: string, button: HTMLButtonElement): Promise<void> {
+  button.disabled = true
+  button.textContent = '…'
+  const problem = refusal(await client.from('profiles').update({ territory_id: id }).eq('id', page.ME!.id!).select('id'))
+  if (problem !== null) {
+    button.disabled = false
+    button.textContent = 'Make mine'
+    return rnSay('That did not go through', problem)
+  }
+  page.ME!.territory_id = id
+  void changed('place')
+  await loadTerritories()
+}
+
+export const territoryTable: Card = {
+  wire() {
+    whenChanged(['distributor', 'people'], drawTerritories)
+    $('terrRows').addEventListener('click', event => {
+      const pressed = event.target as Element
+      const button = pressed.closest('button')
+      const line = pressed.closest('tr')!
+      // A button at work takes no press, and lets a second one through to its row.
+      if (!button && line.querySelector('.rnBusy, :disabled')) return
+      const { territory } = line.dataset
+      if (button?.dataset.act === 'manage') void editTerritory(territory!)
+      else if (button?.dataset.act === 'mine') void makeMine(territory!, button)
+      else void openTerritory(territory!)
+    })
+  },
+}

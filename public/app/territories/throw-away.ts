@@ -1,0 +1,53 @@
+// Every territory has an account for what is given away, written off or taken apart, so that none of it counts as revenue.
+// The flag in its settings makes an account such a one; its name never does.
+import { RN_INTERNAL, rnInternalName } from '../../session/index.ts'
+import type { Row } from '../../data/index.ts'
+import { counted } from '../../theme/index.ts'
+import type { Store, Territory } from '../state.ts'
+
+interface Organisation {
+  TERRS: Territory[]
+  ACCT_BY: Map<string, Store[]>
+  SETT_BY: Map<string, Pick<Row<'rn_account_settings'>, 'internal_kind'>>
+}
+
+export interface Missing { territory: Territory, kind: string, name: string }
+export interface Stale { drop: Store[], rename: { account: Store, name: string }[] }
+
+export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): Missing[] {
+  const has = (territory: Territory, kind: string) => ACCT_BY.get(territory.id)?.some(({ id }) => SETT_BY.get(id)?.internal_kind === kind)
+  return TERRS.flatMap(territory => Object.keys(RN_INTERNAL)
+    .filter(kind => !has(territory, kind))
+    .map(kind => ({ territory, kind, name: rnInternalName(territory.name, kind) })))
+}
+
+/** Accounts of an earlier shape: two kinds that are no more, and one that has another name now. */
+export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): Stale {
+  const stale: Stale = { drop: [], rename: [] }
+  for (const account of [...ACCT_BY.values()].flat()) {
+    const kind = SETT_BY.get(account.id)?.internal_kind
+    if (kind === 'equipment' || kind === 'promo') stale.drop.push(account)
+    const territory = kind === 'writeoff' && TERRS.find(({ id }) => id === account.territory_id)
+    if (territory && account.name === `${territory.name} Write-off`) stale.rename.push({ account, name: rnInternalName(territory.name, 'writeoff') })
+  }
+  return stale
+}
+
+/** What the button offers; null when there is nothing to do. */
+export function internalOffer(organisation: Organisation): string | null {
+  const missing = internalMissing(organisation).length
+  const { drop, rename } = internalStale(organisation)
+  if (!missing && !drop.length && !rename.length) return null
+  if (missing === Object.keys(RN_INTERNAL).length * organisation.TERRS.length && !drop.length && !rename.length) return 'Create the throw-away accounts'
+  return missing ? `Create ${counted(missing, 'missing throw-away account')}` : 'Tidy the throw-away accounts'
+}
+
+export function internalQuestion(missing: Missing[], { drop, rename }: Stale): string {
+  const part = (heading: string, lines: string[]) => (lines.length ? [[heading, ...lines.map(line => `  ${line}`)].join('\n')] : [])
+  return [
+    ...part(`CREATE ${missing.length}, flagged as the territory's own so nothing sold to them counts as revenue:`, missing.map(({ name }) => name)),
+    ...part(`RENAME ${rename.length}:`, rename.map(({ account, name }) => `${account.name} → ${name}`)),
+    ...part(`REMOVE ${counted(drop.length, 'equipment and promo account')} from the earlier shapes (a machine on loan belongs to the equipment register, not an account) — only if nothing is on them:`, drop.map(({ name }) => name)),
+    'Go ahead?',
+  ].join('\n\n')
+}

@@ -1,0 +1,73 @@
+// The button that gives every territory the throw-away account it should have, and clears up those of an earlier shape.
+import { isLive } from '../../data/index.ts'
+import { client, pressed, refusal } from '../../page/index.ts'
+import { rnIsAdmin } from '../../session/index.ts'
+import { $, draw, grouped, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { loadTerritories } from '../load.ts'
+import { page, whenChanged, type Store } from '../state.ts'
+import { createInternalAccounts } from './internal.ts'
+import { internalMissing, internalOffer, internalQuestion, internalStale, type Missing, type Stale } from './throw-away.ts'
+
+function offerTidy(): void {
+  const isRead = (['territories', 'accounts', 'account settings'] as const).every(read => !page.FAILED.has(read))
+  const offer = rnIsAdmin(page.ME?.role) && isRead ? internalOffer(page) : null
+  $('internalMake').hidden = offer === null
+  $('internalMake').textContent = offer
+}
+
+/** Removes an account that nothing was ever written on; answers why it was left, or null. */
+async function removeEmpty({ id, name }: Store): Promise<string | null> {
+  const count = (table: 'rn_visits' | 'rn_invoices') =>
+    client.from(table).select('id', { count: 'exact', head: true }).eq('account_id', id)
+  const counts = await Promise.all([count('rn_visits'), count('rn_invoices')])
+  // An answer out of this device's own copy does not say that there is nothing by now.
+  const unknown = counts.find(answer => !isLive(answer) || answer.count === null)
+  if (unknown) return `${name} — not removed: ${unknown.error?.message || 'the server did not answer'}`
+  const [visits, documents] = counts.map(answer => answer.count)
+  if (visits || documents) return `${name} — kept: it has ${visits} visit(s) and ${documents} document(s)`
+  const { data, error } = await client.from('accounts').delete().eq('id', id).select('id')
+  if (error) return `${name} — not removed: ${error.message}`
+  return data.length ? null : `${name} — not removed (this login may not delete accounts)`
+}
+
+/** Creates, renames and removes, one after the other; answers what came of it. */
+async function tidy(missing: Missing[], { rename, drop }: Stale): Promise<Markup> {
+  const done = { 'created': [] as string[], 'renamed to': [] as string[], 'removed': [] as string[] }
+  const refused: string[] = []
+  for (const [territory, accounts] of grouped(missing, one => one.territory)) {
+    const outcome = await createInternalAccounts(territory, accounts.map(({ kind }) => kind))
+    done.created.push(...outcome.made)
+    refused.push(...outcome.refused)
+  }
+  for (const { account, name } of rename) {
+    const problem = refusal(await client.from('accounts').update({ name }).eq('id', account.id).select('id'))
+    if (problem === null) done['renamed to'].push(name)
+    else refused.push(`${account.name} — not renamed: ${problem}`)
+  }
+  for (const account of drop) {
+    const why = await removeEmpty(account)
+    if (why === null) done.removed.push(account.name)
+    else refused.push(why)
+  }
+  const parts = Object.entries(done).flatMap(([what, names]) => (names.length ? `${what} ${names.join(', ')}` : []))
+  const left = refused.length > 0 && html` <span class="gold"><b>Not done:</b> ${refused.join('; ')}</span>`
+  return html`Throw-away accounts: ${parts.join('; ') || 'nothing changed'}.${left}`
+}
+
+async function pressTidy(): Promise<void> {
+  const missing = internalMissing(page)
+  const stale = internalStale(page)
+  if (!missing.length && !stale.drop.length && !stale.rename.length) return
+  if (!await rnConfirm(internalQuestion(missing, stale))) return
+  const outcome = await pressed('internalMake', 'Working…', () => tidy(missing, stale))
+  await loadTerritories()
+  draw($('terrSub'), outcome)
+}
+
+export const tidyAccounts: Card = {
+  wire() {
+    whenChanged(['distributor'], offerTidy)
+    $('internalMake').addEventListener('click', () => void pressTidy())
+  },
+}
