@@ -1,8 +1,8 @@
 // The organisation: what every view of this page is drawn from, in as few waves as it allows.
-import { grouped } from '../theme/index.ts'
 import { isLive, rnFetchAll } from '../data/index.ts'
 import { client, newest } from '../page/index.ts'
 import { rnConfigured, rnLoadWeekEnd, rnToday } from '../session/index.ts'
+import { grouped } from '../theme/index.ts'
 import { byName } from './people/places.ts'
 import { changed, page, take } from './state.ts'
 

@@ -1,6 +1,6 @@
 // Who sits where: on a territory, behind a store, in the tree.
-import { grouped } from '../../theme/index.ts'
 import { rnIsAdmin, rnRepsTerritory } from '../../session/index.ts'
+import { grouped } from '../../theme/index.ts'
 import type { Assignment, Person, Store, Territory } from '../state.ts'
 
 /** The roles outside the distributor's own branches of the tree. */

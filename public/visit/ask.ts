@@ -1,0 +1,26 @@
+// One question with several answers. Going back is always one of them.
+import { closeModal, openModal } from '../session/index.ts'
+import { $, draw, element, html, type Markup } from '../theme/index.ts'
+
+export interface Choice<Answer extends string> { answer: Answer, words: string, cls?: 'go' | 'danger' }
+
+/** Null when the person goes back. */
+export function askVisit<Answer extends string>(title: string, body: Markup, choices: Choice<Answer>[]): Promise<Answer | null> {
+  $('askTitle').textContent = title
+  draw($('askBody'), body)
+  return new Promise(resolve => {
+    const settle = (answer: Answer | null) => {
+      closeModal('mAsk')
+      resolve(answer)
+    }
+    const buttons = choices.map(({ answer, words, cls }) => {
+      const button = element(html`<button type="button" class="btn ${cls}">${words}</button>`)
+      button.addEventListener('click', () => settle(answer))
+      return button
+    })
+    const back = element(html`<button type="button" class="btn" data-back>Go back</button>`)
+    back.addEventListener('click', () => settle(null))
+    $('askBtns').replaceChildren(...buttons, back)
+    openModal('mAsk', buttons[0])
+  })
+}

@@ -1,0 +1,69 @@
+// An account's past calls: what each counted and ordered, and the last note that somebody left.
+import { rnFetchAll } from '../data/index.ts'
+import { client } from '../page/index.ts'
+import { $, device } from '../theme/index.ts'
+import { keyOf } from './catalogue.ts'
+import { mdOf } from './figures.ts'
+import { HISTORY_STEP, page, type PastVisit } from './state.ts'
+
+const columns = 'id, account_id, visit_date, week_ending, status, updated_at'
+
+/** What the last load was asked for. */
+let asked: [account: string, except: string | null] | null = null
+
+async function visitsOf(account: string): Promise<PastVisit[]> {
+  if (page.VISITS_LOADED && page.ACCTS.some(({ id }) => id === account)) return page.VISITS_BY.get(account) ?? []
+  const { data } = await rnFetchAll(() => client.from('rn_visits').select(columns).eq('account_id', account).order('visit_date', { ascending: false }))
+  return data
+}
+
+/** Fills what stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. */
+export async function loadHistory(account: string, except: string | null): Promise<void> {
+  asked = [account, except]
+  const all = await visitsOf(account)
+  const others = all.filter(({ id }) => id !== except)
+  const past = others.slice(0, page.HISTORY_DEPTH)
+  const lines = past.length
+    ? await rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, part_no, counted, ordered').in('visit_id', past.map(({ id }) => id)))
+    : { data: [], error: null }
+  // Somebody may have opened another call meanwhile.
+  if (asked[0] !== account || asked[1] !== except) return
+  page.HISTORY_TOTAL = others.length
+  page.PAST = lines.error ? [] : past
+  page.HISTORY = new Map()
+  const places = new Map(past.map(({ id }, i) => [id, i]))
+  for (const { visit_id, part_no, counted, ordered } of lines.data) {
+    const key = keyOf(part_no)
+    const slots = page.HISTORY.get(key) ?? past.map(() => null)
+    slots[places.get(visit_id)!] = { counted, ordered }
+    page.HISTORY.set(key, slots)
+  }
+}
+
+export function forgetHistory(): void {
+  asked = null
+  Object.assign(page, { PAST: [], HISTORY: new Map(), HISTORY_TOTAL: 0 })
+}
+
+export async function showMoreHistory(step: number): Promise<void> {
+  page.HISTORY_DEPTH = Math.max(HISTORY_STEP, page.HISTORY_DEPTH + step)
+  device.write('rn.historyDepth', String(page.HISTORY_DEPTH))
+  if (asked) await loadHistory(...asked)
+}
+
+const importNote = 'imported from the runsheet'
+
+export interface Note { id: string, visit_date: string, notes: string | null }
+
+/** A note is nearly always written for the next call. */
+export async function lastNoteOf(account: string, except: string | null): Promise<Note | null> {
+  const { data } = await client.from('rn_visits').select('id, visit_date, notes').eq('account_id', account).not('notes', 'is', null)
+    .not('notes', 'ilike', `${importNote}%`).order('visit_date', { ascending: false }).order('updated_at', { ascending: false }).limit(3)
+  return data?.find(({ id, notes }) => id !== except && notes?.trim() && !notes.trim().toLowerCase().startsWith(importNote)) ?? null
+}
+
+export function paintLastNote(note: Note | null): void {
+  $('lastNote').hidden = !note || page.READONLY
+  $('lastNoteHead').textContent = note ? `Note from the ${mdOf(note.visit_date)} call` : ''
+  $('lastNoteText').textContent = note?.notes?.trim() ?? ''
+}

@@ -1,0 +1,70 @@
+// The lines of the sheet: what the shelf carries, what the call says of it, and what is proposed.
+import type { Row } from '../data/index.ts'
+import { caseOf, isOem, keyOf } from './catalogue.ts'
+import { page, type Line, type ShelfRow } from './state.ts'
+import { defaultOrder, demandOf, oemCases, oemWords, type Demand } from './suggest.ts'
+
+const num = (figure: number | string | null | undefined): number | null => (figure === null || figure === undefined ? null : Number(figure))
+
+const untouched = {
+  id: null, counted: null, ordered: null, lost_qty: null, lost_unit_value: null, note: null, edited: false, parChanged: false, deactivate: false, newShelf: false,
+}
+
+export const blankLine = ({ id, part_no, product_id, service_label, par }: ShelfRow, sort: number): Line =>
+  ({ ...untouched, shelf_id: id, part_no, product_id, service_label, par_at_visit: num(par), sort })
+
+/** A part that the shelf does not carry. */
+export const looseLine = (part_no: string, product_id: string | null, service_label: string | null, sort: number): Line =>
+  ({ ...untouched, shelf_id: null, part_no, product_id, service_label, par_at_visit: null, sort })
+
+export type VisitLine = Pick<Row<'rn_visit_lines'>,
+  'id' | 'part_no' | 'product_id' | 'par_at_visit' | 'counted' | 'ordered' | 'lost_qty' | 'lost_unit_value' | 'note'>
+
+const asSaved = (line: Line, saved: VisitLine): Line => ({
+  ...line, id: saved.id, part_no: saved.part_no, product_id: saved.product_id, par_at_visit: num(saved.par_at_visit), counted: num(saved.counted),
+  ordered: num(saved.ordered), lost_qty: num(saved.lost_qty), lost_unit_value: num(saved.lost_unit_value), note: saved.note,
+})
+
+/** The shelf in its order, each part with its line of the call; what the call has besides follows at the foot. */
+export function linesOf(shelf: ShelfRow[], saved: VisitLine[]): Line[] {
+  const byKey = new Map(saved.map(line => [keyOf(line.part_no), line]))
+  const lines = shelf.map((row, i) => {
+    const line = blankLine(row, i)
+    const own = byKey.get(keyOf(row.part_no))
+    byKey.delete(keyOf(row.part_no))
+    return own ? asSaved(line, own) : line
+  })
+  for (const own of byKey.values()) lines.push(asSaved(looseLine(own.part_no, own.product_id, null, lines.length), own))
+  return lines
+}
+
+export function demandFor(line: Line): Demand | null {
+  const slots = page.HISTORY.get(keyOf(line.part_no))
+  if (!slots) return null
+  const past = page.PAST.map(({ visit_date }, i) => ({ date: visit_date, counted: slots[i]?.counted ?? null, ordered: slots[i]?.ordered ?? null }))
+  return demandOf(past.reverse(), page.CALL_WEEKS)
+}
+
+const bands = () => ({ low: page.OEM_LOW, high: page.OEM_HIGH })
+const caseSize = (line: Line): number | null => {
+  const size = isOem(line) ? caseOf(line) : null
+  return size && size >= 2 ? size : null
+}
+
+export function suggestedOrder(line: Line): number | null {
+  const need = defaultOrder(line.par_at_visit, line.counted)
+  const size = caseSize(line)
+  return need && size ? oemCases(need, size, demandFor(line), bands()) : need
+}
+
+export function oemNote(line: Line): string {
+  const need = defaultOrder(line.par_at_visit, line.counted)
+  const size = caseSize(line)
+  const demand = need && size && !line.edited ? demandFor(line) : null
+  return demand && !oemCases(need!, size!, demand, bands()) ? oemWords(size!, demand) : ''
+}
+
+/** A resumed order that is not what would be proposed was decided by somebody. */
+export function markEdited(lines: Line[]): void {
+  for (const line of lines) line.edited ||= line.ordered !== null && line.ordered !== suggestedOrder(line)
+}

@@ -1,0 +1,115 @@
+// Work that is on this device only: the first thing on the list, because it is the only thing there that can still be lost.
+import { rnOutbox, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type HeldVisit, type Job } from '../../data/index.ts'
+import { client, tell } from '../../page/index.ts'
+import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
+import { clockOf } from '../figures.ts'
+import { isShowing } from '../views.ts'
+
+export let HELD: Job[] = []
+
+export const loadHeld = async (): Promise<void> => { HELD = await rnOutbox.all() }
+
+const isCount = (job: Job): job is HeldVisit => job.kind === 'visit-save'
+
+/** The newest count of an account that is held here. */
+export const heldOf = (account: string): HeldVisit | undefined => HELD.filter(isCount).findLast(({ payload }) => payload.head.account_id === account)
+export const heldCounts = (account: string): HeldVisit[] => HELD.filter(isCount).filter(({ payload }) => payload.head.account_id === account)
+export const heldVisitJob = (visit: string | null): HeldVisit | undefined => HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
+export const heldInvoiceFor = (visit: string | null): Job | undefined => HELD.find(job => job.kind === 'invoice' && job.payload.visitId === visit)
+
+/** Answers whether a count of this call was held. */
+export async function forgetHeld(visit: string, withPaper = false): Promise<boolean> {
+  await loadHeld()
+  const gone = HELD.filter(job => (isCount(job) ? job.payload.head.id : withPaper && job.payload.visitId) === visit)
+  for (const { id } of gone) await rnOutbox.remove(id)
+  await loadHeld()
+  return gone.some(isCount)
+}
+
+const what = (job: Job) => (isCount(job) ? counted(job.label.lines, 'line') : counted(job.label.docs, 'document'))
+
+/** `said`: the line tells what a sending came to, and keeps it. */
+export function renderHeld(said = false): void {
+  $('heldCard').hidden = !HELD.length
+  const failed = HELD.filter(({ status }) => status === 'failed').length
+  if (!said) tell('heldMsg', failed ? `${failed} would not send.` : '')
+  $('heldSub').textContent = `${HELD.length === 1 ? 'One visit is' : `${HELD.length} visits are`} on this device only. `
+    + 'They send by themselves when the signal returns — or press Send all.'
+  draw($('heldList'), html`${HELD.map(job => html`<li>
+    <span class="words"><b>${job.label.account || '(account)'}</b> · ${job.label.visit_date} · ${what(job)} · saved here ${clockOf(job.at)}
+      ${job.status === 'failed' && html`<br><span class="msg">Would not send: ${job.lastError}</span>`}</span>
+    <button type="button" class="btn" data-discard="${job.id}">Discard</button>
+    <button type="button" class="btn" data-send="${job.id}">Send</button>
+  </li>`)}`)
+}
+
+type Outcome = 'sent' | 'offline' | 'error' | 'gone'
+
+async function sendHeld(id: string): Promise<Outcome> {
+  const job = await rnOutbox.get(id)
+  if (!job) return 'gone'
+  tell('heldMsg', 'Sending…', 'busy')
+  if (!isCount(job)) {
+    // Documents point at the lines of their count.
+    const count = heldVisitJob(job.payload.visitId)
+    const first = count ? await sendHeld(count.id) : 'sent'
+    if (first !== 'sent') return first
+  }
+  const answer = await (isCount(job) ? rnSendVisitJob(client, job.payload) : rnSendInvoiceJob(client, job.payload))
+  if (!answer.offline) await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, [answer.where, answer.error].join('')))
+  await loadHeld()
+  renderHeld(true)
+  if (answer.offline) tell('heldMsg', 'Still no signal — it is safe where it is.')
+  else if (answer.ok) tell('heldMsg', 'Sent.', 'ok')
+  else tell('heldMsg', `Refused: ${answer.error}`)
+  return answer.offline ? 'offline' : answer.ok ? 'sent' : 'error'
+}
+
+/** The one act on the list that can't be undone: its question names what goes. */
+async function discard(job: Job): Promise<boolean> {
+  const { account, visit_date } = job.label
+  if (!isCount(job)) {
+    return rnConfirm(`Discard the ${what(job)} held for ${account} on ${visit_date}?\n\nThey were never sent, so this cannot be undone. The count stays.`)
+  }
+  if (heldInvoiceFor(job.payload.head.id)
+    && !await rnConfirm('This count has documents held with it. Discarding the count discards them too.')) return false
+  return rnConfirm(`Discard the ${job.label.lines}-line count for ${account} on ${visit_date}?\n\nIt has never reached the server, so this cannot be undone.`)
+}
+
+export function wireHeld(redraw: () => void, reload: () => Promise<void>): void {
+  async function send(button: HTMLButtonElement, ids: string[]): Promise<void> {
+    button.disabled = true
+    const outcomes: Outcome[] = []
+    for (const id of ids) {
+      outcomes.push(await sendHeld(id))
+      // Everything after it would fail the same way.
+      if (outcomes.at(-1) === 'offline') break
+    }
+    button.disabled = false
+    if (outcomes.includes('sent')) await reload()
+    renderHeld(outcomes.length > 0)
+  }
+  $('sendHeld').addEventListener('click', () => {
+    void send($('sendHeld'), HELD.filter(({ status }) => status === 'held').map(({ id }) => id))
+  })
+  $('heldList').addEventListener('click', event => {
+    const button = (event.target as Element).closest<HTMLButtonElement>('button')
+    if (button?.dataset.send) return void send(button, [button.dataset.send])
+    const job = HELD.find(({ id }) => id === button?.dataset.discard)
+    if (job) {
+      void discard(job).then(async goes => {
+        if (!goes) return
+        if (isCount(job)) await forgetHeld(job.payload.head.id, true)
+        else await rnOutbox.remove(job.id)
+        await loadHeld()
+        redraw()
+      })
+    }
+  })
+  addEventListener('rn-outbox-changed', () => void loadHeld().then(() => renderHeld(true)))
+  addEventListener('rn-outbox-sent', ({ detail }) => {
+    if (!isShowing('pick')) return
+    const names = detail.names.length ? `: ${detail.names.join(', ')}` : ''
+    void reload().then(() => { if (detail.sent) tell('pickMsg', `Signal is back — sent ${rnSentWords(detail)}${names}.`, 'ok') })
+  })
+}

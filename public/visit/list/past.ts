@@ -1,0 +1,31 @@
+// One account's calls, to read or to go on with.
+import { lots, rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
+import { tidyQty } from '../figures.ts'
+import { accountWith, page } from '../state.ts'
+import { crumb, show } from '../views.ts'
+
+export async function showHistory(id: string): Promise<void> {
+  const account = accountWith(id)
+  if (!account) return
+  page.ACCOUNT = account
+  const visits = page.VISITS_BY.get(id) ?? []
+  const answers = await Promise.all(lots(visits.map(visit => visit.id)).map(some =>
+    rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, ordered').in('visit_id', some))))
+  if (page.ACCOUNT !== account) return
+  const isRead = answers.every(({ error }) => !error)
+  const lines = answers.flatMap(({ data }) => data)
+  crumb('crumbHist', account.name)
+  $('histTitle').textContent = `${account.name} — past visits`
+  draw($('histRows'), html`${visits.map(visit => {
+    const own = lines.filter(({ visit_id }) => visit_id === visit.id)
+    const items = own.reduce((sum, { ordered }) => sum + Math.max(0, Number(ordered) || 0), 0)
+    const isOpen = visit.status === 'open'
+    return html`<tr class="click" data-visit="${visit.id}" data-state="${visit.status}">
+      <td><b>${visit.visit_date}</b> ${isOpen && html`<span class="pill gold">open</span>`}</td><td>${visit.week_ending ?? '—'}</td>
+      <td class="n">${isRead ? own.length : '—'}</td><td class="n">${isRead ? tidyQty(items) : '—'}</td>
+      <td class="n"><button type="button" class="btn">${isOpen ? 'Resume' : 'View'}</button></td></tr>`
+  })}`)
+  show('history')
+}

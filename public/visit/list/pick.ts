@@ -1,0 +1,127 @@
+// The Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
+import { lots, rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { rnKindWord, rnLevel, rnReturnHere } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { clockOf, mdOf, shortDate, tidyQty } from '../figures.ts'
+import { page, type Account, type PastVisit } from '../state.ts'
+import { heldOf, renderHeld } from './held.ts'
+import { ARRIVED_ALL, type Arrived } from './load.ts'
+
+const openOf = (account: string) => (page.VISITS_BY.get(account) ?? []).filter(({ status }) => status === 'open')
+
+function arrivedRow(order: Arrived): Markup {
+  const { account_id, part_no, description, qty, fulfilled_at, loaded_at, doc } = order
+  const isOpen = openOf(account_id).length > 0
+  const where = doc
+    ? html` · <span class="good">${[rnKindWord(doc.kind), doc.document_no].filter(Boolean).join(' ')} raised when the load was received — the product is
+      on your van; sign it at the shop</span>`
+    : loaded_at && isOpen
+      ? html` · <span class="good">on your van — a visit is started for it; resume it, add what else the store needs, then Invoice — or Submit for
+        delivery on a delivery account</span>`
+      : loaded_at && ' · on your load ticket'
+  return html`<li>
+    <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidyQty(Number(qty))} × ${part_no}${description && ` — ${description}`}
+      ${fulfilled_at && ` · filled ${shortDate(fulfilled_at)}`}${where}</span>
+    ${doc ? html`<button type="button" class="btn" data-doc="${doc.id}">Open the invoice</button>`
+      : html`<button type="button" class="btn" data-open="${account_id}">${isOpen ? 'Resume the visit' : 'Open the account'}</button>`}
+  </li>`
+}
+
+const openRow = ({ id, name }: Account, visit: PastVisit): Markup => html`<li>
+  <span class="words"><b>${name}</b> · started ${mdOf(visit.visit_date)}${
+    visit.week_ending && visit.week_ending !== visit.visit_date && `, week ending ${mdOf(visit.week_ending)}`}${
+    visit.updated_at && ` · saved ${clockOf(visit.updated_at)}`}<span data-totals="${visit.id}"></span><span class="gold" data-why="${visit.id}"></span></span>
+  <button type="button" class="btn" data-cancel="${visit.id}" data-account="${id}">Cancel</button>
+  <button type="button" class="btn go" data-open="${id}" data-visit="${visit.id}">Resume</button>
+</li>`
+
+function storeRow({ id, name }: Account): Markup {
+  const shelf = page.SHELVES.get(id)?.length ?? 0
+  const visits = page.VISITS_BY.get(id) ?? []
+  const isThrow = page.THROW.has(id)
+  const canOpen = shelf > 0 || isThrow
+  const isOpen = visits[0]?.status === 'open'
+  const second = 'A second call on this account. The one in progress is resumed from In progress, above.'
+  return html`<tr class="${canOpen && 'click'}" data-account="${id}">
+    <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
+    <td class="shelf">${shelf ? counted(shelf, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : html`<span class="pill gold">no products</span>`}</td>
+    <td>${visits[0] ? mdOf(visits[0].visit_date) : html`<span class="muted">never</span>`}
+      ${isOpen && html`<span class="pill gold">open</span>`}
+      ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
+    <td class="n">${canOpen && (isOpen ? html`<button type="button" class="btn" data-new="${id}" title="${second}">Start new</button>`
+      : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`)}</td>
+  </tr>`
+}
+
+function whyNone(filter: string): Markup | string {
+  if (page.ACCTS.length) return `Nothing matches “${filter}”.`
+  if (rnLevel(page.ME?.role) === 'distributor' && page.TERR?.id !== page.ME?.territory_id) {
+    return 'No accounts you can see on this territory. If it is not one of yours, your login only shows the territories you cover.'
+  }
+  return html`No accounts here yet. <a href="accounts.html?t=${page.TERR?.id}">Add some first.</a>`
+}
+
+export function renderPick(): void {
+  const t = page.TERR?.id
+  draw($('crumbPick'), html`<a href="app.html">Home</a> › <a href="app.html?t=${t}">Territory ${page.TERR?.name}</a> › Visits`)
+  $('pickTitle').textContent = page.TERR ? `Visits — territory ${page.TERR.name}` : 'Visits'
+  renderHeld()
+  const arrived = ARRIVED_ALL.filter(({ account_id }) => page.ACCTS.some(({ id }) => id === account_id))
+  $('arrCard').hidden = !arrived.length
+  draw($('arrList'), html`${arrived.map(arrivedRow)}`)
+  const open = page.ACCTS.flatMap(account => openOf(account.id).map(visit => ({ account, visit })))
+  $('openCard').hidden = !open.length
+  draw($('openList'), html`${open.map(({ account, visit }) => openRow(account, visit))}`)
+  const ids = open.map(({ visit }) => visit.id)
+  void openTotals(ids)
+  void whyStillOpen(ids)
+  $('throwBtn').hidden = !page.ACCTS.some(({ id }) => page.THROW.has(id))
+  $<HTMLAnchorElement>('cardsBtn').href = `writeback.html?t=${t}${rnReturnHere()}`
+  // The Android shell can't save a file.
+  $('cardsBtn').hidden = !!window.RNPrintBridge || !!window.RNShareBridge
+  drawStores()
+}
+
+/** The stores alone, at every keystroke in the filter. */
+export function drawStores(): void {
+  const filter = $<HTMLInputElement>('q').value.trim()
+  const wanted = page.ACCTS.filter(({ name }) => name.toLowerCase().includes(filter.toLowerCase()))
+  const stores = [...wanted.filter(({ id }) => !page.THROW.has(id)), ...wanted.filter(({ id }) => page.THROW.has(id))]
+  draw($('pickRows'), html`${stores.map(storeRow)}`)
+  $('pickTable').hidden = !stores.length
+  $('pickEmpty').hidden = stores.length > 0
+  draw($('pickEmpty'), html`${whyNone(filter)}`)
+}
+
+const into = (mark: string, id: string, words: string) => {
+  const host = document.querySelector(`[data-${mark}="${id}"]`)
+  if (host) host.textContent = words
+}
+
+/** What is on each open call: counts and units, never money. */
+async function openTotals(ids: string[]): Promise<void> {
+  const answers = await Promise.all(lots(ids).map(some =>
+    rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, counted, ordered').in('visit_id', some))))
+  if (answers.some(({ error }) => error)) return
+  const lines = answers.flatMap(({ data }) => data)
+  for (const id of ids) {
+    const own = lines.filter(({ visit_id }) => visit_id === id)
+    const known = own.filter(({ counted: count }) => count !== null).length
+    const ordered = own.filter(({ ordered: order }) => Number(order) > 0)
+    const items = ordered.reduce((sum, { ordered: order }) => sum + Number(order), 0)
+    const parts = [known && `${known} counted`, items && `${counted(items, 'item')} to order on ${counted(ordered.length, 'line')}`].filter(Boolean)
+    into('totals', id, ` · ${parts.join(', ') || 'nothing counted yet'}`)
+  }
+}
+
+/** An unsigned document is what keeps a call open. */
+async function whyStillOpen(ids: string[]): Promise<void> {
+  const answers = await Promise.all(lots(ids).map(some =>
+    rnFetchAll(() => client.from('rn_invoice_summary').select('visit_id, status').in('visit_id', some))))
+  const docs = answers.flatMap(({ data }) => data)
+  for (const id of ids) {
+    const n = docs.filter(({ visit_id, status }) => visit_id === id && status !== 'signed' && status !== 'void').length
+    into('why', id, n ? ` · ${counted(n, 'document')} not signed yet` : '')
+  }
+}

@@ -1,0 +1,70 @@
+// The paper that a call stands on, and what of the call it fixes.
+import { client } from '../page/index.ts'
+import { rnKindLabel, rnKindWord, rnReturnTo, rnReturnUrl } from '../session/index.ts'
+import { isOem } from './catalogue.ts'
+import { page, type Line, type Paper } from './state.ts'
+
+export const readPaper = (visit: string) => client.from('rn_invoices')
+  .select('id, kind, status, ordered_at, document_no, pulled_at, pulled_by, signature, signed_on_paper, warehouse_confirmed_at').eq('visit_id', visit)
+
+const isInked = ({ signature, signed_on_paper }: Paper) => !!signature || signed_on_paper
+
+/** Somebody else works against it: who stocks, who drives, or who has signed. */
+export const inOthersHands = (doc: Paper): boolean =>
+  isInked(doc) || !!doc.warehouse_confirmed_at || (!!doc.pulled_by && doc.pulled_by !== page.ME?.id)
+
+const live = () => page.PAPER.filter(({ status }) => status !== 'void')
+const submitted = () => live().filter(({ ordered_at }) => ordered_at)
+const locked = () => submitted().filter(inOthersHands)
+
+/** On which document an order of this line goes. */
+export const kindOfLine = (line: Pick<Line, 'ordered' | 'part_no'>): string => ((line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product')
+
+const holds = (docs: Paper[], line: Line) => docs.some(({ kind }) => (kind ?? 'product') === kindOfLine(line))
+export const lockedFor = (line: Line): boolean => holds(locked(), line)
+export const submittedFor = (line: Line): boolean => holds(submitted(), line)
+/** Its stock has left the van with the document. */
+export const isOnPaper = (line: Line): boolean => holds(live(), line)
+
+/** Paper that is still the rep's to change. */
+export const freePaper = (): boolean => live().some(doc => (doc.ordered_at ? !inOthersHands(doc) : doc.status === 'draft'))
+
+const named = ({ kind, document_no }: Paper) => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
+const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
+
+export interface Standing { text: string, strong: string }
+
+/** What the sheet says of its paper under the store's name. */
+export function paperStanding(): Standing | null {
+  const [all, fixed] = [submitted(), locked()]
+  const docs = fixed.length ? fixed : all
+  if (!docs.length) return null
+  const names = docs.map(named).join(' and ')
+  const have = docs.length > 1 ? 'have been' : 'has been'
+  if (!fixed.length) {
+    const pulling = all.some(({ pulled_at }) => pulled_at) ? ' and you are pulling it' : ', and nobody has pulled it yet'
+    return { text: `${names} ${have} submitted${pulling}, so the order can still be changed here — `, strong: 'what you save is written onto the paper' }
+  }
+  const signed = fixed.every(isInked)
+  const state = signed ? 'signed' : fixed.some(doc => doc.pulled_at && !isInked(doc)) ? 'pulled' : 'submitted'
+  const it = fixed.length > 1 ? 'them' : 'it'
+  const kinds = [...new Set(fixed.map(({ kind }) => kind ?? 'product'))]
+  const free = ['product', 'oem'].filter(kind => !kinds.includes(kind)).map(kind => lineWords[kind])
+  return {
+    text: `${names} ${have} ${state}, so the ${kinds.map(kind => lineWords[kind]).join(' and ')} lines are fixed — ${
+      signed ? `the customer signed for ${it}` : `somebody else is working against ${it}`}. Counts can still be changed${
+      free.length ? `, and the ${free.join(' and ')} lines are still yours to change and invoice` : ''}. `,
+    strong: 'To add to the fixed lines, start a new order.',
+  }
+}
+
+/** A document as questions name it: invoice MS-000012 (ordered, pulled). */
+export const docNamed = ({ kind, document_no, status, pulled_at }: Pick<Paper, 'kind' | 'document_no' | 'status' | 'pulled_at'>): string =>
+  `${[rnKindWord(kind), document_no].filter(Boolean).join(' ')} (${status}${pulled_at ? ', pulled' : ''})`
+
+/** Leads to a document; Back there comes to where this call began. */
+export function goToDoc(id: string, note = ''): void {
+  const from = rnReturnUrl() ?? `visit.html?t=${page.TERR?.id}`
+  const call = `visit.html?t=${page.TERR?.id}&a=${page.ACCOUNT?.id}&from=${encodeURIComponent(from)}`
+  rnReturnTo(`invoice.html?i=${id}&t=${page.TERR?.id}&from=${encodeURIComponent(from)}&v=${encodeURIComponent(call)}`, note)
+}

@@ -1,0 +1,44 @@
+// What a unit costs the open account, and what its settings say of its calls. The warm pass sends these very requests.
+import { rnFetchAll } from '../data/index.ts'
+import { client } from '../page/index.ts'
+import { isOem, keyOf } from './catalogue.ts'
+import { isThrowCall, page, type Line } from './state.ts'
+import { loadThrowPrices, throwValueOf } from './throw-away/prices.ts'
+
+/** The account whose pricing the page holds. */
+let PRICES_ACC: string | null = null
+
+export const forgetPrices = (): void => { PRICES_ACC = null }
+
+export async function loadAccountPricing(account: string): Promise<void> {
+  if (PRICES_ACC === account) return
+  const [prices, settings] = await Promise.all([
+    rnFetchAll(() => client.from('rn_account_pricing').select('part_no, container_cost, incentive_per_container').eq('account_id', account), ['account_id', 'part_no']),
+    client.from('rn_account_settings').select('is_delivery, call_frequency_weeks, price_list_id').eq('account_id', account).maybeSingle(),
+  ])
+  if (page.THROW.has(account)) await loadThrowPrices(account, settings.data?.price_list_id ?? null).catch(() => {})
+  if (page.ACCOUNT && page.ACCOUNT.id !== account) return
+  page.CALL_WEEKS = Number(settings.data?.call_frequency_weeks) || null
+  page.SUMPRICE = new Map(prices.data.flatMap(({ part_no, container_cost, incentive_per_container }) => {
+    if (container_cost === null) return []
+    const cost = Number(container_cost)
+    return [[keyOf(part_no), { cost, gross: cost + Number(incentive_per_container ?? 0) }] as const]
+  }))
+  PRICES_ACC = prices.error ? null : account
+}
+
+const priceOf = (line: Pick<Line, 'part_no' | 'product_id'>) => {
+  if (isOem(line)) return null
+  const own = page.SUMPRICE.get(keyOf(line.part_no))
+  const listed = own || !isThrowCall() ? null : throwValueOf(line)
+  return own ?? (listed === null ? null : { cost: listed, gross: listed })
+}
+
+/** What a unit bills at here, and the same without the incentive; null where the manufacturer bills it, or nobody has a price. */
+export const eachOf = (line: Pick<Line, 'part_no' | 'product_id'>): number | null => priceOf(line)?.gross ?? null
+export const netOf = (line: Pick<Line, 'part_no' | 'product_id'>): number | null => priceOf(line)?.cost ?? null
+
+export function unitValueOf(part_no: string): number | null {
+  const gross = page.SUMPRICE.get(keyOf(part_no))?.gross
+  return gross === undefined ? null : Math.round(gross * 100) / 100
+}

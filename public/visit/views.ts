@@ -1,0 +1,21 @@
+// The page's views, of which one shows, and the crumb that leads back.
+import { $, draw, html, type Markup } from '../theme/index.ts'
+import { page } from './state.ts'
+
+export type View = 'pick' | 'history' | 'sheet'
+
+export const isShowing = (view: View): boolean => $(`v-${view}`).matches('.on')
+
+export function show(view: View): void {
+  for (const one of document.querySelectorAll('.view')) one.classList.toggle('on', one.id === `v-${view}`)
+  scrollTo(0, 0)
+}
+
+/** `toPick` leads back to the list; who holds unsaved work asks first. */
+export function crumb(id: string, ...steps: (Markup | string)[]): void {
+  draw($(id), html`<a href="app.html">Home</a> ›
+    <a href="visit.html?t=${page.TERR?.id}" class="toPick">Visits</a>${steps.map(step => html` › ${step}`)}`)
+}
+
+export const toAccount = (id: string, name: string): Markup =>
+  html`<a href="accounts.html?a=${id}&t=${page.TERR?.id}" title="Open this account's settings">${name}</a>`
