@@ -9,6 +9,8 @@ export interface VisitJob {
   rows: (Insert<'rn_visit_lines'> & { id: string })[]
   parRows: Insert<'rn_account_products'>[]
   newShelfRows?: Insert<'rn_account_products'>[]
+  /** No save of the call was ever answered: nobody but this device can know of it. */
+  born?: boolean
   /** What an unanswered save may have left on file, before its call took the id of one already held. */
   strays?: { id: string, updated_at: string }[]
 }
@@ -21,7 +23,7 @@ export interface HeldDocument {
   submit: { status: 'signed', delivered_at: string, delivered_by: string | null, doc_date: string, week_ending?: string } | null
 }
 
-export interface DocumentsJob { account_id: string, visitId: string, docs?: HeldDocument[] }
+export interface DocumentsJob { account_id: string, visitId: string, docs?: HeldDocument[], orderSnap?: Record<string, number> }
 
 export interface NoAnswer { offline: true, ok?: undefined }
 /** `status` tells a lost login from a refusal. */

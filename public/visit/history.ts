@@ -1,5 +1,5 @@
 // An account's past calls: what each counted and ordered, and the last note that somebody left.
-import { rnFetchAll } from '../data/index.ts'
+import { NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { $, device } from '../theme/index.ts'
 import { keyOf } from './catalogue.ts'
@@ -17,8 +17,9 @@ async function visitsOf(account: string): Promise<PastVisit[]> {
   return data
 }
 
-/** Fills what stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. */
-export async function loadHistory(account: string, except: string | null): Promise<void> {
+/** Fills what stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. Answers whether
+ * anything was there to answer. */
+export async function loadHistory(account: string, except: string | null): Promise<boolean> {
   asked = [account, except]
   const all = await visitsOf(account)
   const others = all.filter(({ id }) => id !== except)
@@ -27,7 +28,7 @@ export async function loadHistory(account: string, except: string | null): Promi
     ? await rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, part_no, counted, ordered').in('visit_id', past.map(({ id }) => id)))
     : { data: [], error: null }
   // Somebody may have opened another call meanwhile.
-  if (asked[0] !== account || asked[1] !== except) return
+  if (asked?.[0] !== account || asked[1] !== except) return true
   page.HISTORY_TOTAL = others.length
   page.PAST = lines.error ? [] : past
   page.HISTORY = new Map()
@@ -38,6 +39,7 @@ export async function loadHistory(account: string, except: string | null): Promi
     slots[places.get(visit_id)!] = { counted, ordered }
     page.HISTORY.set(key, slots)
   }
+  return lines.error?.message !== NO_SIGNAL
 }
 
 export function forgetHistory(): void {

@@ -1,5 +1,5 @@
 // What a unit costs the open account, and what its settings say of its calls. The warm pass sends these very requests.
-import { rnFetchAll } from '../data/index.ts'
+import { NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line } from './state.ts'
@@ -10,21 +10,24 @@ let PRICES_ACC: string | null = null
 
 export const forgetPrices = (): void => { PRICES_ACC = null }
 
-export async function loadAccountPricing(account: string): Promise<void> {
-  if (PRICES_ACC === account) return
+/** Answers whether anything was there to answer. */
+export async function loadAccountPricing(account: string): Promise<boolean> {
+  if (PRICES_ACC === account) return true
   const [prices, settings] = await Promise.all([
     rnFetchAll(() => client.from('rn_account_pricing').select('part_no, container_cost, incentive_per_container').eq('account_id', account), ['account_id', 'part_no']),
     client.from('rn_account_settings').select('is_delivery, call_frequency_weeks, price_list_id').eq('account_id', account).maybeSingle(),
   ])
   if (page.THROW.has(account)) await loadThrowPrices(account, settings.data?.price_list_id ?? null).catch(() => {})
-  if (page.ACCOUNT && page.ACCOUNT.id !== account) return
+  const isAnswered = [prices, settings].every(({ error }) => error?.message !== NO_SIGNAL)
+  if (page.ACCOUNT && page.ACCOUNT.id !== account) return isAnswered
   page.CALL_WEEKS = Number(settings.data?.call_frequency_weeks) || null
   page.SUMPRICE = new Map(prices.data.flatMap(({ part_no, container_cost, incentive_per_container }) => {
     if (container_cost === null) return []
     const cost = Number(container_cost)
     return [[keyOf(part_no), { cost, gross: cost + Number(incentive_per_container ?? 0) }] as const]
   }))
-  PRICES_ACC = prices.error ? null : account
+  PRICES_ACC = prices.error || settings.error ? null : account
+  return isAnswered
 }
 
 const priceOf = (line: Pick<Line, 'part_no' | 'product_id'>) => {

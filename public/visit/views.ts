@@ -4,10 +4,21 @@ import { page } from './state.ts'
 
 export type View = 'pick' | 'history' | 'sheet'
 
+let wishes = 0
+
+/** What somebody asks for last is shown. Answers whether that is still so, for whoever has to read first. */
+export function asking(): () => boolean {
+  const mine = ++wishes
+  return () => mine === wishes
+}
+
 export const isShowing = (view: View): boolean => $(`v-${view}`).matches('.on')
 
 export function show(view: View): void {
-  for (const one of document.querySelectorAll('.view')) one.classList.toggle('on', one.id === `v-${view}`)
+  for (const one of document.querySelectorAll<HTMLElement>('.view')) {
+    one.classList.toggle('on', one.id === `v-${view}`)
+    one.inert = false
+  }
   scrollTo(0, 0)
 }
 

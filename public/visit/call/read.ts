@@ -1,0 +1,68 @@
+// Which calls an account has open, and what stands on one. Work that this device holds belongs to them: the server may never have seen it.
+import { rnFetchAll, type HeldVisit } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { linesOf, looseLine, type VisitLine } from '../lines.ts'
+import { heldCounts, loadHeld } from '../list/held.ts'
+import { page, type Line, type Visit } from '../state.ts'
+
+/** The warm pass asks the same: only so does the device's copy answer without signal. */
+export const readOpenVisits = (account: string) => client.from('rn_visits').select('*').eq('account_id', account).eq('status', 'open')
+  .order('visit_date', { ascending: false }).order('created_at', { ascending: false })
+
+export const readLines = (visit: string) => rnFetchAll(() => client.from('rn_visit_lines').select('*').eq('visit_id', visit).order('sort'))
+
+export interface OpenCall { visit: Visit & { id: string }, held: HeldVisit | null }
+
+const headOf = ({ payload: { head } }: HeldVisit): OpenCall['visit'] => ({
+  id: head.id, account_id: head.account_id, visit_date: head.visit_date, week_ending: head.week_ending ?? null, status: head.status ?? 'open',
+  notes: head.notes ?? null, outcome: head.outcome ?? null, outcome_reason: head.outcome_reason ?? null, updated_at: head.updated_at ?? null,
+  created_at: head.updated_at ?? null,
+})
+
+const newestFirst = ({ visit: a }: OpenCall, { visit: b }: OpenCall) =>
+  b.visit_date.localeCompare(a.visit_date) || new Date(b.created_at ?? 0).getTime() - new Date(a.created_at ?? 0).getTime()
+
+/** Newest first. `copyAt`: when the device's copy was made that told of them, or true where it does not say. */
+export async function openCalls(account: string): Promise<{ calls: OpenCall[], copyAt: number | true | null }> {
+  const [answer] = await Promise.all([readOpenVisits(account), loadHeld()])
+  const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))
+  for (const job of heldCounts(account)) {
+    const visit = headOf(job)
+    const known = calls.get(visit.id)
+    // A stop where nothing was sold is closed already, though nobody else knows.
+    if (visit.status !== 'open') calls.delete(visit.id)
+    else calls.set(visit.id, { visit: { ...visit, created_at: known?.visit.created_at ?? visit.created_at }, held: job })
+  }
+  const isCopy = answer.statusText === 'cached' && !!answer.data?.length
+  return { calls: [...calls.values()].sort(newestFirst), copyAt: isCopy ? (answer as { cachedAt?: number }).cachedAt ?? true : null }
+}
+
+const savedLine = (row: HeldVisit['payload']['rows'][number]): VisitLine => ({
+  id: row.id, part_no: row.part_no, product_id: row.product_id ?? null, par_at_visit: row.par_at_visit ?? null, counted: row.counted ?? null,
+  ordered: row.ordered ?? null, lost_qty: row.lost_qty ?? null, lost_unit_value: row.lost_unit_value ?? null, note: row.note ?? null,
+})
+
+/** The sheet of a held count, with the marks that its shelf still waits for. */
+function heldLines({ payload }: HeldVisit): Line[] {
+  const lines = linesOf(page.SHELVES.get(payload.head.account_id) ?? [], payload.rows.map(savedLine))
+  for (const { id, par, active } of payload.parRows) {
+    const line = lines.find(one => one.shelf_id === id)
+    if (line) Object.assign(line, { parChanged: line.par_at_visit !== par || line.parChanged || par !== shelfPar(payload.head.account_id, id), par_at_visit: par ?? null, deactivate: active === false })
+  }
+  for (const { part_no, product_id, service_label, par } of payload.newShelfRows ?? []) {
+    let line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))
+    if (!line) lines.push(line = looseLine(part_no, product_id ?? null, service_label ?? null, lines.length))
+    if (!line.shelf_id) Object.assign(line, { newShelf: true, service_label: service_label ?? null, par_at_visit: line.par_at_visit ?? par ?? null })
+  }
+  return lines
+}
+
+const shelfPar = (account: string, id: string | undefined) => page.SHELVES.get(account)?.find(row => row.id === id)?.par
+
+/** Null lines could not be read: the call must not be saved as though it had none. */
+export async function linesOfCall({ visit, held }: OpenCall): Promise<{ lines: Line[], error: string | null }> {
+  if (held) return { lines: heldLines(held), error: null }
+  const { data, error } = await readLines(visit.id)
+  return { lines: linesOf(page.SHELVES.get(visit.account_id) ?? [], data), error: error?.message ?? null }
+}

@@ -1,0 +1,145 @@
+// What was typed and never saved: kept on this device per account, and laid back onto the call that it was typed on.
+import { boxOf } from '../page/index.ts'
+import { rnToday } from '../session/index.ts'
+import { device, parsed } from '../theme/index.ts'
+import { keyOf } from './catalogue.ts'
+import { looseLine } from './lines.ts'
+import { page, type Line, type Visit } from './state.ts'
+import { isShowing } from './views.ts'
+
+interface DraftLine {
+  counted: number | null
+  ordered: number | null
+  edited: boolean
+  par: number | null
+  parChanged: boolean
+  deactivate: boolean
+  note: string | null
+  /** Joins the shelf. */
+  added?: boolean
+  /** Of a line that no shelf brings back. */
+  part_no?: string
+  product_id?: string | null
+  service_label?: string | null
+}
+
+interface Draft {
+  visitId: string | null
+  at: string
+  visit_date: string
+  week_ending: string
+  notes: string
+  lines: Record<string, DraftLine>
+}
+
+const keyFor = (account: string) => `rn.draft.${account}`
+const draftOf = (account: string) => parsed<Draft>(device.read(keyFor(account)))
+
+let DRAFT_T: number | undefined
+/** Off while a call is being opened: its boxes are filled by the page then. */
+let DRAFT_ARMED = false
+/** How the sheet read when it was last filled or saved. */
+let SHEET_SAVED: string | null = null
+/** The person has chosen to leave without saving: the browser shall not ask again. */
+let LEAVING = false
+
+export const setLeaving = (on: boolean): void => { LEAVING = on }
+
+/** What a rep can change here. The marks that the page sets for itself are left out: a value typed back is no change. */
+export const sheetSnapshot = (): string => JSON.stringify([
+  boxOf('visitDate').value, boxOf('weekEnding').value, boxOf('visitNotes').value,
+  page.LINES.map(line => [line.part_no, line.counted, line.ordered, line.par_at_visit, line.deactivate, line.note?.trim() || null]),
+])
+
+export const markSheetSaved = (as = sheetSnapshot()): void => { SHEET_SAVED = as }
+export const sheetChanged = (): boolean => !page.READONLY && SHEET_SAVED !== null && sheetSnapshot() !== SHEET_SAVED
+/** Only what is on screen counts: what was left for the list is in the draft. */
+export const sheetDirty = (): boolean => isShowing('sheet') && sheetChanged()
+
+const isTouched = (line: Line) =>
+  line.counted !== null || line.ordered !== null || line.parChanged || line.deactivate || line.newShelf || !!line.note?.trim()
+
+const asDrafted = (line: Line): DraftLine => ({
+  counted: line.counted, ordered: line.ordered, edited: line.edited, par: line.par_at_visit, parChanged: line.parChanged, deactivate: line.deactivate,
+  note: line.note, ...!line.shelf_id && { added: line.newShelf, part_no: line.part_no, product_id: line.product_id, service_label: line.service_label },
+})
+
+function write(): void {
+  clearTimeout(DRAFT_T)
+  DRAFT_T = undefined
+  if (!page.ACCOUNT) return
+  if (!sheetChanged()) return device.remove(keyFor(page.ACCOUNT.id))
+  const draft: Draft = {
+    visitId: page.VISIT?.id ?? null, at: new Date().toISOString(),
+    visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value, notes: boxOf('visitNotes').value,
+    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])),
+  }
+  device.write(keyFor(page.ACCOUNT.id), JSON.stringify(draft))
+}
+
+export function draftSave(): void {
+  if (!DRAFT_ARMED || !page.ACCOUNT || page.READONLY) return
+  clearTimeout(DRAFT_T)
+  DRAFT_T = window.setTimeout(write, 250)
+}
+
+/** Writes at once what waits to be written. */
+export const draftFlush = (): void => { if (DRAFT_T !== undefined) write() }
+
+export function armDraft(on: boolean): void {
+  if (!on) draftFlush()
+  DRAFT_ARMED = on
+}
+
+export function draftClear(account = page.ACCOUNT?.id): void {
+  clearTimeout(DRAFT_T)
+  DRAFT_T = undefined
+  if (account) device.remove(keyFor(account))
+}
+
+/** After a save: what was typed since it was sent stays, and belongs to the call as it is named now. */
+export function settleDraft(account: string, visitId: string, sentAt: string): void {
+  draftFlush()
+  const draft = draftOf(account)
+  if (!draft) return
+  if (draft.at <= sentAt) device.remove(keyFor(account))
+  else device.write(keyFor(account), JSON.stringify({ ...draft, visitId }))
+}
+
+export interface Restored { n: number, at: string, date: string, isOld: boolean }
+
+/** Lays the account's draft onto the call, when it is that call's and nothing was saved after it. */
+export function restoreDraft(account: string, visit: Visit, lines: Line[]): Restored | null {
+  const draft = draftOf(account)
+  const entries = Object.entries(draft?.lines ?? {})
+  if (!draft || !entries.length || (draft.visitId ?? null) !== visit.id) return null
+  if (visit.updated_at && new Date(draft.at) <= new Date(visit.updated_at)) return null
+  const byKey = new Map(lines.map(line => [keyOf(line.part_no), line]))
+  let n = 0
+  for (const [key, entry] of entries) {
+    let line = byKey.get(keyOf(entry.part_no ?? key))
+    if (!line) {
+      // The shelf has dropped it since.
+      if (!entry.part_no) continue
+      line = { ...looseLine(entry.part_no, entry.product_id ?? null, entry.service_label ?? null, lines.length), par_at_visit: entry.par, newShelf: !!entry.added }
+      lines.push(line)
+    }
+    Object.assign(line, { counted: entry.counted, ordered: entry.ordered, edited: entry.edited, deactivate: !!entry.deactivate, note: entry.note ?? line.note })
+    if (entry.parChanged) Object.assign(line, { par_at_visit: entry.par, parChanged: true })
+    n += 1
+  }
+  const day = rnToday(draft.at)
+  if (draft.visit_date) visit.visit_date = draft.visit_date
+  if (draft.week_ending) visit.week_ending = draft.week_ending
+  if (draft.notes) visit.notes = draft.notes
+  return { n, at: draft.at, date: draft.visit_date || day, isOld: !visit.id && day < rnToday() }
+}
+
+/** Differs from every sheet: restored work is unsaved whatever its boxes say. */
+export const markRestored = (): void => markSheetSaved('restored')
+
+export function wireDraft(): void {
+  for (const type of ['input', 'change']) document.getElementById('v-sheet')!.addEventListener(type, draftSave)
+  addEventListener('pagehide', draftFlush)
+  addEventListener('beforeunload', event => { if (!LEAVING && sheetDirty()) event.preventDefault() })
+}

@@ -1,0 +1,34 @@
+// The list as a whole: read anew, or shown again as it was left.
+import { rnOutboxDrain } from '../../data/index.ts'
+import { tell } from '../../page/index.ts'
+import { rnPushView } from '../../session/index.ts'
+import { setLeaving } from '../draft.ts'
+import { page } from '../state.ts'
+import { asking, show } from '../views.ts'
+import { warmQuietly } from '../warm.ts'
+import { loadHeld } from './held.ts'
+import { loadList } from './load.ts'
+import { renderPick } from './pick.ts'
+
+export async function loadAll(...early: Parameters<typeof loadList>): Promise<void> {
+  await Promise.all([loadList(...early), loadHeld()])
+  renderPick()
+  warmQuietly()
+}
+
+/** Shows the list, whatever is being opened. */
+export function showPick(): void {
+  asking()
+  page.READONLY = false
+  setLeaving(false)
+  tell('pickMsg', '')
+  renderPick()
+  show('pick')
+  warmQuietly()
+  void rnOutboxDrain('left the sheet').catch(() => {})
+}
+
+export function backToPick(): void {
+  rnPushView({ t: page.TERR?.id })
+  showPick()
+}

@@ -1,0 +1,107 @@
+// Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
+import { client, refusal, tell } from '../../page/index.ts'
+import { counted, html, rnConfirm, rnSay } from '../../theme/index.ts'
+import { askVisit, type Choice } from '../ask.ts'
+import { draftClear } from '../draft.ts'
+import { forgetHeld, heldVisitJob, loadHeld } from '../list/held.ts'
+import { backToPick, loadAll } from '../list/list.ts'
+import { showHistory } from '../list/past.ts'
+import { goToDoc } from '../paper.ts'
+import { page } from '../state.ts'
+import { clearPaper, named, visitPaper, type Doc } from './papers.ts'
+
+export interface Cancelled { id: string, visit_date: string, saved: string }
+
+function closeSheet(): void {
+  draftClear()
+  Object.assign(page, { VISIT: null, LINES: [] })
+}
+
+/** No save ever sent it, so nobody else can know of it. */
+const isOnlyHere = (id: string, fromSheet: boolean) => (fromSheet && page.BORN_HERE) || !!heldVisitJob(id)?.payload.born
+
+async function discardVisit({ id, visit_date }: Cancelled, fromSheet: boolean, live: Doc[]): Promise<void> {
+  const say = (words: string) => tell(fromSheet ? 'sheetMsg' : 'pickMsg', words)
+  const { gone, kept } = await clearPaper(live)
+  if (kept.length) {
+    await loadAll()
+    return say(`Not discarded — this paper could not be cleared: ${kept.join('; ')}`)
+  }
+  const onlyHere = isOnlyHere(id, fromSheet)
+  const answer = await client.from('rn_visits').delete().eq('id', id).select('id')
+  const problem = refusal(answer, onlyHere ? 0 : 1)
+  if (problem && !(onlyHere && !answer.status)) {
+    await loadAll()
+    return say(`Could not discard the visit${gone.length ? `, though its paper was cleared: ${gone.join(', ')}. ` : ': '}${problem}`)
+  }
+  // Last: while the server may still have the call, its held count is the newest that there is.
+  const wasHeld = await forgetHeld(id, true)
+  if (fromSheet) closeSheet()
+  await loadAll()
+  if (fromSheet) backToPick()
+  tell('pickMsg', `Discarded the visit of ${visit_date}.${gone.length ? ` ${gone.join(', ')}.` : ''}${
+    wasHeld ? ' The count held on this device went with it.' : ''}`, 'ok')
+}
+
+async function completeVisit({ id }: Cancelled, fromSheet: boolean): Promise<void> {
+  const { error } = await client.from('rn_visits').update({ status: 'complete', updated_at: new Date().toISOString() }).eq('id', id).eq('status', 'open')
+  if (error) return rnSay('Could not complete it', error.message)
+  await forgetHeld(id)
+  if (fromSheet) closeSheet()
+  await loadAll()
+  if (fromSheet) backToPick()
+}
+
+const stay: Choice<'stay'> = { answer: 'stay', words: 'Leave it in progress', cls: 'go' }
+const open = (cls?: 'go'): Choice<'open'> => ({ answer: 'open', words: 'Open the documents', cls })
+
+/** One document or several. */
+const isOrAre = (docs: Doc[]) => (docs.length === 1 ? 'is' : 'are')
+
+function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed }: Awaited<ReturnType<typeof visitPaper>>) {
+  if (handed.length) {
+    return askVisit('This call has paper on it', html`<b>${named(handed)}</b> ${isOrAre(handed)} signed for or delivered — the goods changed hands, so this
+      visit cannot be discarded. ${live.length > 0 && html`<b>${named(live)}</b> ${isOrAre(live)} still open. `}The visit stays in progress until every document
+      is signed — or voided from its own page, if it was raised in error.`, [open('go')])
+  }
+  if (live.length) {
+    return askVisit('This call has paper on it', html`Nobody has signed for it: <b>${named(live)}</b>. Discarding this visit
+      ${live.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${live.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
+      submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>`,
+    [...fromSheet ? [stay] : [], open(), { answer: 'discard', words: 'Discard the visit and void its paper', cls: 'danger' }])
+  }
+  if (docs.length) {
+    return askVisit('Nothing is outstanding on this call', html`${counted(docs.length, 'document')} on file, all voided — nothing is waiting. The paper stays on
+      file either way; marking the visit complete just takes it out of In progress.`, [{ answer: 'complete', words: 'Mark the visit complete', cls: 'go' }])
+  }
+  return askVisit(fromSheet ? 'Leave this visit?' : 'Discard this visit?', html`Started ${visit.visit_date}${visit.saved && `, last saved ${visit.saved}`}. Nothing
+    has been invoiced off it. ${fromSheet && 'Leaving keeps it in In progress so you can come back to it. '}<b>Discarding deletes the visit and everything
+    counted on it</b>, and cannot be undone.`, [...fromSheet ? [stay] : [], { answer: 'discard', words: 'Discard the visit', cls: 'danger' }])
+}
+
+export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Promise<void> {
+  const [paper] = await Promise.all([visitPaper(visit.id), loadHeld()])
+  if (paper.error && !isOnlyHere(visit.id, fromSheet)) {
+    return tell(fromSheet ? 'sheetMsg' : 'pickMsg', `Could not read the documents of this visit: ${paper.error}`)
+  }
+  const answer = await askAbout(visit, fromSheet, paper)
+  if (answer === 'stay') backToPick()
+  if (answer === 'open') goToDoc((paper.live[0] ?? paper.handed[0]!).id)
+  if (answer === 'complete') await completeVisit(visit, fromSheet)
+  if (answer === 'discard') await discardVisit(visit, fromSheet, paper.live)
+}
+
+export async function cancelSheet(): Promise<void> {
+  const { VISIT: visit, ACCOUNT: account, LINES: lines } = page
+  if (page.READONLY) {
+    page.READONLY = false
+    return account ? showHistory(account.id) : backToPick()
+  }
+  if (visit?.id) return cancelSavedVisit({ id: visit.id, visit_date: visit.visit_date, saved: '' }, true)
+  const known = lines.filter(line => line.counted !== null).length
+  const ordered = lines.filter(line => line.ordered).length
+  const typed = `${counted(known, 'line')} counted${ordered ? `, ${ordered} ordered` : ''}`
+  if ((known || ordered) && !await rnConfirm(`${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`)) return
+  closeSheet()
+  backToPick()
+}

@@ -1,0 +1,64 @@
+// The whole of a call as one job: it can be sent at once, or held on this device and sent any time later.
+import type { HeldVisit, Insert, VisitLabel } from '../../data/index.ts'
+import { boxOf, typedIn } from '../../page/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { page, type Account, type Line, type Visit } from '../state.ts'
+import { suggestOf } from '../suggest.ts'
+
+export type VisitJob = HeldVisit['payload']
+
+const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
+
+export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
+  const now = new Date().toISOString()
+  const distributor_id = account.distributor_id ?? page.ME!.distributor_id!
+  const id = visit.id ?? crypto.randomUUID()
+  const own = { account_id: account.id, distributor_id, updated_at: now }
+  const rows = lines.filter(isWritten).map(line => {
+    const lost = (line.lost_qty ?? 0) > 0
+    return {
+      // The next save writes the same row.
+      id: line.id ??= crypto.randomUUID(), visit_id: id, distributor_id, part_no: line.part_no, product_id: line.product_id,
+      par_at_visit: line.par_at_visit, counted: line.counted, suggested: suggestOf(line.par_at_visit, line.counted), ordered: line.ordered,
+      lost_qty: lost ? line.lost_qty : null, lost_unit_value: lost ? line.lost_unit_value : null, note: line.note?.trim() || null, sort: line.sort,
+    }
+  })
+  const last = Math.max(-1, ...(page.SHELVES.get(account.id) ?? []).map(({ sort }) => sort))
+  return {
+    head: {
+      ...own, id, territory_id: account.territory_id, visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value || null,
+      notes: typedIn('visitNotes') || null, source: 'app', status, visited_by: page.ME?.id ?? null, outcome: visit.outcome,
+      outcome_reason: visit.outcome_reason,
+    },
+    rows,
+    parRows: lines.filter(line => line.shelf_id && (line.parChanged || line.deactivate))
+      .map(line => ({ ...own, id: line.shelf_id!, part_no: line.part_no, par: line.par_at_visit, active: !line.deactivate })),
+    newShelfRows: lines.filter(({ newShelf }) => newShelf).map((line, i): Insert<'rn_account_products'> => ({
+      ...own, part_no: line.part_no, product_id: line.product_id, par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),
+      service_label: line.service_label, sort: last + 1 + i, active: true, source: 'visit',
+    })),
+    born: page.BORN_HERE,
+  }
+}
+
+export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel =>
+  ({ account: account.name, visit_date: head.visit_date, lines: rows.length, visit_id: head.id })
+
+/**
+ * Gives the job the ids of a count that is held for the same store and day: paper that is held with that one points at its lines. A request
+ * that got no answer may have landed under the job's own id, and is cleared away with the next sending.
+ */
+export function adopt(job: VisitJob, held: VisitJob, lines: Line[]): void {
+  const own = job.head.id
+  if (own !== held.head.id) job.strays = [...held.strays ?? [], { id: own, updated_at: job.head.updated_at! }]
+  else if (held.strays) job.strays = held.strays
+  job.head.id = held.head.id
+  job.born ||= held.born
+  const ids = new Map(held.rows.map(row => [keyOf(row.part_no), row.id]))
+  for (const row of job.rows) {
+    const id = ids.get(keyOf(row.part_no)) ?? row.id
+    const line = lines.find(one => one.id === row.id)
+    if (line) line.id = id
+    Object.assign(row, { id, visit_id: held.head.id })
+  }
+}

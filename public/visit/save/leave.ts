@@ -1,0 +1,47 @@
+// Every way off a sheet with unsaved work asks first.
+import { rnBackLayerLeft, $, counted, html } from '../../theme/index.ts'
+import { askVisit } from '../ask.ts'
+import { setLeaving, sheetDirty } from '../draft.ts'
+import { backToPick } from '../list/list.ts'
+import { page } from '../state.ts'
+import { persist } from './persist.ts'
+
+/** Answers whether the person goes. */
+export async function leaveSheet(): Promise<boolean> {
+  if (!sheetDirty()) return true
+  const n = page.LINES.filter(line => line.counted !== null || line.ordered !== null).length
+  const answer = await askVisit('This visit has changes that are not saved', html`${
+    n > 0 && `${counted(n, 'line')} ${n === 1 ? 'is' : 'are'} counted or ordered on the sheet. `}<b>Save</b> writes the visit and carries on.
+    <b>Leave without saving</b> keeps what you typed on this device only -- it is offered back when you open ${page.ACCOUNT?.name} again, and nothing is on
+    the server until you save.`, [{ answer: 'save', words: 'Save and carry on', cls: 'go' }, { answer: 'leave', words: 'Leave without saving' }])
+  // The dialog's own entry in the history has to be gone before anybody goes on.
+  await rnBackLayerLeft()
+  if (answer === 'save') return !!await persist('open', 'sheetMsg', { noReload: true })
+  if (answer === 'leave') setLeaving(true)
+  return answer === 'leave'
+}
+
+/** A plain press on a link that leads off this sheet. */
+function leadsAway(event: MouseEvent, link: HTMLAnchorElement): boolean {
+  const isPlain = !event.defaultPrevented && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey
+  const address = link.getAttribute('href') ?? ''
+  return isPlain && !!address && !/^(#|javascript:|tel:|mailto:)/i.test(address) && !link.target && !link.hasAttribute('download')
+    && link.origin === location.origin
+}
+
+export function wireLeave(): void {
+  document.addEventListener('click', event => {
+    const link = (event.target as Element).closest('a')
+    if (!link || !leadsAway(event, link)) return
+    const toPick = link.matches('.toPick')
+    if (!toPick && !sheetDirty()) return
+    event.preventDefault()
+    event.stopPropagation()
+    void leaveSheet().then(goes => {
+      if (!goes) return
+      if (toPick) backToPick()
+      else location.assign(link.href)
+    })
+  }, true)
+  $('v-sheet').addEventListener('submit', event => event.preventDefault())
+}

@@ -1,0 +1,42 @@
+// The documents that a call stands on, and what may become of them when it goes.
+import { client, refusal } from '../../page/index.ts'
+import type { Row } from '../../data/index.ts'
+import { docNamed } from '../paper.ts'
+
+export type Doc = Pick<Row<'rn_invoices'>,
+  'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'pulled_at'>
+
+export interface VisitPaper {
+  docs: Doc[]
+  /** Goes with the call. */
+  live: Doc[]
+  /** The goods have changed hands. */
+  handed: Doc[]
+  error: string | null
+}
+
+export const named = (docs: Doc[]): string => docs.map(docNamed).join(', ')
+
+export async function visitPaper(visit: string): Promise<VisitPaper> {
+  const { data, error } = await client.from('rn_invoices')
+    .select('id, kind, status, document_no, signed_at, signed_on_paper, delivered_at, pulled_at').eq('visit_id', visit).order('created_at')
+  const docs = data ?? []
+  const isHanded = (doc: Doc) => doc.status === 'signed' || !!doc.signed_at || doc.signed_on_paper || !!doc.delivered_at
+  const standing = docs.filter(({ status }) => status !== 'void')
+  return { docs, live: standing.filter(doc => !isHanded(doc)), handed: standing.filter(isHanded), error: error?.message ?? null }
+}
+
+/** Each only as it was seen: a list that is a minute old must not void what somebody has signed since. */
+export async function clearPaper(live: Doc[]): Promise<{ gone: string[], kept: string[] }> {
+  const [gone, kept]: string[][] = [[], []]
+  for (const doc of live) {
+    const table = client.from('rn_invoices')
+    const isDraft = doc.status === 'draft'
+    const change = isDraft ? table.delete().eq('status', 'draft')
+      : table.update({ status: 'void', voided_at: new Date().toISOString() }).in('status', ['issued', 'ordered'])
+    const answer = await change.eq('id', doc.id).is('signed_at', null).not('signed_on_paper', 'is', true).select('id')
+    if (!answer.error && answer.data?.length) gone!.push(`${docNamed(doc)} ${isDraft ? 'deleted' : 'voided'}`)
+    else kept!.push(answer.error ? `${docNamed(doc)}: ${refusal(answer)}` : `${docNamed(doc)} — it moved on before this ran`)
+  }
+  return { gone: gone!, kept: kept! }
+}

@@ -1,0 +1,121 @@
+// The one way in which a call is saved.
+import { rnOutbox, rnSendVisitJob, type HeldVisit } from '../../data/index.ts'
+import { boxOf, client, tell } from '../../page/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
+import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../list/held.ts'
+import { loadAll } from '../list/list.ts'
+import { freePaper } from '../paper.ts'
+import { redrawRows } from '../sheet/draw.ts'
+import { page, type Account, type Line, type Visit } from '../state.ts'
+import { isShowing } from '../views.ts'
+import { adopt, buildJob, labelOf, type VisitJob } from './job.ts'
+
+export type Saved = 'sent' | 'queued' | false
+
+interface Options { noReload?: boolean }
+
+const heldPaper = 'This call\'s documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first.'
+
+const ordersOf = (lines: Line[]) => Object.fromEntries(lines.filter(({ ordered }) => ordered).map(line => [keyOf(line.part_no), line.ordered]))
+
+/** Signed paper that waits here was made from another order. */
+function orderDiffers(visit: string | null, lines: Line[]): boolean {
+  const job = heldInvoiceFor(visit)
+  if (job?.kind !== 'invoice') return false
+  const [now, then] = [ordersOf(lines), job.payload.orderSnap ?? {}]
+  return Object.keys({ ...now, ...then }).some(key => now[key] !== then[key])
+}
+
+/** The held count that a save without signal takes the place of: the call's own, else for a call that nobody else knows the one of its store and day. */
+function toReplace(job: VisitJob): HeldVisit | undefined {
+  const counts = heldCounts(job.head.account_id)
+  return counts.findLast(({ payload }) => payload.head.id === job.head.id)
+    ?? (job.born ? counts.findLast(({ payload }) => payload.head.visit_date === job.head.visit_date) : undefined)
+}
+
+async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, msg: string): Promise<Saved> {
+  await loadHeld()
+  const held = toReplace(job)
+  if (held && orderDiffers(held.payload.head.id, lines)) {
+    tell(msg, heldPaper)
+    return false
+  }
+  if (held) adopt(job, held.payload, lines)
+  const label = labelOf(account, job)
+  const kept = await (held
+    ? rnOutbox.update({ ...held, payload: job, label, at: Date.now(), status: 'held', attempts: 0, lastError: null })
+    : rnOutbox.add('visit-save', label, job))
+  await loadHeld()
+  if (!kept) {
+    tell(msg, 'This device could not keep the visit. Nothing is saved — stay on this page and save again when you have signal.')
+    return false
+  }
+  Object.assign(visit, job.head)
+  tell(msg, `${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
+    freePaper() ? ' The delivery paper in the warehouse does not change until you save this again with signal.' : ''}`, 'ok')
+  return 'queued'
+}
+
+/** The shelf has what was sent of it; what was typed since keeps its mark. */
+function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string, part_no: string }[]): void {
+  for (const row of job.parRows) {
+    const line = lines.find(({ shelf_id }) => shelf_id === row.id)
+    if (line && line.par_at_visit === row.par) line.parChanged = false
+    if (line?.deactivate && row.active === false) Object.assign(line, { deactivate: false, shelf_id: null })
+  }
+  for (const { id, part_no } of shelf) {
+    const line = lines.find(one => one.newShelf && keyOf(one.part_no) === keyOf(part_no))
+    if (line) Object.assign(line, { shelf_id: id, newShelf: false })
+  }
+}
+
+async function save(status: 'open' | 'complete', msg: string, { noReload = false }: Options): Promise<Saved> {
+  // A rep may be somewhere else by the time of the answer.
+  const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
+  if (!account || !visit) return false
+  if (!boxOf('visitDate').value) {
+    tell(msg, 'A date of call is needed.')
+    return false
+  }
+  await loadHeld()
+  if (HELD.length && orderDiffers(visit.id, lines)) {
+    tell(msg, heldPaper)
+    return false
+  }
+  tell(msg, 'Saving…', 'busy')
+  draftFlush()
+  const sent = sheetSnapshot()
+  const job = buildJob(account, visit, lines, status)
+  const answer = await rnSendVisitJob(client, job)
+  if (!answer.offline && !answer.ok) {
+    tell(msg, `${answer.where ?? ''}${answer.error}`)
+    return false
+  }
+  const isHere = () => page.VISIT === visit
+  // Counted on meanwhile: the next save carries that.
+  const isSame = isHere() && sheetSnapshot() === sent
+  if (answer.offline) {
+    if (!await hold(account, visit, lines, job, msg)) return false
+  } else {
+    Object.assign(visit, answer.saved)
+    settleShelf(lines, job, answer.shelf)
+    if (isHere()) page.BORN_HERE = false
+    tell(msg, status === 'complete' ? 'Completed.' : 'Saved.', 'ok')
+  }
+  if (isHere()) markSheetSaved(isSame ? sheetSnapshot() : sent)
+  settleDraft(account.id, visit.id!, job.head.updated_at!)
+  if (isHere() && isShowing('sheet')) redrawRows()
+  if (answer.offline) return 'queued'
+  if (!noReload) await loadAll()
+  return 'sent'
+}
+
+let last: Promise<unknown> = Promise.resolve()
+
+/** One after another: of two states of a call the later must land last. */
+export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved> {
+  const next = last.then(() => save(status, msg, options))
+  last = next.catch(() => {})
+  return next
+}

@@ -1,0 +1,92 @@
+// Draws the sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
+import { rnKeypad } from '../../session/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
+import { draftSave } from '../draft.ts'
+import { tidyQty, usd } from '../figures.ts'
+import { eachOf, netOf } from '../pricing.ts'
+import { isThrowCall, page, type Line } from '../state.ts'
+import { throwHead, throwRows, throwValueCell, valuedAt } from '../throw-away/rows.ts'
+import { drawPastControls } from './past.ts'
+import { dropChip, fillOf, notesOf, orderClass, rowClass, sheetHead, sheetRows } from './rows.ts'
+
+export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySelector(`[data-line="${i}"]`)
+
+export function renderSheet(): void {
+  const isThrow = isThrowCall()
+  $('addRow').hidden = !page.ACCOUNT || page.READONLY
+  $('addLabel').textContent = isThrow ? 'Write off a part' : 'Add a product'
+  $<HTMLInputElement>('addQty').placeholder = isThrow ? 'how many' : 'how many to order'
+  draw($('sheetHead'), isThrow ? throwHead() : sheetHead())
+  draw($('sheetRows'), isThrow ? throwRows() : sheetRows())
+  $('sheetNone').hidden = page.LINES.length > 0
+  $('sheet').classList.toggle('throw', isThrow)
+  if (isThrow) {
+    $('legend').hidden = true
+    draw($('historyControls'), html`<span>${valuedAt()}</span>`)
+  } else {
+    drawPastControls()
+  }
+  if (!page.READONLY) rnKeypad.claim($('sheetRows'))
+  totals()
+}
+
+const setText = (host: Element, words: string) => { if (host.textContent !== words) host.textContent = words }
+
+export function redrawRow(i: number): void {
+  const [row, line] = [rowOf(i), page.LINES[i]]
+  if (!row || !line) return
+  if (isThrowCall()) return draw(row.querySelector('.value')!, throwValueCell(line))
+  row.className = rowClass(line)
+  draw(row.querySelector('.chip')!, html`${dropChip(line)}`)
+  draw(row.querySelector('.fill')!, html`${fillOf(line)}`)
+  draw(row.querySelector('.notes')!, notesOf(line))
+  row.querySelector('[data-box=par]')!.classList.toggle('changed', line.parChanged)
+  const order = row.querySelector<HTMLInputElement>('[data-box=order]')!
+  order.className = orderClass(line)
+  const value = String(line.ordered ?? '')
+  if (order !== document.activeElement && order.value !== value) order.value = value
+}
+
+export const redrawRows = (): void => { for (const i of page.LINES.keys()) redrawRow(i) }
+
+const words = (id: string, figure: string, after: string) => {
+  setText($(id).querySelector('b')!, figure)
+  setText($(id).querySelector('span')!, after)
+}
+
+/** What the whole call comes to. */
+function sums() {
+  const sum = { sale: 0, net: 0, returning: 0, credit: 0, items: 0, ordered: 0 }
+  const add = (line: Line, qty: number) => {
+    const each = eachOf(line) ?? 0
+    if (qty < 0) {
+      sum.returning -= qty
+      sum.credit -= each * qty
+    } else {
+      sum.items += qty
+      sum.ordered += 1
+      sum.sale += each * qty
+      sum.net += (netOf(line) ?? each) * qty
+    }
+  }
+  for (const line of page.LINES) if (line.ordered) add(line, line.ordered)
+  return sum
+}
+
+/** Every change of a count, a stock level or an order ends here. */
+export function totals(): void {
+  draftSave()
+  const isThrow = isThrowCall()
+  const { sale, net, returning, credit, items, ordered } = sums()
+  const known = page.LINES.filter(line => line.counted !== null).length
+  $('totCounted').hidden = isThrow
+  words('totCounted', `${known} of ${page.LINES.length}`, 'counted')
+  words('totItems', tidyQty(items), `${items === 1 ? 'item' : 'items'} ${isThrow ? '' : page.READONLY ? 'ordered' : 'to order'}`.trim())
+  words('totLines', String(ordered), ordered === 1 ? 'line' : 'lines')
+  words('totSale', usd(sale), isThrow ? 'written off' : page.READONLY ? 'sold' : 'sale')
+  // It keeps its room, so that the bar never changes its height under a thumb.
+  $('totNet').style.visibility = Math.abs(sale - net) < 0.005 ? 'hidden' : ''
+  setText($('totNet'), `${usd(net)} without spiffs`)
+  $('totBack').hidden = !returning
+  words('totBack', tidyQty(returning), `returning · ${usd(credit)} credit`)
+}

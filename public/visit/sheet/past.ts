@@ -1,0 +1,50 @@
+// The columns of previous calls beside each line, and how many of them show.
+import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { shortDate, tidy } from '../figures.ts'
+import { showMoreHistory } from '../history.ts'
+import { HISTORY_STEP, page, type Line } from '../state.ts'
+
+const isFull = () => device.read('rn.histFull') !== 'off'
+const isNarrow = () => matchMedia('(max-width: 900px)').matches
+const isPhone = () => matchMedia('(max-width: 600px)').matches
+
+export const pastHeads = (): Markup => html`${page.PAST.map(({ visit_date, status }) =>
+  html`<th class="hist" title="${visit_date}${status === 'open' && ' (still open)'}">${shortDate(visit_date)}</th>`)}`
+
+export function pastCells({ part_no }: Line): Markup {
+  const slots = page.HISTORY.get(keyOf(part_no))
+  return html`${page.PAST.map((_, i) => {
+    const slot = slots?.[i]
+    return slot ? html`<td class="hist">${tidy(slot.counted) || '·'}<br><span>${tidy(slot.ordered) || '·'}</span></td>` : html`<td class="hist">—</td>`
+  })}`
+}
+
+/** What shows of what was read, and the ways to more. */
+export function pastControls(): Markup {
+  const read = page.PAST.length
+  const shown = isPhone() ? 0 : isNarrow() && !isFull() ? Math.min(3, read) : read
+  const more = Math.min(HISTORY_STEP, page.HISTORY_TOTAL - read)
+  return html`<span>${shown === read ? `Showing ${read} of ${page.HISTORY_TOTAL}.` : `Showing ${shown} of the ${read} read of ${page.HISTORY_TOTAL}.`}</span>
+    ${isNarrow() && !isPhone() && read > 3 && html`<button type="button" class="btn sm" data-full>${isFull() ? 'Just 3 columns' : `All ${counted(read, 'column')}`}</button>`}
+    ${more > 0 && html`<button type="button" class="btn sm" data-more="${HISTORY_STEP}">+ ${more} more</button>`}
+    ${read > HISTORY_STEP && html`<button type="button" class="btn sm" data-more="${-HISTORY_STEP}">fewer</button>`}`
+}
+
+export function drawPastControls(): void {
+  $('sheet').classList.toggle('histfull', isFull())
+  $('legend').hidden = !page.PAST.length
+  draw($('historyControls'), pastControls())
+}
+
+export function wirePast(redraw: () => void): void {
+  $('historyControls').addEventListener('click', event => {
+    const button = (event.target as Element).closest('button')
+    if (!button) return
+    if (button.dataset.more) return void showMoreHistory(Number(button.dataset.more)).then(redraw)
+    device.write('rn.histFull', isFull() ? 'off' : 'on')
+    drawPastControls()
+  })
+  matchMedia('(max-width: 900px)').addEventListener('change', drawPastControls)
+  matchMedia('(max-width: 600px)').addEventListener('change', drawPastControls)
+}

@@ -1,0 +1,120 @@
+// What a rep types and presses on the sheet.
+import { boxOf, enterPresses, tell, typedIn } from '../../page/index.ts'
+import { rnCanonRow } from '../../session/index.ts'
+import { $, counted } from '../../theme/index.ts'
+import { caseOf, isOem, keyOf } from '../catalogue.ts'
+import { looseLine, suggestedOrder } from '../lines.ts'
+import { submittedFor } from '../paper.ts'
+import { isThrowCall, page, type Line } from '../state.ts'
+import { snapToCase } from '../suggest.ts'
+import { redrawRow, renderSheet, rowOf, totals } from './draw.ts'
+
+function numberIn(text: string): number | null {
+  const figure = text.trim() === '' ? NaN : Number(text)
+  return Number.isFinite(figure) ? figure : null
+}
+
+const takes: Record<string, (line: Line, text: string) => void> = {
+  count(line, text) {
+    line.counted = numberIn(text)
+    follow(line)
+  },
+  par(line, text) {
+    Object.assign(line, { par_at_visit: numberIn(text), parChanged: true })
+    follow(line)
+  },
+  order: (line, text) => void Object.assign(line, { ordered: numberIn(text), edited: true }),
+  note: (line, text) => void Object.assign(line, { note: text.trim() ? text : null, edited: true }),
+}
+
+/** The order follows the count until somebody decides it. */
+function follow(line: Line): void {
+  if (!line.edited && !submittedFor(line)) line.ordered = suggestedOrder(line)
+}
+
+/** Once the box is left an order is whole, and of an OEM part whole cases. */
+function settleOrder(line: Line, box: HTMLInputElement): void {
+  if (line.ordered === null) return
+  const typed = Math.round(line.ordered)
+  line.ordered = typed
+  if (!isThrowCall() && isOem(line)) {
+    const size = caseOf(line)
+    if (typed < 0) {
+      line.ordered = null
+      tell('sheetMsg', `${line.part_no} is OEM — OEM product is billed by the manufacturer, so it cannot be credited here. Take the return up with the OEM.`)
+    } else {
+      line.ordered = snapToCase(typed, size)
+      if (line.ordered !== typed) {
+        tell('sheetMsg', `${line.part_no} is OEM — ordered in whole cases, so ${typed} became ${line.ordered} (${line.ordered / size!} × ${size}).`, 'busy')
+      }
+    }
+  }
+  box.value = String(line.ordered ?? '')
+}
+
+function drop(i: number): void {
+  const line = page.LINES[i]!
+  if (line.newShelf) {
+    page.LINES = page.LINES.filter(one => one !== line)
+    for (const [sort, one] of page.LINES.entries()) one.sort = sort
+    return renderSheet()
+  }
+  line.deactivate = !line.deactivate
+  redrawRow(i)
+  totals()
+  const n = page.LINES.filter(({ deactivate }) => deactivate).length
+  tell('sheetMsg', n ? `${counted(n, 'part')} will come off this account's shelf when you save. The count itself is unaffected.` : '', 'busy')
+}
+
+function addPartLine(): void {
+  const typed = typedIn('addPart')
+  if (!typed) return boxOf('addPart').focus()
+  const say = (words: string, isBad = false) => tell('addMsg', words, isBad ? 'bad' : 'ok')
+  const product = rnCanonRow(typed)
+  if (!product) return say(`${typed} is not in the catalogue, or two products answer to it — type the full part number.`, true)
+  const qty = numberIn(boxOf('addQty').value)
+  const there = page.LINES.find(line => keyOf(line.part_no) === keyOf(product.part_no))
+  if (there) {
+    if (qty) Object.assign(there, { ordered: (there.ordered ?? 0) + qty, edited: true })
+    say(`${there.part_no} is already on this call${qty ? ` — now ${there.ordered}` : ''}.`)
+  } else {
+    const isThrow = isThrowCall()
+    page.LINES.push({
+      ...looseLine(product.part_no, product.id, product.description, page.LINES.length), ordered: qty, edited: true, newShelf: !isThrow,
+    })
+    say(`Added ${product.part_no}${product.description ? ` · ${product.description}` : ''}${
+      isThrow ? '.' : " — it joins this account's product list when you save. Set its stock level in the Stock level box."}`)
+  }
+  boxOf('addPart').value = boxOf('addQty').value = ''
+  renderSheet()
+  rowOf(there ? page.LINES.indexOf(there) : page.LINES.length - 1)?.scrollIntoView({ block: 'nearest' })
+  boxOf('addPart').focus()
+}
+
+export function wireTyped(): void {
+  const rows = $('sheetRows')
+  const lineAt = (target: EventTarget | null) => {
+    const i = Number((target as Element).closest<HTMLElement>('[data-line]')?.dataset.line)
+    return { i, line: page.LINES[i] }
+  }
+  rows.addEventListener('input', ({ target }) => {
+    const box = target as HTMLInputElement
+    const { i, line } = lineAt(box)
+    if (!line || !box.dataset.box) return
+    takes[box.dataset.box]?.(line, box.value)
+    redrawRow(i)
+    totals()
+  })
+  rows.addEventListener('change', ({ target }) => {
+    const box = target as HTMLInputElement
+    const { i, line } = lineAt(box)
+    if (!line || box.dataset.box !== 'order') return
+    settleOrder(line, box)
+    redrawRow(i)
+    totals()
+  })
+  rows.addEventListener('click', ({ target }) => { if ((target as Element).closest('[data-drop]')) drop(lineAt(target).i) })
+  $('addBtn').addEventListener('click', addPartLine)
+  enterPresses('addPart', 'addBtn')
+  enterPresses('addQty', 'addBtn')
+}

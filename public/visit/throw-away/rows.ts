@@ -1,0 +1,30 @@
+// A write-off's sheet: what went, what it was worth and why.
+import { html, type Markup } from '../../theme/index.ts'
+import { usd } from '../figures.ts'
+import { lockedFor } from '../paper.ts'
+import { availLine } from '../sheet/van.ts'
+import { page, type Line } from '../state.ts'
+import { throwValueOf, valuation } from './prices.ts'
+
+export function throwValueCell(line: Line): Markup {
+  const price = throwValueOf(line)
+  if (price === null) return html`<span class="muted" title="Not on the price list, so it carries no value">no price</span>`
+  const each = html`<small class="muted">${usd(price)} each</small>`
+  return line.ordered ? html`${usd(price * line.ordered)}${each}` : each
+}
+
+const row = (line: Line, i: number): Markup => html`<tr data-line="${i}">
+  <td class="part"><b>${line.part_no}</b>${line.service_label && html`<small class="label">${line.service_label}</small>`}<span
+    class="notes"><small class="van">${availLine(line)}</small></span></td>
+  <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="num${line.edited && ' edited'}" value="${line.ordered}"
+    title="How many are being thrown away" aria-label="Qty of ${line.part_no}"${(page.READONLY || lockedFor(line)) && html` disabled`}></td>
+  <td class="n value">${throwValueCell(line)}</td>
+  <td><input data-box="note" maxlength="300" autocomplete="off" value="${line.note}" placeholder="What happened to it?"
+    aria-label="Note on ${line.part_no}"${page.READONLY && html` disabled`}></td></tr>`
+
+export const throwHead = (): Markup => html`<tr><th>Part</th><th class="n">Qty</th><th class="n">Value</th><th>Note</th></tr>`
+export const throwRows = (): Markup => html`${page.LINES.map(row)}`
+
+export const valuedAt = (): string => (valuation.LISTPRICE_NAME
+  ? `Valued at the ${valuation.LISTPRICE_NAME} price, without spiff.`
+  : 'No price list found for this territory, so the items carry no value.')

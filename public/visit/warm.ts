@@ -1,0 +1,87 @@
+// Makes an account's reads while there is signal, so that it opens without. One account at a time, and only while the list is on screen: the
+// loaders fill the sheet's own memory. They are the sheet's loaders, too, because a copy is found only by the very request that stored it.
+import { NO_SIGNAL, RN_DATA, rnLoadSigners } from '../data/index.ts'
+import { client } from '../page/index.ts'
+import { rnAddDays, rnToday } from '../session/index.ts'
+import { $, device, parsed } from '../theme/index.ts'
+import { readLines, readOpenVisits } from './call/read.ts'
+import { forgetHistory, loadHistory } from './history.ts'
+import { forgetPrices, loadAccountPricing } from './pricing.ts'
+import { page } from './state.ts'
+import { isShowing } from './views.ts'
+
+/** The number changes whenever more is made ready, so that every device does it once more. */
+const WARM_KEY = 'rn.warmed.3'
+const WARM_FRESH_MS = 12 * 3_600_000
+const settle = 2500
+const between = 400
+
+let WARM_RUN = 0
+/** The account that is being read. */
+let WARM_CUR: Promise<unknown> | null = null
+
+const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
+const warmSeen = () => parsed<Record<string, number>>(device.read(WARM_KEY)) ?? {}
+const warmMark = (id: string) => device.write(WARM_KEY, JSON.stringify({ ...warmSeen(), [id]: Date.now() }))
+
+const isFresh = (at: number | undefined) => Date.now() - (at ?? 0) < WARM_FRESH_MS
+
+export function warmSay(): void {
+  const seen = warmSeen()
+  const ready = page.ACCTS.filter(({ id }) => isFresh(seen[id])).length
+  $('warmMsg').textContent = page.ACCTS.length ? `${ready} of ${page.ACCTS.length} ready for no signal` : ''
+}
+
+/** Answers false when something found neither signal nor a copy. */
+async function prepare(id: string): Promise<boolean> {
+  const open = await readOpenVisits(id)
+  if (!open.status) return false
+  const visit = open.data?.[0]?.id ?? null
+  const lines = visit ? await readLines(visit) : null
+  if (lines?.error?.message === NO_SIGNAL) return false
+  if (!await loadHistory(id, visit) || !await loadAccountPricing(id)) return false
+  await rnLoadSigners(client, id)
+  return !RN_DATA.wasOffline
+}
+
+async function soonCalls(): Promise<Set<string>> {
+  const { data } = await client.from('rn_planned_calls').select('account_id').in('account_id', page.ACCTS.map(({ id }) => id))
+    .gte('planned_on', rnToday()).lte('planned_on', rnAddDays(rnToday(), 7))
+  return new Set(data?.map(({ account_id }) => account_id))
+}
+
+async function walk(run: number): Promise<void> {
+  const goesOn = () => run === WARM_RUN && isShowing('pick') && !document.hidden && !RN_DATA.wasOffline
+  await pause(settle)
+  if (!goesOn()) return
+  const seen = warmSeen()
+  const due = page.ACCTS.filter(({ id }) => !isFresh(seen[id]))
+  if (!due.length) return
+  const soon = await soonCalls()
+  for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
+    await WARM_CUR
+    if (!goesOn()) return
+    const reading = prepare(id).catch(() => false)
+    WARM_CUR = reading
+    const isReady = await reading
+    WARM_CUR = null
+    forgetPrices()
+    forgetHistory()
+    if (!isReady) return
+    warmMark(id)
+    warmSay()
+    await pause(between)
+  }
+}
+
+export function warmQuietly(): void {
+  WARM_RUN += 1
+  warmSay()
+  void walk(WARM_RUN)
+}
+
+/** Before an account is opened. */
+export async function warmPause(): Promise<void> {
+  WARM_RUN += 1
+  await WARM_CUR
+}
