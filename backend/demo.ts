@@ -1,8 +1,9 @@
 // The demonstration distributor's logins get one password, made on first start and kept beside the other keys.
 import { randomInt } from 'node:crypto'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import type pg from 'pg'
 import { hashPassword, isPassword } from './auth/passwords.ts'
+import { writeWhole } from './keys.ts'
 import { seed } from './migrate.ts'
 
 const signs = '23456789abcdefghjkmnpqrstuvwxyz'
@@ -14,13 +15,15 @@ export async function fillDemonstration(pool: pg.Pool, file: string): Promise<vo
   if (state.empty) {
     console.log('Filling in the demonstration distributor …')
     // Kept when it is there: another database of this folder may go by it.
-    if (!existsSync(file)) writeFileSync(file, `${four()}-${four()}\n`, { mode: 0o600 })
+    if (!existsSync(file)) writeWhole(file, `${four()}-${four()}\n`)
     await seed(pool)
   }
   // Asked at every start: the first one may have been cut off between the people and their password.
-  const { rows: [left] } = await pool.query('select exists (select from auth.users where encrypted_password is null) as some')
+  // Only the demonstration's people bring an instance: a login made here waits for its own person.
+  const waiting = 'encrypted_password is null and instance_id is not null'
+  const { rows: [left] } = await pool.query(`select exists (select from auth.users where ${waiting}) as some`)
   if (left.some && existsSync(file)) {
-    await pool.query('update auth.users set encrypted_password = $1 where encrypted_password is null', [await hashPassword(readFileSync(file, 'utf8').trim())])
+    await pool.query(`update auth.users set encrypted_password = $1 where ${waiting}`, [await hashPassword(readFileSync(file, 'utf8').trim())])
   }
 }
 

@@ -1,9 +1,10 @@
 // The Postgres underneath: embedded in this process, or a server named by its address.
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statfsSync } from 'node:fs'
 import { PGlite } from '@electric-sql/pglite'
 import { btree_gist } from '@electric-sql/pglite/contrib/btree_gist'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import pg from 'pg'
+import { stopWith } from './settings.ts'
 
 export interface Engine {
   pool: pg.Pool
@@ -22,55 +23,143 @@ export interface EngineOptions {
 }
 
 export async function openEngine({ url, dataDir, from }: EngineOptions = {}): Promise<Engine> {
-  if (url) {
-    // Instants are written in the session's time zone: the same everywhere, whatever the server is set to.
-    const pool = new pg.Pool({ options: '-c timezone=UTC', connectionString: url, max: 20 })
-    // An idle connection that the server drops must not end the process; the next request opens another.
-    pool.on('error', () => {})
-    return { pool, close: () => pool.end() }
-  }
-  if (dataDir) mkdirSync(dataDir, { recursive: true, mode: 0o700 })
-  const lite = await PGlite.create({
-    ...(dataDir ? { dataDir } : {}),
-    ...(from ? { loadDataDir: from } : {}),
-    extensions: { btree_gist },
-  })
-  // Here the stack is short, and running out of it ends in an endless loop: recursion has to stop before.
-  await lite.exec(`set max_stack_depth = '200kB'`)
+  if (!url) return embed(dataDir, from)
+  // Instants are written in the session's time zone: the same everywhere, whatever the server is set to.
+  const options = '-c timezone=UTC'
+  const pool = poolOf({ options, connectionString: url, max: 20, connectionTimeoutMillis: 10_000, keepAlive: true })
+  return { pool, close: () => pool.end() }
+}
+
+function poolOf(settings: pg.PoolConfig): pg.Pool {
+  const pool = new pg.Pool(settings)
+  // An idle connection that drops must not end the process; the next request opens another.
+  pool.on('error', () => {})
+  // By itself the pool closes a connection whose query failed, and the embedded engine has no second one.
+  const query = (text: string, values?: unknown[]) => borrow(pool, client => client.query(text, values))
+  pool.query = query as typeof pool.query
+  return pool
+}
+
+async function embed(dataDir: string | undefined, from: Blob | File | undefined): Promise<Engine> {
+  let lite = await (dataDir ? openFolder(dataDir, from) : wake({ from }))
   // One engine, one connection: the pool queues whoever comes while a transaction runs.
-  const pool = new pg.Pool(Object.assign(createPgConfig(lite), { max: 1, idleTimeoutMillis: 0 }))
-  // By itself the pool closes a connection whose query failed, and there is no second one here.
-  pool.query = (async (text: string, values?: unknown[]) => {
-    const client = await pool.connect()
-    return client.query(text, values).finally(() => client.release())
-  }) as typeof pool.query
+  const pool = poolOf(Object.assign(createPgConfig(lite), { max: 1, idleTimeoutMillis: 0 }))
+  const connect = pool.connect.bind(pool) as () => Promise<pg.PoolClient>
+  let waking: Promise<void> | null = null
+  async function wakeAgain(folder: string): Promise<void> {
+    const { bavail, bsize } = statfsSync(folder)
+    if (bavail * bsize < 2 * logFile) throw new Error(`${folder} has no room left`)
+    lite = await wake({ dataDir: folder })
+    Object.assign(pool.options, createPgConfig(lite))
+  }
+  // A server would come back by itself, too.
+  pool.connect = (async () => {
+    if (stopped.has(lite) && dataDir) await (waking ??= wakeAgain(dataDir).finally(() => { waking = null }))
+    return connect()
+  }) as typeof pool.connect
   return {
     pool,
     dump: () => lite.dumpDataDir('none'),
     async close() {
       await pool.end()
-      await lite.close()
+      if (!stopped.has(lite)) await lite.close()
     },
   }
 }
 
-/** Runs `work` in one transaction; an exception takes everything back. */
-export async function transaction<T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> {
-  const client = await pool.connect()
-  let broken: Error | undefined
+/** The engine writes its log in files of this size, and needs room for a whole one. */
+const logFile = 16 * 2 ** 20
+
+/** Makes the database where there is none yet. A folder that holds anything may be years of work: it is never made anew. */
+async function openFolder(dataDir: string, from: Blob | File | undefined): Promise<PGlite> {
+  const found = existsSync(dataDir) ? readdirSync(dataDir) : []
+  if (!found.length) await make(dataDir, from)
+  else if (!found.includes('PG_VERSION')) damaged(dataDir, 'PG_VERSION is missing')
+  return wake({ dataDir }).catch((error: Error) => damaged(dataDir, error.message))
+}
+
+/** Made beside its place: what was cut off half way is no database. */
+async function make(dataDir: string, from: Blob | File | undefined): Promise<void> {
+  const draft = `${dataDir}.new`
+  rmSync(draft, { recursive: true, force: true })
+  mkdirSync(draft, { recursive: true, mode: 0o700 })
+  await (await wake({ dataDir: draft, from })).close()
+  rmSync(dataDir, { recursive: true, force: true })
+  renameSync(draft, dataDir)
+}
+
+const damaged = (folder: string, why: string) => stopWith(
+  `The database in ${folder} can't be opened: ${why}. Put the folder back from a copy, or name another one in DATA_DIR.`)
+
+/** Engines that have stopped for good, mostly for want of room. */
+const stopped = new WeakMap<PGlite, Error>()
+
+async function wake({ dataDir, from }: Pick<EngineOptions, 'dataDir' | 'from'>): Promise<PGlite> {
+  const lite = new PGlite({
+    ...(dataDir ? { dataDir } : {}),
+    ...(from ? { loadDataDir: from } : {}),
+    extensions: { btree_gist },
+  })
+  const release = () => lite.Module?.FS.quit()
+  try {
+    await lite.waitReady
+  } catch (error) {
+    release()
+    throw error
+  }
+  // Here the stack is short, and running out of it ends in an endless loop: recursion has to stop before.
+  await lite.exec(`set max_stack_depth = '200kB'`)
+  // So does whatever is sent to an engine that has stopped.
+  const send = lite.execProtocolStream.bind(lite)
+  lite.execProtocolStream = async (...message) => {
+    const before = stopped.get(lite)
+    if (before) throw before
+    const answers = await send(...message)
+    const last = answers.find(answer => answer.name === 'error' && 'severity' in answer && answer.severity === 'PANIC')
+    if (!last) return answers
+    stopped.set(lite, last as unknown as Error)
+    release()
+    throw last as unknown as Error
+  }
+  return lite
+}
+
+/** Marks an error that says nothing about the request: the database was not there for it. */
+const away = (cause: Error) =>
+  Object.assign(new Error(`The database can't be reached: ${cause.message}`, { cause }), { away: true })
+
+/** Is the database away, or without room for what it should write? */
+export function isOutage(error: unknown): boolean {
+  const { code = '' } = error as { code?: string }
+  return 'away' in (error as object) || /^(08|53[0-3]|57P)/.test(code)
+}
+
+/** Lends `work` a connection. */
+export async function borrow<T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> {
+  const client = await pool.connect().catch((error: Error) => { throw away(error) })
+  let dropped: Error | undefined
   // A connection that drops also rejects the query under way; unheard, the same news would end the process.
-  const heard = (error: Error) => { broken = error }
+  const heard = (error: Error) => { dropped = error }
   client.on('error', heard)
   try {
-    await client.query('begin')
+    return await work(client)
+  } catch (error) {
+    throw dropped ? away(dropped) : error
+  } finally {
+    client.off('error', heard)
+    client.release(dropped)
+  }
+}
+
+/** Runs `work` in one transaction; an exception takes everything back. */
+export const transaction = <T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> => borrow(pool, async client => {
+  await client.query('begin')
+  try {
     const result = await work(client)
     await client.query('commit')
     return result
   } catch (error) {
-    await client.query('rollback').catch((e: Error) => { broken = e })
+    await client.query('rollback').catch(() => {})
     throw error
-  } finally {
-    client.off('error', heard)
-    client.release(broken)
   }
-}
+})

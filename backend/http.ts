@@ -17,6 +17,8 @@ export interface Answer {
   body?: string | Buffer
 }
 
+export type Serve = (call: Call) => Promise<Answer>
+
 export const json = (status: number, value: unknown, headers: Record<string, string> = {}): Answer =>
   ({ status, headers: { 'content-type': 'application/json; charset=utf-8', ...headers }, body: JSON.stringify(value) })
 

@@ -1,7 +1,8 @@
 // Keys of this installation: made on first start, kept in the data folder, readable by its owner only.
 import { randomBytes } from 'node:crypto'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { stopWith } from './settings.ts'
 
 export interface Keys {
   /** What browsers send along. It opens nothing by itself. */
@@ -19,9 +20,20 @@ export const newKeys = (): Keys => ({
 })
 
 export function keysIn(file: string): Keys {
-  if (existsSync(file)) return JSON.parse(readFileSync(file, 'utf8')) as Keys
-  const keys = newKeys()
-  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-  writeFileSync(file, JSON.stringify(keys, null, 2) + '\n', { mode: 0o600 })
-  return keys
+  if (!existsSync(file)) {
+    mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+    writeWhole(file, JSON.stringify(newKeys(), null, 2) + '\n')
+  }
+  try {
+    return JSON.parse(readFileSync(file, 'utf8')) as Keys
+  } catch {
+    return stopWith(
+      `The keys in ${file} are damaged. Put the file back from a copy, or delete it: everybody signs in again then.`)
+  }
+}
+
+/** Writes a secret so that it is there whole or not at all, also when the disk is full. */
+export function writeWhole(file: string, text: string): void {
+  writeFileSync(`${file}.new`, text, { mode: 0o600, flush: true })
+  renameSync(`${file}.new`, file)
 }

@@ -1,31 +1,28 @@
 // One process at a time may hold a data folder: two engines on the same files would ruin them.
-import { createHash } from 'node:crypto'
-import { rmSync } from 'node:fs'
-import { connect, createServer } from 'node:net'
-import { tmpdir } from 'node:os'
+import { spawnSync } from 'node:child_process'
+import { constants, openSync } from 'node:fs'
 import { join } from 'node:path'
+import { stopWith } from './settings.ts'
 
-/** A socket, not a file with a number in it: it falls silent with its process, however that ends. */
-const addressOf = (dir: string) => {
-  const name = `fieldhand-${createHash('sha256').update(dir).digest('hex').slice(0, 16)}`
-  return process.platform === 'win32' ? `\\\\.\\pipe\\${name}` : join(tmpdir(), `${name}.sock`)
-}
+/** These systems lock a file while they open it. */
+const exclusively: Partial<Record<NodeJS.Platform, number>> = { darwin: 0x20, freebsd: 0x20, win32: 0x10000000 }
 
-const answers = (address: string) => new Promise<boolean>(done => {
-  const socket = connect(address, () => {
-    socket.destroy()
-    done(true)
-  }).on('error', () => done(false))
-})
-
-/** Takes the folder, by its real path, until this process ends; false when another one has it. */
-export async function takeFolder(dir: string): Promise<boolean> {
-  const address = addressOf(dir)
-  if (await answers(address)) return false
-  if (process.platform !== 'win32') rmSync(address, { force: true })
-  return new Promise((done, failed) => {
-    const server = createServer(socket => socket.destroy())
-    server.on('error', (error: NodeJS.ErrnoException) => (error.code === 'EADDRINUSE' ? done(false) : failed(error)))
-    server.listen(address, () => done(true)).unref()
-  })
+/** Takes the folder until this process ends, however that ends; false when another one has it. */
+export function takeFolder(dir: string): boolean {
+  const file = join(dir, 'lock')
+  const { O_RDWR, O_CREAT, O_NONBLOCK } = constants
+  const flag = exclusively[process.platform]
+  if (flag) {
+    try {
+      return openSync(file, O_RDWR | O_CREAT | O_NONBLOCK | flag, 0o600) > 0
+    } catch (error) {
+      if (['EAGAIN', 'EBUSY'].includes((error as NodeJS.ErrnoException).code!)) return false
+      throw error
+    }
+  }
+  // Linux has a program for it. Its lock is on the file that this process keeps open, and stays when the program has ended.
+  const stdio = ['ignore', 'ignore', 'ignore', openSync(file, 'a', 0o600)] as const
+  const { status, error } = spawnSync('flock', ['-n', '3'], { stdio: [...stdio] })
+  if (error) stopWith('The program "flock" is missing. It comes with util-linux, and keeps two starts from one data folder.')
+  return status === 0
 }

@@ -4,7 +4,7 @@
 create schema extensions;
 create schema auth;
 create schema supabase_migrations;
-create table supabase_migrations.schema_migrations (version text primary key, name text);
+create table supabase_migrations.schema_migrations (version text primary key, name text, mark text);
 
 do $$
 begin

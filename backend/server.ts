@@ -1,12 +1,13 @@
 // The backend's address: REST, auth and functions behind one port, every answer with its cross-origin headers.
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { isIP, type AddressInfo, type BlockList } from 'node:net'
 import type { Duplex } from 'node:stream'
 import type { Engine } from './engine.ts'
-import { addressOf, json, type Answer, type Call } from './http.ts'
+import { addressOf, json, type Answer, type Serve } from './http.ts'
 import type { Keys } from './keys.ts'
 import { authService } from './auth/index.ts'
 import { functionService } from './functions.ts'
+import { whileThere } from './outage.ts'
 import { restService } from './rest/index.ts'
 
 export interface BackendOptions {
@@ -20,6 +21,8 @@ export interface BackendOptions {
   mailDir?: string
   /** Addresses that a reset link may lead to, besides those on this machine. */
   returnTo?: string[]
+  /** Proxies that are believed about who asks. */
+  trustedProxies?: BlockList
 }
 
 export interface Backend {
@@ -27,23 +30,26 @@ export interface Backend {
   close(): Promise<void>
 }
 
+type Service = [prefix: string, serve: Serve]
+
 const largestBody = 16 * 2 ** 20
 
 export async function startBackend(options: BackendOptions): Promise<Backend> {
-  const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [] } = options
-  const services: [string, (call: Call) => Promise<Answer>][] = []
+  const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [], trustedProxies } = options
+  const services: Service[] = []
+  const guarded = whileThere(engine.pool)
   // An idle connection that closes while a request comes in looks like an outage to the page, so it stays open for long.
   const server = createServer({ maxHeaderSize: 64 * 1024, keepAliveTimeout: 120_000 }, (request, response) => {
-    void answer(request, services).then(reply => send(request, response, reply))
+    void answer(request, services, trustedProxies).then(reply => send(request, response, reply))
   })
   server.on('clientError', refuseRaw)
   await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
   const own = addressOf(host, (server.address() as AddressInfo).port)
   const url = publicUrl?.replace(/\/+$/, '') ?? own
   services.push(
-    ['/rest/v1', await restService({ pool: engine.pool, keys })],
-    ['/auth/v1', authService({ pool: engine.pool, keys, url, mailDir, returnTo })],
-    ['/functions/v1', functionService({ keys, url: own })],
+    ['/rest/v1', guarded(await restService({ pool: engine.pool, keys }))],
+    ['/auth/v1', guarded(authService({ pool: engine.pool, keys, url, mailDir, returnTo }))],
+    ['/functions/v1', guarded(functionService({ keys, url: own }))],
   )
   return { url, close: () => stop(server) }
 }
@@ -59,7 +65,7 @@ function refuseRaw(error: NodeJS.ErrnoException, socket: Duplex): void {
   ].join('\r\n'))
 }
 
-async function answer(request: IncomingMessage, services: [string, (call: Call) => Promise<Answer>][]): Promise<Answer> {
+async function answer(request: IncomingMessage, services: Service[], trusted?: BlockList): Promise<Answer> {
   if (request.method === 'OPTIONS') return { status: 204 }
   const [path, query] = split(request.url ?? '/', '?')
   const service = services.find(([prefix]) => path === prefix || path.startsWith(prefix + '/'))
@@ -69,12 +75,19 @@ async function answer(request: IncomingMessage, services: [string, (call: Call) 
     if (!body) return json(413, { code: 'too_large', message: 'The request is larger than 16 MB.' }, { connection: 'close' })
     return await service[1]({
       method: request.method ?? 'GET', path: path.slice(service[0].length) || '/', query, body,
-      headers: request.headers as Record<string, string | undefined>, from: request.socket.remoteAddress ?? '',
+      headers: request.headers as Record<string, string | undefined>, from: senderOf(request, trusted),
     })
   } catch (error) {
     console.error(`${request.method} ${path}`, error)
     return json(500, { code: 'unexpected', message: 'The service met an error of its own. Nothing was changed.' })
   }
+}
+
+/** Each proxy adds the address that it was asked from. The last one that is no proxy of ours is the sender. */
+function senderOf({ headers, socket }: IncomingMessage, trusted?: BlockList): string {
+  const told = String(headers['x-forwarded-for'] ?? '').split(',').map(address => address.trim()).filter(address => isIP(address))
+  const way = [...told, socket.remoteAddress ?? '']
+  return way.findLast((address, i) => i === 0 || !trusted?.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4'))!
 }
 
 function split(text: string, at: string): [string, string] {

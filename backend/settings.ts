@@ -1,7 +1,9 @@
 // What an installation is told from outside. Whatever is wrong with it ends the start with one plain sentence.
 import { accessSync, constants, mkdirSync, realpathSync } from 'node:fs'
-import { createServer } from 'node:net'
+import { BlockList, createServer, isIP } from 'node:net'
 import { join, resolve } from 'node:path'
+import { readEmail } from './auth/users.ts'
+import type { Founder } from './founder.ts'
 
 /** Ends the start; `said` marks words that need no stack beside them. */
 export const stopWith = (sentence: string): never => { throw Object.assign(new Error(sentence), { said: true }) }
@@ -31,6 +33,29 @@ function folderIn(name: string, otherwise: string): string {
   }
 }
 
+/** The first administrator and the distributor that they set up. */
+function founderIn(address: string, name: string): Founder | null {
+  const distributor = env[name]?.trim()
+  if (!env[address] && !distributor) return null
+  const email = readEmail(env[address]) ?? stopWith(`${address} takes the administrator's e-mail address, not "${env[address] ?? ''}".`)
+  return { email, distributor: distributor || stopWith(`${address} needs ${name} beside it: the distributor's name.`) }
+}
+
+/** Addresses and networks: `10.0.0.7, 172.16.0.0/12`. */
+function networksIn(name: string): BlockList {
+  const list = new BlockList()
+  for (const entry of env[name]?.split(',') ?? []) {
+    const [address, bits] = entry.trim().split('/') as [string, string?]
+    const kind = isIP(address) === 6 ? 'ipv6' : 'ipv4'
+    try {
+      list.addSubnet(address, bits === undefined ? (kind === 'ipv6' ? 128 : 32) : Number(bits), kind)
+    } catch {
+      stopWith(`${name} takes addresses like 10.0.0.7 or 172.16.0.0/12, not "${entry.trim()}".`)
+    }
+  }
+  return list
+}
+
 export const readSettings = () => ({
   host: env.HOST || '127.0.0.1',
   port: portIn('PORT', 4170),
@@ -38,7 +63,9 @@ export const readSettings = () => ({
   databaseUrl: env.DATABASE_URL || undefined,
   appUrl: addressIn('APP_URL'),
   backendUrl: addressIn('BACKEND_URL'),
-  demonstration: env.DEMONSTRATION !== 'no',
+  trustedProxies: networksIn('TRUSTED_PROXY'),
+  founder: founderIn('ADMIN_EMAIL', 'DISTRIBUTOR'),
+  demonstration: env.DEMONSTRATION !== 'no' && !env.ADMIN_EMAIL,
   data: folderIn('DATA_DIR', join(import.meta.dirname, '../data')),
 })
 

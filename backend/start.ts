@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { demonstrationLogins, fillDemonstration } from './demo.ts'
 import { openEngine, type Engine } from './engine.ts'
 import { serveFiles } from './files.ts'
+import { welcome, type Founder } from './founder.ts'
 import { addressOf } from './http.ts'
 import { keysIn } from './keys.ts'
 import { takeFolder } from './lock.ts'
@@ -34,9 +35,17 @@ async function openDatabase(url: string | undefined, dataDir: string): Promise<E
   return engine
 }
 
+/** How somebody gets in where nobody can sign in yet. */
+async function firstSteps(pool: Engine['pool'], founder: Founder | null, backend: string, app: string): Promise<string[]> {
+  const link = founder && await welcome(pool, founder, backend, app)
+  if (link) return [`Open this link within an hour to choose the password of ${founder.email}:`, `  ${link}`]
+  const { rowCount } = await pool.query('select from auth.users where encrypted_password is not null limit 1')
+  return rowCount ? [] : ['Nobody can sign in yet. Name the first administrator in ADMIN_EMAIL and the distributor in DISTRIBUTOR.']
+}
+
 async function start(): Promise<() => Promise<void>> {
-  const { host, port, backendPort, databaseUrl, appUrl, backendUrl, demonstration, data } = readSettings()
-  if (!await takeFolder(data)) stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
+  const { host, port, backendPort, databaseUrl, appUrl, backendUrl, trustedProxies, founder, demonstration, data } = readSettings()
+  if (!takeFolder(data)) stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
   await checkPorts(host, [port, backendPort])
   const keys = keysIn(join(data, 'keys.json'))
   const [engine] = await Promise.all([openDatabase(databaseUrl, join(data, 'db')), build()])
@@ -46,10 +55,12 @@ async function start(): Promise<() => Promise<void>> {
   if (demonstration) await fillDemonstration(engine.pool, password)
 
   const app = appUrl ?? `${addressOf(host, port).replace('127.0.0.1', 'localhost')}/`
-  const backend = await startBackend({ engine, keys, host, port: backendPort, publicUrl: backendUrl, mailDir: join(data, 'mail'), returnTo: [app] })
+  const backend = await startBackend({
+    engine, keys, host, port: backendPort, publicUrl: backendUrl, mailDir: join(data, 'mail'), returnTo: [app], trustedProxies,
+  })
   const files = await serveFiles({ dir: dist, settings: { url: backend.url, key: keys.publishable }, host, port })
   const logins = await demonstrationLogins(engine.pool, password)
-  console.log([`\nFieldhand is at ${app}`, ...(logins.length ? ['Sign in as', ...logins] : []), ''].join('\n'))
+  console.log([`\nFieldhand is at ${app}`, ...(logins.length ? ['Sign in as', ...logins] : []), ...await firstSteps(engine.pool, founder, backend.url, app), ''].join('\n'))
   return async () => {
     await Promise.all([files.close(), backend.close()])
     await engine.close()

@@ -2,8 +2,7 @@
 import { randomUUID } from 'node:crypto'
 import type pg from 'pg'
 import { json, type Answer } from '../http.ts'
-import { refuse, weakPassword } from './refusals.ts'
-import { shortestPassword } from './passwords.ts'
+import { refuse, unfit } from './refusals.ts'
 import { changeUser, makeUser, readEmail, shownUser, userById, type Changes } from './users.ts'
 
 const isId = (text: unknown): text is string => typeof text === 'string' && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
@@ -33,7 +32,8 @@ function read({ email, password, email_confirm, ...more }: Record<string, unknow
   const address = readEmail(email)
   if (email !== undefined && !address) return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
   if (password !== undefined && typeof password !== 'string') return refuse(400, 'validation_failed', 'A password is a text.')
-  if (password !== undefined && password.length < shortestPassword) return weakPassword()
+  const refusal = password === undefined ? null : unfit(password)
+  if (refusal) return refusal
   if (Object.keys(more).length) return refuse(400, 'validation_failed', `Not known here: ${Object.keys(more).join(', ')}`)
   return { email: address ?? undefined, password, confirmed: email_confirm === true }
 }

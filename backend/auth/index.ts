@@ -5,8 +5,8 @@ import { json, type Answer, type Call } from '../http.ts'
 import type { Keys } from '../keys.ts'
 import { administer } from './admin.ts'
 import { counter } from './limits.ts'
-import { isPassword, shortestPassword } from './passwords.ts'
-import { refuse, weakPassword } from './refusals.ts'
+import { isPassword } from './passwords.ts'
+import { refuse, unfit } from './refusals.ts'
 import { mailResetLink, openResetLink } from './reset.ts'
 import { endSessions, openSession, renewSession } from './sessions.ts'
 import { callerOf, type Claims } from './tokens.ts'
@@ -36,13 +36,15 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const wrong = refuse(400, 'invalid_credentials', 'Invalid login credentials')
     const email = readEmail(typed)
     if (!email) return wrong
-    const limits: [string, number][] = [[`${from} ${email}`, 10], [email, 100], [from, 100]]
-    if (limits.some(([key, most]) => tries.count(key) >= most)) return tooMany('over_request_rate_limit')
+    // Others may share the sender's address. So one that misses often is not shut out, but gets fewer tries for each login.
+    const both = `${from} ${email}`
+    if (tries.count(both) >= (tries.count(from) < 100 ? 10 : 3) || tries.count(email) >= 100) return tooMany('over_request_rate_limit')
     // Counted before the password is looked at, or a burst of guesses would slip through; a right one is taken off again.
-    for (const [key] of limits) tries.add(key)
+    const counted = [both, email, from]
+    for (const key of counted) tries.add(key)
     const user = await userByEmail(pool, email)
     if (!await isPassword(password, user?.encrypted_password) || !user) return wrong
-    for (const [key] of limits) tries.add(key, -1)
+    for (const key of counted) tries.add(key, -1)
     if (!user.email_confirmed_at) return refuse(400, 'email_not_confirmed', 'Email not confirmed')
     const session = await openSession(pool, keys, user.id)
     return session ? json(200, session) : wrong
@@ -62,8 +64,9 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (mails.count(email) >= 5 || mails.count(from) >= 50) return tooMany('over_email_send_rate_limit')
     mails.add(email)
     mails.add(from)
+    const user = await userByEmail(pool, email)
     // Neither the answer nor the time it takes tells whether there is such a login.
-    const mailed = mailResetLink(options, email, query.get('redirect_to')).catch((error: unknown) => console.error('A reset mail failed', error))
+    const mailed = user && mailResetLink(options, user, query.get('redirect_to')).catch((error: unknown) => console.error('A reset mail failed', error))
     await Promise.all([mailed, wait(250)])
     return json(200, {})
   }
@@ -91,7 +94,11 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     if (typeof password !== 'string' || email !== undefined || data !== undefined) {
       return refuse(400, 'validation_failed', 'A login changes its own password here, nothing else.')
     }
-    if (password.length < shortestPassword) return weakPassword()
+    const refusal = unfit(password)
+    if (refusal) return refusal
+    if (await isPassword(password, who.user.encrypted_password)) {
+      return refuse(422, 'same_password', 'New password should be different from the old password.')
+    }
     const user = await changeUser(pool, who.user.id, { password }, who.session)
     return user ? json(200, shownUser(user)) : refuse(403, 'user_not_found', 'User from sub claim in JWT does not exist')
   }
@@ -104,7 +111,10 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   }
 
   const routes: Record<string, (request: Request) => Promise<Answer>> = {
-    'GET /health': async () => json(200, { name: 'auth' }),
+    'GET /health': async () => {
+      await pool.query('select')
+      return json(200, { name: 'auth' })
+    },
     'POST /token?password': signIn,
     'POST /token?refresh_token': refresh,
     'POST /signup': async () => refuse(422, 'signup_disabled', 'Signups not allowed for this instance'),

@@ -2,6 +2,8 @@
 import { randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 
 export const shortestPassword = 6
+/** In bytes: the hosted service's hash takes no more. */
+export const longestPassword = 72
 
 interface Hash { N: number, r: number, p: number, salt: Buffer, hash: Buffer }
 

@@ -1,9 +1,15 @@
 // Refusals in the form from which the client makes its errors.
 import { json, type Answer } from '../http.ts'
-import { shortestPassword } from './passwords.ts'
+import { longestPassword, shortestPassword } from './passwords.ts'
 
 export const refuse = (status: number, code: string, message: string, more: object = {}): Answer =>
   json(status, { code, error_code: code, message, ...more })
 
-export const weakPassword = () =>
-  refuse(422, 'weak_password', `Password should be at least ${shortestPassword} characters.`, { weak_password: { reasons: ['length'] } })
+/** Why a password can't be set; null when it can. */
+export function unfit(password: string): Answer | null {
+  if (Buffer.byteLength(password) > longestPassword) {
+    return refuse(400, 'validation_failed', `Password cannot be longer than ${longestPassword} characters`)
+  }
+  if (password.length >= shortestPassword) return null
+  return refuse(422, 'weak_password', `Password should be at least ${shortestPassword} characters.`, { weak_password: { reasons: ['length'] } })
+}

@@ -5,24 +5,26 @@ import { join } from 'node:path'
 import type { Answer } from '../http.ts'
 import type { AuthOptions } from './index.ts'
 import { openSession } from './sessions.ts'
-import { userByEmail } from './users.ts'
+import type { User } from './users.ts'
 
 const mark = (token: string) => createHash('sha256').update(token).digest('hex')
 
-/** Mails a link to the login with this address, if there is one. */
-export async function mailResetLink({ pool, url, mailDir, returnTo }: AuthOptions, email: string, back: string | null): Promise<void> {
-  const user = await userByEmail(pool, email)
-  if (!user) return
+/** A link that lets its holder choose the login's password. */
+export async function resetLink({ pool, url, returnTo }: Omit<AuthOptions, 'keys' | 'mailDir'>, userId: string, back: string | null): Promise<string> {
   const token = randomBytes(32).toString('base64url')
   await pool.query(`delete from auth.one_time_tokens where created_at < now() - interval '1 hour'`)
-  await pool.query(`insert into auth.one_time_tokens (token_hash, user_id, token_type) values ($1, $2, 'recovery_token')`, [mark(token), user.id])
+  await pool.query(`insert into auth.one_time_tokens (token_hash, user_id, token_type) values ($1, $2, 'recovery_token')`, [mark(token), userId])
   const query = new URLSearchParams({ token, type: 'recovery', redirect_to: returnAddress(back, returnTo, url) })
-  await layDown(mailDir, `To: ${user.email}
+  return `${url}/auth/v1/verify?${query}`
+}
+
+export async function mailResetLink(options: AuthOptions, user: User, back: string | null): Promise<void> {
+  await layDown(options.mailDir, `To: ${user.email}
 Subject: Choose a new Fieldhand password
 
 Somebody asked for a new password for this login. Open this link to choose it; it works once and for an hour:
 
-${url}/auth/v1/verify?${query}
+${await resetLink(options, user.id, back)}
 
 If that was not you, leave it: your password stays as it is.
 `)

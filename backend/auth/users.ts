@@ -29,11 +29,15 @@ export const shownUser = (user: User) => ({
   is_anonymous: false,
 })
 
+const label = '[a-z0-9](?:[a-z0-9-]{0,61}[a-z0-9])?'
+/** What browsers and the hosted service take for an address. */
+const address = new RegExp(`^[a-z0-9.!#$%&'*+/=?^_\`{|}~-]+@${label}(?:\\.${label})*$`)
+
 /** The address as it is stored, or null when it can't be one. */
 export function readEmail(value: unknown): string | null {
   if (typeof value !== 'string' || value.length > 254) return null
   const email = value.trim().toLowerCase()
-  return /^[^\s@\p{Cc}]+@[^\s@\p{Cc}]+$/u.test(email) ? email : null
+  return address.test(email) ? email : null
 }
 
 export async function userByEmail(pool: pg.Pool, email: string): Promise<User | undefined> {

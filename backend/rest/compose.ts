@@ -1,7 +1,7 @@
 // Makes one SQL statement of a call, and its reply of what the statement answers. Postgres writes the JSON itself.
 import { json, type Answer, type Call } from '../http.ts'
 import type { Catalogue, Relation } from './catalogue.ts'
-import { badRequest, noRelation, notOne, refuse } from './refusal.ts'
+import { badRequest, manyRows, noRelation, notOne, refuse } from './refusal.ts'
 import { only, readRequest, type Ask } from './request.ts'
 import type { Row } from './run.ts'
 import { listed, select, table, type Put, type Source } from './select.ts'
@@ -46,9 +46,10 @@ function readPath(path: string): string {
   }
 }
 
-/** The rows as one JSON text. Of one row Postgres itself refuses a second, and takes back what made it. */
-const asJson = (source: string, { one }: Ask) =>
-  `with r as (${source}) select (select ${one ? 'to_json(r.*)' : `coalesce(json_agg(r.*), '[]')`} from r)::text`
+/** The rows as one JSON text. Where one is asked for, a second makes the database fail, which takes back what was written. */
+const asJson = (source: string, { one }: Ask) => `with r as (${source}) select ${one
+  ? `case when count(*) > 1 then ('${manyRows}' || count(*) || ' rows')::int::text else string_agg(to_json(r.*)::text, '') end`
+  : `coalesce(json_agg(r.*), '[]')::text`} from r`
 
 const answer = (status: number, text: string | null | undefined): Answer =>
   (text ? { status, headers: { 'content-type': 'application/json; charset=utf-8' }, body: text } : json(406, notOne('0 rows')))

@@ -1,8 +1,9 @@
 // What a request that can't be served is told, in the fields that the client reads.
+import { isOutage } from '../engine.ts'
 import { json, type Answer } from '../http.ts'
 
 interface Refusal extends Error { status: number, code: string }
-interface DatabaseError extends Error { severity: string, code: string, detail?: string, hint?: string, where?: string }
+interface DatabaseError extends Error { severity: string, code: string, detail?: string, hint?: string }
 
 export function refuse(status: number, code: string, message: string): never {
   throw Object.assign(new Error(message), { status, code })
@@ -16,8 +17,11 @@ export const noColumn = (relation: string, name: string) => refuse(400, '42703',
 export const notOne = (found: string) =>
   ({ code: 'PGRST116', message: 'JSON object requested, multiple (or no) rows returned', details: `The result contains ${found}`, hint: null })
 
+/** Stands in the error with which the database takes back a request for one row that found several. */
+export const manyRows = 'PGRST116: '
+
 /** Statuses of the database's own errors, by code or by its class. All others are bad requests. */
-const statuses: Record<string, number> = { 23503: 409, 23505: 409, '08': 503, 40: 500, 53: 503, 57: 503, 58: 500, XX: 500 }
+const statuses: Record<string, number> = { 23503: 409, 23505: 409, 21: 500, 40: 500, 53: 500, 54: 500, 57: 500, 58: 500, XX: 500 }
 
 /** The answer to an error that is meant for the caller; null for any other. */
 export function refusal(error: Error, anonymous: boolean): Answer | null {
@@ -25,10 +29,10 @@ export function refusal(error: Error, anonymous: boolean): Answer | null {
     const { status, code, message } = error as Refusal
     return json(status, { code, message, details: null, hint: null })
   }
-  if (!('severity' in error)) return null
-  const { code, message, detail = null, hint = null, where } = error as DatabaseError
-  // The one-row mode's own question. Out of a function or a trigger the same error brings its place along.
-  if (code === '21000' && !where && message.startsWith('more than one row')) return json(406, notOne('more than 1 row'))
+  if (!('severity' in error) || isOutage(error)) return null
+  const { code, message, detail = null, hint = null } = error as DatabaseError
+  const [, found] = message.match(`${manyRows}(\\d+ rows)`) ?? []
+  if (found) return json(406, notOne(found))
   const status = code === '42501' ? (anonymous ? 401 : 403) : statuses[code] ?? statuses[code.slice(0, 2)] ?? 400
   return json(status, { code, message, details: detail, hint })
 }

@@ -127,16 +127,24 @@ const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
 
 function readValue(column: string, operator: string, value: string): Test['value'] {
   if (operator === 'is') return value === 'null' ? null : badRequest(`"is" compares "${column}" with null, not with "${value}".`)
-  if (operator !== 'in') return value
-  const [, list] = /^\((.*)\)$/s.exec(value) ?? badRequest(`"in" takes a list in brackets for "${column}".`)
-  const item = /(?:"((?:[^"\\]|\\.)*)"(?=,|$)|([^,]*))(,|$)/ys
+  return operator === 'in' ? readList(column, value) : value
+}
+
+/**
+ * `(1,"a, b",c)` as the hosted service reads it: blanks before the first value are passed over, all others belong to theirs, and
+ * quotes count only around a whole value. A single empty value is an empty list.
+ */
+function readList(column: string, text: string): string[] {
+  const item = /(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))([,)])/ys
   const values: string[] = []
-  for (let more = list !== ''; more;) {
-    const [, quoted, bare, end] = item.exec(list!)!
+  item.lastIndex = /^\([ \t]*/.exec(text)?.[0].length ?? text.length
+  for (let end = ','; end === ',';) {
+    const [, quoted, bare, next] = item.exec(text) ?? badRequest(`"in" takes a list in brackets for "${column}".`)
     values.push(quoted === undefined ? bare! : plain(quoted))
-    more = end === ','
+    end = next!
   }
-  return values
+  if (item.lastIndex < text.length) badRequest(`The list for "${column}" goes on after its end.`)
+  return values.join() ? values : []
 }
 
 /** `(status.eq.open,visit_date.eq.2026-01-01)` */

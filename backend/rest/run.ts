@@ -3,6 +3,7 @@
 import { createHash } from 'node:crypto'
 import type pg from 'pg'
 import type { Claims } from '../auth/tokens.ts'
+import { borrow } from '../engine.ts'
 import { newest } from './catalogue.ts'
 
 export interface Statement { text: string, values: string[] }
@@ -21,22 +22,14 @@ interface Wire {
 }
 
 // Without a role this would reset to the owner's. Stops with "undefined table" when something was created after the catalogue was read.
+// The limit of time is the hosted service's own.
 const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config('request.jwt.claims', $2, true),
+  set_config('statement_timeout', '8s', true),
   case when ${newest}::text <> $3 then ('changed_since_' || $3)::regclass end`
 
 /** Answers the statement's only row, or an empty one when it has none. */
-export async function run(pool: pg.Pool, caller: Claims, mark: string, statement: Statement): Promise<Row> {
-  const client = await pool.connect()
-  // A connection that drops rejects the query below; unheard, the same news would end the process.
-  const heard = () => {}
-  client.on('error', heard)
-  try {
-    return await send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement])
-  } finally {
-    client.off('error', heard)
-    client.release()
-  }
-}
+export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Statement): Promise<Row> =>
+  borrow(pool, client => send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement]))
 
 /** Sends all statements before it waits, and answers the last one's row. */
 function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {

@@ -138,6 +138,16 @@ describe('create', () => {
     }
   })
 
+  test('says in plain words what the login service would not take', async () => {
+    const login = { role: 'driver', email: address() }
+    for (const email of ['ann,bob@x.example', 'ann@x..example']) {
+      expect(await call(admin, 'create', { ...login, email })).toEqual({ status: 400, code: 'bad_email', error: 'A valid email is needed — it is the username.' })
+    }
+    const refusal = { status: 400, code: 'long_password', error: 'That password is too long: 72 characters at most, and accented ones count twice.' }
+    expect(await call(admin, 'create', { ...login, password: 'é'.repeat(37) })).toEqual(refusal)
+    expect(await call(admin, 'reset', { userId: admin.id, password: 'x'.repeat(73) })).toEqual(refusal)
+  })
+
   test('a manager hires for the territories it holds, not for all that it sees', async () => {
     await aGrant(backend, firm, 'sales_manager', 'see_all_territories')
     const manager = await here({ role: 'sales_manager', territory_id: places.north!.id })

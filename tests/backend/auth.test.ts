@@ -183,6 +183,16 @@ describe('the end of a session', () => {
     expect((await device().auth.signInWithPassword(who)).error).toMatchObject({ code: 'invalid_credentials' })
     await signedIn({ ...who, password: 'a new one' })
   })
+
+  test('a password that the hosted service would not take is refused, and the old one stays', async () => {
+    const who = await person()
+    const { client } = await signedIn(who)
+    for (const [password, refusal] of [
+      [who.password, { status: 422, code: 'same_password' }], ['é'.repeat(37), { status: 400, code: 'validation_failed' }],
+    ] as const) expect((await client.auth.updateUser({ password })).error).toMatchObject(refusal)
+    await signedIn(who)
+    expect((await client.auth.updateUser({ password: 'é'.repeat(36) })).error).toBeNull()
+  })
 })
 
 describe('a reset link', () => {
@@ -287,6 +297,14 @@ test('only the service key manages logins', async () => {
   for (const { error } of [await service.auth.admin.updateUserById(who.id, taken), await service.auth.admin.createUser(taken)]) {
     expect(error).toMatchObject({ status: 422, code: 'email_exists' })
   }
+})
+
+test('what can be no address makes no login', async () => {
+  const { admin } = service.auth
+  for (const email of ['ann,bob@x.example', 'ann@x..example', 'ann@-x.example', 'ann @x.example', 'ann@x.example.', 'ann@', 'änn@x.example']) {
+    expect((await admin.createUser({ email, password: 'counting' })).error, email).toMatchObject({ status: 400, code: 'validation_failed' })
+  }
+  for (const email of ["o'neil+field@x-1.example", 'ann@localhost']) expect((await admin.createUser({ email, password: 'counting' })).error, email).toBeNull()
 })
 
 test('the health address answers without a key', async () => {

@@ -1,12 +1,13 @@
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { pathToFileURL } from 'node:url'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openEngine, transaction } from '../../backend/engine.ts'
-import { testBackend, type TestBackend } from './kit.ts'
+import { migrate } from '../../backend/migrate.ts'
+import { freshEngine, testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
 beforeAll(async () => { backend = await testBackend() })
@@ -50,4 +51,36 @@ test('a process killed while it writes has lost nothing that it said was written
   rmSync(dataDir, { recursive: true })
   expect(found.last).toBeGreaterThanOrEqual(said)
   expect(found.rows).toBe(found.last)
+})
+
+test('a damaged folder is named, never made anew', async () => {
+  const dir = mkdtempSync(join(tmpdir(), 'fieldhand-damaged-'))
+  const dataDir = join(dir, 'db')
+  // What a start left that was cut off while it made the database.
+  mkdirSync(`${dataDir}.new`)
+  writeFileSync(join(`${dataDir}.new`, 'PG_VERSION'), '')
+  const first = await openEngine({ dataDir })
+  await first.pool.query('create table kept ()')
+  await first.close()
+  for (const file of ['PG_VERSION', 'global/pg_control']) {
+    renameSync(join(dataDir, file), join(dir, 'away'))
+    await expect(openEngine({ dataDir })).rejects.toThrow(`The database in ${dataDir} can't be opened`)
+    renameSync(join(dir, 'away'), join(dataDir, file))
+  }
+  const again = await openEngine({ dataDir })
+  expect((await again.pool.query(`select to_regclass('kept') is not null as there`)).rows).toEqual([{ there: true }])
+  await again.close()
+  rmSync(dir, { recursive: true })
+})
+
+test('a database made from another text of the migrations is recognised', async () => {
+  const engine = await freshEngine()
+  const { pool } = engine
+  expect(await migrate(pool)).toEqual({ fresh: false, ran: [] })
+  const refusal = 'This database was made by another version of Fieldhand'
+  await pool.query(`update supabase_migrations.schema_migrations set mark = 'other' where version = '05'`)
+  await expect(migrate(pool)).rejects.toThrow(refusal)
+  await pool.query('alter table supabase_migrations.schema_migrations drop column mark')
+  await expect(migrate(pool)).rejects.toThrow(refusal)
+  await engine.close()
 })

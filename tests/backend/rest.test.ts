@@ -85,6 +85,20 @@ test('filters, order and pages', async () => {
   expect(Object.keys((await ann.client.from('crates').select().eq('id', 1).single()).data as object)).toHaveLength(9)
 })
 
+test('a list of values is read as the hosted service reads it', async () => {
+  const labels = [' a', 'a', 'b ', '"q"', 'x,y', 'z\\', '']
+  await ann.client.from('crates').insert(labels.map((label, i) => ({ id: 80 + i, label })))
+  const lists: [string, string[]][] = [
+    ['( a,b )', ['a', 'b ']], ['(b,  a)', []], ['(b, a)', [' a']], ['(" a","b ")', [' a', 'b ']], ['("x,y")', ['x,y']], ['(x,y)', []],
+    ['("\\"q\\"","z\\\\")', ['"q"', 'z\\']], ['(z\\,a)', ['a', 'z\\']], ['(b,"q"x)', []], ['()', []], ['("")', []], ['(,a)', ['', 'a']],
+  ]
+  for (const [list, found] of lists) {
+    const address = `${backend.url}/rest/v1/crates?select=label&id=gte.80&label=in.${encodeURIComponent(list)}`
+    const rows = await (await fetch(address, { headers: { authorization: `Bearer ${ann.token}` } })).json() as { label: string }[]
+    expect(rows.map(row => row.label).sort(), list).toEqual(found)
+  }
+})
+
 test('one answer holds 1000 rows, a count all of them', async () => {
   for (const rows of [() => ann.client.from('counted').select(), () => ann.client.rpc('counted_from', { first: 1 })]) {
     const pages = [rows(), rows().limit(5000), rows().order('id').range(2000, 2999), rows().order('id').range(3000, 3999)]
@@ -108,6 +122,10 @@ test('exactly one row, at most one row', async () => {
   expect(await crates().eq('id', 9).maybeSingle()).toMatchObject({ data: null, error: null })
   expect(await ann.client.from('crates').update({ weight: 99 }).neq('state', 'sealed').select().single()).toMatchObject({ status: 406 })
   expect(await backend.sql('select from crates where weight = 99')).toEqual([])
+  // A view that is broken is not one with too many rows.
+  await backend.sql('create view broken as select 1 as id, (select n from generate_series(1, 2) n) as n')
+  const broken = () => ann.client.from('broken').select()
+  for (const asked of [broken(), broken().single()]) expect(await asked).toMatchObject({ status: 500, error: { code: '21000' } })
 })
 
 test('rows bring their parents and the number of their children', async () => {
@@ -203,6 +221,16 @@ test('the database’s own refusals arrive word for word', async () => {
   for (const [asked, status, error] of cases) expect(await asked).toMatchObject({ status, error, data: null })
 })
 
+test('no statement runs without a limit of time, and one that meets it is no outage', async () => {
+  await backend.sql(`
+    create function time_limit() returns text language sql as $$ select current_setting('statement_timeout') $$;
+    create function too_slow() returns void language plpgsql as $$
+      begin raise 'canceling statement due to statement timeout' using errcode = 'query_canceled'; end $$`)
+  expect((await ann.client.rpc('time_limit')).data).toBe('8s')
+  expect(await ann.client.rpc('too_slow')).toMatchObject({ status: 500, error: { code: '57014' } })
+  expect(await backend.sql('show statement_timeout')).toEqual([{ statement_timeout: '0' }])
+})
+
 test('who asks', async () => {
   const ask = (authorization: string) => fetch(`${backend.url}/rest/v1/crates?select=id`, { headers: { authorization } })
   const token = (exp: number, key = backend.keys.signing) => signToken({ role: 'authenticated', sub: ann.id, exp }, key)
@@ -282,7 +310,7 @@ test('what can’t be served is refused with a sentence, and nothing changes', a
     [`/crates?order=${at}`], ['/crates?order=nothing'], ['/crates?order=id.up'], ['/crates?order=id.asc;drop'],
     // filters and pages that are unknown or can't be read
     ['/crates?id=1'], ['/crates?id=like.1'], ['/crates?id=constructor.1'], ['/crates?id=eq.one'], [`/crates?id=eq.${at}`], [`/crates?id=in.(1,${at})`],
-    ['/crates?id=in.1,2'], ['/crates?state=is.open'], ['/crates?label=eq.%00'], ['/crates?id=ilike.1'], [`/crates?label=ilike.${'*a'.repeat(8000)}`],
+    ['/crates?id=in.1,2'], ['/crates?id=in.(1,2'], ['/crates?id=in.(1)2)'], ['/crates?state=is.open'], ['/crates?label=eq.%00'], ['/crates?id=ilike.1'], [`/crates?label=ilike.${'*a'.repeat(8000)}`],
     ['/crates?or=id.eq.1'], ['/crates?or=(id.eq.1'], ['/crates?or=()'], ['/crates?or=(id.eq.1,and(id.eq.2))'], ['/crates?or=(id.eq.1)x'],
     ['/crates?limit=all'], ['/crates?limit=-1'], ['/crates?offset=1;drop'], ['/crates?limit=1&limit=2'],
     // bodies

@@ -7,6 +7,8 @@ import type { Role } from './roles.ts'
 const refusals = {
   bad_email: [400, 'A valid email is needed — it is the username.'],
   weak_password: [400, 'A password must be at least 6 characters.'],
+  long_password: [400, 'That password is too long: 72 characters at most, and accented ones count twice.'],
+  same_password: [400, 'That is already the password of this login. Choose another one.'],
   no_territory: [400, 'Pick a territory.'],
   no_store: [400, 'Pick the store this login belongs to.'],
   approval_required: [403, "This account needs the distributor's approval for a login."],
@@ -30,7 +32,8 @@ const { admin } = service.auth
 
 /** Refusals of the auth service that say for certain that nothing was changed. */
 const refused = new Map<string | undefined, Refusal>([
-  ['email_exists', 'email_taken'], ['email_address_invalid', 'bad_email'], ['weak_password', 'weak_password'], ['user_not_found', 'not_yours'],
+  ['email_exists', 'email_taken'], ['email_address_invalid', 'bad_email'], ['validation_failed', 'bad_email'],
+  ['weak_password', 'weak_password'], ['same_password', 'same_password'], ['user_not_found', 'not_yours'],
 ])
 
 async function create(caller: Caller, body: Body): Promise<Outcome> {
@@ -38,8 +41,9 @@ async function create(caller: Caller, body: Body): Promise<Outcome> {
   if (!role) return 'role_not_allowed'
   const email = readEmail(body.email)
   if (!email) return 'bad_email'
-  const password = readPassword(body.password)
-  if (!password) return 'weak_password'
+  const read = readPassword(body.password)
+  if (typeof read === 'string') return read
+  const { password } = read
   const place = await placeOf(caller, role, body)
   if (typeof place === 'string') return place
 
@@ -60,8 +64,9 @@ async function create(caller: Caller, body: Body): Promise<Outcome> {
 async function reset(caller: Caller, body: Body): Promise<Outcome> {
   const login = await managed(caller, body.userId)
   if (!login) return 'not_yours'
-  const password = readPassword(body.password)
-  if (!password) return 'weak_password'
+  const read = readPassword(body.password)
+  if (typeof read === 'string') return read
+  const { password } = read
   const { error } = await admin.updateUserById(login.id, { password })
   if (error && !refused.has(error.code)) throw error
   return refused.get(error?.code) ?? { tempPassword: password }

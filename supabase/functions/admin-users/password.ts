@@ -11,9 +11,11 @@ export function madePassword(): string {
   return `${made.slice(0, 4)}-${made.slice(4)}`
 }
 
-/** The password to set: the one that was sent, else a new one. Null when the one sent is too short. */
-export function readPassword(sent: unknown): string | null {
-  if (sent === undefined || sent === null) return madePassword()
+/** The password to set: the one that was sent, else a new one; or why the one sent can't be it. */
+export function readPassword(sent: unknown): { password: string } | 'weak_password' | 'long_password' {
+  if (sent === undefined || sent === null) return { password: madePassword() }
   const password = typeof sent === 'string' ? sent.trim() : ''
-  return password.length >= 6 ? password : null
+  if (password.length < 6) return 'weak_password'
+  // The auth service counts bytes.
+  return new TextEncoder().encode(password).length > 72 ? 'long_password' : { password }
 }

@@ -1,0 +1,37 @@
+// A database that can't be reached, or has no room left, is an outage: every address says so until it is over.
+import type pg from 'pg'
+import { isOutage, transaction } from './engine.ts'
+import { json, type Serve } from './http.ts'
+
+const outage = () => json(503, { code: 'PGRST000', message: 'The database can\'t be reached or is full. Try again in a while.' })
+
+/** A full database still reads, so it is asked to write. */
+const tryToWrite = 'create temp table room on commit drop as select n from generate_series(1, 20000) n'
+
+/** Makes services that serve only while the database is there. */
+export function whileThere(pool: pg.Pool): (serve: Serve) => Serve {
+  let away = false
+  let asking: Promise<void> | null = null
+
+  const ask = () => transaction(pool, client => client.query(tryToWrite))
+    .then(() => {
+      away = false
+      console.log('The database is back.')
+    }, () => {})
+    .finally(() => { asking = null })
+
+  return serve => async call => {
+    if (away) await (asking ??= ask())
+    if (away) return outage()
+    try {
+      const answer = await serve(call)
+      // An edge function meets the outage in answers of this server, and makes a failure of its own of it.
+      return away && answer.status >= 500 ? outage() : answer
+    } catch (error) {
+      if (!isOutage(error)) throw error
+      if (!away) console.error(`The database is away: ${(error as Error).message}`)
+      away = true
+      return outage()
+    }
+  }
+}
