@@ -32,6 +32,8 @@ interface Window {
 interface WindowEventMap {
   'rn-data-offline': CustomEvent<import('./data/index.ts').OfflineDetail>
   'rn-data-online': Event
+  /** What could not be read may be readable now: something answers again, or a refusal was some time ago. */
+  'rn-data-again': Event
   'rn-outbox-changed': Event
   'rn-outbox-sent': CustomEvent<import('./data/index.ts').SentDetail>
 }

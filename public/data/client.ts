@@ -6,7 +6,7 @@ import { rnFallback, rnKeyFor, rnReads, type CachedAnswer } from './device.ts'
 import { RN_DATA } from './ledger.ts'
 import { NO_SIGNAL } from './paged.ts'
 import {
-  rnAuthStuckUntil, rnExpectLogin, rnLeashedFetch, rnLoginOrNull, rnProbeSoon, rnSayOffline, rnSayOnline, rnTrustStoredLogin,
+  rnAuthStuckUntil, rnExpectLogin, rnLeashedFetch, rnLoginOrNull, rnProbeSoon, rnReadRefused, rnSayOffline, rnSayOnline, rnTrustStoredLogin,
 } from './signal.ts'
 import type { Client } from './types.ts'
 
@@ -34,17 +34,18 @@ export function rnClient(url: string, key: string, options: SupabaseClientOption
   return RN_SB
 }
 
-type Builder = PromiseLike<Result> & { url?: URL, retry?: (on: boolean) => unknown }
+type Builder = PromiseLike<Result> & { url?: URL, method?: string, retry?: (on: boolean) => unknown }
 interface Result { data: unknown, error: { message: string } | null, count?: number | null, status: number, statusText: string }
 
 const isBuilder = (value: unknown): value is Builder => typeof value === 'object' && value !== null && 'then' in value
 
 /**
  * A value as the client library takes it for a list. It puts quotes around whatever holds a comma or a bracket, but leaves quotes
- * and backslashes as they are: a part number like `1/2", (brass)` would end the list early.
+ * and backslashes as they are: a part number like `1/2", (brass)` would end the list early. The service reads a value without
+ * quotes as it likes: it drops blanks at its ends, and takes an empty one for no value at all.
  */
 function listed(value: unknown): unknown {
-  if (typeof value !== 'string' || !/["\\]/.test(value)) return value
+  if (typeof value !== 'string' || /^[\w-]+$/.test(value)) return value
   const plain = value.replace(/["\\]/g, '\\$&')
   return /[,()]/.test(value) ? plain : `"${plain}"`
 }
@@ -108,6 +109,7 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
     return copy ?? result
   }
   RN_DATA.note(what, took(), result.error ? 'error' : 'ok')
+  if (result.error && builder.method === 'GET') rnReadRefused()
   if (key && !result.error) {
     void rnReads.put(key, { data: result.data, count: result.count ?? null })
     if (RN_DATA.calls % 50 === 0) void rnReads.prune()

@@ -39,21 +39,37 @@ export const rnDb = (): Promise<IDBDatabase | undefined> => opening ??= new Prom
   }
 })
 
+/** Browsers empty what a site keeps when a device runs out of room, unless it has asked them not to. */
+export function rnKeepStorage(): void {
+  const storage = navigator.storage as StorageManager | undefined
+  storage?.persist().catch(() => {})
+}
+
+async function begin(...asked: Parameters<IDBDatabase['transaction']>): Promise<IDBTransaction | undefined> {
+  const db = await rnDb()
+  try {
+    return db?.transaction(...asked)
+  } catch {
+    // The browser has closed this connection, and may say so only later.
+    opening = undefined
+    return (await rnDb())?.transaction(...asked)
+  }
+}
+
 /** One transaction. Answers what the request that `work` returned holds, else what `work` returned; nothing when it failed. */
 export async function rnTx<T>(store: 'reads' | 'outbox', mode: IDBTransactionMode, work: (store: IDBObjectStore) => IDBRequest<T> | T): Promise<T | undefined> {
-  const db = await rnDb()
-  if (!db) return undefined
-  return new Promise(done => {
-    try {
-      // A rep's work counts as taken only once it would survive a dead battery.
-      const transaction = db.transaction(store, mode, { durability: store === 'outbox' ? 'strict' : 'relaxed' })
-      const result = work(transaction.objectStore(store))
+  try {
+    // A rep's work counts as taken only once it would survive a dead battery.
+    const transaction = await begin(store, mode, { durability: store === 'outbox' ? 'strict' : 'relaxed' })
+    if (!transaction) return undefined
+    const result = work(transaction.objectStore(store))
+    return await new Promise(done => {
       transaction.oncomplete = () => done(result instanceof IDBRequest ? result.result : result)
       transaction.onabort = () => done(undefined)
-    } catch {
-      done(undefined)
-    }
-  })
+    })
+  } catch {
+    return undefined
+  }
 }
 
 let keepsReads = true

@@ -1,7 +1,8 @@
 // Held work on its way to the backend.
 import { counted } from '../theme/index.ts'
 import { RN_SB } from './client.ts'
-import { rnOutbox, type Job } from './outbox.ts'
+import { RN_DATA } from './ledger.ts'
+import { rnOutbox, setUpOutbox, type Job } from './outbox.ts'
 import { sendDocuments, sendVisit, type DocumentsJob, type DocumentsSent, type NoAnswer, type Refused, type VisitJob, type VisitSent } from './replay.ts'
 import type { Client } from './types.ts'
 
@@ -141,6 +142,8 @@ function later(ms: number, why: string, first: () => Promise<boolean> = async ()
 
 export function setUpDrain(): void {
   window.rnSentWords = rnSentWords
+  // That page may be closed before the signal returns, and this one may not have noticed that it is gone. Sending tells.
+  setUpOutbox(later(5000, 'held on another page', async () => !RN_DATA.wasOffline && await rnOutbox.count() > 0))
   window.addEventListener('rn-data-online', later(1500, 'back online'))
   window.addEventListener('online', later(2500, 'online'))
   const opened = later(4000, 'opened', async () => await rnOutbox.count() > 0)

@@ -1,10 +1,9 @@
 import { setUpDrain } from './drain.ts'
 import { RN_DATA } from './ledger.ts'
-import { setUpOutbox } from './outbox.ts'
 import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
-export { RN_CACHEABLE, rnDb, rnFallback, rnKeyFor, rnReads, rnTx } from './device.ts'
+export { RN_CACHEABLE, rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx } from './device.ts'
 export { rnOutboxDrain, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type SentDetail } from './drain.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
 export {
@@ -20,7 +19,6 @@ export type { Client, Insert, Row } from './types.ts'
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') {
   window.RN_DATA = RN_DATA
-  setUpOutbox()
   setUpSignal()
   setUpDrain()
 }

@@ -1,5 +1,5 @@
 // Work done on the device that the backend has not seen.
-import { rnTx } from './device.ts'
+import { rnKeepStorage, rnTx } from './device.ts'
 import type { DocumentsJob, VisitJob } from './replay.ts'
 
 interface JobState {
@@ -27,9 +27,9 @@ const patience = 3
 let pages: BroadcastChannel | undefined
 const say = () => window.dispatchEvent(new Event('rn-outbox-changed'))
 
-function changed(): void {
+function changed(what: 'held' | 'settled'): void {
   say()
-  pages?.postMessage(null)
+  pages?.postMessage(what)
 }
 
 /** What became of a job after its sending: `newer` when the rep has changed it meanwhile, `gone` when it was taken off. */
@@ -52,7 +52,7 @@ async function settle(sent: Job, next: (stored: Job) => Job | null): Promise<Set
       else store.delete(sent.id)
     }
   })
-  changed()
+  changed('settled')
   return outcome
 }
 
@@ -65,13 +65,14 @@ export const rnOutbox = {
   get: (id: string) => rnTx<Job | undefined>('outbox', 'readonly', store => store.get(id)),
   /** Answers the job, or nothing when the device did not take it. */
   async update(job: Job): Promise<Job | undefined> {
+    rnKeepStorage()
     const taken = await rnTx('outbox', 'readwrite', store => store.put(job))
-    changed()
+    changed('held')
     return taken === undefined ? undefined : job
   },
   async remove(id: string): Promise<void> {
     await rnTx('outbox', 'readwrite', store => store.delete(id))
-    changed()
+    changed('settled')
   },
   count: async () => await rnTx('outbox', 'readonly', store => store.count()) ?? 0,
   async summary(): Promise<OutboxSummary> {
@@ -92,8 +93,12 @@ export const rnOutbox = {
   }),
 }
 
-export function setUpOutbox(): void {
+/** `heldElsewhere` hears when another page has left work on the device. */
+export function setUpOutbox(heldElsewhere: () => void): void {
   window.rnOutbox = rnOutbox
   pages = new BroadcastChannel('rn-outbox')
-  pages.addEventListener('message', say)
+  pages.addEventListener('message', ({ data }) => {
+    say()
+    if (data === 'held') heldElsewhere()
+  })
 }

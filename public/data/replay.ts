@@ -34,15 +34,15 @@ export type DocumentsSent = { ok: true, numbers: string[], firstId: string | nul
 /** Ends a send from within a step. */
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
 
-interface Answer { error: { message: string, code?: string } | null, status: number }
+interface Answer { error: { message: string, code?: string } | null, status: number, statusText: string }
 
 /** The id exists: the row landed before, from another page or with an answer that got lost. */
 const landed = ({ error }: Answer) => error?.code === '23505'
 
-/** The answer, when there is one; a refused step stops the send when it has words for it. */
+/** The answer, when there is one; a refused step stops the send when it has words for it. A copy does not know what is on file. */
 async function step<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
   const answer = await request
-  if (!answer.status) throw stopped({ offline: true })
+  if (!answer.status || answer.statusText === 'cached') throw stopped({ offline: true })
   if (answer.error && (where !== undefined || answer.status === 401)) throw refusal(answer, where)
   return answer
 }

@@ -1,19 +1,21 @@
 // Does the backend answer? Only answers tell: shop wifi takes a connection and leads nowhere, and no request is ever refused.
 import { RN_DATA } from './ledger.ts'
 
+/** How long a request may go without an answer until the page doubts that anything answers at all. */
 export const RN_FIRST_MS = 5000
+/** One that gets none although others do was lost on its way. */
+export const RN_LONGEST_MS = 30_000
 export const RN_AUTH_MS = 8000
 export const RN_LOGIN_WAIT = 6000
 export const RN_OFFLINE_MS = 4000
 export const RN_WRITE_MS = 15_000
 export const RN_OFFLINE_HOLD = 20_000
 export const RN_PROBE_EVERY = 5000
-const probeLimit = 3000
+const probeLimit = 8000
 
-/** Something on this page has had an answer. */
-let rnAnswered = false
-let rnFirstTimer: number | null = null
-/** Reads that wait for the page's first answer. */
+/** When this page last had an answer, 0 for never. */
+let rnHeardAt = 0
+/** Reads that wait for an answer. */
 const rnInflight = new Set<AbortController>()
 /** When a read was last cut off, 0 for never. */
 let rnCutOffAt = 0
@@ -63,6 +65,22 @@ export function rnSayOnline(): void {
   if (!RN_DATA.wasOffline) return
   RN_DATA.wasOffline = false
   window.dispatchEvent(new Event('rn-data-online'))
+  sayAgain()
+}
+
+const sayAgain = () => window.dispatchEvent(new Event('rn-data-again'))
+
+let againTimer: number | null = null
+/** How long a page leaves refused reads alone: longer each time, because some are refused for good. */
+let againIn = RN_PROBE_EVERY
+
+/** A read was refused. That is no outage, so no way back will be told: pages hear in a while that it is worth another try. */
+export function rnReadRefused(): void {
+  againTimer ??= window.setTimeout(() => {
+    againTimer = null
+    againIn = Math.min(2 * againIn, 60_000)
+    sayAgain()
+  }, againIn)
 }
 
 const originOf = (address: string) => (/^https?:\/\//i.test(address) ? new URL(address).origin : '')
@@ -75,40 +93,56 @@ function leash(signal: AbortSignal | null | undefined): AbortController {
   return cut
 }
 
+/** The answer to its end, in which a line can die, too. A backend that is out of service has none. */
+async function answerTo(input: RequestInfo | URL, init: RequestInit, cut: AbortController): Promise<Response> {
+  const response = await fetch(input, { ...init, signal: cut.signal })
+  // Nobody may read what the probe is told.
+  if (response.type === 'opaque') return response
+  if (response.status === 503) throw new Error('The backend is out of service.')
+  const content = await response.arrayBuffer()
+  return new Response(content.byteLength ? content : null, response)
+}
+
 /** Sends a request and cuts it off when nothing answered in time. */
-async function within(ms: number, input: RequestInfo | URL, init: RequestInit, whenCut?: () => void): Promise<Response> {
+async function within(ms: number, input: RequestInfo | URL, init: RequestInit): Promise<Response> {
   const cut = leash(init.signal)
-  const timer = window.setTimeout(() => {
-    whenCut?.()
-    cut.abort()
-  }, ms)
+  const timer = setTimeout(() => cut.abort(), ms)
   try {
-    return await fetch(input, { ...init, signal: cut.signal })
+    return await answerTo(input, init, cut)
   } finally {
     clearTimeout(timer)
   }
 }
 
-/** What the client library sends every request through. */
+/** Sends a request that may take its time, as long as anything answers: a slow line is worth waiting for, a dead one is not. */
+async function patiently(input: RequestInfo | URL, init: RequestInit, reads: boolean): Promise<Response> {
+  const cut = leash(init.signal)
+  let waited = 0
+  const doubts = setInterval(() => {
+    waited += RN_FIRST_MS
+    if (waited >= (RN_DATA.wasOffline ? RN_WRITE_MS : RN_LONGEST_MS)) cut.abort()
+    else if (reads && !rnHeardAt) rnNoAnswerYet()
+    else if (!RN_DATA.wasOffline) void rnProbe()
+  }, RN_FIRST_MS)
+  if (reads) rnInflight.add(cut)
+  try {
+    return rnHeard(await answerTo(input, init, cut))
+  } finally {
+    clearInterval(doubts)
+    rnInflight.delete(cut)
+  }
+}
+
+/** What the client library sends every request through. None is waited for without a limit. */
 export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: RequestInit = {}): Promise<Response> {
   if (input instanceof Request) init.signal ??= input.signal
   const address = input instanceof Request ? input.url : String(input)
   rnProbeBase ||= originOf(address)
   if (address.includes('/auth/v1/token') && address.includes('refresh_token')) return rnHeard(await renewLogin(input, init))
-  if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return rnHeard(await fetch(input, init))
+  if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return patiently(input, init, false)
   const method = (init.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
   const reads = method === 'GET' || method === 'HEAD'
-  if (RN_DATA.wasOffline) return whileOffline(address, input, init, reads)
-  if (rnAnswered) return fetch(input, init)
-  rnFirstTimer ??= window.setTimeout(rnNoAnswerYet, RN_FIRST_MS)
-  if (!reads) return rnHeard(await fetch(input, init))
-  const cut = leash(init.signal)
-  rnInflight.add(cut)
-  try {
-    return rnHeard(await fetch(input, { ...init, signal: cut.signal }))
-  } finally {
-    rnInflight.delete(cut)
-  }
+  return RN_DATA.wasOffline ? whileOffline(address, input, init, reads) : patiently(input, init, reads)
 }
 
 /**
@@ -138,12 +172,11 @@ async function whileOffline(address: string, input: RequestInfo | URL, init: Req
   rnProbeSoon(address)
   // One wait is enough: the reads after it go to the copy at once. A write is never turned away.
   if (reads && Date.now() - rnCutOffAt < RN_OFFLINE_HOLD) throw new DOMException('Nothing answers just now.', 'AbortError')
-  const cutOff = () => { if (reads) rnCutOffAt = Date.now() }
   let response: Response
   try {
-    response = await within(reads ? RN_OFFLINE_MS : RN_WRITE_MS, input, init, cutOff)
+    response = await (reads ? within(RN_OFFLINE_MS, input, init) : patiently(input, init, false))
   } catch (error) {
-    cutOff()
+    if (reads) rnCutOffAt = Date.now()
     throw error
   }
   rnBackOnline()
@@ -151,30 +184,22 @@ async function whileOffline(address: string, input: RequestInfo | URL, init: Req
 }
 
 export function rnHeard(response: Response): Response {
-  rnAnswered = true
-  disarm()
+  rnHeardAt = Date.now()
   return response
 }
 
-function disarm(): void {
-  if (rnFirstTimer !== null) clearTimeout(rnFirstTimer)
-  rnFirstTimer = null
-}
-
-/** The page's first requests have waited long enough. */
+/** The page has waited long enough. What it reads comes from the copy; a write still has its time. */
 export function rnNoAnswerYet(): void {
-  disarm()
-  if (rnAnswered || RN_DATA.wasOffline) return
+  if (RN_DATA.wasOffline) return
   rnCutOffAt = Date.now()
   rnSayOffline({ what: `nothing answered in ${RN_FIRST_MS / 1000} s`, served: false, at: null })
   for (const read of rnInflight) read.abort()
-  rnInflight.clear()
 }
 
 export function rnBackOnline(): void {
   rnCutOffAt = 0
   rnExpectLogin()
-  rnAnswered = true
+  rnHeardAt = Date.now()
   unschedule()
   rnSayOnline()
 }
@@ -187,13 +212,14 @@ function unschedule(): void {
 export function rnProbeSoon(address: string): void {
   rnProbeBase = originOf(address) || rnProbeBase
   if (!rnProbeBase || rnProbeTimer !== null || rnProbing) return
-  rnProbeTimer = window.setTimeout(() => void rnProbe(), RN_PROBE_EVERY)
+  rnProbeTimer = window.setTimeout(probeNow, RN_PROBE_EVERY)
 }
 
+/** Asks whether anything answers at all, and says what came of it. */
 export async function rnProbe(): Promise<void> {
-  rnProbeTimer = null
-  if (!RN_DATA.wasOffline || !rnProbeBase || rnProbing) return
+  if (!rnProbeBase || rnProbing) return
   rnProbing = true
+  const asked = Date.now()
   try {
     // Any answer counts, also one that the browser would not let a page read.
     await within(probeLimit, `${rnProbeBase}/auth/v1/health`, { cache: 'no-store', mode: 'no-cors', credentials: 'omit' })
@@ -201,14 +227,15 @@ export async function rnProbe(): Promise<void> {
     rnBackOnline()
   } catch {
     rnProbing = false
+    // Where many requests wait, it may have stood in line behind one that was answered.
+    if (rnHeardAt < asked) rnNoAnswerYet()
     if (RN_DATA.wasOffline) rnProbeSoon('')
   }
 }
 
 function probeNow(): void {
-  if (!RN_DATA.wasOffline) return
   unschedule()
-  void rnProbe()
+  if (RN_DATA.wasOffline) void rnProbe()
 }
 
 export function setUpSignal(): void {

@@ -36,7 +36,10 @@ function paint(remark: Remark | null): void {
 async function repaint(): Promise<void> {
   const before = results
   const held = await window.rnOutbox?.summary()
-  if (results === before) paint(held?.held ? heldRemark(held) : offline ?? (serverStale ? staleRemark : null))
+  if (results !== before) return
+  paint(held?.held ? heldRemark(held) : offline ?? (serverStale ? staleRemark : null))
+  // Work grows older, and a browser may have thrown it away: nobody tells.
+  if (held?.held) repaintAfter(60_000)
 }
 
 /** Repaints after a while, unless something newer was said by then. */
@@ -61,6 +64,7 @@ export function startBar(): void {
     const remark = sentRemark(event.detail, sent => window.rnSentWords?.(sent) ?? '')
     if (!remark) return
     results += 1
+    hideAt += 1
     paint(remark)
     if (remark.tone === 'good') repaintAfter(6000)
   })

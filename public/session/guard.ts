@@ -1,6 +1,6 @@
 // Watches who is signed in for as long as a page lives: the same person carries on, anybody else gets the page built anew.
 import type { Session } from '@supabase/supabase-js'
-import type { Client, Row } from '../data/index.ts'
+import { rnKeepStorage, type Client, type Row } from '../data/index.ts'
 import { device, parsed, tab } from '../theme/index.ts'
 import { rnEyes } from './eyes.ts'
 import { noSignal } from './figures.ts'
@@ -50,7 +50,9 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
     else if (session) {
       // Whoever signed in again in another tab is asked for nothing here.
       if (session.user.id === RN_SEEN_UID && alreadyIn()) hideLogin()
-      void arrived(session.user.id)
+      // A page that was never drawn has nothing to carry on with: it begins anew.
+      const begins = event === 'SIGNED_IN' && !alreadyIn() && !signingIn && !RN_RECOVERY_LINK && isUp(part('login'))
+      void arrived(session.user.id).then(() => { if (begins && !leaving) location.reload() })
     } else if (alreadyIn()) lookAgain(timedOut)
   })
   document.addEventListener('visibilitychange', () => {
@@ -80,9 +82,11 @@ async function arrived(id: string): Promise<void> {
   location.replace(location.pathname + (rest && `?${rest}`) + location.hash)
 }
 
+const isUp = (card: HTMLElement | null) => card?.style.display === 'flex'
+
 function showLogin(why?: string): void {
   const card = part('login')
-  if (!card || card.style.display === 'flex') return
+  if (!card || isUp(card)) return
   card.style.display = 'flex'
   const message = part('loginMsg')
   if (why && message) {
@@ -91,7 +95,8 @@ function showLogin(why?: string): void {
   }
   const email = part<HTMLInputElement>('email')
   if (email && !email.value) email.value = storedEmail() ?? lastEmail ?? ''
-  part('pass')?.focus()
+  if (email?.value === '') email.focus()
+  else part('pass')?.focus()
 }
 
 function hideLogin(): void {
@@ -130,11 +135,16 @@ function keepProfile(profile: Profile): boolean {
   return now === null || now === JSON.stringify(profile)
 }
 
+/** Somebody is signing in on this very page, which knows how to go on. */
+let signingIn = false
+
 export async function rnSignIn(
   client: Client, email: string, password: string, wasUserId: string | null | undefined, carryOn: () => void, rebuild: () => void,
 ): Promise<{ message: string } | null> {
-  const { data, error } = await client.auth.signInWithPassword({ email, password })
+  signingIn = true
+  const { data, error } = await client.auth.signInWithPassword({ email, password }).finally(() => { signingIn = false })
   if (error) return error.status === 0 ? { message: noSignal } : error
+  rnKeepStorage()
   if (wasUserId && wasUserId === data.user.id) carryOn()
   else rebuild()
   return null

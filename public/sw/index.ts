@@ -44,23 +44,42 @@ async function takeOver(): Promise<void> {
   await worker.clients.claim()
 }
 
+/** How long the server may keep a page waiting for a file that the device has. One long wait a page is enough. */
+const patience = () => (RN_STALE ? 1000 : 5000)
+
 async function file(event: FileRequest): Promise<Response> {
   const { request } = event
-  let response: Response
+  const answer = fromServer(event)
+  const late = new Promise<null>(done => setTimeout(done, patience(), null))
   try {
-    response = await fetch(request)
+    const response = await Promise.race([answer, late])
+    if (response) return response
   } catch (error) {
     // Somebody who leaves a page calls its files off: that says nothing about the server.
     if (request.signal.aborted) throw error
-    const kept = await copyOf(request)
-    if (kept) event.waitUntil(tell(true))
-    const answer = kept ?? (request.mode === 'navigate' ? await home() : undefined)
-    if (answer) return answer
-    throw error
   }
-  if (response.ok) event.waitUntil(keep(request, response.clone()))
-  event.waitUntil(tell(false))
-  return response
+  const kept = await copyOf(request)
+  if (!kept) {
+    return answer.catch(async (error: unknown) => {
+      const start = request.mode === 'navigate' && await home()
+      if (start) return start
+      throw error
+    })
+  }
+  event.waitUntil(tell(true))
+  return kept
+}
+
+/** What answers late still makes the newer copy, and says that the server is there. */
+function fromServer(event: FileRequest): Promise<Response> {
+  const { request } = event
+  const answer = fetch(request).then(response => {
+    if (response.ok) event.waitUntil(keep(request, response.clone()))
+    event.waitUntil(tell(false))
+    return response
+  })
+  event.waitUntil(answer.catch(() => {}))
+  return answer
 }
 
 async function keep(request: Request, response: Response): Promise<void> {

@@ -103,6 +103,16 @@ describe('whoever signs in', () => {
     expect(await oneStore()).toBe(null)
   })
 
+  test('a page that waits for somebody begins when they sign in on another', async () => {
+    device = await site.device()
+    const [page, second] = [await open(), await open()]
+    for (const tab of [page, second]) await settles(() => cardSays(tab)).toBe('')
+    expect(await second.evaluate(() => document.activeElement!.id)).toBe('email')
+    await signIn(second, round.rep)
+    for (const tab of [page, second]) await settles(() => shows(tab)).toBe('Rae: Alder Ford, Birch Auto')
+    expect([await cardSays(page), await loads(page), await loads(second)]).toEqual([false, 2, 1])
+  })
+
   test('somebody without signal can sign out, also where nothing ever answers', async () => {
     device = await site.device()
     await device.clock.install()

@@ -1,8 +1,9 @@
-import type { BrowserContext, Page } from 'playwright-core'
+import type { BrowserContext, Page, Request } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
 import { aCount, anotherStore, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Round } from './held.ts'
 import { barePage, copied, during, givePassword, inPage, pass, passUntil, settles, stopTime, testSite, type TestSite } from './kit.ts'
+import { refusing, type Call } from './line.ts'
 
 let site: TestSite
 let device: BrowserContext
@@ -39,6 +40,30 @@ async function open(): Promise<Page> {
 const heard = (page: Page): Promise<[string, Record<string, unknown>][]> => page.evaluate('heard.splice(0)')
 
 const never = () => new Promise<undefined>(() => {})
+
+/** A line on which answers take seconds of the page's own time. Answers what lets them pass: what can arrive does so first. */
+function slowLine(page: Page, secondsFor: (call: Call) => number) {
+  const out = new Set<Request>()
+  page.on('request', request => out.add(request))
+  for (const end of ['requestfinished', 'requestfailed'] as const) page.on(end as 'requestfinished', request => out.delete(request))
+  const waiting: { left: number, go: () => void }[] = []
+  site.line.by(async (call, go) => {
+    const left = call.method === 'OPTIONS' ? 0 : secondsFor(call)
+    if (left) await new Promise<void>(done => waiting.push({ left, go: done }))
+    return go()
+  })
+  const later = async (seconds: number) => {
+    for (let i = 0; i < seconds; i++) {
+      await settles(() => out.size <= waiting.length).toBe(true)
+      await page.clock.runFor(1000)
+      for (const call of waiting.filter(one => --one.left === 0)) {
+        waiting.splice(waiting.indexOf(call), 1)
+        call.go()
+      }
+    }
+  }
+  return Object.assign(later, { waiting: () => waiting.length })
+}
 
 interface StoredLogin { access_token: string, refresh_token: string, expires_at: number }
 const loginKey = 'sb-127-auth-token'
@@ -84,7 +109,7 @@ describe('reads', () => {
   })
 
   test('a list finds names that hold anything', async () => {
-    const odd = ['1/2", (brass)', '"Quoted"', 'C:\\parts', 'a\\,b"', ',']
+    const odd = [' first', 'last ', '1/2", (brass)', '"Quoted"', 'C:\\parts', 'a\\,b"', ',']
     for (const name of odd) await anotherStore(site.backend, round, name)
     const page = await open()
     expect(await inPage(page, async ({ client }, names) => {
@@ -93,6 +118,22 @@ describe('reads', () => {
       for (const name of names) alone.push((await stores().in('name', [name, 'nobody'])).data?.map(found => found.name).join('|'))
       return [alone, (await stores().in('name', names)).data?.length, (await stores().notIn('name', names)).data?.map(({ name }) => name)]
     }, odd)).toEqual([odd, odd.length, ['Alder Ford', 'Birch Auto']])
+  })
+
+  test('that are refused are worth another try in a while', async () => {
+    await stopTime(device)
+    const page = await open()
+    site.line.by(refusing('accounts'))
+    await inPage(page, async ({ client }) => {
+      const read = async () => { document.title = (await client.from('accounts').select('name')).error?.message ?? 'read' }
+      window.addEventListener('rn-data-again', () => void read())
+      await read()
+    })
+    await pass(page, 20)
+    expect(await page.title()).toBe('out of order')
+    site.line.by()
+    await passUntil(page, async () => await page.title() === 'read')
+    expect(await page.title()).toBe('read')
   })
 
   test('a login that has run out costs no wait without signal, and no refusal with a poor one', async () => {
@@ -117,7 +158,7 @@ describe('reads', () => {
     expect(lost).toBeGreaterThan(4)
   })
 
-  test('wifi that leads nowhere costs one wait, and only reads are called off', async () => {
+  test('wifi that leads nowhere costs one wait, and a write has more time than a read', async () => {
     await stopTime(device)
     const page = await open()
     await inPage(page, async ({ client }) => { await client.from('accounts').select('name') })
@@ -148,12 +189,13 @@ describe('reads', () => {
     expect([await answers(), onStores()]).toEqual([{ read: 'cached', again: 'cached' }, 1])
     // The hold is over: the network is tried again, for four seconds.
     await page.clock.runFor(20_000)
+    await settles(answers).toEqual({ read: 'cached', again: 'cached', write: 0 })
     await page.evaluate('delete answers.again, void again()')
     await settles(onStores).toBe(2)
     await page.clock.runFor(3900)
-    expect(await answers()).toEqual({ read: 'cached' })
+    expect(await answers()).toEqual({ read: 'cached', write: 0 })
     await page.clock.runFor(200)
-    await settles(answers).toEqual({ read: 'cached', again: 'cached' })
+    await settles(answers).toEqual({ read: 'cached', again: 'cached', write: 0 })
 
     site.line.by()
     let probes = 0
@@ -318,6 +360,83 @@ describe('held work', () => {
     await allGone(page)
     expect(await jobs(page)).toEqual([])
     expect((await onFile(site.backend, round)).visits).toMatchObject([{ id: five.payload.head.id, counted: [9] }])
+  })
+
+  const isSave = ({ method, path }: Call) => method === 'POST' && path.startsWith('/rest/v1/rn_visits')
+
+  test.each([
+    ['the wifi dies after it had answered', () => true, 14],
+    ['one request is swallowed, and everything else answered', isSave, 29],
+  ])('takes a save that gets no answer, and sends it later: %s', async (_, isLost, seconds) => {
+    await stopTime(device)
+    const page = await open()
+    await inPage(page, async ({ client }) => { await client.from('rn_invoices').select('id') })
+    const later = slowLine(page, call => (isLost(call) ? Infinity : 0))
+    const saving = inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5]))
+    await settles(later.waiting).toBe(1)
+    await later(seconds)
+    expect(await jobs(page)).toEqual([])
+    await later(2)
+    expect(await saving).toMatchObject({ told: 'held' })
+    site.line.by()
+    await allGone(page)
+    expect((await onFile(site.backend, round)).visits).toMatchObject([{ counted: [5] }])
+  })
+
+  test('is not made of a save on a slow line', async () => {
+    await stopTime(device)
+    const page = await open()
+    await inPage(page, async ({ client }) => { await client.from('rn_invoices').select('id') })
+    const later = slowLine(page, () => 7)
+    let told = ''
+    const saving = inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5])).then(outcome => { told = outcome.told })
+    while (!told) await later(1)
+    await saving
+    expect([told, await heard(page)]).toEqual(['sent', []])
+  })
+
+  test('goes from a page that did not notice the outage, when the one that did is closed', async () => {
+    await stopTime(device)
+    const [page, other] = [await open(), await open()]
+    await site.line.cut()
+    expect(await inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5]))).toMatchObject({ told: 'held' })
+    await page.close()
+    await pass(other, 10)
+    expect(await jobs(other)).toEqual([['Alder Ford', 'held', 0]])
+    await site.line.mend()
+    await allGone(other)
+    expect((await onFile(site.backend, round)).visits).toMatchObject([{ counted: [5] }])
+  })
+
+  test('takes a line off its call also when the device has an older copy of the call', async () => {
+    await stopTime(device)
+    const page = await open()
+    const [store] = round.stores
+    const both = aCount(store!, round.rep, day, [5, 6])
+    expect(await inPage(page, save, both)).toMatchObject({ told: 'sent' })
+    await copied(page)
+    site.line.by(async ({ method, path }, go) => (method === 'GET' && path.startsWith('/rest/v1/rn_visit_lines') ? undefined : go()))
+    expect(await inPage(page, save, aCount(store!, round.rep, day, [5], both.payload))).toMatchObject({ told: 'held' })
+    site.line.by()
+    await allGone(page)
+    expect((await onFile(site.backend, round)).visits).toMatchObject([{ counted: [5] }])
+  })
+
+  test('has the browser asked to keep it, at every sign-in and before there is any', async () => {
+    await device.addInitScript(() => {
+      const held: number[] = []
+      Object.assign(window, { held })
+      StorageManager.prototype.persist = async () => {
+        held.push(await window.rnOutbox!.count())
+        return true
+      }
+    })
+    const page = await open()
+    const password = await givePassword(site.backend, round.rep)
+    await inPage(page, ({ client, session }, { email, password }) => session.rnSignIn(client, email, password, null, () => {}, () => {}), { email: round.rep.email, password })
+    await settles(() => page.evaluate('held')).toEqual([0])
+    await hold(page, [aCount(round.stores[0]!, round.rep, day, [5])])
+    await settles(() => page.evaluate('held.slice(0, 2)')).toEqual([0, 0])
   })
 
   test('waits for a login, and counts nothing against itself meanwhile', async () => {

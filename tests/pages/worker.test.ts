@@ -59,6 +59,25 @@ describe('the application’s files', () => {
     await page.evaluate(() => fetch('manifest.webmanifest'))
     await settles(() => bar(page)).toBeNull()
   })
+
+  test('open from the copy also where their server takes every request and answers none', async () => {
+    device = await site.device()
+    const page = await device.newPage()
+    await page.goto('install.html')
+    await page.evaluate(async () => {
+      if (!navigator.serviceWorker.controller) await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
+    })
+    // The worker's time flies.
+    await device.serviceWorkers()[0]!.evaluate(() => {
+      const wait = setTimeout
+      Object.assign(globalThis, { setTimeout: (act: () => void, ms: number, given: unknown) => wait(act, ms / 100, given) })
+    })
+    site.files.by(() => new Promise(() => {}))
+    await page.goto('install.html')
+    expect(await page.title()).toBe('Install — Fieldhand')
+    await settles(() => bar(page)).toMatchObject(['warn', expect.stringContaining('running from cached files')])
+    site.files.by()
+  })
 })
 
 describe('the status bar', () => {
@@ -84,6 +103,13 @@ describe('the status bar', () => {
       await settles(() => bar(tab)).toEqual(['warn', '1 visit is saved on this device and not sent — oldest just now. It sends by itself when the signal returns.'])
     }
     await second.close()
+
+    // Browsers empty a full device without a word.
+    const held = await inPage(page, ({ data }) => data.rnOutbox.all())
+    await (await device.newCDPSession(page)).send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
+    await pass(page, 61)
+    await settles(() => bar(page)).toEqual(['bad', 'Offline — some of this screen could not load.'])
+    await inPage(page, ({ data }, [job]) => data.rnOutbox.update(job!), held)
 
     await site.line.mend()
     await passUntil(page, async () => (await bar(page))?.[0] === 'good')
