@@ -43,7 +43,7 @@ function aPage({ client, session }: Tools): void {
     const { data } = await client.from('accounts').select('name').order('name')
     part('stores').textContent = data ? data.map(store => store.name).join(', ') || 'none' : 'not read'
   }
-  part('signin').closest('form').addEventListener('submit', event => {
+  part('signin').closest('form')!.addEventListener('submit', event => {
     event.preventDefault()
     void session.rnSignIn(client, part('email').value, part('pass').value, me?.id, guard.hideLogin, () => void start())
   })
