@@ -49,7 +49,10 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
     .sort((a, b) => (a.fulfilled_at ?? '').localeCompare(b.fulfilled_at ?? ''))
 }
 
-interface Early { accounts?: ReturnType<typeof readAccounts>, internal?: ReturnType<typeof readInternal> }
+type AnswerOf<Read extends (...given: never[]) => PromiseLike<unknown>> = PromiseLike<Awaited<ReturnType<Read>>>
+
+/** Reads that left before the territory was known. */
+interface Early { accounts?: AnswerOf<typeof readAccounts>, internal?: AnswerOf<typeof readInternal> }
 
 async function read({ accounts, internal }: Early = {}) {
   const [stores, kinds] = await Promise.all([accounts ?? readAccounts(page.TERR!.id), internal ?? readInternal(), loadCanon()])
@@ -67,7 +70,7 @@ async function read({ accounts, internal }: Early = {}) {
 }
 
 /** What could not be read stays as it was last known. */
-export const loadList = newest(read, ({ called, writeoffs, kinds, shelves, visits, arrived }) => {
+export const loadList = newest<[Early?], Awaited<ReturnType<typeof read>>>(read, ({ called, writeoffs, kinds, shelves, visits, arrived }) => {
   if (called) page.ACCTS = called
   if (!kinds.error) page.THROW = writeoffs
   if (!shelves.error) page.SHELVES = grouped(shelves.data, ({ account_id }) => account_id)

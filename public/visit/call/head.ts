@@ -1,0 +1,42 @@
+// What stands above the sheet: whose call it is, in which state, and its two days.
+import { boxOf, tell } from '../../page/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { mdOf } from '../figures.ts'
+import { paperStanding } from '../paper.ts'
+import { checkVisitYears } from '../sheet/dates.ts'
+import { isThrowCall, page } from '../state.ts'
+import { crumb, toAccount } from '../views.ts'
+
+const pill = (words: string, cls = 'gold') => html`<span class="pill ${cls}">${words}</span>`
+
+function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null {
+  const paper = paperStanding()
+  if (paper) return html`${pill('with the warehouse')} ${paper.text}<b>${paper.strong}</b>${!paper.strong.endsWith('.') && '.'}`
+  if (!page.VISIT?.id) return null
+  const resuming = html`Resuming the visit started ${mdOf(page.VISIT.visit_date)}. ${pill('open')}`
+  if (isHeld) return html`${resuming} ${pill('not sent', 'bad')}`
+  if (!copyAt) return resuming
+  const on = copyAt === true ? '' : ` on ${new Date(copyAt).toLocaleDateString()}`
+  return html`${resuming} <b>No signal — this is what the tablet last saw online${on}.</b> If that call was finished since, go back and start a new visit.`
+}
+
+const finishedLine = (): Markup => html`Visit of ${page.VISIT!.visit_date} — ${pill('complete', 'good')}
+  ${page.VISIT!.outcome === 'no_sale' && html`${pill('no sale')} ${page.VISIT!.outcome_reason}`} <span class="muted">read only</span>`
+
+export function drawHead({ isHeld = false, copyAt = null as number | true | null } = {}): void {
+  const { ACCOUNT: account, VISIT: visit, READONLY } = page
+  crumb('crumbSheet', READONLY ? html`<a href="#" class="toPast">${account?.name}</a>` : account?.name ?? '', ...READONLY ? [visit!.visit_date] : [])
+  draw($('sheetTitle'), account ? toAccount(account.id, account.name) : html`Visit`)
+  const state = READONLY ? finishedLine() : stateLine(isHeld, copyAt)
+  $('sheetSub').hidden = !state
+  draw($('sheetSub'), state ?? html``)
+  boxOf('visitDate').value = visit?.visit_date ?? ''
+  boxOf('weekEnding').value = visit?.week_ending ?? ''
+  boxOf('visitNotes').value = visit?.notes ?? ''
+  for (const id of ['visitDate', 'weekEnding', 'visitNotes']) boxOf(id).disabled = READONLY
+  $('saveVisit').hidden = READONLY
+  $('noSaleBtn').hidden = READONLY || isThrowCall()
+  checkVisitYears()
+  tell('sheetMsg', '')
+  tell('addMsg', '')
+}

@@ -1,0 +1,139 @@
+// Opens a call: the one that was saved, or held on this device, or a new one.
+import { tell } from '../../page/index.ts'
+import { rnPayWeek, rnPushView, rnToday } from '../../session/index.ts'
+import { $, counted, element, html, rnBarDone, rnBarFinish, rnLoading } from '../../theme/index.ts'
+import { askVisit } from '../ask.ts'
+import { armDraft, draftClear, draftSave, markRestored, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
+import { shortDate, timeOf, usDateOf } from '../figures.ts'
+import { lastNoteOf, loadHistory, paintLastNote } from '../history.ts'
+import { blankLine, markEdited } from '../lines.ts'
+import { backToPick } from '../list/list.ts'
+import { readPaper } from '../paper.ts'
+import { loadAccountPricing } from '../pricing.ts'
+import { renderSheet } from '../sheet/draw.ts'
+import { forgetAnchor } from '../sheet/keys.ts'
+import { accountWith, page, type Account, type Visit } from '../state.ts'
+import { asking, isShowing, show } from '../views.ts'
+import { warmPause } from '../warm.ts'
+import { severalVisits } from './choose.ts'
+import { drawHead } from './head.ts'
+import { mergeSavedVisits, type Merged } from './merge.ts'
+import { linesOfCall, openCalls, type OpenCall } from './read.ts'
+
+interface How {
+  /** The address names the account already, and nothing is asked. */
+  fromHistory?: boolean
+  /** A blank call beside whatever is saved. */
+  fresh?: boolean
+  /** The call that is wanted. */
+  visit?: string | null
+}
+
+const newVisit = (account: Account): Visit => ({
+  id: null, account_id: account.id, visit_date: rnToday(), week_ending: rnPayWeek(rnToday()), status: 'open', notes: null, outcome: null, outcome_reason: null,
+  updated_at: null, created_at: null,
+})
+
+interface Chosen { call: OpenCall | null, copyAt: number | true | null, merged: Merged | null }
+
+async function choose(account: Account, { fromHistory, fresh, visit }: How): Promise<Chosen | null> {
+  const { calls, copyAt } = await openCalls(account.id)
+  if (fresh) return { call: null, copyAt: null, merged: null }
+  const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
+  if (calls.length < 2 || fromHistory || visit) return { call: newest, copyAt, merged: null }
+  // No bar runs behind a question.
+  rnBarFinish()
+  const answer = await severalVisits(account, calls)
+  if (!answer) return null
+  const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
+  return { call: answer === 'new' ? null : newest, copyAt, merged }
+}
+
+async function open(account: Account, how: How): Promise<void> {
+  const isWanted = asking()
+  await warmPause()
+  const chosen = await choose(account, how)
+  if (!isWanted()) return
+  if (!chosen) return backToPick()
+  const { call, copyAt, merged } = chosen
+  const id = call?.visit.id ?? null
+  page.ACCOUNT = account
+  const [saved, paper, note] = await Promise.all([
+    call && linesOfCall(call), id ? readPaper(id) : null, lastNoteOf(account.id, id), loadHistory(account.id, id), loadAccountPricing(account.id),
+  ])
+  if (!isWanted()) return
+  if (saved?.error) {
+    backToPick()
+    return tell('pickMsg', `Could not read the lines of this visit: ${saved.error}`)
+  }
+  const visit = call ? { ...call.visit } : newVisit(account)
+  const lines = saved?.lines ?? (page.SHELVES.get(account.id) ?? []).map(blankLine)
+  Object.assign(page, {
+    VISIT: visit, LINES: lines, PAPER: paper?.data ?? [], READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,
+  })
+  markEdited(lines)
+  if (how.fresh) draftClear(account.id)
+  const restored = how.fresh ? null : restoreDraft(account.id, visit, lines)
+  drawHead({ isHeld: !!call?.held, copyAt: page.OPEN_FROM_COPY })
+  paintLastNote(note)
+  markSheetSaved()
+  forgetAnchor()
+  renderSheet()
+  await rnBarDone()
+  if (!isWanted()) return
+  if (isShowing('sheet') && how.visit) $('v-sheet').inert = false
+  else {
+    $('sheetBox').scrollTo(0, 0)
+    show('sheet')
+  }
+  armDraft(true)
+  if (merged) tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
+  if (restored) sayRestored(account, restored)
+}
+
+const again = (account: Account) => openAccount(account.id, { fromHistory: true, fresh: true })
+
+function sayRestored(account: Account, draft: Restored): void {
+  markRestored()
+  const clean = element(html`<a href="#">Start clean instead</a>`)
+  clean.addEventListener('click', event => {
+    event.preventDefault()
+    void again(account)
+  })
+  const day = shortDate(rnToday(draft.at))
+  tell('sheetMsg', `Restored ${counted(draft.n, 'line')} you typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
+    'busy')
+  $('sheetMsg').append(clean, '.')
+  if (draft.isOld) void askWhich(account, draft, day)
+}
+
+/** Yesterday's counts under today's date, or today's under yesterday's, would both be wrong. */
+async function askWhich(account: Account, { n, at, date }: Restored, day: string): Promise<void> {
+  const answer = await askVisit(`Counts from ${day} were never saved`, html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
+    never saved, so they are back on this sheet, dated ${usDateOf(date)}. Nothing is on the server. Which is this?`, [
+    { answer: 'clean', words: 'Today’s call — start clean', cls: 'go' }, { answer: 'keep', words: 'Today’s call — keep these counts' },
+    { answer: 'late', words: `The ${shortDate(date)} call, written up late` },
+  ])
+  if (answer === 'clean') return again(account)
+  if (answer !== 'keep' || !page.VISIT) return
+  const today = rnToday()
+  $<HTMLInputElement>('visitDate').value = page.VISIT.visit_date = today
+  $<HTMLInputElement>('weekEnding').value = page.VISIT.week_ending = rnPayWeek(today)
+  draftSave()
+  tell('sheetMsg', `Kept the ${counted(n, 'line')} from ${day} and dated the call today. Nothing is on the server until you Save.`, 'busy')
+}
+
+export async function openAccount(id: string, how: How = {}): Promise<void> {
+  const account = accountWith(id)
+  if (!account) return
+  if (!how.fromHistory) rnPushView({ t: page.TERR?.id, a: id })
+  // Another call may still show: what is typed now is for neither.
+  armDraft(false)
+  $('v-sheet').inert = true
+  rnLoading(true)
+  try {
+    await open(account, how)
+  } finally {
+    rnLoading(false)
+  }
+}

@@ -1,0 +1,39 @@
+// A finished call, to read: a record of the shelf that day.
+import { client } from '../../page/index.ts'
+import { rnLoading } from '../../theme/index.ts'
+import { armDraft } from '../draft.ts'
+import { keyOf } from '../catalogue.ts'
+import { loadHistory, paintLastNote } from '../history.ts'
+import { linesOf } from '../lines.ts'
+import { loadAccountPricing } from '../pricing.ts'
+import { renderSheet } from '../sheet/draw.ts'
+import { accountWith, page } from '../state.ts'
+import { asking, show } from '../views.ts'
+import { warmPause } from '../warm.ts'
+import { drawHead } from './head.ts'
+import { readLines } from './read.ts'
+
+export async function viewVisit(id: string): Promise<void> {
+  const isWanted = asking()
+  armDraft(false)
+  rnLoading(true)
+  try {
+    await warmPause()
+    const [{ data: visit }, lines] = await Promise.all([client.from('rn_visits').select('*').eq('id', id).maybeSingle(), readLines(id)])
+    if (!visit || lines.error || !isWanted()) return
+    page.ACCOUNT = accountWith(visit.account_id) ?? page.ACCOUNT
+    await Promise.all([loadHistory(visit.account_id, id), loadAccountPricing(visit.account_id)])
+    if (!isWanted()) return
+    const labels = new Map(page.SHELVES.get(visit.account_id)?.map(row => [keyOf(row.part_no), row.service_label]))
+    Object.assign(page, {
+      VISIT: visit, READONLY: true, PAPER: [],
+      LINES: linesOf([], lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
+    })
+    drawHead()
+    paintLastNote(null)
+    renderSheet()
+    show('sheet')
+  } finally {
+    rnLoading(false)
+  }
+}

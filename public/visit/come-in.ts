@@ -1,0 +1,48 @@
+// From the person who has signed in to the territory's list, or to the store that the address names.
+import { client, noAccess } from '../page/index.ts'
+import { rnLoadWeekEnd, rnNav, rnParam, rnPickTerritory, type Profile } from '../session/index.ts'
+import { html } from '../theme/index.ts'
+import { openAccount } from './call/open.ts'
+import { loadCanon } from './catalogue.ts'
+import { loadAll } from './list/list.ts'
+import { loadStock, readAccounts, readInternal } from './list/load.ts'
+import { accountWith, canWrite, page } from './state.ts'
+import { show } from './views.ts'
+
+const ofStores = ['manager', 'advisor', 'parts']
+
+/** Everything that the address decides is asked for at once. A read goes out when it is awaited, so each is given a listener here. */
+const sent = <T>(request: PromiseLike<T>): Promise<T> => Promise.resolve(request)
+
+export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
+  if (ofStores.includes(role ?? '')) return location.replace('history.html')
+  if (!canWrite()) {
+    return noAccess(html`<p>Visits are recorded by reps. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`)
+  }
+  const want = rnParam('t') ?? territory_id ?? null
+  void loadCanon()
+  const week = rnLoadWeekEnd(client, distributor_id)
+  const settings = want ? [
+    sent(client.from('rn_territory_settings').select('*').eq('territory_id', want).maybeSingle()),
+    sent(client.from('rn_distributor_settings').select('oem_case_low, oem_case_high, short_van_allowance, warehouse_email')
+      .eq('distributor_id', distributor_id ?? '').maybeSingle()),
+    sent(client.from('rn_stock_locations').select('id').eq('territory_id', want).eq('kind', 'territory').maybeSingle()),
+  ] as const : null
+  const early = want ? { accounts: sent(readAccounts(want)), internal: sent(readInternal()) } : undefined
+  const { data: territories } = await client.from('territories').select('id, name').order('name')
+  page.TERR = territories?.find(({ id }) => id === want) ?? null
+  rnNav('visit.html', role, page.TERR?.id, territory_id)
+  if (!page.TERR || !settings) {
+    rnPickTerritory(territories ?? [], 'visit.html', 'A call is made on one account, in one territory')
+    return
+  }
+  const [[territory, distributor, van]] = await Promise.all([Promise.all(settings), week])
+  page.DELIVERY = territory.data?.delivery_mode ?? 'none'
+  page.OEM_LOW = Number(distributor.data?.oem_case_low ?? page.OEM_LOW)
+  page.OEM_HIGH = Number(distributor.data?.oem_case_high ?? page.OEM_HIGH)
+  page.STOCK_LOC = van.data?.id ?? null
+  await Promise.all([loadStock(), loadAll(early)])
+  const a = rnParam('a')
+  if (accountWith(a)) await openAccount(a!, { fromHistory: rnParam('new') !== '1', fresh: rnParam('new') === '1' })
+  else show('pick')
+}

@@ -1,0 +1,99 @@
+// What is pressed on the page, and the browser's own Back and Forward.
+import { boxOf, pressed, tell } from '../page/index.ts'
+import { rnParam } from '../session/index.ts'
+import { $ } from '../theme/index.ts'
+import { loadCanon } from './catalogue.ts'
+import { openAccount } from './call/open.ts'
+import { viewVisit } from './call/view.ts'
+import { draftFlush, sheetChanged } from './draft.ts'
+import { clockOf, timeOf } from './figures.ts'
+import { wireHeld } from './list/held.ts'
+import { loadAll, showPick } from './list/list.ts'
+import { loadStock } from './list/load.ts'
+import { showHistory } from './list/past.ts'
+import { drawStores, renderPick } from './list/pick.ts'
+import { goToDoc } from './paper.ts'
+import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
+import { persist } from './save/persist.ts'
+import { redrawRows, totals } from './sheet/draw.ts'
+import { accountWith, page } from './state.ts'
+import { isShowing } from './views.ts'
+import { warmQuietly } from './warm.ts'
+
+async function save(): Promise<void> {
+  const visit = page.VISIT
+  const saved = await pressed('saveVisit', null, () => persist('open'))
+  // Whoever has counted on or gone elsewhere is left alone.
+  if (saved !== 'sent' || page.VISIT !== visit || !visit?.id || !isShowing('sheet') || sheetChanged()) return
+  const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
+  await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
+  $('sheetBox').scrollTop = inBox
+  scrollTo(0, onPage)
+  tell('sheetMsg', `Saved ${timeOf(Date.now())}.`, 'ok')
+}
+
+function pickClick(event: Event): void {
+  const target = event.target as Element
+  const button = target.closest<HTMLElement>('[data-open], [data-new], [data-past], [data-cancel], [data-doc]')
+  const { open, new: fresh, past, cancel, doc, account } = button?.dataset ?? {}
+  if (past) event.preventDefault()
+  if (cancel) {
+    const visit = page.VISITS_BY.get(account!)?.find(({ id }) => id === cancel)
+    if (visit) void cancelSavedVisit({ id: cancel, visit_date: visit.visit_date, saved: clockOf(visit.updated_at) }, false)
+  } else if (past) void showHistory(past)
+  else if (doc) goToDoc(doc)
+  else if (fresh) void openAccount(fresh, { fresh: true })
+  else {
+    const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account
+    if (id) void openAccount(id)
+  }
+}
+
+function pastClick({ target }: Event): void {
+  const row = (target as Element).closest<HTMLElement>('[data-visit]')
+  if (!row) return
+  if (row.dataset.state === 'open') void openAccount(page.ACCOUNT!.id)
+  else void viewVisit(row.dataset.visit!)
+}
+
+/** The catalogue and the van were not to be read before. */
+async function catchUp(): Promise<void> {
+  await Promise.all([loadCanon(), loadStock()])
+  if (!isShowing('sheet')) return warmQuietly()
+  redrawRows()
+  totals()
+}
+
+function followAddress(): void {
+  const a = rnParam('a')
+  if (isShowing('sheet') && !page.READONLY && a === page.ACCOUNT?.id) return
+  // What was typed is in the draft.
+  draftFlush()
+  if (accountWith(a)) void openAccount(a!, { fromHistory: true })
+  else showPick()
+}
+
+export function wireEvents(): void {
+  $('v-pick').addEventListener('click', event => { if (!(event.target as Element).closest('#heldCard')) pickClick(event) })
+  $('histRows').addEventListener('click', pastClick)
+  $('crumbSheet').addEventListener('click', event => {
+    if (!(event.target as Element).closest('.toPast')) return
+    event.preventDefault()
+    page.READONLY = false
+    void showHistory(page.ACCOUNT!.id)
+  })
+  boxOf('q').addEventListener('input', drawStores)
+  $('throwBtn').addEventListener('click', () => {
+    const account = page.ACCTS.find(({ id }) => page.THROW.has(id))
+    if (account) void openAccount(account.id)
+  })
+  $('saveVisit').addEventListener('click', () => void save())
+  $('cancelVisit').addEventListener('click', () => void cancelSheet())
+  wireHeld(renderPick, loadAll)
+  addEventListener('popstate', followAddress)
+  addEventListener('rn-data-online', () => void catchUp())
+  window.rnOutboxSkip = job => {
+    const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
+    return account === page.ACCOUNT?.id && isShowing('sheet') && !page.READONLY
+  }
+}

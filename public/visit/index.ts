@@ -1,0 +1,17 @@
+// The reps' calls: the territory's stores, and the sheet on which a shelf is counted and ordered.
+import { startPage } from '../page/index.ts'
+import { comeIn } from './come-in.ts'
+import { wireDraft } from './draft.ts'
+import { wireEvents } from './events.ts'
+import { wireLost } from './lost.ts'
+import { wireLeave } from './save/leave.ts'
+import { wireDates } from './sheet/dates.ts'
+import { renderSheet } from './sheet/draw.ts'
+import { wireKeys } from './sheet/keys.ts'
+import { wirePast } from './sheet/past.ts'
+import { wireTyped } from './sheet/typed.ts'
+import { page } from './state.ts'
+
+for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped]) wire()
+wirePast(renderSheet)
+startPage({ name: 'Visit', page, open: comeIn })

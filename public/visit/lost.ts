@@ -1,0 +1,109 @@
+// A stop where nothing was sold: the counts are saved, the reason is kept, and so is what the van did not have.
+import { boxOf, tell, typedIn } from '../page/index.ts'
+import { closeModal, openModal, rnCanonRow } from '../session/index.ts'
+import { $, draw, element, html } from '../theme/index.ts'
+import { keyOf } from './catalogue.ts'
+import { tidyQty, usd } from './figures.ts'
+import { looseLine } from './lines.ts'
+import { backToPick } from './list/list.ts'
+import { loadAccountPricing, unitValueOf } from './pricing.ts'
+import { persist } from './save/persist.ts'
+import { renderSheet } from './sheet/draw.ts'
+import { page, type Line } from './state.ts'
+
+function lostRow(part = '', qty: number | null = null): HTMLElement {
+  const row = element(html`<div class="row lost">
+    <input data-part list="lostParts" value="${part}" placeholder="part number" aria-label="Part number" autocomplete="off" spellcheck="false">
+    <input data-qty type="number" min="0" step="any" inputmode="decimal" class="num" value="${qty}" placeholder="qty" aria-label="Quantity">
+    <button type="button" class="btn quiet" title="Take this line off" aria-label="Take this line off">✕</button></div>`)
+  row.querySelector('button')!.addEventListener('click', () => row.remove())
+  return row
+}
+
+async function openLost(): Promise<void> {
+  if (page.READONLY || !page.ACCOUNT) return
+  if (page.LINES.some(({ ordered }) => (ordered ?? 0) > 0)) {
+    return tell('sheetMsg', 'This call has an order on it. A no-sale stop sells nothing — take the order off, or invoice it from the Summary.')
+  }
+  await loadAccountPricing(page.ACCOUNT.id)
+  boxOf('lostWhy').value = boxOf('lostNote').value = ''
+  const lost = page.LINES.filter(({ lost_qty }) => lost_qty)
+  $('lostRows').replaceChildren(...lost.length ? lost.map(line => lostRow(line.part_no, line.lost_qty)) : [lostRow()])
+  draw($('lostParts'), html`${page.LINES.map(line => html`<option value="${line.part_no}">${line.service_label}</option>`)}`)
+  tell('lostMsg', '')
+  openModal('mLost', $('lostWhy'))
+}
+
+interface Lost { line: Line, qty: number }
+
+/** What the dialog lists, each part once, on the call's lines or on new ones. Answers the wrong rows by their names instead. */
+function readLost(): { lost: Lost[], wrong: string[] } {
+  const [found, wrong]: [Map<string, Lost>, string[]] = [new Map(), []]
+  for (const row of $('lostRows').children) {
+    const part = row.querySelector<HTMLInputElement>('[data-part]')!.value.trim()
+    const qty = Number(row.querySelector<HTMLInputElement>('[data-qty]')!.value) || 0
+    if (!part && qty <= 0) continue
+    const product = rnCanonRow(part)
+    const line = found.get(keyOf(part))?.line ?? page.LINES.find(one => keyOf(one.part_no) === keyOf(part))
+      ?? (part && product ? { ...looseLine(product.part_no, product.id, null, page.LINES.length), edited: true } : null)
+    if (!line || qty <= 0) wrong.push(part || '(no part number)')
+    else found.set(keyOf(part), { line, qty: qty + (found.get(keyOf(part))?.qty ?? 0) })
+  }
+  return { lost: [...found.values()], wrong }
+}
+
+/** Puts the figures on the call, and answers how to take them off again. */
+function record(lost: Lost[], reason: string): () => void {
+  const { VISIT: visit, LINES: lines } = page
+  const before = lines.map(line => ({ line, lost_qty: line.lost_qty, lost_unit_value: line.lost_unit_value }))
+  const was = { outcome: visit!.outcome, outcome_reason: visit!.outcome_reason }
+  for (const line of lines) Object.assign(line, { lost_qty: null, lost_unit_value: null })
+  for (const { line, qty } of lost) {
+    Object.assign(line, { lost_qty: qty, lost_unit_value: unitValueOf(line.part_no) })
+    if (!lines.includes(line)) lines.push({ ...line, sort: lines.length })
+  }
+  Object.assign(visit!, { outcome: 'no_sale', outcome_reason: reason })
+  return () => {
+    lines.splice(before.length)
+    for (const { line, ...figures } of before) Object.assign(line, figures)
+    Object.assign(visit!, was)
+  }
+}
+
+async function saveLost(): Promise<void> {
+  const why = boxOf('lostWhy').value
+  if (!why) {
+    boxOf('lostWhy').focus()
+    return tell('lostMsg', 'Say why nothing was sold.')
+  }
+  const { lost, wrong } = readLost()
+  if (wrong.length) return tell('lostMsg', `Check ${wrong.join(', ')}: each lost line needs a part number the catalogue knows and a quantity.`)
+  const name = page.ACCOUNT!.name
+  const undo = record(lost, [why, typedIn('lostNote')].filter(Boolean).join(' — '))
+  const saved = await persist('complete', 'lostMsg')
+  if (!saved) {
+    undo()
+    return renderSheet()
+  }
+  closeModal('mLost')
+  const units = lost.reduce((sum, { qty }) => sum + qty, 0)
+  const value = lost.reduce((sum, { line, qty }) => sum + (unitValueOf(line.part_no) ?? 0) * qty, 0)
+  backToPick()
+  tell('pickMsg', `${name}: no sale recorded and the call closed${saved === 'queued' ? ' on this device — send it from Visits when you have signal' : ''}.${
+    units ? ` Lost: ${tidyQty(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.` : ''}`, 'ok')
+}
+
+export function wireLost(): void {
+  $('noSaleBtn').addEventListener('click', () => void openLost())
+  $('lostMore').addEventListener('click', () => {
+    const row = lostRow()
+    $('lostRows').append(row)
+    row.querySelector('input')!.focus()
+  })
+  $('lostCancel').addEventListener('click', () => closeModal('mLost'))
+  const save = $<HTMLButtonElement>('saveLost')
+  save.addEventListener('click', () => {
+    save.disabled = true
+    void saveLost().finally(() => { save.disabled = false })
+  })
+}
