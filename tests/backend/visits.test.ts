@@ -50,7 +50,7 @@ function count(parts: Record<string, Row>, head: Row = {}) {
   }
 }
 
-const send = ({ client }: Login, { head, rows }: ReturnType<typeof count>) => client.rpc('rn_visit_save', { p_visit: head, p_lines: rows })
+const send = ({ client }: Login, { head, rows }: { head: Row, rows: Row[] }) => client.rpc('rn_visit_save', { p_visit: head, p_lines: rows })
 
 const stored = async (call: string) => ({
   head: (await backend.sql('select * from rn_visits where id = $1', [call]))[0]!,
