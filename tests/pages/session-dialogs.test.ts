@@ -91,6 +91,9 @@ describe('the number keypad', () => {
     await page.tap('#b3')
     await keys(page, '6')
     expect(await page.inputValue('#b3')).toBe('6')
+    await page.tap('#b3')
+    await keys(page, '6', '2')
+    expect(await page.inputValue('#b3')).toBe('62')
   })
 
   test('leaves a tap to what it was meant for', async () => {
