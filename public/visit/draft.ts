@@ -3,6 +3,7 @@ import { boxOf } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
 import { device, parsed } from '../theme/index.ts'
 import { keyOf } from './catalogue.ts'
+import { laterThan } from './figures.ts'
 import { looseLine } from './lines.ts'
 import { page, type Line, type Visit } from './state.ts'
 import { isShowing } from './views.ts'
@@ -70,7 +71,7 @@ function write(): void {
   if (!page.ACCOUNT) return
   if (!sheetChanged()) return device.remove(keyFor(page.ACCOUNT.id))
   const draft: Draft = {
-    visitId: page.VISIT?.id ?? null, at: new Date().toISOString(),
+    visitId: page.VISIT?.id ?? null, at: laterThan(page.VISIT?.updated_at),
     visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value, notes: boxOf('visitNotes').value,
     lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])),
   }

@@ -24,5 +24,8 @@ export function clockOf(instant: string | number | null | undefined): string {
   const time = new Date(instant ?? NaN)
   return Number.isNaN(time.getTime()) ? '' : time.toLocaleString('en-US', { month: '2-digit', day: '2-digit', hour: 'numeric', minute: '2-digit' })
 }
+/** Now, unless another device's clock is ahead of this one: what is older than the save on file counts for nothing. */
+export const laterThan = (saved: string | null | undefined): string =>
+  new Date(Math.max(Date.now(), saved ? new Date(saved).getTime() + 1 : 0)).toISOString()
 /** 3:20 PM */
 export const timeOf = (instant: string | number): string => new Date(instant).toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })

@@ -60,7 +60,7 @@ async function called(visit_date: string, lines: Record<string, [counted: number
 }
 
 const openStore = async () => {
-  await page.locator('#pickRows b', { hasText: 'Main St. Motors' }).locator('xpath=ancestor::tr').getByRole('button').click()
+  await page.locator('#pickRows b', { hasText: 'Main St. Motors' }).locator('xpath=ancestor::tr/td[2]').click()
   await page.locator('#v-sheet.on').waitFor()
 }
 const row = (part: string) => page.locator('#sheetRows tr', { hasText: part })
@@ -149,6 +149,19 @@ test('what is typed while a save runs stays, is asked about, and goes with the n
   await page.locator('#mAsk.on').getByRole('button', { name: 'Save and carry on' }).click()
   await page.locator('#v-pick.on').waitFor()
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 1', '109 2'])
+})
+
+test('what was saved last with signal is what stands there without', async () => {
+  await begin(`?a=${store.id}`)
+  await box('002310', 'count').fill('1')
+  await save(/^Saved \d/)
+  await box('109', 'count').fill('2')
+  await page.locator('#crumbSheet .toPick').click()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Save and carry on' }).click()
+  await page.locator('#v-pick.on').waitFor()
+  await site.line.cut()
+  await openStore()
+  expect([await box('002310', 'count').inputValue(), await box('109', 'count').inputValue()]).toEqual(['1', '2'])
 })
 
 test('two saved calls become one, unless their weeks differ', async () => {

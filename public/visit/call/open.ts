@@ -34,19 +34,25 @@ const newVisit = (account: Account): Visit => ({
   updated_at: null, created_at: null,
 })
 
-interface Chosen { call: OpenCall | null, copyAt: number | true | null, merged: Merged | null }
+interface Chosen { call: OpenCall | null, copyAt: number | true | null, merged: Merged | null, isLive: boolean }
 
 async function choose(account: Account, { fromHistory, fresh, visit }: How): Promise<Chosen | null> {
-  const { calls, copyAt } = await openCalls(account.id)
-  if (fresh) return { call: null, copyAt: null, merged: null }
+  const { calls, copyAt, isLive } = await openCalls(account.id)
+  if (fresh) return { call: null, copyAt: null, merged: null, isLive }
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
-  if (calls.length < 2 || fromHistory || visit) return { call: newest, copyAt, merged: null }
+  if (calls.length < 2 || fromHistory || visit) return { call: newest, copyAt, merged: null, isLive }
   // No bar runs behind a question.
   rnBarFinish()
   const answer = await severalVisits(account, calls)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
-  return { call: answer === 'new' ? null : newest, copyAt, merged }
+  return { call: answer === 'new' ? null : newest, copyAt, merged, isLive }
+}
+
+/** The sheet takes what is typed. */
+function goOn(): void {
+  $('v-sheet').inert = false
+  armDraft(true)
 }
 
 async function open(account: Account, how: How): Promise<void> {
@@ -56,12 +62,15 @@ async function open(account: Account, how: How): Promise<void> {
   if (!isWanted()) return
   if (!chosen) return backToPick()
   const { call, copyAt, merged } = chosen
+  // Just saved: what the device has of it is older than the sheet.
+  if (how.visit && !chosen.isLive) return goOn()
   const id = call?.visit.id ?? null
   page.ACCOUNT = account
   const [saved, paper, note] = await Promise.all([
     call && linesOfCall(call), id ? readPaper(id) : null, lastNoteOf(account.id, id), loadHistory(account.id, id), loadAccountPricing(account.id),
   ])
   if (!isWanted()) return
+  if (how.visit && saved && !saved.isLive) return goOn()
   if (saved?.error) {
     backToPick()
     return tell('pickMsg', `Could not read the lines of this visit: ${saved.error}`)
@@ -81,12 +90,11 @@ async function open(account: Account, how: How): Promise<void> {
   renderSheet()
   await rnBarDone()
   if (!isWanted()) return
-  if (isShowing('sheet') && how.visit) $('v-sheet').inert = false
-  else {
+  if (!isShowing('sheet') || !how.visit) {
     $('sheetBox').scrollTo(0, 0)
     show('sheet')
   }
-  armDraft(true)
+  goOn()
   if (merged) tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
   if (restored) sayRestored(account, restored)
 }

@@ -1,5 +1,5 @@
 // Which calls an account has open, and what stands on one. Work that this device holds belongs to them: the server may never have seen it.
-import { rnFetchAll, type HeldVisit } from '../../data/index.ts'
+import { isLive, rnFetchAll, type HeldVisit } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { linesOf, looseLine, type VisitLine } from '../lines.ts'
@@ -11,6 +11,9 @@ export const readOpenVisits = (account: string) => client.from('rn_visits').sele
   .order('visit_date', { ascending: false }).order('created_at', { ascending: false })
 
 export const readLines = (visit: string) => rnFetchAll(() => client.from('rn_visit_lines').select('*').eq('visit_id', visit).order('sort'))
+
+/** After a save: the device's copy would else bring the older count back, once there is no signal. */
+export const freshenCopy = (account: string, visit: string) => Promise.all([readOpenVisits(account), readLines(visit)])
 
 export interface OpenCall { visit: Visit & { id: string }, held: HeldVisit | null }
 
@@ -24,7 +27,7 @@ const newestFirst = ({ visit: a }: OpenCall, { visit: b }: OpenCall) =>
   b.visit_date.localeCompare(a.visit_date) || new Date(b.created_at ?? 0).getTime() - new Date(a.created_at ?? 0).getTime()
 
 /** Newest first. `copyAt`: when the device's copy was made that told of them, or true where it does not say. */
-export async function openCalls(account: string): Promise<{ calls: OpenCall[], copyAt: number | true | null }> {
+export async function openCalls(account: string): Promise<{ calls: OpenCall[], copyAt: number | true | null, isLive: boolean }> {
   const [answer] = await Promise.all([readOpenVisits(account), loadHeld()])
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))
   for (const job of heldCounts(account)) {
@@ -35,7 +38,7 @@ export async function openCalls(account: string): Promise<{ calls: OpenCall[], c
     else calls.set(visit.id, { visit: { ...visit, created_at: known?.visit.created_at ?? visit.created_at }, held: job })
   }
   const isCopy = answer.statusText === 'cached' && !!answer.data?.length
-  return { calls: [...calls.values()].sort(newestFirst), copyAt: isCopy ? (answer as { cachedAt?: number }).cachedAt ?? true : null }
+  return { calls: [...calls.values()].sort(newestFirst), copyAt: isCopy ? (answer as { cachedAt?: number }).cachedAt ?? true : null, isLive: isLive(answer) }
 }
 
 const savedLine = (row: HeldVisit['payload']['rows'][number]): VisitLine => ({
@@ -60,8 +63,8 @@ function heldLines({ payload }: HeldVisit): Line[] {
 }
 
 /** With an error the lines are not known: the call must not be saved as though it had none. */
-export async function linesOfCall({ visit, held }: OpenCall): Promise<{ lines: Line[], error: string | null }> {
-  if (held) return { lines: heldLines(held), error: null }
-  const { data, error } = await readLines(visit.id)
-  return { lines: linesOf(page.SHELVES.get(visit.account_id) ?? [], data), error: error?.message ?? null }
+export async function linesOfCall({ visit, held }: OpenCall): Promise<{ lines: Line[], error: string | null, isLive: boolean }> {
+  if (held) return { lines: heldLines(held), error: null, isLive: true }
+  const answer = await readLines(visit.id)
+  return { lines: linesOf(page.SHELVES.get(visit.account_id) ?? [], answer.data), error: answer.error?.message ?? null, isLive: isLive(answer) }
 }

@@ -19,9 +19,11 @@ export const readInternal = () => client.from('rn_account_settings').select('acc
 export async function loadStock(): Promise<void> {
   const place = page.STOCK_LOC
   if (!place) return
-  const [{ data }] = await Promise.all([
+  const [{ data, error }] = await Promise.all([
     rnFetchAll(() => client.from('rn_stock_on_hand').select('part_no, on_hand').eq('location_id', place), ['location_id', 'part_no']), loadCanon(),
   ])
+  // What the van held when it was last asked is better than nothing.
+  if (error) return
   page.STOCK_COUNTED = data.length > 0
   page.AVAIL = new Map()
   // Two spellings of one product are one balance.

@@ -3,12 +3,12 @@ import { client, refusal, tell } from '../../page/index.ts'
 import { counted, html, rnConfirm, rnSay } from '../../theme/index.ts'
 import { askVisit, type Choice } from '../ask.ts'
 import { draftClear } from '../draft.ts'
+import { laterThan } from '../figures.ts'
 import { forgetHeld, heldVisitJob, loadHeld } from '../list/held.ts'
 import { backToPick, loadAll } from '../list/list.ts'
 import { showHistory } from '../list/past.ts'
 import { goToDoc } from '../paper.ts'
 import { page } from '../state.ts'
-import { laterThan } from './job.ts'
 import { clearPaper, named, visitPaper, type Doc } from './papers.ts'
 
 export interface Cancelled { id: string, visit_date: string, saved: string }
@@ -47,7 +47,7 @@ async function discardVisit({ id, visit_date }: Cancelled, fromSheet: boolean, l
 const visitWith = (id: string) => [...page.VISITS_BY.values()].flat().find(visit => visit.id === id)
 
 async function completeVisit({ id }: Cancelled, fromSheet: boolean): Promise<void> {
-  const { error } = await client.from('rn_visits').update({ status: 'complete', updated_at: laterThan(visitWith(id)?.updated_at ?? null) }).eq('id', id).eq('status', 'open')
+  const { error } = await client.from('rn_visits').update({ status: 'complete', updated_at: laterThan(visitWith(id)?.updated_at) }).eq('id', id).eq('status', 'open')
   if (error) return rnSay('Could not complete it', error.message)
   await forgetHeld(id)
   if (fromSheet) closeSheet()

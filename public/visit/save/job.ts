@@ -2,16 +2,13 @@
 import type { HeldVisit, Insert, VisitLabel } from '../../data/index.ts'
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
+import { laterThan } from '../figures.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { suggestOf } from '../suggest.ts'
 
 export type VisitJob = HeldVisit['payload']
 
 const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
-
-/** Now, unless another device's clock is ahead of this one: an older save than the one on file would change nothing. */
-export const laterThan = (saved: string | null): string =>
-  new Date(Math.max(Date.now(), saved ? new Date(saved).getTime() + 1 : 0)).toISOString()
 
 export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
   const now = laterThan(visit.updated_at)

@@ -1,8 +1,9 @@
 // The one way in which a call is saved.
 import { rnOutbox, rnSendVisitJob, type HeldVisit } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
+import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
-import { draftFlush, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
+import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
 import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper.ts'
@@ -105,9 +106,10 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   }
   if (isHere()) markSheetSaved(isSame ? sheetSnapshot() : sent)
   settleDraft(account.id, visit.id!, job.head.updated_at!)
+  if (isHere() && !isSame) draftSave()
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return 'queued'
-  if (!noReload) await loadAll()
+  await Promise.all([freshenCopy(account.id, visit.id!), noReload || loadAll()])
   return 'sent'
 }
 
