@@ -73,9 +73,13 @@ const logFile = 16 * 2 ** 20
 /** Makes the database where there is none yet. A folder that holds anything may be years of work: it is never made anew. */
 async function openFolder(dataDir: string, from: Blob | File | undefined): Promise<PGlite> {
   const found = existsSync(dataDir) ? readdirSync(dataDir) : []
-  if (!found.length) await make(dataDir, from)
-  else if (!found.includes('PG_VERSION')) damaged(dataDir, 'PG_VERSION is missing')
-  return wake({ dataDir }).catch((error: Error) => damaged(dataDir, error.message))
+  if (found.length && !found.includes('PG_VERSION')) damaged(dataDir, 'PG_VERSION is missing')
+  try {
+    if (!found.length) await make(dataDir, from)
+    return await wake({ dataDir })
+  } catch (error) {
+    return damaged(dataDir, (error as Error).message)
+  }
 }
 
 /** Made beside its place: what was cut off half way is no database. */
@@ -88,8 +92,8 @@ async function make(dataDir: string, from: Blob | File | undefined): Promise<voi
   renameSync(draft, dataDir)
 }
 
-const damaged = (folder: string, why: string) => stopWith(
-  `The database in ${folder} can't be opened: ${why}. Put the folder back from a copy, or name another one in DATA_DIR.`)
+export const damaged = (folder: string, why: string) => stopWith(`The database in ${folder} can't be opened: ${why}. `
+  + 'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.')
 
 /** Engines that have stopped for good, mostly for want of room. */
 const stopped = new WeakMap<PGlite, Error>()

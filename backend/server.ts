@@ -85,7 +85,7 @@ async function answer(request: IncomingMessage, services: Service[], trusted?: B
 
 /** Each proxy adds the address that it was asked from. The last one that is no proxy of ours is the sender. */
 function senderOf({ headers, socket }: IncomingMessage, trusted?: BlockList): string {
-  const told = String(headers['x-forwarded-for'] ?? '').split(',').map(address => address.trim()).filter(address => isIP(address))
+  const told = String(headers['x-forwarded-for'] ?? '').split(',').map(one => one.trim()).filter(one => isIP(one))
   const way = [...told, socket.remoteAddress ?? '']
   return way.findLast((address, i) => i === 0 || !trusted?.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4'))!
 }

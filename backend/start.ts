@@ -2,7 +2,7 @@
 import { existsSync, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { demonstrationLogins, fillDemonstration } from './demo.ts'
-import { openEngine, type Engine } from './engine.ts'
+import { damaged, openEngine, type Engine } from './engine.ts'
 import { serveFiles } from './files.ts'
 import { welcome, type Founder } from './founder.ts'
 import { addressOf } from './http.ts'
@@ -44,7 +44,18 @@ async function firstSteps(pool: Engine['pool'], founder: Founder | null, backend
 }
 
 async function start(): Promise<() => Promise<void>> {
-  const { host, port, backendPort, databaseUrl, appUrl, backendUrl, trustedProxies, founder, demonstration, data } = readSettings()
+  const settings = readSettings()
+  return bringUp(settings).catch((error: Error & { code?: string }) => {
+    // Some damage shows only when the database is read, and a full disk when something is written.
+    const ofFolder = error.code === 'ENOSPC' || !settings.databaseUrl && /^(53100|58|XX)/.test(error.code ?? '')
+    if (ofFolder) damaged(settings.data, error.message)
+    throw error
+  })
+}
+
+async function bringUp({
+  host, port, backendPort, databaseUrl, appUrl, backendUrl, trustedProxies, founder, demonstration, data,
+}: ReturnType<typeof readSettings>): Promise<() => Promise<void>> {
   if (!takeFolder(data)) stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
   await checkPorts(host, [port, backendPort])
   const keys = keysIn(join(data, 'keys.json'))
@@ -60,7 +71,9 @@ async function start(): Promise<() => Promise<void>> {
   })
   const files = await serveFiles({ dir: dist, settings: { url: backend.url, key: keys.publishable }, host, port })
   const logins = await demonstrationLogins(engine.pool, password)
-  console.log([`\nFieldhand is at ${app}`, ...(logins.length ? ['Sign in as', ...logins] : []), ...await firstSteps(engine.pool, founder, backend.url, app), ''].join('\n'))
+  if (logins.length) logins.unshift('Sign in as')
+  const steps = await firstSteps(engine.pool, founder, backend.url, app)
+  console.log(['', `Fieldhand is at ${app}`, ...logins, ...steps, ''].join('\n'))
   return async () => {
     await Promise.all([files.close(), backend.close()])
     await engine.close()

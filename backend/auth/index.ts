@@ -36,9 +36,10 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const wrong = refuse(400, 'invalid_credentials', 'Invalid login credentials')
     const email = readEmail(typed)
     if (!email) return wrong
-    // Others may share the sender's address. So one that misses often is not shut out, but gets fewer tries for each login.
+    // Others may share the sender's address: one that misses often is not shut out, but gets fewer tries for each login.
     const both = `${from} ${email}`
-    if (tries.count(both) >= (tries.count(from) < 100 ? 10 : 3) || tries.count(email) >= 100) return tooMany('over_request_rate_limit')
+    const most = tries.count(from) < 100 ? 10 : 3
+    if (tries.count(both) >= most || tries.count(email) >= 100) return tooMany('over_request_rate_limit')
     // Counted before the password is looked at, or a burst of guesses would slip through; a right one is taken off again.
     const counted = [both, email, from]
     for (const key of counted) tries.add(key)
@@ -66,7 +67,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     mails.add(from)
     const user = await userByEmail(pool, email)
     // Neither the answer nor the time it takes tells whether there is such a login.
-    const mailed = user && mailResetLink(options, user, query.get('redirect_to')).catch((error: unknown) => console.error('A reset mail failed', error))
+    const mailed = user && mailResetLink(options, user, query.get('redirect_to'))
+      .catch((error: unknown) => console.error('A reset mail failed', error))
     await Promise.all([mailed, wait(250)])
     return json(200, {})
   }

@@ -2318,6 +2318,7 @@ Row: {
 "id": string,
 "invoice_id": string | null,
 "method": string,
+"moved_from": string | null,
 "notes": string | null,
 "received_by": string | null,
 "received_on": string,
@@ -2334,6 +2335,7 @@ Insert: {
 "id"?: string,
 "invoice_id"?: string | null,
 "method": string,
+"moved_from"?: string | null,
 "notes"?: string | null,
 "received_by"?: string | null,
 "received_on": string,
@@ -2349,6 +2351,7 @@ Update: {
 "id"?: string,
 "invoice_id"?: string | null,
 "method"?: string,
+"moved_from"?: string | null,
 "notes"?: string | null,
 "received_by"?: string | null,
 "received_on"?: string,
@@ -5508,6 +5511,10 @@ Functions: {
 "p_from": string,
 "p_pct": number,
 "p_territory": string }; Returns: Json
+},
+"rn_visit_save":
+{ Args: { "p_lines": Json,
+"p_visit": Json }; Returns: Json
 }
 }
 Enums: {

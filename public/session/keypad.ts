@@ -131,7 +131,8 @@ function type(box: HTMLInputElement, key: string): void {
   const selected = !!box.value && box.selectionStart === 0 && box.selectionEnd === box.value.length
   buf = typeKey(key, buf, fresh || selected && key !== SIGN)
   fresh = false
-  if (box.value === buf) return
+  // What stood there stays selected unless told otherwise, and the next key would replace it.
+  if (box.value === buf) return box.setSelectionRange(buf.length, buf.length)
   box.value = buf
   box.dispatchEvent(new Event('input', { bubbles: true }))
 }

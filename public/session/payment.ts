@@ -1,6 +1,6 @@
 // Money that a store hands over without a document: recorded for the check-in sheet of its week, with a receipt on the spot.
 import type { Client, Row } from '../data/index.ts'
-import { draw, html, type Markup } from '../theme/index.ts'
+import { device, draw, html, type Markup } from '../theme/index.ts'
 import { rnPayWeek, rnToday } from './dates.ts'
 import { toCents, usDay } from './figures.ts'
 import { openDialog, patience } from './overlay.ts'
@@ -22,6 +22,7 @@ export interface PaymentOptions {
 export interface PaymentResult { amount: number, how: string, ref: string, week: string, applied: string }
 
 type Payment = Row<'rn_payments'>
+type Paper = NonNullable<typeof window.rnPaperHtml>
 
 const methods: Record<string, { word: string, label: string, hint: string }> = {
   check: { word: 'Check', label: 'Check number', hint: 'check number, if a check' },
@@ -33,8 +34,11 @@ const methods: Record<string, { word: string, label: string, hint: string }> = {
 export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<PaymentResult | null> {
   const { accountId, accountName, distributorId, territoryId, receivedBy, receivedByName, from = 'on this call' } = options
   const week = options.week || rnPayWeek()
-  // One for the whole form: when only the answer to a payment is lost, the next press finds it there instead of taking the money twice.
-  const id = crypto.randomUUID()
+  // A payment whose answer was lost may be on file. Its id outlives the form: until it is known to be, no other payment of this store
+  // gets one of its own, and the money is not taken twice.
+  const unanswered = `rn.unanswered.payment.${accountId}`
+  const earlier = device.read(unanswered)
+  let id = earlier ?? crypto.randomUUID()
   const dialog = openDialog<PaymentResult | null>('rnRoa', { title: 'Payment on account', result: null, content: html`
     <p class="sub">Money ${accountName || 'the account'} handed over ${from} that is not against a document.
       It lands on the check-in sheet for the week ending ${usDay(week)}.</p>
@@ -58,14 +62,23 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     reference.placeholder = hint
   }
 
+  /** It is on file, and the next one is another. */
+  function landed(payment: Payment): void {
+    device.remove(unanswered)
+    id = crypto.randomUUID()
+    const { amount, method, reference, notes, week_ending } = payment
+    dialog.result = { amount: Number(amount), how: method, ref: reference ?? '', week: week_ending ?? week, applied: notes ?? '' }
+  }
+
   async function write(sum: number): Promise<{ payment: Payment } | { why: string }> {
+    device.write(unanswered, id)
     const written = await client.from('rn_payments').insert({
       id, distributor_id: distributorId, account_id: accountId, territory_id: territoryId || null, invoice_id: null,
       method: method.value, amount: sum, reference: reference.value.trim() || null, notes: applied.value.trim() || null,
       received_on: rnToday(), week_ending: week, received_by: receivedBy,
     }).select().abortSignal(patience()).single()
-    const landed = written.error?.code === '23505'
-    const { data, error, status } = landed ? await client.from('rn_payments').select().eq('id', id).abortSignal(patience()).single() : written
+    const isThere = written.error?.code === '23505'
+    const { data, error, status } = isThere ? await client.from('rn_payments').select().eq('id', id).abortSignal(patience()).single() : written
     if (data) return { payment: data }
     return { why: status ? error.message : 'No signal -- nothing was recorded. Try again when you are back in signal.' }
   }
@@ -77,37 +90,63 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     const answer = await dialog.hold(() => write(sum))
     if ('why' in answer) return say(answer.why)
     const { payment } = answer
-    dialog.result = { amount: Number(payment.amount), how: payment.method, ref: payment.reference ?? '', week, applied: payment.notes ?? '' }
+    landed(payment)
     if (!window.rnPaperHtml) return dialog.close()
-    const [account, letterhead] = await dialog.hold(() => Promise.all([
-      client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(patience(5)).maybeSingle(),
-      client.from('rn_distributor_settings').select().eq('distributor_id', distributorId).abortSignal(patience(5)).maybeSingle(),
-    ]))
     // What was changed in the form after an answer was lost came too late.
-    const early = Number(payment.amount) !== sum && `The first try went through after all: $${Number(payment.amount).toFixed(2)} is what is recorded.`
-    showReceipt(early, window.rnPaperHtml({
-      ...payment, ...billTo(account.data, accountName),
-      kind: 'payment', customer_no: account.data?.account_no ?? null, received_by_name: receivedByName ?? '',
-    }, [], letterhead.data ?? {}))
+    const early = Number(payment.amount) !== sum && `The first try went through after all: ${dollars(payment)} is what is recorded.`
+    await giveReceipt(payment, window.rnPaperHtml, early)
   }
 
-  function showReceipt(early: string | false, sheet: Markup): void {
+  /** The store keeps this paper: it has its head, or there is none yet. */
+  async function giveReceipt(payment: Payment, paper: Paper, early: string | false = false): Promise<void> {
+    say(html`<span class="muted">Recorded. Making the receipt…</span>`)
+    const [account, letterhead] = await dialog.hold(() => Promise.all([
+      client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(patience()).maybeSingle(),
+      client.from('rn_distributor_settings').select().eq('distributor_id', distributorId).abortSignal(patience()).maybeSingle(),
+    ]))
+    const unread = account.error ?? letterhead.error
+    if (unread) {
+      return showPaid(html`<p>The receipt could not be made: ${unread.message}</p>`, early, 'Try again', () => void giveReceipt(payment, paper, early))
+    }
     window.rnPaperStyle?.()
     overlay.classList.add('rnSheetHost')
-    draw(box, html`
-      <h2 id="rnRoaTitle" class="only-heard noprint">Receipt</h2>
-      <div class="rnPdf">${sheet}</div>
-      <div class="acts noprint"><p class="msg">${early}</p><div class="row end">
-        <p class="msg ok">Recorded — on the check-in sheet for the week ending ${usDay(week)}.</p>
-        <button type="button" class="btn" name="done">Done</button><button type="button" class="btn go" name="print">Print receipt</button>
-      </div></div>`)
-    part('done').addEventListener('click', dialog.close)
-    part('print').addEventListener('click', () => {
+    showPaid(html`<div class="rnPdf">${paper({
+      ...payment, ...billTo(account.data, accountName),
+      kind: 'payment', customer_no: account.data?.account_no ?? null, received_by_name: receivedByName ?? '',
+    }, [], letterhead.data ?? {})}</div>`, early, 'Print receipt', () => {
       // It stays until the dialog closes: the tablet lays the page out again while it prints, and never says that it is done.
       document.body.classList.add('rnPrintSheet')
       window.print()
     })
+  }
+
+  function showPaid(content: Markup, early: string | false, next: string, act: () => void): void {
+    draw(box, html`
+      <h2 id="rnRoaTitle" class="only-heard noprint">Receipt</h2>
+      ${content}
+      <div class="acts noprint"><p class="msg">${early}</p><div class="row end">
+        <p class="msg ok">Recorded — on the check-in sheet for the week ending ${usDay(dialog.result!.week)}.</p>
+        <button type="button" class="btn" name="done">Done</button><button type="button" class="btn go" name="print">${next}</button>
+      </div></div>`)
+    part('done').addEventListener('click', dialog.close)
+    part('print').addEventListener('click', act)
     part('print').focus()
+  }
+
+  /** The form is opened again after a payment without an answer: whoever does so wants to know what became of it. */
+  async function lookForEarlier(): Promise<void> {
+    const record = part<HTMLButtonElement>('record')
+    record.disabled = true
+    const { data: payment, error } = await client.from('rn_payments').select().eq('id', id).abortSignal(patience()).maybeSingle()
+    if (!dialog.isOpen()) return
+    record.disabled = false
+    if (error) return say('Whether the earlier payment was recorded is not known yet. Recording it again does not take the money twice.')
+    if (!payment) return
+    landed(payment)
+    const paper = window.rnPaperHtml
+    say(html`The earlier payment went through after all: ${dollars(payment)} is recorded. Record only what came on top of it.
+      ${paper && html`<button type="button" class="btn sm" name="receipt">Its receipt</button>`}`)
+    if (paper) part('receipt').addEventListener('click', () => void giveReceipt(payment, paper))
   }
 
   void dialog.closed.then(() => {
@@ -118,8 +157,11 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
   nameReference()
   part('record').addEventListener('click', () => void record())
   amount.focus()
+  if (earlier) void lookForEarlier()
   return dialog.closed
 }
+
+const dollars = (payment: Payment) => `$${Number(payment.amount).toFixed(2)}`
 
 /** Whom the receipt is for: the store, or whoever pays its bills. */
 function billTo(settings: Row<'rn_account_settings'> | null, accountName: string | null | undefined) {

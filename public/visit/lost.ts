@@ -25,6 +25,7 @@ async function openLost(): Promise<void> {
   if (page.LINES.some(({ ordered }) => (ordered ?? 0) > 0)) {
     return tell('sheetMsg', 'This call has an order on it. A no-sale stop sells nothing — take the order off, or invoice it from the Summary.')
   }
+  tell('sheetMsg', '')
   await loadAccountPricing(page.ACCOUNT.id)
   boxOf('lostWhy').value = boxOf('lostNote').value = ''
   const lost = page.LINES.filter(({ lost_qty }) => lost_qty)

@@ -76,6 +76,7 @@ create trigger rn_products_41_shelves after update on rn_products referencing ol
 
 -- What a line costs and sells at. The accounts page works the same figures out while somebody types: a change here is a change there.
 -- `markup` and `labor_rate` are handed in as they apply. Null runs through; only what is billed for a container is rounded.
+-- Multiplied before it is divided: a third times three would fall short of half a cent.
 create function rn_line_figures(cost numeric, size_gallons numeric, qts_per_service numeric, advisor numeric, tech numeric, alt numeric,
   container_incentive numeric, additional_parts numeric, retail_price numeric, markup numeric,
   labor_time numeric, labor_rate numeric, labor_price numeric)
@@ -90,10 +91,12 @@ language sql immutable as $$
     case when coalesce(r.retail, w.charge, additional_parts) is not null
       then coalesce(r.retail, 0) + coalesce(additional_parts, 0) + coalesce(w.charge, 0) end
   from (select case when coalesce(advisor, tech, alt) is not null then coalesce(advisor, 0) + coalesce(tech, 0) + coalesce(alt, 0) end as pot,
-               case when size_gallons > 0 and qts_per_service > 0 then size_gallons * 4 / qts_per_service end as services) s,
-  lateral (select coalesce(container_incentive, round(s.pot * coalesce(s.services, 1), 2)) as billed) b,
-  lateral (select b.billed, b.billed / coalesce(s.services, 1) as a_service) i,
-  lateral (select cost / greatest(coalesce(size_gallons, 0) * 4, 1) * case when qts_per_service > 0 then qts_per_service else 1 end as a_service) p,
+               case when size_gallons > 0 and qts_per_service > 0 then size_gallons * 4 / qts_per_service end as services,
+               case when size_gallons > 0 and qts_per_service > 0 then size_gallons * 4 else 1 end as held,
+               case when size_gallons > 0 and qts_per_service > 0 then qts_per_service else 1 end as used) s,
+  lateral (select coalesce(container_incentive, round(s.pot * s.held / s.used, 2)) as billed) b,
+  lateral (select b.billed, b.billed * s.used / s.held as a_service) i,
+  lateral (select cost * case when qts_per_service > 0 then qts_per_service else 1 end / greatest(coalesce(size_gallons, 0) * 4, 1) as a_service) p,
   lateral (select p.a_service, p.a_service + coalesce(i.a_service, 0) as basis) c,
   lateral (select case when cost is not null then coalesce(retail_price, c.basis * (1 + markup)) end as retail) r,
   lateral (select coalesce(labor_price, labor_time * labor_rate) as charge) w $$;

@@ -104,6 +104,11 @@ begin
   if becomes.status = 'posted' then
     perform private.check(becomes.received_at is not null, 'Both ends sign before a transfer is complete.');
     perform private.check(was.counterparty_location_id = any (covered), 'Only the van it goes to can sign for it.');
+    perform private.check(not exists (
+      select from rn_stock_doc_lines l
+      where l.stock_doc_id = was.id and l.qty_requested > 0
+        and not exists (select from rn_stock_moves m where m.stock_doc_id = was.id and m.part_no = l.part_no)),
+      'A transfer moves the same goods at both vans.');
   end if;
 end $$;
 

@@ -31,6 +31,11 @@ create unique index rn_stock_moves_transfer_once on rn_stock_moves (stock_doc_id
 create function private.my_machines() returns setof uuid language sql stable set search_path = public, pg_temp as $$
   select id from rn_account_equipment $$;
 
+-- A machine leaves and comes back in turns. One of its movements taken out from among the others would let it come back twice.
+create function private.has_moved_since(machine uuid, moment timestamptz) returns boolean
+language sql stable security definer set search_path = public, pg_temp as $$
+  select exists (select from rn_stock_moves where equipment_id = machine and created_at > moment) $$;
+
 alter table rn_stock_moves enable row level security;
 create policy reads on rn_stock_moves for select using (distributor_id = (select private.my_distributor()) and (
   (select private.is_admin())
@@ -41,7 +46,7 @@ create policy adds on rn_stock_moves for insert with check (distributor_id = (se
 -- Taken out again with the customer's document, or when a machine's paper could not be finished.
 create policy removes on rn_stock_moves for delete using (distributor_id = (select private.my_distributor()) and (
   invoice_id is not null and (select private.is_admin())
-  or equipment_id is not null and exists (
+  or equipment_id is not null and not private.has_moved_since(equipment_id, created_at) and exists (
     select from rn_stock_docs d
     where d.id = stock_doc_id and d.kind = 'equipment' and d.created_by = (select auth.uid()) and d.created_at > now() - interval '1 day')));
 
@@ -62,6 +67,7 @@ declare
   covered uuid[] := private.covered_locations();
 begin
   perform from rn_stock_docs where id in (select stock_doc_id from written) order by id for no key update;
+  perform from rn_account_equipment where id in (select equipment_id from written) order by id for no key update;
 
   perform private.check(not exists (
     select from written w join rn_stock_docs d on d.id = w.stock_doc_id
@@ -90,13 +96,23 @@ begin
             and w.qty = case w.location_id when d.location_id then -r.qty_requested when d.counterparty_location_id then r.qty_requested end)
         when 'equipment' then w.location_id = d.location_id and (w.reason, w.qty) in (('placement', -1), ('return', 1)) and exists (
           select from rn_account_equipment e
-          where e.id = w.equipment_id and (
+          where e.id = w.equipment_id and e.part_no = w.part_no and (
             l.kind = 'warehouse' or l.id = any (covered)
-            -- A van that served the store, or the one that the machine left from.
-            or l.territory_id in (select territory_id from rn_account_equipment where account_id = e.account_id)
+            -- The van that served the store when the machine came, or one that it left from.
+            or l.territory_id = e.territory_id
             or exists (select from rn_stock_moves m where m.equipment_id = e.id and m.location_id = l.id and m.created_at < w.created_at)))
-        else false end is not true),
+        else false end is not true)
+    and not exists (
+      select from (
+        select id, qty, lag(qty) over (partition by equipment_id order by created_at, id) as before
+        from rn_stock_moves where equipment_id in (select equipment_id from written)) story
+      where qty = before and id in (select id from written)),
     'This movement does not fit its document.');
+
+  perform private.check(not exists (
+    select from rn_stock_moves where stock_doc_id in (select stock_doc_id from written where reason = 'transfer')
+    group by stock_doc_id, part_no having sum(qty) <> 0),
+    'A transfer moves the same goods at both vans.');
   return null;
 end $$;
 create trigger rn_stock_moves_30_guard after insert on rn_stock_moves referencing new table as written

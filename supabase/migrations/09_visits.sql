@@ -31,7 +31,7 @@ create table rn_visits (
   outcome_reason text,
   carried_by_rep boolean not null default false,
   created_at timestamptz not null default now(),
-  -- The device's clock: drafts on devices compare with it, so nothing here moves it.
+  -- The moment of the save by the device's clock: drafts on devices compare with it, so nothing here moves it.
   updated_at timestamptz not null default now()
 );
 create index on rn_visits (account_id, visit_date);
@@ -48,6 +48,8 @@ language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   new.account_name := coalesce((select name from accounts where id = new.account_id), new.account_name);
   if tg_op = 'INSERT' then return new; end if;
+  -- A save can be on its way for days. One that later ones have overtaken changes nothing, and its sender gets back what stands.
+  if new.updated_at < old.updated_at then return old; end if;
 
   new.source := old.source;
   new.created_at := old.created_at;
@@ -108,6 +110,45 @@ begin
   return new;
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
+
+-- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one. Lines that it lacks are taken off.
+-- Answers the call as it stands and, where a newer state was kept, that state's lines. A save that has landed before changes nothing.
+create function rn_visit_save(p_visit jsonb, p_lines jsonb) returns jsonb language plpgsql strict as $$
+declare
+  sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
+  call rn_visits;
+begin
+  -- One at a time, also while the call is not on file yet.
+  perform pg_advisory_xact_lock(hashtextextended(sent.id::text, 0));
+  select * into call from rn_visits where id = sent.id for no key update;
+  if call.updated_at >= sent.updated_at then
+    return jsonb_build_object('visit', call, 'newer', case when call.updated_at > sent.updated_at then (
+      select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call.id) end);
+  end if;
+
+  insert into rn_visits (id, distributor_id, account_id, territory_id, visit_date, week_ending, notes, source, status, visited_by,
+                         outcome, outcome_reason, updated_at)
+  values (sent.id, sent.distributor_id, sent.account_id, sent.territory_id, sent.visit_date, sent.week_ending, sent.notes, sent.source,
+          sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at)
+  on conflict (id) do update set
+    distributor_id = sent.distributor_id, account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date,
+    week_ending = sent.week_ending, notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
+    outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at
+  returning * into call;
+
+  delete from rn_visit_lines
+  where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines));
+  insert into rn_visit_lines (id, distributor_id, visit_id, part_no, product_id, par_at_visit, counted, suggested, ordered,
+                              lost_qty, lost_unit_value, note, sort)
+  select id, call.distributor_id, call.id, part_no, product_id, par_at_visit, counted, suggested, ordered,
+         lost_qty, lost_unit_value, note, sort
+  from jsonb_populate_recordset(null::rn_visit_lines, p_lines)
+  on conflict (id) do update set
+    visit_id = excluded.visit_id, part_no = excluded.part_no, product_id = excluded.product_id, par_at_visit = excluded.par_at_visit,
+    counted = excluded.counted, suggested = excluded.suggested, ordered = excluded.ordered, lost_qty = excluded.lost_qty,
+    lost_unit_value = excluded.lost_unit_value, note = excluded.note, sort = excluded.sort;
+  return jsonb_build_object('visit', call, 'newer', null);
+end $$;
 
 -- Trigger for the heads of such lines, named by its arguments: a call or document that is put right to another store takes its lines along.
 create function private.take_lines_along() returns trigger

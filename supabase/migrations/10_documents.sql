@@ -300,7 +300,11 @@ create trigger rn_invoices_20_stamp before insert or update on rn_invoices for e
 create function private.release_invoice() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  if old.status = 'draft' then delete from rn_payments where invoice_id = old.id and distributor_id = old.distributor_id; end if;
+  -- Money taken on a draft goes with it. What had moved there from void paper was booked before, and goes back.
+  if old.status = 'draft' then
+    delete from rn_payments where invoice_id = old.id and distributor_id = old.distributor_id and moved_from is null;
+    update rn_payments set invoice_id = moved_from, moved_from = null where invoice_id = old.id and distributor_id = old.distributor_id;
+  end if;
   perform private.carry_special_orders(old.id, true);
   return old;
 end $$;
@@ -327,11 +331,17 @@ create trigger rn_invoices_40_stock after update on rn_invoices for each row
 -- A machine sold is the store's own from the handover on: one row per unit, written once however often the document is signed.
 create function private.hand_over_machines() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  most numeric;
 begin
   if new.status = 'void' then
     delete from rn_account_equipment where invoice_id = new.id;
   elsif new.status = 'signed' and not exists (select from rn_account_equipment where invoice_id = new.id)
     and not exists (select from rn_account_settings where account_id = new.account_id and internal_kind is not null) then
+    -- A mistyped quantity would keep everybody waiting while millions of machines are written.
+    select max(floor(l.qty)) into most
+    from rn_invoice_lines l join rn_products p on p.id = l.product_id and p.kind = 'equipment' where l.invoice_id = new.id;
+    perform private.check(coalesce(most <= 500, true), most || ' machines on one line? Check the quantity.');
     insert into rn_account_equipment (distributor_id, account_id, part_no, product_id, description, serial_no, placed_on, sold_on, sold_price,
                                       ownership, source, invoice_id)
     select new.distributor_id, new.account_id, l.part_no, l.product_id, l.description, nullif(btrim(l.serials[nth]), ''), new.doc_date, new.doc_date,

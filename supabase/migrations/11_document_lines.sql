@@ -167,6 +167,8 @@ create table rn_payments (
   account_id uuid not null references accounts on delete cascade,
   territory_id uuid,
   invoice_id uuid,
+  -- The void document that the money was taken on.
+  moved_from uuid,
   method text not null check (method in ('check', 'cash', 'card')),
   amount numeric(12,2) not null check (amount > 0),
   reference text,
@@ -186,22 +188,28 @@ create policy admins_remove on rn_payments as restrictive for delete using ((sel
 create policy colleagues on rn_payments as restrictive
   with check (private.check(private.is_colleague(received_by), 'That person does not belong to this distributor.'));
 
--- Money taken on a voided document moves to the one that replaces it, so that it counts once.
-create function private.move_payment() returns trigger language plpgsql as $$
+-- Money taken on a voided document moves to the one that replaces it, so that it counts once. Paper that is signed anew, as a draft or
+-- after its ink was cleared, states its payment anew. A payment that is sent again as it stands is no change.
+create function private.guard_payment() returns trigger language plpgsql as $$
 declare
-  moved rn_payments := old;
+  becomes rn_payments := old;
 begin
-  perform private.check(exists (
-    select from rn_invoices void
-    join rn_invoices next on next.account_id = void.account_id and next.visit_id is not distinct from void.visit_id
-    where void.id = old.invoice_id and void.status = 'void' and next.id = new.invoice_id and next.status <> 'void'),
+  becomes.method := new.method; becomes.amount := new.amount; becomes.reference := new.reference; becomes.notes := new.notes;
+  if new.invoice_id is distinct from old.invoice_id then
+    becomes.invoice_id := new.invoice_id; becomes.moved_from := old.invoice_id;
+  end if;
+  perform private.check(becomes is not distinct from old or exists (
+    select from rn_invoices was
+    join rn_invoices next on next.account_id = was.account_id and next.visit_id is not distinct from was.visit_id
+    where was.id = old.invoice_id and next.id = new.invoice_id and case
+      when next.id <> was.id then was.status = 'void' and next.status <> 'void'
+      when was.signature is null and not was.signed_on_paper and was.signature_clears > 0 then was.status <> 'void'
+      else was.status = 'draft' end),
     'A payment only moves from a void document to the one that replaces it.');
-  moved.invoice_id := new.invoice_id; moved.method := new.method; moved.amount := new.amount;
-  moved.reference := new.reference; moved.notes := new.notes;
-  return moved;
+  return becomes;
 end $$;
 create trigger rn_payments_10_guard before update on rn_payments
-  for each row when (private.from_page()) execute function private.move_payment();
+  for each row when (private.from_page()) execute function private.guard_payment();
 
 -- What stands at the head of printed paper, for everybody who prints it.
 create view rn_letterhead with (security_invoker = true) as

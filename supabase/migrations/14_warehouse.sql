@@ -210,7 +210,9 @@ declare
 begin
   perform private.check(private.may('build_stock_order'), 'Your role does not build the stock order.');
   perform private.check(warehouse is not null, 'No warehouse stock location is set up, so there is nowhere to receive an order.');
-  perform private.check((select bool_and((qty > 0 and part_no ~ '\S') is true) from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)),
+  perform private.check((
+    select bool_and((qty > 0 and qty < 'Infinity' and part_no ~ '\S') is true)
+    from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)),
     'Nothing is on this order.');
 
   insert into rn_stock_docs (distributor_id, location_id, kind, status, notes, created_by)
@@ -247,7 +249,7 @@ begin
   select * into doc from rn_stock_docs where id = p_doc and distributor_id = mine and kind = 'order' and status = 'draft' for update;
   perform private.check(found, 'That order has already been received.');
   perform private.check((
-    select count(*) = count(distinct l.id) and coalesce(bool_and((r.qty >= 0) is true), true)
+    select count(*) = count(distinct l.id) and coalesce(bool_and((r.qty >= 0 and r.qty < 'Infinity') is true), true)
     from jsonb_to_recordset(p_received) r (id uuid, qty numeric)
     left join rn_stock_doc_lines l on l.id = r.id and l.stock_doc_id = doc.id),
     'These figures do not fit the order.');

@@ -99,13 +99,14 @@ create function private.equipment_ink_guard() returns trigger language plpgsql a
 declare
   was_inked boolean := old.signature is not null or old.signed_on_paper;
   inked boolean := new.signature is not null or new.signed_on_paper;
+  fixed constant text[] := '{signature,signed_on_paper,signed_name,signed_title,signed_at,status,agreement_date,return_date,account_id,
+    customer_no,bill_to_name,bill_to_address,bill_to_city,bill_to_state,bill_to_postal_code}';
 begin
   new.signature_cleared_at := old.signature_cleared_at;
   new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
   if was_inked and inked then
-    perform private.check((new.signature, new.signed_on_paper, new.signed_name, new.signed_title, new.signed_at)
-                          is not distinct from (old.signature, old.signed_on_paper, old.signed_name, old.signed_title, old.signed_at),
+    perform private.check(not exists (select from unnest(fixed) name where to_jsonb(new) -> name is distinct from to_jsonb(old) -> name),
                           'This document is already signed. Clear the signature first, then sign again.');
   elsif was_inked then
     new.signature_cleared_at := now();
@@ -179,11 +180,22 @@ call private.store_workers_write('rn_account_equipment', outlives => true);
 
 create function private.guard_machine() returns trigger language plpgsql as $$
 begin
+  -- What it is and where it was placed decide what comes back to which van.
+  if tg_op = 'UPDATE' then
+    new.part_no := old.part_no; new.territory_id := old.territory_id;
+    new.account_id := old.account_id; new.account_name := old.account_name;
+  end if;
   -- Whatever names a document as its sale goes when that document is voided, and keeps the machines really sold on it from being written.
   new.invoice_id := old.invoice_id;
   perform private.check(new.agreement_id is not distinct from old.agreement_id or not exists (
     select from rn_equipment_agreements where id = old.agreement_id and (signature is not null or signed_on_paper)),
     'This machine is on a signed agreement and stays on it.');
+  perform private.check(
+    (new.agreement_id is not distinct from old.agreement_id or not exists (
+      select from rn_equipment_agreements where id = new.agreement_id and (signature is not null or signed_on_paper)))
+    and (new.return_id is not distinct from old.return_id or not exists (
+      select from rn_equipment_returns where id = new.return_id and (signature is not null or signed_on_paper))),
+    'This paper is signed already, so no machine can join it.');
   return new;
 end $$;
 create trigger rn_account_equipment_10_guard before insert or update on rn_account_equipment for each row

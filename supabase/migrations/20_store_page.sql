@@ -21,6 +21,13 @@ create policy own_store_adds on rn_shop_cpro for insert
                             'Only the store''s own login can change this.'));
 create policy own_store_removes on rn_shop_cpro for delete using (account_id = (select private.my_home_store()));
 
+-- A figure that a store may set, or none. Looked at before it is written: the engine's own refusal shows the whole row.
+create function private.check_figures(variadic figures numeric[]) returns void language plpgsql as $$
+begin
+  perform private.check(not exists (select from unnest(figures) figure where figure < 0 or figure >= 'Infinity'),
+    'A figure here is 0 or more.');
+end $$;
+
 -- The home store of a store login; everybody else is told why nothing was saved.
 create function private.saving_store() returns uuid language plpgsql stable as $$
 declare
@@ -76,7 +83,7 @@ language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   store uuid := private.saving_store();
 begin
-  perform private.check(coalesce(p_labor_cost >= 0, true), 'A figure here is 0 or more.');
+  perform private.check_figures(p_labor_cost);
   insert into rn_shop_settings (account_id, distributor_id, labor_cost, updated_by)
   values (store, private.my_distributor(), p_labor_cost, auth.uid())
   on conflict (account_id) do update
@@ -210,8 +217,7 @@ declare
   field text;
   reps_figure jsonb;
 begin
-  perform private.check(coalesce(least(p_additional_parts, p_labor_rate, p_labor_time, p_labor_price, p_retail_price) >= 0, true),
-                        'A figure here is 0 or more.');
+  perform private.check_figures(p_additional_parts, p_labor_rate, p_labor_time, p_labor_price, p_retail_price);
   select * into line from rn_account_products where account_id = store and part_no = p_part_no for update;
   perform private.check(found, 'That part is not on your shelf.');
 

@@ -339,6 +339,13 @@ describe('ink', () => {
     await change(who.rep, document, { status: 'void' })
     expect(await machines()).toEqual([])
   })
+
+  test('a mistyped quantity hands over no machines, and says so', async () => {
+    const document = await paper('issued', INK)
+    await aLine(document, { part_no: 'M-1', product_id: machine.id, qty: 501 })
+    expect(await change(who.rep, document, { status: 'signed' })).toBe('501 machines on one line? Check the quantity.')
+    expect(await backend.sql('select from rn_account_equipment where invoice_id = $1', [document.id])).toEqual([])
+  })
 })
 
 describe('what a document moves', () => {
@@ -515,9 +522,9 @@ describe('payments', () => {
     distributor_id, account_id: store.id, territory_id: north.id, method: 'check', amount: 120, received_on: '2026-03-02', week_ending: '2026-03-06',
     received_by: who.rep.id, ...values }).select())
   const move = (login: Login, { id }: Row, values: Row) => said(login.client.from('rn_payments').update(values).eq('id', id).select())
+  const refused = 'A payment only moves from a void document to the one that replaces it.'
 
   test('move from a void document to the one that replaces it, and nowhere else', async () => {
-    const refused = 'A payment only moves from a void document to the one that replaces it.'
     const [first, second] = [await paper('issued'), await paper('draft')]
     const elsewhere = await paper('draft', { visit_id: (await aCall(backend, store)).id })
     const payment = await pay(who.rep, { invoice_id: first.id })
@@ -528,7 +535,35 @@ describe('payments', () => {
     expect(await move(who.stranger, payment, { invoice_id: second.id })).toBeUndefined()
     const moved = { invoice_id: second.id, amount: 130, method: 'cash' }
     expect(await move(who.mate, payment, { ...moved, received_on: '2026-04-01', received_by: who.mate.id, week_ending: null }))
-      .toEqual({ ...payment, ...moved })
+      .toEqual({ ...payment, ...moved, moved_from: first.id })
+  })
+
+  test('that were booked outlive every draft that they move to', async () => {
+    const sold = await paper('signed')
+    const payment = await pay(who.rep, { invoice_id: sold.id })
+    await change(who.rep, sold, { status: 'void' })
+    for (const next of [await paper('draft'), await paper('draft')]) {
+      expect(await move(who.rep, payment, { invoice_id: next.id })).toMatchObject({ invoice_id: next.id })
+      await remove(who.rep, next)
+      expect(await backend.sql('select invoice_id, amount::float from rn_payments where id = $1', [payment.id]))
+        .toEqual([{ invoice_id: sold.id, amount: 120 }])
+    }
+  })
+
+  test('are stated anew with paper that is signed anew, under their first id; sent as they stand they are no change', async () => {
+    const document = await paper('draft')
+    const payment = await pay(who.rep, { invoice_id: document.id, amount: 25 })
+    const pays = (amount: number, login = who.mate) => said(login.client.from('rn_payments').upsert({ ...payment, amount, received_on: '2026-03-03' }).select())
+    expect(await pays(250)).toEqual({ ...payment, amount: 250 })
+    expect(await pays(1, who.stranger)).toBe('That store is outside your reach.')
+    await change(who.rep, document, { status: 'issued', ...INK })
+    await change(who.rep, document, { status: 'signed' })
+    expect(await pays(250)).toEqual({ ...payment, amount: 250 })
+    expect(await pays(1)).toBe(refused)
+    await change(who.rep, document, { signature: null })
+    expect(await pays(260)).toEqual({ ...payment, amount: 260 })
+    await change(who.rep, document, INK)
+    expect(await pays(1)).toBe(refused)
   })
 
   test('go with a draft, stay when other paper is deleted, and are removed by an admin alone', async () => {

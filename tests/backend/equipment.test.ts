@@ -43,6 +43,14 @@ test('a machine remembers the store and the territory it went to; its movements 
   expect(await backend.sql('select equipment_id from rn_stock_moves where id = $1', [move.id])).toEqual([{ equipment_id: null }])
 })
 
+test('a machine stays what it is and where it was placed', async () => {
+  const placed = await aRow(backend, 'rn_account_equipment', machine({ account_name: store.name, territory_id: north.id }))
+  const other = await aStore(backend, north)
+  const typed = { part_no: 'EX-2', territory_id: south.id, account_id: other.id, account_name: 'typed', serial_no: 'S1' }
+  expect((await rep.client.from('rn_account_equipment').update(typed).eq('id', placed.id).select().single()).data)
+    .toMatchObject({ part_no: 'EX-1', territory_id: north.id, account_id: store.id, account_name: store.name, serial_no: 'S1' })
+})
+
 test('signing: ink is written once, clearing it is recorded, and the next signing starts from the same name', async () => {
   for (const [table, row] of [['rn_equipment_agreements', agreement()], ['rn_equipment_returns', receipt()]] as const) {
     const { data: { id } } = await rep.client.from(table).insert(row).select().single()
@@ -50,7 +58,8 @@ test('signing: ink is written once, clearing it is recorded, and the next signin
     expect((await update({ ...signer, signature: 'data:image/png;base64,AA==' })).data).toMatchObject({ status: 'signed', signature_clears: 0 })
 
     const other = { signature: 'data:image/png;base64,BB==', signed_on_paper: true, signed_name: 'Kim', signed_at: '2026-03-05T18:00:00Z' }
-    for (const [column, value] of Object.entries(other))
+    const date = table === 'rn_equipment_returns' ? 'return_date' : 'agreement_date'
+    for (const [column, value] of Object.entries({ ...other, status: 'void', bill_to_name: 'Else', [date]: '2026-03-05' }))
       expect((await update({ [column]: value })).error?.message, `${table} ${column}`)
         .toBe('This document is already signed. Clear the signature first, then sign again.')
 
@@ -75,6 +84,21 @@ test('an agreement is corrected while a draft and keeps its wording and party on
   for (const late of [{ terms_body: 'Clause two.' }, { bill_to_city: 'Provo' }, { jurisdiction: 'UT' }, { status: 'draft' }])
     expect((await update(late)).error?.message).toBe('This agreement has been issued: its wording and its party can no longer change.')
   expect((await update({ bill_to_name: 'Main Street', updated_at: '2026-03-04T17:00:00Z' })).error).toBeNull()
+})
+
+test('no machine joins paper that is signed', async () => {
+  const { data: { id } } = await rep.client.from('rn_account_equipment').insert(machine()).select().single()
+  const signed = { ...signer, signed_on_paper: true }
+  const papers = {
+    agreement_id: (await aRow(backend, 'rn_equipment_agreements', agreement(signed))).id, return_id: (await aRow(backend, 'rn_equipment_returns', receipt(signed))).id,
+  }
+  for (const [column, paper] of Object.entries(papers)) {
+    const joins = [
+      rep.client.from('rn_account_equipment').update({ [column]: paper }).eq('id', id).select(),
+      rep.client.from('rn_account_equipment').insert(machine({ [column]: paper })).select(),
+    ]
+    for (const { error } of await Promise.all(joins)) expect(error?.message).toBe('This paper is signed already, so no machine can join it.')
+  }
 })
 
 test('a machine stays on its agreement as soon as that carries ink', async () => {

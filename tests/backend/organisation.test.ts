@@ -196,6 +196,14 @@ describe('people', () => {
     expect(await assign('chief', 'near', 'parts', 'group', group)).toBe(refused)
     expect(await assign('rep', 'near', 'parts', 'group', group)).toBe(1)
 
+    // Nobody hands on stores that it may not read itself, unless it manages groups.
+    const wide = (await aRow(backend, 'account_groups', { distributor_id: house, name: 'Both coasts' })).id
+    for (const territory of [west, coast]) await aStore(backend, territory, { group_id: wide })
+    expect(await assign('rep', 'near', 'parts', 'group', wide)).toBe(refused)
+    const grant = await aRow(backend, 'role_capabilities', { distributor_id: house, role: 'fieldhand', capability: 'manage_groups' })
+    expect(await assign('rep', 'near', 'parts', 'group', wide)).toBe(1)
+    await backend.sql('delete from role_capabilities where id = $1', [grant.id])
+
     const remove = async (by: string, scope_id: string) =>
       (await logins[by]!.client.from('role_assignments').delete().eq('scope_id', scope_id).select('id')).data!.length
     expect(await remove('manager', coast.id)).toBe(0)

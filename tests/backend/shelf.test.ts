@@ -47,6 +47,7 @@ test('a line is priced from its container, its incentives, its labor and what so
     'several bottles a service': [{ product_id: bottle, size_gallons: 0.25, qts_per_service: 4, advisor_incentive: 5 },
       { services_per_container: 0.25, incentive_per_container: 1.25, incentive_per_service: 5,
         cost_per_service: 101, cost_with_incentives: 106, container_cost_with_incentives: 26.5 }],
+    'half a cent up': [{ size_gallons: 1.25, qts_per_service: 6, advisor_incentive: 5.01 }, { incentive_per_container: 4.18 }],
     'without a price': [{ advisor_incentive: 5, labor_time: 0.5, additional_parts: 3, retail_price: 99 },
       { container_cost: null, incentive_per_container: 5, retail_parts: null, markup_in_force: null, total_service: 63 }],
     'a bare product': [{ product_id: bottle }, { container_cost: 25.25, incentive_per_container: null, labor_charge: null, total_service: 42.1675 }],

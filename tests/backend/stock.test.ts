@@ -276,9 +276,13 @@ test('a transfer moves both vans once, when the receiving rep signs', async () =
   expect(outcome(await moves(who.mate, [{ ...both[1]!, qty: 4 }]))).toBe('This movement does not fit its document.')
   const backwards = [moveOf(doc, van, 3, 'transfer', { part_no: 'T2' }), moveOf(doc, other, -3, 'transfer', { part_no: 'T2' })]
   expect(outcome(await moves(who.mate, backwards))).toBe('This movement does not fit its document.')
+  const oneSided = 'A transfer moves the same goods at both vans.'
+  for (const half of both) expect(outcome(await moves(who.mate, [half]))).toBe(oneSided)
+  const post = () => docs(who.mate).update({ status: 'posted', posted_at: now() }).eq('id', doc.id).select('id')
+  expect(outcome(await post())).toBe(oneSided)
   expect((await moves(who.mate, both)).data).toHaveLength(2)
   expect(outcome(await moves(who.mate, both))).toContain('duplicate key')
-  expect(outcome(await docs(who.mate).update({ status: 'posted', posted_at: now() }).eq('id', doc.id).select('id'))).toBe('done')
+  expect(outcome(await post())).toBe('done')
   expect([await onHand(who.rep, van, 'T1'), await onHand(who.mate, other, 'T1')]).toEqual([-3, 3])
   // The movement at the far van can be read with its paper; what that van holds cannot.
   expect((await who.mate.client.from('rn_stock_moves').select('id').eq('stock_doc_id', doc.id)).data).toHaveLength(2)
@@ -320,28 +324,34 @@ test('a machine leaves and returns through whoever works its store', async () =>
   const store = await aStore(backend, south)
   const machine = await aRow(backend, 'rn_account_equipment', { distributor_id, account_id: store.id, territory_id: south.id, part_no: 'M1' })
   await backend.sql('update accounts set territory_id = $1 where id = $2', [north.id, store.id])
-  const act = async (by: Login, location: Row, qty: number, reason: string) => {
+  const unfit = 'This movement does not fit its document.'
+  const act = async (by: Login, location: Row, qty: number, reason: string, part_no = 'M1') => {
     const { data: doc, error } = await by.client.from('rn_stock_docs')
       .insert({ distributor_id, kind: 'equipment', status: 'posted', location_id: location.id, created_by: by.id }).select().single()
     if (error) return error.message
-    const move = moveOf(doc, location, qty, reason, { part_no: 'M1', equipment_id: machine.id })
+    const move = moveOf(doc, location, qty, reason, { part_no, equipment_id: machine.id })
     const answer = outcome(await by.client.from('rn_stock_moves').insert(move).select('id'))
     if (answer !== 'done') expect(outcome(await by.client.from('rn_stock_docs').delete().eq('id', doc.id).select('id'))).toBe('done')
     return answer
   }
   expect(await act(who.rep, warehouse, -1, 'placement')).toBe('done')
+  expect(await act(who.rep, warehouse, -1, 'placement')).toBe(unfit)
+  const third = await aVan(backend, await aTerritory(backend, distributor_id))
+  await aRow(backend, 'rn_account_equipment', { distributor_id, account_id: store.id, territory_id: third.territory_id, part_no: 'M1' })
+  expect(await act(who.rep, third, 1, 'return')).toBe(unfit)
+  expect(await act(who.rep, van, 1, 'return', 'K7-5')).toBe(unfit)
   // The store stood on the south territory when the machine was placed, so it may go back onto that van.
   expect(await act(who.rep, other, 1, 'return')).toBe('done')
-  expect(await act(who.rep, van, -2, 'placement')).toBe('This movement does not fit its document.')
-  expect(await act(who.mate, other, -1, 'placement')).toBe('This movement does not fit its document.')
-  const third = await aVan(backend, await aTerritory(backend, distributor_id))
-  expect(await act(who.rep, third, 1, 'return')).toBe('This movement does not fit its document.')
+  expect(await act(who.rep, van, 1, 'return')).toBe(unfit)
+  expect(await act(who.rep, van, -2, 'placement')).toBe(unfit)
+  expect(await act(who.mate, other, -1, 'placement')).toBe(unfit)
 
   const story = () => who.rep.client.from('rn_stock_moves')
     .select('qty, location_id, stock_doc_id').eq('equipment_id', machine.id).order('created_at')
   expect((await story()).data).toMatchObject([{ qty: -1, location_id: warehouse.id }, { qty: 1, location_id: other.id }])
-  // A machine that could not be deleted after all takes its movement back.
-  const last = (await story()).data![1]!
+  // A machine that could not be deleted after all takes its movement back, but none from under a later one.
+  const [first, last] = (await story()).data as unknown as [Row, Row]
+  expect(outcome(await who.rep.client.from('rn_stock_moves').delete().eq('stock_doc_id', first.stock_doc_id).select('id'))).toBe('no row')
   expect(outcome(await who.rep.client.from('rn_stock_moves').delete().eq('stock_doc_id', last.stock_doc_id).select('id'))).toBe('done')
   expect(outcome(await who.rep.client.from('rn_stock_docs').delete().eq('id', last.stock_doc_id).select('id'))).toBe('done')
   expect((await story()).data).toHaveLength(1)

@@ -121,7 +121,6 @@ describe('the shelf as its store sees it', () => {
     await backend.sql('update rn_account_products set active = false where id = $1', [shelf.id])
     expect(await lines()).toMatchObject([{ total_service: 104.75, shop_labor_cost: 42.5 }])
     expect((await rep.client.rpc('rn_my_account_shop_set', { p_labor_cost: 1 })).error?.message).toBe(notTied)
-    expect((await manager.client.rpc('rn_my_account_shop_set', { p_labor_cost: -1 })).error?.message).toBe('A figure here is 0 or more.')
 
     const foreign = await aDistributor(backend)
     for (const outsider of [
@@ -175,7 +174,12 @@ describe('the shelf as its store sees it', () => {
     expect(await lines()).toMatchObject([{ retail_price: null, additional_parts: 3, shop_edits: null }])
 
     expect((await setLine({ p_part_no: 'k7' })).error?.message).toBe('That part is not on your shelf.')
-    expect((await setLine({ p_labor_time: -0.5 })).error?.message).toBe('A figure here is 0 or more.')
+    // The engine's own refusal would show the whole row, also what a store may not read of it.
+    for (const figure of [-0.5, 'NaN', 'Infinity']) {
+      const refused = { message: 'A figure here is 0 or more.', details: null }
+      expect((await setLine({ p_labor_time: figure })).error).toMatchObject(refused)
+      expect((await manager.client.rpc('rn_my_account_shop_set', { p_labor_cost: figure })).error).toMatchObject(refused)
+    }
     expect((await setLine({ p_retail_price: 1 }, rep)).error?.message).toBe(notTied)
   })
 

@@ -40,7 +40,7 @@ function count(parts: Record<string, Row>, head: Row = {}) {
   const id = randomUUID()
   return {
     head: {
-      id, account_id: store.id, distributor_id, territory_id: north.id, visit_date: '2026-03-02', week_ending: '2026-03-06', notes: null,
+      id, account_id: store.id, distributor_id, territory_id: north.id, visit_date: '2026-03-02', week_ending: '2026-03-06', notes: null as string | null,
       source: 'app', status: 'open', visited_by: who.rep.id, updated_at: '2026-03-02T17:00:00+00:00', outcome: null, outcome_reason: null, ...head,
     },
     rows: Object.entries(parts).map(([part_no, line], sort) => ({
@@ -50,13 +50,7 @@ function count(parts: Record<string, Row>, head: Row = {}) {
   }
 }
 
-async function send(login: Login, { head, rows }: ReturnType<typeof count>) {
-  const saved = await visits(login).upsert(head).select().single()
-  const there = await lines(login).select('id').eq('visit_id', head.id)
-  const surplus = there.data!.map(line => line.id as string).filter(id => !rows.some(row => row.id === id))
-  if (surplus.length) await lines(login).delete().in('id', surplus)
-  return { saved, lines: await lines(login).upsert(rows).select() }
-}
+const send = ({ client }: Login, { head, rows }: { head: Row, rows: Row[] }) => client.rpc('rn_visit_save', { p_visit: head, p_lines: rows })
 
 const stored = async (call: string) => ({
   head: (await backend.sql('select * from rn_visits where id = $1', [call]))[0]!,
@@ -65,15 +59,41 @@ const stored = async (call: string) => ({
 
 test('a held count lands the same rows however often it is sent, days later and under another login', async () => {
   const job = count({ 'K7-5': { counted: 2.5, ordered: 10 }, '0B5': { counted: null, lost_qty: 3, lost_unit_value: 12.5 } })
-  const first = await send(who.rep, job)
-  expect(first.saved.error ?? first.lines.error).toBeNull()
-  expect(first.saved.data).toMatchObject({ ...job.head, account_name: store.name, carried_by_rep: false })
+  const saved = { visit: { ...job.head, account_name: store.name, carried_by_rep: false }, newer: null }
+  expect(await send(who.rep, job)).toMatchObject({ error: null, data: saved })
+  expect((await stored(job.head.id)).rows).toMatchObject([{ part_no: 'K7-5', counted: '2.5' }, { part_no: '0B5', lost_unit_value: '12.50' }])
 
-  const landed = await stored(job.head.id)
+  // What was written since, on another device or line by line, is not taken back.
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: job.head.id, part_no: 'from another device' })
-  const again = await send(who.mate, job)
-  expect(again.saved.error ?? again.lines.error).toBeNull()
+  await lines(who.rep).update({ ordered: 12 }).eq('id', job.rows[0]!.id)
+  const landed = await stored(job.head.id)
+  expect(await send(who.mate, job)).toMatchObject({ error: null, data: saved })
   expect(await stored(job.head.id)).toEqual(landed)
+})
+
+test('an older save that arrives late changes neither call nor lines, and its sender gets the newer state', async () => {
+  const older = count({ 'K7-5': { ordered: 5 }, '0B5': { ordered: 1 } })
+  const newer = {
+    head: { ...older.head, notes: 'second', updated_at: '2026-03-02T17:05:00+00:00' },
+    rows: [{ ...older.rows[0]!, ordered: 9 }, { ...older.rows[1]!, id: randomUUID(), part_no: 'M-1' }],
+  }
+  await send(who.rep, older)
+  expect((await send(who.rep, newer)).data).toMatchObject({ visit: newer.head, newer: null })
+  const landed = await stored(older.head.id)
+  expect(landed.rows).toMatchObject([{ part_no: 'K7-5', ordered: '9' }, { part_no: 'M-1' }])
+  expect(await send(who.mate, older)).toMatchObject({ error: null, data: { visit: newer.head, newer: newer.rows } })
+  expect(await visits(who.mate).upsert(older.head).select().single()).toMatchObject({ error: null, data: newer.head })
+  expect(await stored(older.head.id)).toEqual(landed)
+})
+
+test('of saves that arrive all at once the newest stands, whole', async () => {
+  const first = count({ 'K7-5': {} })
+  const states = Array.from({ length: 12 }, (_, n) => ({
+    head: { ...first.head, notes: `${n}`, updated_at: `2026-03-02T17:00:${10 + n}+00:00` }, rows: [{ ...first.rows[0]!, ordered: n }],
+  }))
+  const answers = await Promise.all([7, 3, 11, 0, 5, 9, 1, 10, 2, 8, 4, 6].map(n => send(n % 2 ? who.rep : who.mate, states[n]!)))
+  expect(answers.map(({ error }) => error).filter(Boolean)).toEqual([])
+  expect(await stored(first.head.id)).toMatchObject({ head: { notes: '11' }, rows: [{ ordered: '11' }] })
 })
 
 test('a call keeps the source and the moment it began with', async () => {
@@ -92,6 +112,7 @@ test('whoever does not work the store reads nothing, changes nothing, and is tol
       expect([name, (await table(login).delete().eq('distributor_id', distributor_id).select()).data]).toEqual([name, []])
     }
     const outside = { message: 'That store is outside your reach.' }
+    expect((await send(login, { ...job, head: { ...job.head, updated_at: '2026-03-03T17:00:00+00:00' } })).error).toMatchObject(outside)
     expect((await visits(login).insert(count({}).head)).error).toMatchObject(outside)
     expect((await lines(login).insert(count({ 'K7-6': {} }).rows.map(row => ({ ...row, visit_id: job.head.id })))).error).toMatchObject(outside)
   }
@@ -121,7 +142,8 @@ test('a count that lands after the last signature leaves the call complete; a de
   await send(who.rep, job)
   await aDocument(backend, store, { visit_id: job.head.id, status: 'signed', signed_on_paper: true })
   const status = async (values: Row) => (await visits(who.rep).update(values).eq('id', job.head.id).select('status').single()).data!.status
-  expect((await send(who.mate, job)).saved.data.status).toBe('complete')
+  const late = { ...job, head: { ...job.head, updated_at: '2026-03-02T18:00:00+00:00' } }
+  expect((await send(who.mate, late)).data.visit).toMatchObject({ status: 'complete', updated_at: late.head.updated_at })
   expect(await status({ status: 'open', carried_by_rep: true })).toBe('open')
   expect(await status({ status: 'complete' })).toBe('complete')
   expect(await status({ status: 'open' })).toBe('complete')

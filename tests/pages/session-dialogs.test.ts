@@ -91,6 +91,9 @@ describe('the number keypad', () => {
     await page.tap('#b3')
     await keys(page, '6')
     expect(await page.inputValue('#b3')).toBe('6')
+    await page.tap('#b3')
+    await keys(page, '6', '2')
+    expect(await page.inputValue('#b3')).toBe('62')
   })
 
   test('leaves a tap to what it was meant for', async () => {
@@ -229,6 +232,53 @@ describe('a short pick', () => {
     ])
   })
 
+  /** On its way back, as a dying signal leaves it: the write is on file. */
+  const loseAnswers = (isLost: (path: string) => boolean) => site.line.by(async (call, pass) => {
+    const answer = await pass()
+    return call.method === 'PATCH' && isLost(call.path) ? undefined : answer
+  })
+  const noSignal = 'No signal. Try again when you are back in signal.'
+
+  test('goes on where an answer was lost, and leaves out what is emptied', async () => {
+    await aDelivery()
+    const page = await open(rep)
+    await start(page)
+    loseAnswers(path => path.includes('rn_visit_lines'))
+    await pick(page, ['5', ''], 'one kit short')
+    await said(page, `115: ${noSignal}`)
+    site.line.by()
+    await site.backend.sql('update rn_visit_lines set delivered = null')
+    await press(page, 'record')
+    expect(await answerOf(page)).toEqual({ n: 1, said: '115 6 → 5', visitNote: '' })
+    await start(page)
+    await pick(page, ['', '10'], 'two kits short')
+    expect(await answerOf(page)).toEqual({ n: 1, said: '2040 12 → 10', visitNote: '' })
+    expect(await stored()).toEqual([
+      { part_no: '115', qty: 5, asked: 6, note: 'one kit short', delivered: 5 }, { part_no: '2040', qty: 10, asked: 12, note: 'two kits short', delivered: 10 },
+    ])
+  })
+
+  test('that somebody leaves after a lost answer is told as it is on file', async () => {
+    await aDelivery()
+    const page = await open(rep)
+    for (const [asked, going, there] of [[6, '5', true], [6, '4', false]] as const) {
+      await start(page)
+      loseAnswers(path => path.includes('rn_invoice_lines'))
+      await pick(page, [going])
+      await said(page, `115: ${noSignal}`)
+      site.line.by(there ? undefined : async () => undefined)
+      await press(page, 'cancel')
+      expect(await answerOf(page)).toEqual(there ? { n: 1, said: `115 ${asked} → ${going}`, visitNote: '' }
+        : { error: `${noSignal} Whether all of the short pick was recorded is not known: look at the document before anybody signs it.` })
+      site.line.by()
+    }
+    await inPage(page, ({ data }) => data.rnBackOnline())
+    await start(page)
+    await press(page, 'record')
+    expect(await answerOf(page)).toEqual({ n: 0, said: '', visitNote: '' })
+    expect(await stored()).toMatchObject([{ qty: 4, delivered: 4 }, { qty: 12, delivered: null }])
+  })
+
   test('tells honestly what half of it came to', async () => {
     await aDelivery()
     const page = await open(rep)
@@ -305,6 +355,39 @@ describe('a payment on account', () => {
     ])
   })
 
+  test('whose answer was lost is known to the next form, and not taken twice', async () => {
+    await site.backend.sql('delete from rn_payments')
+    const page = await open(rep)
+    const amounts = async () => (await payments()).map(({ amount }) => amount)
+    const again = async (amount: string) => {
+      await start(page)
+      await page.fill('[name=amount]', amount)
+    }
+    await again('25')
+    await loseTheAnswer(page)
+    await press(page, 'cancel')
+    expect(await answerOf(page)).toBe(null)
+
+    // Still without signal, and in a hurry.
+    site.line.by(async () => undefined)
+    await again('25')
+    await said(page, 'Whether the earlier payment was recorded is not known yet.')
+    site.line.by()
+    await press(page, 'record')
+    expect([await answerOf(page), await amounts()]).toMatchObject([{ amount: 25 }, [25]])
+
+    await again('30')
+    await loseTheAnswer(page)
+    await press(page, 'cancel')
+    await page.reload()
+    await page.waitForFunction('window.tools')
+    await start(page)
+    await said(page, 'The earlier payment went through after all: $30.00 is recorded. Record only what came on top of it.')
+    await page.fill('[name=amount]', '5')
+    await press(page, 'record')
+    expect([await answerOf(page), await amounts()]).toMatchObject([{ amount: 5 }, [25, 30, 5]])
+  })
+
   test('leaves the keyboard to the sign-in card that comes up meanwhile', async () => {
     const page = await open(rep)
     await start(page)
@@ -316,6 +399,23 @@ describe('a payment on account', () => {
     await press(page, 'record')
     await said(page, 'No signal')
     expect(await page.evaluate(() => document.activeElement!.id)).toBe('pass')
+  })
+
+  test('gives no receipt without its head', async () => {
+    await aRow(site.backend, 'rn_distributor_settings', { distributor_id: marsh.id, legal_name: 'Marsh Supply LLC' })
+    const page = await open(rep)
+    await page.evaluate(`import('/paper.js')`)
+    await start(page)
+    await page.fill('[name=amount]', '5')
+    site.line.by(async (call, pass) => (call.path.includes('rn_distributor_settings') ? undefined : pass()))
+    await press(page, 'record')
+    await page.getByText('The receipt could not be made: No signal').waitFor()
+    site.line.by()
+    await page.getByText('Try again').click()
+    expect(await page.locator('#rnRoa .sheet').innerText()).toContain('Marsh Supply LLC')
+    await press(page, 'done')
+    expect(await answerOf(page)).toMatchObject({ amount: 5 })
+    await site.backend.sql('delete from rn_distributor_settings')
   })
 
   test('gives a receipt that prints alone, on one page', async () => {

@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { doubtsAmong, type Visit } from '../../public/accounts/checks/doubts.ts'
+import { estimateFrequency } from '../../public/accounts/list/estimate.ts'
 import { calledCell, resumeCell } from '../../public/accounts/list/row.ts'
 import { inOrder, isOverdue, matching, storeOf, type Known, type Order, type Store } from '../../public/accounts/list/stores.ts'
 import { requested, summary } from '../../public/accounts/list/summary.ts'
@@ -73,7 +74,7 @@ describe('the line above the list', () => {
     ['No accounts here yet.', [], false],
     ['1 account · 1 with account settings', [acme], false],
     // A type alone is no set-up, and the territory's own account needs no rhythm.
-    ['4 accounts · 2 with account settings · 2 still need a price list · 1 with no call frequency · 1 retired',
+    ['4 accounts · 2 with account settings · 2 still need a price list · 1 with no call frequency — estimate from their history · 1 retired',
       [acme, waste, store('new'), store('typed', { account_type_id: 'd' }), retired], false],
     ['1 account · 1 with account settings · back to the live accounts', [acme, retired], true],
     ['No live accounts · 1 retired', [retired], false],
@@ -97,4 +98,15 @@ test('calls that cannot be dated so are listed by store and day', () => {
     visit('a3', '2026-09-21', '2026-09-25'), visit('a4', '2026-09-21', null),
   ], id => id.toUpperCase(), today)
   expect(found.map(({ visit: { id }, account, verdict }) => [id, account, verdict.date])).toEqual([['a1', 'A', null], ['a2', 'A', null], ['b1', 'B', '2025-03-05']])
+})
+
+test.each<[string, number[], { weeks: number, calls: number } | null]>([
+  ['a second run belongs to its call', [1, 3, 8, 15, 22], { weeks: 1, calls: 4 }],
+  ['a tie goes to the smaller step', [0, 35, 70, 105], { weeks: 4, calls: 4 }],
+  ['one long gap moves nothing', [0, 14, 28, 128, 142, 156], { weeks: 2, calls: 6 }],
+  ['too rare to tell', [0, 120, 240, 360], null],
+  ['two calls only', [0, 1, 2, 14], null],
+])('how often a store is called on, by its dates: %s', (_, days, estimate) => {
+  const dates = days.map(day => new Date(Date.UTC(2026, 0, 1 + day)).toISOString())
+  expect(estimateFrequency([...dates, null])).toEqual(estimate)
 })

@@ -87,7 +87,7 @@ function drawBudget(budget: Budget, share: number, start: string, drafts: number
     <tbody>${months.map(row => html`<tr><td>${monthName(row.key)}</td><td class="n">${pbMoney(row.sales)}</td><td class="n">${pbMoney(row.sales * share)}</td>
       ${some(row.writeoffs)}${some(row.promo)}${some(row.equipment)}${left(row.left)}</tr>`)}</tbody>
     <tfoot><tr><td><b>So far</b></td><td class="n">${pbMoney(sales)}</td><td class="n">${pbMoney(budget.budget)}</td>
-      <td class="n" colspan="3">${pbMoney(spent)} used</td>${left(budget.budget - spent)}</tr></tfoot></table></div>
+      <td class="n" colspan="3">${pbMoney(spent)} used</td>${left(budget.left)}</tr></tfoot></table></div>
     ${drafts > 0 && html`<p class="muted">${drafts === 1 ? '1 draft is' : `${drafts} drafts are`} on this account and not counted until issued.</p>`}`)
 }
 

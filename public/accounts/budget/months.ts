@@ -1,4 +1,5 @@
 // The promo budget month by month: a share of the territory's sales, less what was given away.
+import { cents } from '../shelf/pricing.ts'
 
 export interface Month { key: string, sales: number, writeoffs: number, promo: number, equipment: number }
 export interface Sale { month: string, amount: number }
@@ -30,6 +31,7 @@ export interface Budget {
   sales: number
   spent: number
   budget: number
+  left: number
 }
 
 export function budgetOf(keys: string[], sales: Sale[], spent: Spent[], share: number): Budget {
@@ -45,8 +47,10 @@ export function budgetOf(keys: string[], sales: Sale[], spent: Spent[], share: n
   const all = [...rows.values()]
   const first = Math.max(0, all.findIndex(row => row.sales || row.writeoffs || row.promo || row.equipment))
   let left = 0
-  const months = all.slice(first).map(row => ({ ...row, left: left += row.sales * share - row.writeoffs - row.promo - row.equipment }))
+  // In whole cents: what is used up to the cent is not overdrawn by the noise of adding up.
+  const months = all.slice(first).map(row => ({ ...row, left: cents(left += row.sales * share - row.writeoffs - row.promo - row.equipment) }))
   const total = (pick: (row: Month) => number) => all.reduce((sum, row) => sum + pick(row), 0)
   const year = total(row => row.sales)
-  return { months, isCut: first > 0, sales: year, spent: total(row => row.writeoffs + row.promo + row.equipment), budget: year * share }
+  const used = total(row => row.writeoffs + row.promo + row.equipment)
+  return { months, isCut: first > 0, sales: year, spent: used, budget: year * share, left: cents(year * share - used) }
 }

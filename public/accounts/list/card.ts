@@ -2,11 +2,12 @@
 import { client, longList, typedIn } from '../../page/index.ts'
 import { rnReturnHere, rnToday } from '../../session/index.ts'
 import { $, counted, device, draw, html } from '../../theme/index.ts'
-import { askRequests } from '../load.ts'
+import { askRequests, loadAll } from '../load.ts'
 import { openAccount } from '../record/open.ts'
 import { changed, isDistributor, page, settingsOf, whenChanged, type AccountRequest } from '../state.ts'
 import { readCalls } from './calls.ts'
 import { wasDone } from './done.ts'
+import { fillFrequency } from './frequency.ts'
 import { rowOf } from './row.ts'
 import { inOrder, matching, needs, storeOf, type Column, type Need, type Order, type Store } from './stores.ts'
 import { joined, requested, summary } from './summary.ts'
@@ -18,6 +19,9 @@ let stores: Store[] = []
 let order: Order = { key: 'name', dir: 1 }
 let showsRetired = false
 let need: Need | null = null
+
+/** What the last estimate of call frequencies came to. */
+let FREQ_SAID = ''
 
 const draftKey = 'rn.draft.'
 
@@ -43,7 +47,7 @@ function renderList(): void {
 const mayClear = ({ requested_by }: AccountRequest) => isDistributor() || requested_by === page.ME?.id
 
 function drawSummary(): void {
-  const done = wasDone().map(what => html`<span class="msg ok">${what}</span>`)
+  const done = [...wasDone(), FREQ_SAID].filter(Boolean).map(what => html`<span class="msg ok">${what}</span>`)
   draw($('listSub'), joined([joined([...done, summary(stores, showsRetired)], ' '), ...requested(page.REQS, mayClear)]))
 }
 
@@ -95,8 +99,21 @@ async function clear(request: string): Promise<void> {
   drawSummary()
 }
 
-function press({ dataset }: HTMLElement): void {
+async function estimate(button: HTMLElement): Promise<void> {
+  Object.assign(button, { textContent: 'estimating…', disabled: true })
+  const { set, thin, error } = await fillFrequency(stores.filter(({ isRetired, lacksWeeks }) => lacksWeeks && !isRetired).map(({ id }) => id))
+  const names = thin.map(id => stores.find(store => store.id === id)?.name ?? 'an account').join(', ')
+  FREQ_SAID = error ? `Could not set the call frequencies: ${error}`
+    : `${set.length ? `Set the call frequency on ${counted(set.length, 'account')} from their history.` : 'Nothing set.'}${
+      thin.length ? ` ${thin.length} had too few calls to tell (${names}) — set those by hand.` : ''}`
+  await loadAll()
+  drawSummary()
+}
+
+function press(button: HTMLElement): void {
+  const { dataset } = button
   if (dataset.clear) return void clear(dataset.clear)
+  if (dataset.estimate !== undefined) return void estimate(button)
   if (dataset.need) need = need === dataset.need ? null : dataset.need as Need
   if (dataset.retired !== undefined) {
     showsRetired = !showsRetired
@@ -125,7 +142,7 @@ export function wireList(): void {
   })
   $('v-list').addEventListener('click', event => {
     const target = event.target as Element
-    const button = target.closest<HTMLElement>('[data-need], [data-retired], [data-clear]')
+    const button = target.closest<HTMLElement>('[data-need], [data-retired], [data-clear], [data-estimate]')
     const heading = target.closest<HTMLElement>('[data-by]')
     const row = target.closest<HTMLElement>('#accountList [data-id]')
     if (button) press(button)

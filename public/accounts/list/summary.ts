@@ -25,7 +25,7 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
     counted(live.length, 'account'),
     `${live.length - bare} with account settings`,
     bare > 0 && html`<span class="gold">${bare} still need a price list</span>`,
-    unplanned > 0 && `${unplanned} with no call frequency`,
+    unplanned > 0 && html`${unplanned} with no call frequency — ${press('estimate', 'estimate from their history')}`,
     toggle,
   ])
 }

@@ -26,12 +26,12 @@ export function markupState(line: Line, { price }: Figures): BoxState {
 export function rateState(line: Line, { labor }: Figures): BoxState {
   if (labor.isManual) {
     return {
-      readOnly: true, value: fixed(labor.rateInForce, 2, true), placeholder: '',
+      readOnly: true, value: fixed(labor.rateInForce), placeholder: '',
       title: 'What the Labor $ you typed works out to per hour. Clear Labor $ to set a rate instead.',
     }
   }
   return {
-    readOnly: false, value: asText(line.labor_rate), placeholder: fixed(labor.rateForTime, 2, true),
+    readOnly: false, value: asText(line.labor_rate), placeholder: fixed(labor.rateForTime),
     title: "This line's own hourly rate. Empty follows the account.",
   }
 }
@@ -40,7 +40,7 @@ export const OVERRIDES = ['retail_price', 'container_incentive', 'labor_price'] 
 
 /** What applies while nobody decides otherwise. */
 export const followed = (key: typeof OVERRIDES[number], { price, labor }: Figures): string =>
-  fixed({ retail_price: price.computedRetail, container_incentive: price.incCalc, labor_price: labor.computed }[key], 2, true)
+  fixed({ retail_price: price.computedRetail, container_incentive: price.incCalc, labor_price: labor.computed }[key])
 
 export const sizeOf = (line: Line): string => {
   const gallons = num(line.size_gallons) ?? 0

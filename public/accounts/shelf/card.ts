@@ -12,7 +12,7 @@ import { wireArranging } from './arrange.ts'
 import { INC_KEYS, keyOf, liveShelf, resolveProduct, shelf } from './lines.ts'
 import { takeBack } from './marks.ts'
 import { loadIncentiveOutliers } from './outliers.ts'
-import { redrawShelfRow, repriceAll, repriceRow, shelfTr } from './paint.ts'
+import { redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
 import { num } from './pricing.ts'
 import { shelfTable, wordingOf } from './rows.ts'
 import { readPending, saveShelf } from './save.ts'
@@ -67,6 +67,8 @@ export function seedShelf(account: Account): void {
   const rows = page.SHELVES.get(account.id) ?? []
   shelf.SHELF = structuredClone(rows)
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, row]))
+  shelf.SHELF_SENT.clear()
+  shelf.SPIFF_SHOWN = new Map(shelf.SPIFF_PENDING)
   // Whoever asked for a change sees and goes on with what was asked.
   for (const line of page.SPIFF_HOLD ? shelf.SHELF : []) {
     const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
@@ -103,7 +105,7 @@ function edit(box: HTMLInputElement): void {
     box.title = ''
   }
   if (key === 'service_label') line.service_typed = true
-  if (key === 'service_label' || key === 'part_no') redrawShelfRow(i)
+  if (key === 'service_label' || key === 'part_no') redrawShelfRows([i])
   if (key !== 'part_no') repriceRow(i)
 }
 
@@ -155,7 +157,7 @@ function press(button: HTMLElement): void {
   if (!restore) return
   const line = shelf.SHELF[Number(restore)]!
   Object.assign(line, { service_label: wordingOf(line), service_typed: false })
-  redrawShelfRow(Number(restore))
+  redrawShelfRows([Number(restore)])
 }
 
 export function wireShelf(): void {
@@ -187,7 +189,7 @@ export function wireShelf(): void {
   whenChanged(['catalogue'], () => {
     if (!page.CURRENT || shelf.of !== page.CURRENT.id) return
     fillCosts(page.CURRENT)
-    for (const i of shelf.SHELF.keys()) redrawShelfRow(i)
+    redrawShelfRows(shelf.SHELF.keys())
     repriceAll()
     return refreshCosts(page.CURRENT)
   })

@@ -1,7 +1,7 @@
 // The open account's shelf as it is edited: its lines, in the order that the rep walks.
 import { exactPart, normPart, resolvePart } from '../../session/index.ts'
 import { page, type Product, type ShelfLine } from '../state.ts'
-import { num } from './pricing.ts'
+import { inCents, num } from './pricing.ts'
 
 /** As stored, and what the page alone knows of it. A new line has no id until it is written. */
 export type Line = Partial<ShelfLine> & {
@@ -27,8 +27,12 @@ export const shelf = {
   SHELF_SORT: null as 'part_no' | 'service_label' | 'par' | null,
   /** The lines as the database had them when the shelf was filled, by id. */
   SHELF_LIVE: new Map<string, ShelfLine>(),
+  /** New lines that were sent: one whose answer was lost may be on file all the same. */
+  SHELF_SENT: new Set<string>(),
   /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
   SPIFF_PENDING: null as Map<string, Request> | null,
+  /** Those of them whose figures the boxes show, or that were asked for here, by their line. Any other is somebody else's to withdraw. */
+  SPIFF_SHOWN: new Map<string, Request>(),
   /** What a container costs, by the part's key. */
   COSTS: new Map<string, number>(),
   /** What the rest of the territory pays, by part number in capitals. */
@@ -45,27 +49,22 @@ export const keyOf = (part: string | null | undefined): string => exactPart(reso
 export const liveShelf = (lines: Line[] = shelf.SHELF): Line[] =>
   lines.map(line => ({ ...line, part_no: line.part_no.trim() })).filter(({ part_no }) => part_no)
 
-/** The spellings met first of products that stand more than once: with them the shelf can't be saved. */
-export function shelfDupes(lines = liveShelf()): string[] {
+/** Products that stand more than once, by their key, in the spelling met first: with them the shelf can't be saved. */
+export function shelfDupes(lines = liveShelf()): Map<string, string> {
   const first = new Map<string, string>()
-  const twice = new Set<string>()
+  const twice = new Map<string, string>()
   for (const { part_no } of lines) {
     const key = keyOf(part_no)
     const met = first.get(key)
     if (met === undefined) first.set(key, part_no)
-    else twice.add(met)
+    else twice.set(key, met)
   }
-  return [...twice]
-}
-
-export function isDupe(i: number): boolean {
-  const key = keyOf(shelf.SHELF[i]?.part_no)
-  return !!key && shelf.SHELF.some((line, j) => j !== i && keyOf(line.part_no) === key)
+  return twice
 }
 
 export const incTriplet = (line: Partial<Pick<ShelfLine, typeof INC_KEYS[number]>>): Triplet => INC_KEYS.map(key => num(line[key]))
 export const incSame = (one: Triplet, other: Triplet): boolean => one.every((share, i) => share === other[i])
-export const incMoney = (share: number | null | undefined): string => (share === null || share === undefined ? '—' : `$${share.toFixed(2)}`)
+export const incMoney = (share: number | null | undefined): string => (share === null || share === undefined ? '—' : `$${inCents(share)}`)
 
 export const catalogueLabel = (product: Product | null): string => product?.description || product?.category || ''
 

@@ -2,7 +2,7 @@
 import { $, draw, element, html } from '../../theme/index.ts'
 import { followed, markupState, OVERRIDES, rateState, type BoxState } from './boxes.ts'
 import { figuresOf, termsNow } from './figures.ts'
-import { resolveProduct, shelf, type Line } from './lines.ts'
+import { liveShelf, resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
 import { computed, isReworded, partFlag, restoreButton, wordingOf } from './rows.ts'
 import { shelfSummary } from './summary.ts'
 
@@ -10,12 +10,15 @@ export const shelfTr = (i: number): HTMLElement | null => $('shelfList').querySe
 
 const boxIn = (row: Element, key: string) => row.querySelector<HTMLInputElement>(`[data-k="${key}"]`)
 
-function paintFlag(i: number): void {
-  const box = shelfTr(i)?.querySelector<HTMLInputElement>('[data-k=part_no]')
-  if (!box) return
-  const { cls, title } = partFlag(i)
-  box.className = cls
-  box.title = title
+/** A duplicate makes its twin one, too. */
+function paintFlags(): void {
+  const lines = liveShelf()
+  const twice = shelfDupes(lines)
+  for (const box of $('shelfList').querySelectorAll<HTMLInputElement>('[data-k=part_no]')) {
+    const { cls, title } = partFlag(shelf.SHELF[Number(box.dataset.s)]!.part_no, twice)
+    if (box.className !== cls) Object.assign(box, { className: cls, title })
+  }
+  shelfSummary(lines, twice)
 }
 
 /** The catalogue's wording follows the part number until somebody words it: one read from a card or typed is never replaced. */
@@ -28,8 +31,7 @@ function follow(line: Line): void {
   else if (isAutomatic) Object.assign(line, { service_label: '', _autoDesc: null })
 }
 
-/** After a part number or a description has changed. A duplicate makes its twin one, too. */
-export function redrawShelfRow(i: number): void {
+function redrawWording(i: number): void {
   const row = shelfTr(i)
   if (!row) return
   const line = shelf.SHELF[i]!
@@ -37,11 +39,15 @@ export function redrawShelfRow(i: number): void {
   const label = boxIn(row, 'service_label')!
   if (label.value !== (line.service_label ?? '')) label.value = line.service_label ?? ''
   label.placeholder = wordingOf(line) || 'what it is'
-  for (const j of shelf.SHELF.keys()) paintFlag(j)
   const button = row.querySelector('[data-restore]')
   if (!isReworded(line)) button?.remove()
   else if (!button) row.lastElementChild!.prepend(element(restoreButton(i, wordingOf(line))))
-  shelfSummary()
+}
+
+/** After a part number or a description has changed, or what the catalogue knows of them. */
+export function redrawShelfRows(rows: Iterable<number>): void {
+  for (const i of rows) redrawWording(i)
+  paintFlags()
 }
 
 /** Neither the focus nor the store's own sentence is taken from a box. */

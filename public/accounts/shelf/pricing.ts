@@ -1,6 +1,5 @@
 // What a line of the shelf costs and is sold at. The database prices saved lines with the same arithmetic, for documents and reports:
 // a change to one is a change to the other.
-import { toCents } from '../../session/index.ts'
 import type { Line } from './lines.ts'
 
 type Figure = number | string | null | undefined
@@ -10,6 +9,10 @@ export function num(figure: Figure): number | null {
   const number = typeof figure === 'string' && !figure.trim() ? NaN : Number(figure ?? NaN)
   return Number.isFinite(number) ? number : null
 }
+
+/** To the cent, half a cent up. Figures that were multiplied and divided carry noise far behind the point, which would hide the half. */
+export const cents = (amount: number): number => Math.round(Number((amount * 100).toFixed(7))) / 100
+export const inCents = (amount: number): string => cents(amount).toFixed(2)
 
 /** What the account itself says; a line may say otherwise. */
 export interface Terms {
@@ -48,13 +51,13 @@ export function priceRow(line: Line, cost: number | null, terms: Terms): PriceRo
   const shares = [line.advisor_incentive, line.tech_incentive, line.alt_incentive].map(num)
   const inc = shares.every(share => share === null) ? null : shares.reduce<number>((sum, share) => sum + (share ?? 0), 0)
   const svcPerCont = gallons > 0 && quarts > 0 ? gallons * 4 / quarts : null
-  const incCalc = inc === null ? null : toCents(inc * (svcPerCont ?? 1))
+  const incCalc = inc === null ? null : cents(inc * (svcPerCont ?? 1))
   const decided = num(line.container_incentive)
   const incBilled = decided ?? incCalc
   const incPerSvc = incBilled === null ? inc : incBilled / (svcPerCont ?? 1)
   const [ownMarkup, ownRetail] = [num(line.markup), num(line.retail_price)]
   const incentives = {
-    inc, svcPerCont, incCalc, incManual: decided !== null, incBilled, shortfall: incBilled === null ? null : toCents((incCalc ?? 0) - incBilled),
+    inc, svcPerCont, incCalc, incManual: decided !== null, incBilled, shortfall: incBilled === null ? null : cents((incCalc ?? 0) - incBilled),
     retailIsManual: ownRetail !== null,
   }
   if (cost === null) {
@@ -90,18 +93,16 @@ export function totalService(line: Line, { retail }: PriceRow, { charge }: Labor
 
 // How figures read. Each column has its own idea of none and of nothing.
 
-export const pmoney = (figure: number | null): string => (figure === null ? '—' : figure === 0 ? '' : `$${figure.toFixed(2)}`)
+export const pmoney = (figure: number | null): string => (figure === null ? '—' : figure === 0 ? '' : `$${inCents(figure)}`)
 /** For boxes where blank and 0 mean the same. */
 export const zed = (figure: Figure): string => (num(figure) ? String(figure) : '')
-export const fixed = (figure: Figure, places: number, blankZero = false): string => {
-  const number = num(figure)
-  return number === null || (blankZero && number === 0) ? '' : number.toFixed(places)
-}
+/** For what a box shows by itself: nothing of nothing. */
+export const fixed = (figure: Figure): string => (num(figure) ? inCents(num(figure)!) : '')
 export const fmtSvc = (figure: number): string => String(Math.round(figure * 100) / 100)
 
 /** The sentence beside a decided container incentive that differs from what goes out. */
 export function gapWords({ incManual, incBilled, incCalc, shortfall }: PriceRow): string {
-  const money = (figure: number | null) => (figure === null ? '—' : figure.toFixed(2))
+  const money = (figure: number | null) => (figure === null ? '—' : inCents(figure))
   if (!incManual || !shortfall) return ''
   return shortfall > 0
     ? `Billing ${money(incBilled)} a unit but paying ${money(incCalc)} — costs you ${money(shortfall)} each`

@@ -2,7 +2,7 @@
 import { html, type Markup } from '../../theme/index.ts'
 import { followed, markupState, rateState, sizeOf, type BoxState, type OVERRIDES } from './boxes.ts'
 import { figuresOf, type Figures } from './figures.ts'
-import { catalogueLabel, isDupe, resolveProduct, shelf, type Line } from './lines.ts'
+import { catalogueLabel, keyOf, resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
 import { markOf } from './marks.ts'
 import { fmtSvc, gapWords, num, pmoney, zed } from './pricing.ts'
 
@@ -29,9 +29,8 @@ const heads: Partial<Record<Key, string>> = {
 }
 
 /** How the part number stands: with another line of the same product nothing can be saved. */
-export function partFlag(i: number): { cls: string, title: string } {
-  if (isDupe(i)) return { cls: 'want dupe', title: 'Listed more than once on this shelf' }
-  const part = shelf.SHELF[i]!.part_no
+export function partFlag(part: string, twice: ReturnType<typeof shelfDupes>): { cls: string, title: string } {
+  if (twice.size && twice.has(keyOf(part))) return { cls: 'want dupe', title: 'Listed more than once on this shelf' }
   return part.trim() && !resolveProduct(part) ? { cls: 'want', title: 'Not in the catalogue' } : { cls: '', title: '' }
 }
 
@@ -46,8 +45,8 @@ export const isReworded = (line: Line): boolean => !!wordingOf(line) && wordingO
 const grip = (i: number) => html`<td class="grip" data-grip="${i}" title="Drag to reorder">⋮⋮</td>`
 const remove = (i: number) => html`<button type="button" class="btn quiet sm" data-remove="${i}" title="Remove" aria-label="Remove">×</button>`
 
-function named(line: Line, i: number): Markup {
-  const flag = partFlag(i)
+function named(line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup {
+  const flag = partFlag(line.part_no, twice)
   return html`<td class="part">${box(i, 'part_no', { value: line.part_no, text: true, ...flag })}</td>
     <td class="label">${box(i, 'service_label', { value: line.service_label, text: true, placeholder: wordingOf(line) || 'what it is' })}</td>`
 }
@@ -118,8 +117,8 @@ function pricingCells(line: Line, i: number): Markup {
       class="c-gap">${cells['c-gap']}</span>${remove(i)}</td>`
 }
 
-export const shelfRowHtml = (line: Line, i: number): Markup =>
-  html`<tr data-srow="${i}" class="${shelf.SHELF_VIEW === 'stock' && line.active === false && 'off'}">${grip(i)}${named(line, i)}${
+const shelfRowHtml = (line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup =>
+  html`<tr data-srow="${i}" class="${shelf.SHELF_VIEW === 'stock' && line.active === false && 'off'}">${grip(i)}${named(line, i, twice)}${
     shelf.SHELF_VIEW === 'stock' ? stockCells(line, i) : pricingCells(line, i)}</tr>`
 
 const sortable = (key: NonNullable<typeof shelf.SHELF_SORT>, words: string, rows = 1) =>
@@ -149,9 +148,10 @@ const widths = [22, 124, 300, 86, 86, 82, 86, 90, 86, 86, 86, 86, 86, 86, 62, 86
 
 export function shelfTable(): Markup {
   const prices = shelf.SHELF_VIEW === 'pricing'
+  const twice = shelfDupes()
   return html`<div class="scroll"><table class="emptbl shelftbl${prices && ' pricing'}" data-nosort>
     ${prices && html`<colgroup>${widths.map(width => html`<col style="width:${width}px">`)}</colgroup>`}
     <thead>${prices ? pricingHead() : stockHead()}</thead>
-    <tbody>${shelf.SHELF.map(shelfRowHtml)}</tbody>
+    <tbody>${shelf.SHELF.map((line, i) => shelfRowHtml(line, i, twice))}</tbody>
   </table></div>`
 }

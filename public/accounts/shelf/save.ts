@@ -1,5 +1,5 @@
 // Writes the shelf: what was taken off, then what differs, then what has to be asked for.
-import type { Insert } from '../../data/index.ts'
+import { lots, type Insert } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
@@ -15,8 +15,8 @@ const figures = [
 ] as const
 
 /** A line as it is stored; `sort` is its place among those that count. */
-export const rowOf = (line: Line & { id: string }, sort: number, account: Pick<Account, 'id'>, distributor_id: string): Row => ({
-  id: line.id, account_id: account.id, distributor_id, part_no: line.part_no, product_id: resolveProduct(line.part_no)?.id ?? null,
+const rowOf = (line: Line & { id: string }, sort: number, account: Account): Row => ({
+  id: line.id, account_id: account.id, distributor_id: account.distributor_id, part_no: line.part_no, product_id: resolveProduct(line.part_no)?.id ?? null,
   service_label: line.service_label?.trim() || null, ...Object.fromEntries(figures.map(key => [key, num(line[key])])),
   shop_edits: line.shop_edits ?? null, in_revenue: line.in_revenue !== false, active: line.active !== false, source: line.source || 'card', sort,
 })
@@ -27,22 +27,24 @@ const differs = (row: Row, stored: ShelfLine | undefined): boolean => !stored ||
   return typeof value === 'number' ? num(before as number | null) !== value : JSON.stringify(before) !== JSON.stringify(value)
 })
 
-export interface Ask { line: string, part_no: string, triplet: Triplet, request: Request | undefined }
-export interface Plan { rows: Row[], gone: string[], ask: Ask[], withdraw: Request[] }
+interface Ask { line: string, part_no: string, triplet: Triplet, request: Request | undefined }
+interface Plan { rows: Row[], gone: string[], ask: Ask[], withdraw: Request[] }
 
 /** A line that was on file keeps the incentives in force while changes of them wait for approval. */
-export function planShelf(
-  lines: (Line & { id: string })[], live: Map<string, ShelfLine>, pending: Map<string, Request>, isHeld: boolean, account: Pick<Account, 'id'>, distributor_id: string,
-): Plan {
-  const plan: Plan = { rows: [], gone: [...live.keys()].filter(id => !lines.some(line => line.id === id)), ask: [], withdraw: [] }
+function planShelf(lines: (Line & { id: string })[], pending: Map<string, Request>, account: Account): Plan {
+  const kept = new Set(lines.map(({ id }) => id))
+  const gone = [...new Set([...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT])].filter(id => !kept.has(id))
+  const plan: Plan = { rows: [], gone, ask: [], withdraw: [] }
   for (const [sort, line] of lines.entries()) {
-    const stored = live.get(line.id)
-    const row = rowOf(line, sort, account, distributor_id)
-    if (isHeld && stored) {
+    const stored = shelf.SHELF_LIVE.get(line.id)
+    const row = rowOf(line, sort, account)
+    if (page.SPIFF_HOLD && stored) {
       const [typed, inForce] = [incTriplet(line), incTriplet(stored)]
-      const request = pending.get(line.id)
-      if (!incSame(typed, inForce)) plan.ask.push({ line: line.id, part_no: line.part_no, triplet: typed, request })
-      else if (request) plan.withdraw.push(request)
+      const [request, shown] = [pending.get(line.id), shelf.SPIFF_SHOWN.get(line.id)]
+      // One that was decided meanwhile is not asked for again.
+      const isDecided = !request && !!shown && incSame(typed, shown.new)
+      if (!incSame(typed, inForce)) plan.ask.push(...isDecided ? [] : [{ line: line.id, part_no: line.part_no, triplet: typed, request }])
+      else if (shown && request?.id === shown.id) plan.withdraw.push(shown)
       const [advisor_incentive, tech_incentive, alt_incentive] = inForce
       Object.assign(row, { advisor_incentive, tech_incentive, alt_incentive })
     }
@@ -59,23 +61,27 @@ export async function readPending(account: string): Promise<Map<string, Request>
   }]))
 }
 
-/** Ids of the requests raised here: one whose answer was lost is not raised again. */
+/** Ids of the requests raised here whose answer has not come: such a one is not raised again. */
 const raised = new Map<string, string>()
 
 async function send(account: Account, { line, part_no, triplet, request }: Ask): Promise<string | null> {
   const [new_advisor, new_tech, new_alt] = triplet as [number | null, number | null, number | null]
   const table = () => client.from('rn_spiff_changes')
-  const correct = async (id: string) =>
-    refusal(await table().update({ new_advisor, new_tech, new_alt }).eq('id', id).eq('status', 'requested').select('id'))
+  const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: request?.old ?? incTriplet(shelf.SHELF_LIVE.get(line)!), new: triplet })
+  const correct = async (id: string) => {
+    const why = refusal(await table().update({ new_advisor, new_tech, new_alt }).eq('id', id).eq('status', 'requested').select('id'))
+    if (why === null) show(id)
+    return why
+  }
   if (request) return correct(request.id)
   const id = raised.get(line) ?? crypto.randomUUID()
   raised.set(line, id)
   const made = await table().insert({
     id, distributor_id: account.distributor_id, account_id: account.id, account_product_id: line, part_no, requested_by: page.ME!.id!, new_advisor, new_tech, new_alt,
   }).select('id')
-  if (made.error?.code === '23505') return correct(id)
-  if (!made.error) raised.delete(line)
-  return refusal(made)
+  if (!made.error || made.error.code === '23505') raised.delete(line)
+  if (!made.error) show(id)
+  return made.error?.code === '23505' ? correct(id) : refusal(made)
 }
 
 const note = (asked: number, withdrawn: number): string => [
@@ -87,25 +93,32 @@ const note = (asked: number, withdrawn: number): string => [
 /** Answers what went wrong, as the end of a sentence. */
 async function write(account: Account): Promise<{ why: string } | { note: string }> {
   const twice = shelfDupes()
-  if (twice.length) {
-    return { why: `this account lists ${twice.map(part => `"${part}"`).join(', ')
+  if (twice.size) {
+    return { why: `this account lists ${[...twice.values()].map(part => `"${part}"`).join(', ')
     } more than once. A part can only appear once — merge the lines or remove one.` }
   }
-  if (page.SPIFF_HOLD) shelf.SPIFF_PENDING ??= await readPending(account.id)
-  if (page.SPIFF_HOLD && !shelf.SPIFF_PENDING) return { why: 'the incentive changes that wait for approval could not be read' }
+  // Another tab may have asked for a change since, and a line has only one open request.
+  const pending = page.SPIFF_HOLD ? await readPending(account.id) : new Map<string, Request>()
+  if (!pending) return { why: 'the incentive changes that wait for approval could not be read' }
+  for (const [line, request] of pending) {
+    if (raised.get(line) !== request.id) continue
+    shelf.SPIFF_SHOWN.set(line, request)
+    raised.delete(line)
+  }
   // A new line keeps the id that it is written with: a second press writes the same row.
   for (const line of shelf.SHELF) if (line.part_no.trim()) line.id ??= crypto.randomUUID()
   const lines = liveShelf() as (Line & { id: string })[]
-  const plan = planShelf(lines, shelf.SHELF_LIVE, shelf.SPIFF_PENDING ?? new Map(), page.SPIFF_HOLD, account, account.distributor_id)
+  const plan = planShelf(lines, pending, account)
 
   const table = () => client.from('rn_account_products')
-  if (plan.gone.length) {
-    const why = await removal(await table().delete().in('id', plan.gone).select('id'), plan.gone.length, () => table().select('id').in('id', plan.gone))
+  for (const gone of lots(plan.gone)) {
+    const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, () => table().select('id').in('id', gone))
     if (why !== null) return { why }
-    for (const id of plan.gone) shelf.SHELF_LIVE.delete(id)
+    for (const id of gone) for (const known of [shelf.SHELF_LIVE, shelf.SHELF_SENT]) known.delete(id)
   }
   const updated_at = new Date().toISOString()
   if (plan.rows.length) {
+    for (const { id } of plan.rows) shelf.SHELF_SENT.add(id)
     const written = await table().upsert(plan.rows.map(row => ({ ...row, updated_at }))).select()
     const why = refusal(written, plan.rows.length)
     if (why !== null) return { why }
@@ -113,6 +126,8 @@ async function write(account: Account): Promise<{ why: string } | { note: string
   }
   page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()].sort((a, b) => a.sort - b.sort))
   for (const request of plan.withdraw) {
+    // Whatever becomes of the answer: the same figures, typed once more, are a new question.
+    request.new = request.old
     const changes = () => client.from('rn_spiff_changes')
     const why = await removal(await changes().delete().eq('id', request.id).select('id'), 1, () => changes().select('id').eq('id', request.id))
     if (why !== null) return { why: `the shelf saved, but withdrawing the request on ${request.part_no} failed: ${why}` }
@@ -121,7 +136,7 @@ async function write(account: Account): Promise<{ why: string } | { note: string
     const why = await send(account, ask)
     if (why !== null) return { why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}` }
   }
-  if (plan.ask.length || plan.withdraw.length) shelf.SPIFF_PENDING = await readPending(account.id)
+  if (page.SPIFF_HOLD) shelf.SPIFF_PENDING = plan.ask.length || plan.withdraw.length ? await readPending(account.id) : pending
   return { note: note(plan.ask.length, plan.withdraw.length) }
 }
 

@@ -4,7 +4,7 @@ import { $, element, html } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { figuresOf, termsNow, type Figures } from './figures.ts'
 import { liveShelf, type Line } from './lines.ts'
-import { num } from './pricing.ts'
+import { inCents, num } from './pricing.ts'
 
 type Column = [heading: string, value: (line: Line, figures: Figures) => Cell | undefined]
 
@@ -50,7 +50,7 @@ function textOf(box: HTMLInputElement): string {
   if (box.type === 'checkbox') return box.checked ? '✓' : ''
   const grey = box.placeholder === 'what it is' || box.dataset.k === 'part_no' ? '' : box.placeholder
   const shown = box.value.trim() || grey
-  return shown && box.closest('.cash') ? `$${Number(shown).toFixed(2)}` : shown
+  return shown && box.closest('.cash') ? `$${inCents(Number(shown))}` : shown
 }
 
 /** The sheet to print, copied from the grid. The table itself makes the margins, so that they stand on every page. */

@@ -4,14 +4,12 @@ import { controlOf } from '../settings/form.ts'
 import { page, settingsOf } from '../state.ts'
 import { liveShelf, resolveProduct, shelfDupes } from './lines.ts'
 
-export function shelfSummary(): void {
-  const lines = liveShelf()
+export function shelfSummary(lines = liveShelf(), twice = shelfDupes(lines)): void {
   const unknown = lines.filter(({ part_no }) => !resolveProduct(part_no)).length
-  const twice = shelfDupes(lines)
   $('shelfCount').textContent = counted(lines.length, 'line')
   draw($('shelfSub'), html`What this account carries and how deep. The stock level is a target you can change — what actually gets ordered is decided
     at the visit.${page.PRODUCTS.length > 0 && unknown > 0 && html` <span class="gold">${counted(unknown, 'part')} not in the catalogue.</span>`}${
-    twice.length > 0 && html` <span class="msg">${twice.join(', ')} listed more than once — this list cannot save until that is fixed.</span>`}`)
+    twice.size > 0 && html` <span class="msg">${[...twice.values()].join(', ')} listed more than once — this list cannot save until that is fixed.</span>`}`)
   const [rate, markup] = ['labor_rate', 'markup'].map(column => controlOf('f_', column).value)
   const number = settingsOf(page.CURRENT?.id)?.account_no
   const facts = [

@@ -45,10 +45,11 @@ const savedLine = (row: HeldVisit['payload']['rows'][number]): VisitLine => ({
 
 /** The sheet of a held count, with the marks that its shelf still waits for. */
 function heldLines({ payload }: HeldVisit): Line[] {
-  const lines = linesOf(page.SHELVES.get(payload.head.account_id) ?? [], payload.rows.map(savedLine))
-  for (const { id, par, active } of payload.parRows) {
+  const shelf = page.SHELVES.get(payload.head.account_id) ?? []
+  const lines = linesOf(shelf, payload.rows.map(savedLine))
+  for (const { id, par = null, active } of payload.parRows) {
     const line = lines.find(one => one.shelf_id === id)
-    if (line) Object.assign(line, { parChanged: line.par_at_visit !== par || line.parChanged || par !== shelfPar(payload.head.account_id, id), par_at_visit: par ?? null, deactivate: active === false })
+    if (line) Object.assign(line, { par_at_visit: par, parChanged: par !== shelf.find(row => row.id === id)?.par, deactivate: active === false })
   }
   for (const { part_no, product_id, service_label, par } of payload.newShelfRows ?? []) {
     let line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))
@@ -58,9 +59,7 @@ function heldLines({ payload }: HeldVisit): Line[] {
   return lines
 }
 
-const shelfPar = (account: string, id: string | undefined) => page.SHELVES.get(account)?.find(row => row.id === id)?.par
-
-/** Null lines could not be read: the call must not be saved as though it had none. */
+/** With an error the lines are not known: the call must not be saved as though it had none. */
 export async function linesOfCall({ visit, held }: OpenCall): Promise<{ lines: Line[], error: string | null }> {
   if (held) return { lines: heldLines(held), error: null }
   const { data, error } = await readLines(visit.id)

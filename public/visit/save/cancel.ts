@@ -8,6 +8,7 @@ import { backToPick, loadAll } from '../list/list.ts'
 import { showHistory } from '../list/past.ts'
 import { goToDoc } from '../paper.ts'
 import { page } from '../state.ts'
+import { laterThan } from './job.ts'
 import { clearPaper, named, visitPaper, type Doc } from './papers.ts'
 
 export interface Cancelled { id: string, visit_date: string, saved: string }
@@ -43,8 +44,10 @@ async function discardVisit({ id, visit_date }: Cancelled, fromSheet: boolean, l
     wasHeld ? ' The count held on this device went with it.' : ''}`, 'ok')
 }
 
+const visitWith = (id: string) => [...page.VISITS_BY.values()].flat().find(visit => visit.id === id)
+
 async function completeVisit({ id }: Cancelled, fromSheet: boolean): Promise<void> {
-  const { error } = await client.from('rn_visits').update({ status: 'complete', updated_at: new Date().toISOString() }).eq('id', id).eq('status', 'open')
+  const { error } = await client.from('rn_visits').update({ status: 'complete', updated_at: laterThan(visitWith(id)?.updated_at ?? null) }).eq('id', id).eq('status', 'open')
   if (error) return rnSay('Could not complete it', error.message)
   await forgetHeld(id)
   if (fromSheet) closeSheet()

@@ -9,8 +9,12 @@ export type VisitJob = HeldVisit['payload']
 
 const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
 
+/** Now, unless another device's clock is ahead of this one: an older save than the one on file would change nothing. */
+export const laterThan = (saved: string | null): string =>
+  new Date(Math.max(Date.now(), saved ? new Date(saved).getTime() + 1 : 0)).toISOString()
+
 export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
-  const now = new Date().toISOString()
+  const now = laterThan(visit.updated_at)
   const distributor_id = account.distributor_id ?? page.ME!.distributor_id!
   const id = visit.id ?? crypto.randomUUID()
   const own = { account_id: account.id, distributor_id, updated_at: now }

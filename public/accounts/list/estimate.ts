@@ -1,0 +1,28 @@
+// How often a store is called on, told from the dates of its calls.
+
+const steps = [1, 2, 3, 4, 6, 8, 12]
+/** A delivery a day or two after a call belongs to it. */
+const sameCall = 4
+
+const dayOf = (date: string) => Date.parse(`${date.slice(0, 10)}T12:00:00Z`) / 86_400_000
+
+function median(figures: number[]): number {
+  const sorted = [...figures].sort((a, b) => a - b)
+  const middle = sorted.length / 2
+  return (sorted[Math.floor(middle)]! + sorted[Math.ceil(middle) - 1]!) / 2
+}
+
+/** Null where the dates can't tell. The median keeps one long gap from moving the answer. */
+export function estimateFrequency(dates: (string | null)[]): { weeks: number, calls: number } | null {
+  const calls: number[] = []
+  for (const day of dates.flatMap(date => (date ? dayOf(date) : [])).sort((a, b) => a - b)) {
+    if (!calls.length || day - calls.at(-1)! >= sameCall) calls.push(day)
+  }
+  if (calls.length < 3) return null
+  const gapsOf = (days: number[]) => days.slice(1).map((day, i) => day - days[i]!)
+  const lately = gapsOf(calls.filter(day => calls.at(-1)! - day <= 365))
+  const rhythm = median(lately.length >= 3 ? lately : gapsOf(calls).slice(-8)) / 7
+  if (rhythm > 16) return null
+  const weeks = steps.reduce((best, step) => (Math.abs(step - rhythm) < Math.abs(best - rhythm) ? step : best))
+  return { weeks, calls: calls.length }
+}

@@ -1,0 +1,196 @@
+import type { BrowserContext, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
+
+let site: TestSite
+let territory: Row
+let store: Row
+let rep: Login
+let device: BrowserContext
+let page: Page
+let trouble: string[]
+
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+beforeEach(async () => {
+  const { backend } = site
+  const { id: distributor_id } = await aDistributor(backend)
+  territory = await aTerritory(backend, String(distributor_id), { name: 'North' })
+  await aVan(backend, territory)
+  rep = await backend.login({ role: 'fieldhand', distributor_id: String(distributor_id), territory_id: territory.id, name: 'Rae' })
+  store = await aStore(backend, territory, { name: 'Main St. Motors' })
+  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id, call_frequency_weeks: 2 })
+  const shelf: [part: string, par: number, price: number | null][] = [['002310', 6, 20], ['109', 3, 20], ['500', 12, null]]
+  for (const [sort, [part_no, par, price]] of shelf.entries()) {
+    const product = await aRow(backend, 'rn_products', { distributor_id, part_no, oem: price ? null : 'Northfield', case_qty: price ? null : 12 })
+    if (price) await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id: list.id, product_id: product.id, price, effective_from: '2026-01-01' })
+    await aRow(backend, 'rn_account_products', {
+      distributor_id, account_id: store.id, product_id: product.id, part_no, par, sort, container_incentive: price ? 1.25 : null,
+    })
+  }
+})
+afterEach(async () => {
+  site.line.by()
+  await site.line.mend()
+  await device.close()
+  expect(trouble).toEqual([])
+})
+
+async function begin(address = ''): Promise<void> {
+  device = await site.device()
+  await device.clock.install({ time: new Date('2026-10-13T10:00:00-06:00') })
+  await site.signIn(device, rep)
+  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
+  page = await device.newPage()
+  trouble = troubleOn(page)
+  await page.goto(`visit.html${address}`)
+  await page.locator(address ? '#v-sheet.on' : '#v-pick.on').waitFor()
+}
+
+/** A call with what it counted and ordered of each part. */
+async function called(visit_date: string, lines: Record<string, [counted: number | null, ordered: number | null]>, values: Row = {}): Promise<Row> {
+  const visit = await aCall(site.backend, store, { visit_date, week_ending: '2026-10-16', ...values })
+  for (const [sort, [part_no, [counted, ordered]]] of Object.entries(lines).entries()) {
+    await aRow(site.backend, 'rn_visit_lines', { distributor_id: territory.distributor_id, visit_id: visit.id, part_no, counted, ordered, sort })
+  }
+  return visit
+}
+
+const openStore = async () => {
+  await page.locator('#pickRows b', { hasText: 'Main St. Motors' }).locator('xpath=ancestor::tr').getByRole('button').click()
+  await page.locator('#v-sheet.on').waitFor()
+}
+const row = (part: string) => page.locator('#sheetRows tr', { hasText: part })
+const box = (part: string, what: 'par' | 'count' | 'order') => row(part).locator(`[data-box=${what}]`)
+const order = (part: string) => box(part, 'order').inputValue()
+const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const said = () => words('#sheetMsg')
+const save = async (says: RegExp) => {
+  await page.locator('#saveVisit').click()
+  await settles(said).toMatch(says)
+}
+const toList = async () => {
+  await page.locator('.view.on .toPick').click()
+  await page.locator('#v-pick.on').waitFor()
+}
+const stored = () => site.backend.sql(
+  'select v.status, l.part_no, l.counted::float, l.ordered::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1 order by l.sort, v.id', [store.id])
+
+test('a count proposes what fills the shelf, of OEM parts whole cases that the store will sell', async () => {
+  for (const [date, counted, ordered] of [['2026-09-01', 10, 6], ['2026-09-15', 8, 0], ['2026-09-29', 5, 0]] as const) {
+    await called(date, { 500: [counted, ordered] }, { status: 'complete', week_ending: null })
+  }
+  await begin()
+  await openStore()
+  expect([await words('#sheetHead'), await words('#sheetRows tr:last-child td:nth-child(6)')]).toEqual(['Part Stock level Count Fill Order 9/29 9/15 9/1', '5 0'])
+  await box('002310', 'count').click()
+  await page.keyboard.type('2.5')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('2.5')
+  expect([await words('[data-line="0"] .fill'), await order('002310'), await words('[data-line="1"] .fill'), await order('109')]).toEqual(['3.5', '4', '0.5', '1'])
+  await box('500', 'count').fill('8')
+  expect([await order('500'), await words('[data-line="2"] .notes')]).toEqual(['0', 'sells about 5.5 a call — a case of 12 is 2 calls of stock'])
+  await box('500', 'count').fill('5')
+  expect([await order('500'), await row('500').locator('.notes').innerText()]).toEqual(['12', ''])
+  expect(await words('.totals .figures')).toBe('3 of 3 counted 17 items to order 3 lines $106.25 sale $100.00 without spiffs')
+  await box('500', 'order').fill('20')
+  await box('500', 'order').blur()
+  expect([await order('500'), await said()]).toEqual(['24', '500 is OEM — ordered in whole cases, so 20 became 24 (2 × 12).'])
+  await save(/^Saved \d/)
+  await page.reload()
+  await settles(() => order('500')).toBe('24')
+  await box('500', 'count').fill('11')
+  expect(await order('500')).toBe('24')
+})
+
+test('a store is counted without signal, twice, opened again, and sent when the signal returns', async () => {
+  await begin()
+  await openStore()
+  await toList()
+  await site.line.cut()
+  await openStore()
+  await box('002310', 'count').fill('1')
+  await box('109', 'par').fill('4')
+  await save(/^Saved on this device — not sent yet\. It sends by itself when the signal returns\.$/)
+  await box('109', 'count').fill('2')
+  await save(/^Updated the count already saved on this device — still not sent\./)
+  await toList()
+  expect(await words('#heldList')).toContain('Main St. Motors · 2026-10-13 · 2 lines')
+  await openStore()
+  expect([await box('002310', 'count').inputValue(), await box('109', 'count').inputValue(), await box('109', 'par').inputValue()]).toEqual(['1', '2', '4'])
+  await toList()
+  await site.line.mend()
+  await settles(() => words('#pickMsg')).toBe('Signal is back — sent 1 held visit: Main St. Motors.')
+  expect(await stored()).toEqual([
+    { status: 'open', part_no: '002310', counted: 1, ordered: 5 }, { status: 'open', part_no: '109', counted: 2, ordered: 2 },
+  ])
+  expect(await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = '109'`, [store.id])).toEqual([{ par: 4 }])
+})
+
+test('what is typed while a save runs stays, is asked about, and goes with the next one', async () => {
+  await begin(`?a=${store.id}`)
+  let go = () => {}
+  const held = new Promise<void>(resolve => { go = resolve })
+  site.line.by(async ({ method }, pass) => {
+    if (method !== 'GET') await held
+    return pass()
+  })
+  await box('002310', 'count').fill('1')
+  await page.locator('#saveVisit').click()
+  await settles(said).toBe('Saving…')
+  await box('109', 'count').fill('2')
+  go()
+  await settles(said).toBe('Saved.')
+  expect(await box('109', 'count').inputValue()).toBe('2')
+  await page.locator('#crumbSheet .toPick').click()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Save and carry on' }).click()
+  await page.locator('#v-pick.on').waitFor()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 1', '109 2'])
+})
+
+test('two saved calls become one, unless their weeks differ', async () => {
+  const older = await called('2026-10-12', { '002310': [9, 9], X1: [1, 1], X2: [2, 2] })
+  await called('2026-10-13', { '002310': [1, 5], 109: [1, 2], 500: [12, 0] })
+  await begin()
+  await page.locator('#openList [data-open]').first().click()
+  const ask = page.locator('#mAsk.on')
+  await ask.waitFor()
+  expect(await words('#mAsk')).toContain('Main St. Motors has 2 visits saved 2026-10-13 → week ending 2026-10-16 — 3 lines')
+  await ask.getByRole('button', { name: 'Go back' }).click()
+  await site.backend.sql(`update rn_visits set week_ending = '2026-10-09' where id = $1`, [older.id])
+  await page.locator('#openList [data-open]').first().click()
+  await ask.getByText('These cannot be merged').waitFor()
+  expect(await ask.getByRole('button', { name: /Merge/ }).count()).toBe(0)
+  await ask.getByRole('button', { name: 'Go back' }).click()
+  await site.backend.sql(`update rn_visits set week_ending = '2026-10-16' where id = $1`, [older.id])
+  await page.locator('#openList [data-open]').first().click()
+  await ask.getByRole('button', { name: 'Merge the 2 into one' }).click()
+  await settles(said).toBe("Merged 2 saved visits into one — 2 lines carried across, 1 where both had the part and this visit's figure was kept.")
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual(['002310 1', '109 1', '500 12', 'X1 1', 'X2 2'])
+})
+
+test('a stop where nothing was sold is closed with its reason and what the van lacked', async () => {
+  await begin(`?a=${store.id}`)
+  await box('002310', 'order').fill('6')
+  await page.locator('#noSaleBtn').click()
+  await settles(said).toContain('This call has an order on it.')
+  await box('002310', 'order').fill('')
+  await page.locator('#noSaleBtn').click()
+  const dialog = page.locator('#mLost.on')
+  await dialog.locator('#saveLost').click()
+  await settles(() => words('#lostMsg')).toBe('Say why nothing was sold.')
+  await dialog.locator('#lostWhy').selectOption('Store closed')
+  await dialog.locator('#lostMore').click()
+  for (const [i, qty] of ['2', '3'].entries()) {
+    await dialog.locator('[data-part]').nth(i).fill('002310')
+    await dialog.locator('[data-qty]').nth(i).fill(qty)
+  }
+  await dialog.locator('#saveLost').click()
+  await settles(() => words('#pickMsg')).toBe('Main St. Motors: no sale recorded and the call closed. Lost: 5 units, $106.25.')
+  expect(await site.backend.sql(
+    'select status, outcome, outcome_reason, lost_qty::float, lost_unit_value::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1', [store.id],
+  )).toEqual([{ status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed', lost_qty: 5, lost_unit_value: 21.25 }])
+})

@@ -1,0 +1,121 @@
+import { createClient } from '@supabase/supabase-js'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
+import { budgetOf } from '../../public/accounts/budget/months.ts'
+import { shelf, type Line } from '../../public/accounts/shelf/lines.ts'
+import { pmoney, priceRow } from '../../public/accounts/shelf/pricing.ts'
+import { shelfTable } from '../../public/accounts/shelf/rows.ts'
+import { saveShelf } from '../../public/accounts/shelf/save.ts'
+import { page, type Account, type Product, type ShelfLine } from '../../public/accounts/state.ts'
+
+type Row = Record<string, unknown>
+
+/** Two tables behind the client's own requests. `lose` drops the answer to the next write of that kind, after it has landed. */
+const server = vi.hoisted((): { tables: Record<string, Row[]>, lose: string, longest: number } => {
+  vi.stubGlobal('location', new URL('http://localhost/'))
+  // The client library asks for one, and never opens it.
+  vi.stubGlobal('WebSocket', class {})
+  return { tables: {}, lose: '', longest: 0 }
+})
+
+const answer: typeof fetch = async (input, init) => {
+  const url = new URL(input as string)
+  const table = url.pathname.split('/').at(-1)!
+  const method = init?.method ?? 'GET'
+  const rows = server.tables[table]!
+  const ids = url.searchParams.get('id')?.replace(/^(eq\.|in\.\()|\)$/g, '').split(',')
+  const chosen = rows.filter(row => !ids || ids.includes(row.id as string))
+  server.longest = Math.max(server.longest, ids?.length ?? 0)
+  let found = chosen
+  if (method === 'DELETE') server.tables[table] = rows.filter(row => !chosen.includes(row))
+  if (method === 'PATCH') for (const row of chosen) Object.assign(row, JSON.parse(init!.body as string))
+  if (method === 'POST') {
+    found = [JSON.parse(init!.body as string) as Row | Row[]].flat()
+    const isSecond = table === 'rn_spiff_changes' && rows.some(row => row.account_product_id === found[0]!.account_product_id)
+    if (isSecond) return Response.json({ code: '23505', message: 'one is open' }, { status: 409 })
+    server.tables[table] = [...rows.filter(row => !found.some(({ id }) => id === row.id)), ...found]
+  }
+  if (method === server.lose) {
+    server.lose = ''
+    return Response.json({ message: 'nothing answered' }, { status: 400 })
+  }
+  return Response.json(found)
+}
+vi.mock('../../public/page/client.ts', () => ({ client: createClient('http://localhost', 'key', { global: { fetch: (...call) => answer(...call) } }) }))
+
+const account = { id: 'store', distributor_id: 'd' } as Account
+const aLine = (id: string, more: Partial<ShelfLine> = {}) => ({ id, part_no: id, sort: 0, ...more }) as ShelfLine
+const stored = () => server.tables.rn_account_products!.map(({ part_no }) => part_no)
+const save = () => saveShelf(account)
+
+/** As the page stands once the record is open. */
+function open(rows: ShelfLine[]): void {
+  server.tables = { rn_account_products: structuredClone(rows) as Row[], rn_spiff_changes: [] }
+  Object.assign(server, { lose: '', longest: 0 })
+  Object.assign(shelf, {
+    of: account.id, SHELF: structuredClone(rows), SHELF_LIVE: new Map(rows.map(row => [row.id, row])), SHELF_SENT: new Set(), SPIFF_PENDING: new Map(), SPIFF_SHOWN: new Map(),
+  })
+}
+
+beforeEach(() => {
+  Object.assign(page, { ME: { id: 'rep' }, SPIFF_HOLD: false, PRODUCT_BY: new Map(), PRODUCT_LOOSE: new Map() })
+  open([])
+})
+
+test('every spelling of a part that stands twice is marked, in one pass over the shelf', () => {
+  const lookUps = (lines: number) => {
+    const look = vi.fn<(part: string) => Product | undefined>()
+    page.PRODUCT_BY = Object.assign(new Map<string, Product>(), { get: look })
+    shelf.SHELF = Array.from({ length: lines }, (_, i) => ({ part_no: `P${i}` }))
+    shelfTable()
+    return look.mock.calls.length
+  }
+  expect(lookUps(300)).toBeLessThanOrEqual(10 * lookUps(30))
+
+  shelf.SHELF = ['ab-1', 'C2', ' AB-1 ', '', ''].map((part_no): Line => ({ part_no }))
+  expect(shelfTable().markup.split('<tr data-srow').slice(1).map(row => row.includes('dupe'))).toEqual([true, false, true, false, false])
+})
+
+describe('a save', () => {
+  test('takes off a new line whose answer was lost', async () => {
+    open([aLine('A')])
+    shelf.SHELF.push({ part_no: 'NEW' })
+    server.lose = 'POST'
+    expect((await save()).failed).toContain('nothing answered')
+    expect(stored()).toEqual(['A', 'NEW'])
+    shelf.SHELF.pop()
+    expect([(await save()).failed, stored()]).toEqual([undefined, ['A']])
+  })
+
+  test('takes off a long shelf in requests that an address can hold', async () => {
+    open(Array.from({ length: 400 }, (_, i) => aLine(`P${i}`, { sort: i })))
+    shelf.SHELF = []
+    expect([(await save()).failed, stored(), server.longest]).toEqual([undefined, [], 150])
+  })
+
+  test('corrects the incentive request that another tab has raised, and withdraws only one that it showed', async () => {
+    page.SPIFF_HOLD = true
+    open([aLine('A', { advisor_incentive: 1 }), aLine('B', { advisor_incentive: 1, sort: 1 })])
+    server.tables.rn_spiff_changes = ['A', 'B'].map(id => ({ id: `of ${id}`, account_product_id: id, part_no: id, old_advisor: 1, new_advisor: 2 }))
+    const asked = () => server.tables.rn_spiff_changes!.map(row => [row.id, row.new_advisor])
+    shelf.SHELF[0]!.advisor_incentive = 3
+    expect([(await save()).failed, asked()]).toEqual([undefined, [['of A', 3], ['of B', 2]]])
+    shelf.SHELF[0]!.advisor_incentive = 1
+    expect([(await save()).failed, asked()]).toEqual([undefined, [['of B', 2]]])
+  })
+})
+
+// The database's own figures for the same line: tests/backend/shelf.test.ts.
+test('half a cent goes up, however it was worked out', () => {
+  const { incBilled, retail } = priceRow({ part_no: 'A', size_gallons: 1.25, qts_per_service: 6, advisor_incentive: 5.01 }, null, { rate: null, markup: 0 })
+  expect([incBilled, retail]).toEqual([4.18, null])
+  expect([1.005, 8.345, 0.1 * 3 * 0.05, 0, null].map(pmoney)).toEqual(['$1.01', '$8.35', '$0.02', '', '—'])
+})
+
+test('a promo budget that is used up to the cent is not overdrawn', () => {
+  const spent = [0.1, 0.2].map(amount => ({ month: '2026-11', amount, kind: 'promo' as const }))
+  const lefts = (sales: number) => {
+    const { months, left } = budgetOf(['2026-11', '2026-12'], [{ month: '2026-11', amount: sales }], spent, 0.04)
+    return [...months.map(month => month.left), left].map(amount => (amount < 0 ? amount : Math.abs(amount)))
+  }
+  expect([lefts(7.5), lefts(7.25)]).toEqual([[0, 0, 0], [-0.01, -0.01, -0.01]])
+})
