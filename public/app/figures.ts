@@ -7,7 +7,8 @@ export const orgUsd = (value: number | string): string =>
 /** A figure from the database, which may come as text. */
 export const numberOf = (value: unknown): number => Number(value) || 0
 
-export const onHand = (parts: number): string => (parts ? counted(parts, 'part on hand', 'parts on hand') : 'nothing counted')
+export const onHand = (parts: number): string =>
+  (parts ? counted(parts, 'part on hand', 'parts on hand') : 'nothing counted')
 export const unsigned = (documents: number): string => (documents ? `${documents} unsigned` : 'all signed off')
 export const toDeliver = (orders: number): string => (orders ? `${orders} to deliver` : 'nothing to deliver')
 export const paidOut = (sum: number): string => (sum ? `${orgUsd(sum)} this week` : 'nothing this week')
@@ -15,8 +16,10 @@ export const paidOut = (sum: number): string => (sum ? `${orgUsd(sum)} this week
 export const planned = (calls: number, overdue: number): string =>
   (overdue ? `${calls} planned · ${overdue} overdue` : calls ? `${calls} planned` : 'nothing planned')
 
-export const callsOpen = (open: number, arrived: number): string =>
-  [open && `${open} in progress`, arrived && counted(arrived, 'special order arrived', 'special orders arrived')].filter(Boolean).join(' · ') || 'ready'
+export function callsOpen(open: number, arrived: number): string {
+  const orders = arrived && counted(arrived, 'special order arrived', 'special orders arrived')
+  return [open && `${open} in progress`, orders].filter(Boolean).join(' · ') || 'ready'
+}
 
 /** A day as month and day. */
 export const monthDay = (date: string): string => date.slice(5).replace('-', '/')

@@ -25,7 +25,7 @@ function leadAway(role: string | undefined): void {
   // The tabs came over from the page before.
   document.querySelector('nav')!.replaceChildren()
   const worksThere = role === 'driver' || role === 'warehouse_manager'
-  noAccess(html`
-    <p>Fieldhand is for distributors and their reps. Your login is <b>${role ?? 'unknown'}</b>, which does not use this screen.</p>
+  const login = html`Your login is <b>${role ?? 'unknown'}</b>, which does not use this screen.`
+  noAccess(html`<p>Fieldhand is for distributors and their reps. ${login}</p>
     ${worksThere && html`<p><a class="btn" href="warehouse.html">Open the warehouse</a></p>`}`)
 }

@@ -1,9 +1,8 @@
 // What the home page knows: one record. Who changes it announces that, and whoever shows it draws itself.
 import { isLive, type Reading, type Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
-import { RN_RECOVERY_LINK, rnParam, type Profile } from '../session/index.ts'
+import { RN_RECOVERY_LINK, rnParam, type GrantableRole, type Profile } from '../session/index.ts'
 import type { OrgWeek, Rollup, TerritoryFigures } from './distributor/sums.ts'
-import type { GrantableRole } from './people/logins.ts'
 
 export type Territory = Pick<Row<'territories'>, 'id' | 'name' | 'distributor_id'>
 export type Store = Pick<Row<'accounts'>, 'id' | 'territory_id' | 'name' | 'group_id'>
@@ -34,7 +33,7 @@ export const page = {
   /** The roles that this login may issue: none until the function that issues them has answered. */
   GRANTABLE: [] as GrantableRole[],
 
-  /** The distributor's figures by territory and for its week, and what lies where; null until the database has answered. */
+  /** The distributor's figures by territory and for its week, and what lies where; null until they were read. */
   ROLLUP: null as Map<string, TerritoryFigures> | null,
   WEEK: null as OrgWeek | null,
   PLACES: null as Pick<Rollup, 'locs' | 'hand'> | null,

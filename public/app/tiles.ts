@@ -17,7 +17,8 @@ export interface Tile {
 const isIdle = (words = '') => !/\d/.test(words)
 
 function tile({ key, title, text, badge, to, off }: Tile): Markup {
-  const inside = html`<b>${title}</b><span class="badge${isIdle(badge) && ' idle'}">${badge}</span><span class="about">${text}</span>`
+  const figure = html`<span class="badge${isIdle(badge) && ' idle'}">${badge}</span>`
+  const inside = html`<b>${title}</b>${figure}<span class="about">${text}</span>`
   if (off) return html`<div class="tile off" data-go="${key}">${inside}</div>`
   return to
     ? html`<a class="tile" data-go="${key}" href="${to}">${inside}</a>`
@@ -28,7 +29,8 @@ export const drawTiles = (grid: Element, tiles: Tile[]): void => draw(grid, html
 
 /** Writes into the tiles that stand there now: figures that land after a redraw are for nobody. */
 export function badgesOf(grid: Element): (key: string, words: string | undefined, calls?: boolean) => void {
-  const badges = new Map([...grid.querySelectorAll<HTMLElement>('.tile')].map(of => [of.dataset.go, of.querySelector('.badge')!]))
+  const tiles = [...grid.querySelectorAll<HTMLElement>('.tile')]
+  const badges = new Map(tiles.map(of => [of.dataset.go, of.querySelector('.badge')!]))
   return (key, words, calls = false) => {
     const badge = badges.get(key)
     if (!badge || words === undefined) return

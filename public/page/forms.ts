@@ -33,8 +33,10 @@ export const readForm = (form: string, names: string[]): Record<string, string> 
   Object.fromEntries(names.map(name => [name, control(form, name).value]))
 
 /** Every tick of a form, by its name. */
-export const ticksOf = (form: string): Record<string, boolean> =>
-  Object.fromEntries([...$(form).querySelectorAll<HTMLInputElement>('[type=checkbox][name]')].map(box => [box.name, box.checked]))
+export function ticksOf(form: string): Record<string, boolean> {
+  const boxes = [...$(form).querySelectorAll<HTMLInputElement>('[type=checkbox][name]')]
+  return Object.fromEntries(boxes.map(box => [box.name, box.checked]))
+}
 
 export function onSubmit(form: string, act: () => Promise<unknown>): void {
   $(form).addEventListener('submit', event => {

@@ -8,7 +8,7 @@ export interface Load<Given extends unknown[]> {
 
 /**
  * Of two readings the later one draws, and the callers of both go on when it has. Where `draw` answers false something
- * could not be read, and it is read again as soon as something answers.
+ * could not be read, and it is read again when the signal is back, or some time after a refusal.
  */
 export function newest<Given extends unknown[], Read>(
   read: (...given: Given) => Promise<Read>, draw: (read: Read, ...given: Given) => unknown,
@@ -27,6 +27,6 @@ export function newest<Given extends unknown[], Read>(
     return last = go(++asked, given)
   }
 
-  window.addEventListener('rn-data-online', () => { if (again) void load(...again) })
+  window.addEventListener('rn-data-again', () => { if (again) void load(...again) })
   return Object.assign(load, { later: (...given: Given) => { again = given } })
 }

@@ -1,4 +1,5 @@
-// Forms that open once what they are filled from was really read. A form `x` has a fieldset, a button `xSave` and a line `xMsg`.
+// Forms that open once what they are filled from was really read. A form `x` has a fieldset, a button `xSave` and a
+// message line `xMsg`.
 import { isLive, NO_SIGNAL, type Reading } from '../data/index.ts'
 import { $ } from '../theme/index.ts'
 import { boxOf, tell } from './controls.ts'
@@ -8,10 +9,11 @@ const waiting = new Set<string>()
 
 const fieldsOf = (form: string) => $(form).querySelector('fieldset')!
 
-/** A form that is open keeps what it shows until there is something newer: the device's copy may be older than what was saved from here. */
-export const mayFill = (form: string, ...readings: Reading[]): boolean => fieldsOf(form).disabled || readings.every(isLive)
+/** A form that is open keeps what it shows until there is something newer: the device's copy may be older than a save. */
+export const mayFill = (form: string, ...readings: Reading[]): boolean =>
+  fieldsOf(form).disabled || readings.every(isLive)
 
-/** Filled from nothing, it would write nothing over the settings. `closed` says why this person may not write them at all. */
+/** Filled from nothing, it would write nothing over the settings. `closed` says why this person may never write them. */
 export function allowSave(form: string, closed: string | false, ...readings: Reading[]): void {
   const fields = fieldsOf(form)
   if (!fields.disabled) return
@@ -19,12 +21,13 @@ export function allowSave(form: string, closed: string | false, ...readings: Rea
   if (readings.every(isLive)) waiting.delete(form)
   else waiting.add(form)
   fields.disabled = boxOf(`${form}Save`).disabled = waiting.has(form) || !!closed
+  const later = 'No connection — these can be changed when you are back in signal.'
   if (closed) tell(`${form}Msg`, closed, 'busy')
   else if (refused) tell(`${form}Msg`, `Could not read the settings: ${refused.message}`)
-  else tell(`${form}Msg`, waiting.has(form) ? 'No connection — these can be changed when you are back in signal.' : '', 'busy')
+  else tell(`${form}Msg`, waiting.has(form) ? later : '', 'busy')
 }
 
-/** Reads them again as soon as something answers. */
+/** Reads them again when the signal is back, or some time after a refusal. */
 export function whenRead(form: string, read: () => Promise<unknown>): void {
-  addEventListener('rn-data-online', () => { if (waiting.has(form)) void read() })
+  addEventListener('rn-data-again', () => { if (waiting.has(form)) void read() })
 }

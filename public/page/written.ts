@@ -1,4 +1,4 @@
-// What became of a write. Rows that a login may not touch are left alone without an error: only the rows that come back count.
+// What became of a write. Rows that a login may not touch are left alone without an error: only rows that come back count.
 interface Answer { data: unknown[] | null, error: { message: string } | null }
 
 const refused = 'this login may not change this'
@@ -9,7 +9,7 @@ export function refusal({ data, error }: Answer, rows = 1): string | null {
   return (data?.length ?? 0) < rows ? refused : null
 }
 
-/** The same for a delete: rows that were gone before are no failure, so fewer than expected have `left` look whether any still stand. */
+/** For a delete: rows that were gone before are no failure, so after fewer than expected `left` looks whether any stand. */
 export async function removal(answer: Answer, rows: number, left: () => PromiseLike<Answer>): Promise<string | null> {
   if (answer.error || (answer.data?.length ?? 0) >= rows) return refusal(answer, 0)
   const { data, error } = await left()

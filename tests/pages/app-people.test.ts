@@ -2,7 +2,7 @@ import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
-import { settles as soon, testSite, troubleOn, type TestSite } from './kit.ts'
+import { copied, settles as soon, testSite, troubleOn, type TestSite } from './kit.ts'
 import { refusing } from './line.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
@@ -145,6 +145,25 @@ describe('a territory', () => {
     expect(await rowOf(page, t12).textContent()).toContain('not read')
     await manage(page, marsh.t05)
     expect(await page.locator('#editDel').isDisabled()).toBe(true)
+  })
+
+  test('can be deleted when another read than that of its accounts came from the device’s copy', async () => {
+    await sql('delete from accounts where territory_id = $1', marsh.t05.id)
+    const page = await open(marsh.admin, 'orgterr')
+    await copied(page)
+    // While the organisation is read, the answer about the person's own profile is lost.
+    let begin = () => {}
+    const begun = new Promise<void>(done => { begin = done })
+    site.line.by(async ({ path }, pass) => {
+      if (path.startsWith('/rest/v1/profiles?select=*')) return begun.then(() => undefined)
+      if (path.startsWith('/rest/v1/territories')) begin()
+      if (path.startsWith('/rest/v1/accounts')) await page.waitForFunction(() => window.RN_DATA!.fromCache)
+      return pass()
+    })
+    await page.reload()
+    await rowOf(page, marsh.t05).waitFor()
+    await manage(page, marsh.t05)
+    expect([await page.locator('#editDel').isEnabled(), await says(page, 'editDelWhy')]).toEqual([true, ''])
   })
 
   test('whose buttons are pressed twice is not left for its Home', async () => {

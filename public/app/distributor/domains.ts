@@ -6,29 +6,56 @@ export const DOMAINS: (Tile & { admin?: boolean })[] = [
     key: 'orgreq', title: 'Requests',
     text: 'What is waiting for your approval: special orders, time off, new accounts, and terms and incentive changes.',
   },
-  { key: 'orgterr', title: 'Territories', text: 'Each territory is a rep’s book of business. Create them, assign reps.' },
-  { key: 'orgaccts', title: 'Accounts', text: 'Every shop on every route, and the cards that set them up.', to: 'accounts.html' },
-  { key: 'orginv', title: 'Inventory', text: 'The catalogue everything is priced from, and what each territory carries.' },
-  { key: 'orgcal', title: 'Calendar', text: 'How each territory’s week is planned, and the notices you push to them.' },
-  { key: 'orgvisits', title: 'Visits', text: 'The calls in progress across the distributor.', to: 'visit.html' },
-  { key: 'orginvoice', title: 'Invoices', text: 'The paper every document prints on, and what each territory has raised.' },
-  { key: 'orgspiff', title: 'Incentives', text: 'The whole distributor’s payouts, as one paste for the bank.', to: 'spiffs.html' },
-  { key: 'orgcheckin', title: 'Check-in', text: 'Every territory’s period at once, and who has turned theirs in.', to: 'checkin.html' },
   {
-    key: 'orgwh', title: 'Warehouse',
-    text: 'The pull queue and the day’s deliveries. How the warehouse works here is set under Settings.', to: 'warehouse.html',
+    key: 'orgterr', title: 'Territories',
+    text: 'Each territory is a rep’s book of business. Create them, assign reps.',
+  },
+  {
+    key: 'orgaccts', title: 'Accounts', to: 'accounts.html',
+    text: 'Every shop on every route, and the cards that set them up.',
+  },
+  {
+    key: 'orginv', title: 'Inventory',
+    text: 'The catalogue everything is priced from, and what each territory carries.',
+  },
+  {
+    key: 'orgcal', title: 'Calendar',
+    text: 'How each territory’s week is planned, and the notices you push to them.',
+  },
+  { key: 'orgvisits', title: 'Visits', text: 'The calls in progress across the distributor.', to: 'visit.html' },
+  {
+    key: 'orginvoice', title: 'Invoices',
+    text: 'The paper every document prints on, and what each territory has raised.',
+  },
+  {
+    key: 'orgspiff', title: 'Incentives', to: 'spiffs.html',
+    text: 'The whole distributor’s payouts, as one paste for the bank.',
+  },
+  {
+    key: 'orgcheckin', title: 'Check-in', to: 'checkin.html',
+    text: 'Every territory’s period at once, and who has turned theirs in.',
+  },
+  {
+    key: 'orgwh', title: 'Warehouse', to: 'warehouse.html',
+    text: 'The pull queue and the day’s deliveries. How the warehouse works here is set under Settings.',
   },
   { key: 'orgequip', title: 'Equipment', text: 'The loan agreement, who signs it, and what is out on site.' },
-  { key: 'orgshop', title: 'Marketing', text: 'The newsletter and product feature every account manager sees on their own page.' },
+  {
+    key: 'orgshop', title: 'Marketing',
+    text: 'The newsletter and product feature every account manager sees on their own page.',
+  },
   { key: 'orgusers', title: 'Users', text: 'Everyone with a login here.' },
   {
-    key: 'orgsettings', title: 'Settings',
-    text: 'Everything decided once for the whole distributor: approvals, the warehouse, the sheets, the week.', admin: true,
+    key: 'orgsettings', title: 'Settings', admin: true,
+    text: 'Everything decided once for the whole distributor: approvals, the warehouse, the sheets, the week.',
   },
-  { key: 'orgdash', title: 'Dashboard', text: 'Sales over three years, compared across territories, accounts and products.', to: 'history.html' },
   {
-    key: 'orgtrack', title: 'Sales Tracker',
-    text: 'Every territory against its quota, sales by week, and the check-ins turned in.', to: 'dashboard.html', badge: 'quota & bonus',
+    key: 'orgdash', title: 'Dashboard', to: 'history.html',
+    text: 'Sales over three years, compared across territories, accounts and products.',
+  },
+  {
+    key: 'orgtrack', title: 'Sales Tracker', to: 'dashboard.html', badge: 'quota & bonus',
+    text: 'Every territory against its quota, sales by week, and the check-ins turned in.',
   },
   {
     key: 'orghelp', title: 'Help & training',

@@ -51,7 +51,8 @@ function table(leadsTo: string, columns: Column[]): Markup {
 const muted = () => 'muted'
 
 const documents = (status: typeof STATUSES[number]): Column => ({
-  head: status[0]!.toUpperCase() + status.slice(1), figure: ({ inv }) => inv[status], ...status === 'void' && { tone: muted },
+  head: status[0]!.toUpperCase() + status.slice(1), figure: ({ inv }) => inv[status],
+  ...status === 'void' && { tone: muted },
 })
 
 function drawTables(): void {

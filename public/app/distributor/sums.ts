@@ -19,15 +19,18 @@ export interface Rollup {
 export const STATUSES = ['draft', 'ordered', 'issued', 'signed', 'void'] as const
 
 const blank = () => ({
-  visits: 0, open: 0, inv: { draft: 0, ordered: 0, issued: 0, signed: 0, void: 0, other: 0, all: 0 }, machines: 0, cost: 0, returned: 0, locs: 0, parts: 0,
-  planned: 0, called: 0, overdue: 0,
+  visits: 0, open: 0, inv: { draft: 0, ordered: 0, issued: 0, signed: 0, void: 0, other: 0, all: 0 },
+  machines: 0, cost: 0, returned: 0, locs: 0, parts: 0, planned: 0, called: 0, overdue: 0,
 })
 export type TerritoryFigures = ReturnType<typeof blank>
 
 /** One record for each territory; what belongs to none of them counts nowhere. */
-export function rollUp(answer: Rollup, territories: { id: string }[], accountsBy: Map<string, { id: string }[]>): Map<string, TerritoryFigures> {
+export function rollUp(
+  answer: Rollup, territories: { id: string }[], accountsBy: Map<string, { id: string }[]>,
+): Map<string, TerritoryFigures> {
   const all = new Map(territories.map(({ id }) => [id, blank()]))
-  const territoryOf = new Map([...accountsBy].flatMap(([territory, accounts]) => accounts.map(({ id }) => [id, territory] as const)))
+  const territoryOf = new Map([...accountsBy]
+    .flatMap(([territory, accounts]) => accounts.map(({ id }) => [id, territory] as const)))
   const placeOf = new Map(answer.locs.map(({ id, territory_id }) => [id, territory_id]))
   const at = (territory: string | null | undefined) => all.get(territory ?? '') ?? blank()
 
@@ -71,7 +74,8 @@ export interface Known {
 
 /** What the distributor's tiles say, by their key. What is not known yet has no words. */
 export function gridWords({ territories, accounts, people, waiting, rollup, week }: Known): Record<string, string> {
-  const sum = (figure: (of: TerritoryFigures) => number) => [...rollup?.values() ?? []].reduce((total, of) => total + figure(of), 0)
+  const sum = (figure: (of: TerritoryFigures) => number) =>
+    [...rollup?.values() ?? []].reduce((total, of) => total + figure(of), 0)
   const machines = sum(of => of.machines)
   const visits = sum(of => of.open)
   return {

@@ -63,7 +63,8 @@ export const readFigures = (territory: Territory, accounts: Store[]) => once(`ba
       .in('account_id', some).eq('status', 'open'))),
     forIds(stores, some => rnFetchAll(() => client.from('rn_invoices').select('id, status')
       .in('account_id', some).in('status', ['draft', 'ordered', 'issued']))),
-    forIds(stores, some => rnFetchAll(() => client.from('rn_spiff_lines').select('id, paid, method, rn_spiff_runs!inner(id)')
+    forIds(stores, some => rnFetchAll(() => client.from('rn_spiff_lines')
+      .select('id, paid, method, rn_spiff_runs!inner(id)')
       .eq('rn_spiff_runs.week_ending', week).in('rn_spiff_runs.account_id', some))),
     sheets().eq('week_ending', week).maybeSingle(),
     sheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),

@@ -16,10 +16,14 @@ function rowsOf({ stops, carried, note }: Today): number {
 function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
   // Where the strip stands, which need not be what the address says while it is drawn.
   const from = encodeURIComponent(page.VIEWING?.id === id ? `app.html?t=${id}` : 'app.html')
-  const line = ({ account, state, tone, act, main }: Stop) => html`<li>
-    <span class="stop"><b>${account.name}</b> <span class="${tone}">${state}</span></span>
-    <a class="btn${main && ' go'}" href="visit.html?a=${account.id}&t=${id}&from=${from}">${act}<span class="only-heard"> ${account.name}</span></a>
-  </li>`
+  const line = ({ account, state, tone, act, main }: Stop) => {
+    const visit = `visit.html?a=${account.id}&t=${id}&from=${from}`
+    const words = html`${act}<span class="only-heard"> ${account.name}</span>`
+    return html`<li>
+      <span class="stop"><b>${account.name}</b> <span class="${tone}">${state}</span></span>
+      <a class="btn${main && ' go'}" href="${visit}">${words}</a>
+    </li>`
+  }
   return html`
     <div class="head">
       <h2>Today</h2>

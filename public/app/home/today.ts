@@ -25,11 +25,13 @@ export interface Today {
   note: string | null
 }
 
-/** Visits whose papers wait in the warehouse: they stay open until somebody signs at the door, but the rep has nothing left to do. */
+/** Visits whose papers wait in the warehouse: open until somebody signs at the door, but nothing is left for the rep. */
 export function withWarehouse(papers: Paper[]): Set<string> {
-  const visitsOf = (wanted: (paper: Paper) => boolean) => new Set(papers.filter(wanted).flatMap(({ visit_id }) => visit_id ?? []))
+  const visitsOf = (wanted: (paper: Paper) => boolean) =>
+    new Set(papers.filter(wanted).flatMap(({ visit_id }) => visit_id ?? []))
   const unsigned = visitsOf(({ status }) => status === 'draft' || status === 'issued')
-  return new Set([...visitsOf(({ status, delivered_at }) => status === 'ordered' && !delivered_at)].filter(id => !unsigned.has(id)))
+  const sent = visitsOf(({ status, delivered_at }) => status === 'ordered' && !delivered_at)
+  return new Set([...sent].filter(id => !unsigned.has(id)))
 }
 
 const day = (date: string, weekday: 'long' | 'short') =>
@@ -38,7 +40,9 @@ const day = (date: string, weekday: 'long' | 'short') =>
 export const todayHead = (today: string, stops: number): string =>
   `${day(today, 'long')}${stops ? ` · ${counted(stops, 'call planned', 'calls planned')}` : ''}`
 
-export function planToday(accounts: Account[], calls: PlannedCall[], visits: Visit[], away: Set<string>, today: string): Today {
+export function planToday(
+  accounts: Account[], calls: PlannedCall[], visits: Visit[], away: Set<string>, today: string,
+): Today {
   const byId = new Map(accounts.map(account => [account.id, account]))
   const open = new Map<string, Visit>()
   const called = new Set<string>()
@@ -54,7 +58,9 @@ export function planToday(accounts: Account[], calls: PlannedCall[], visits: Vis
   const plan = new Map<string, PlannedCall>()
   const place = ({ sort }: PlannedCall) => Number(sort) || 0
   const name = ({ account_id }: PlannedCall) => byId.get(account_id)?.name ?? ''
-  for (const call of calls.filter(({ planned_on }) => planned_on === today).sort((a, b) => place(a) - place(b) || name(a).localeCompare(name(b)))) {
+  const inOrder = calls.filter(({ planned_on }) => planned_on === today)
+    .sort((a, b) => place(a) - place(b) || name(a).localeCompare(name(b)))
+  for (const call of inOrder) {
     if (byId.has(call.account_id) && !plan.has(call.account_id)) plan.set(call.account_id, call)
   }
 
@@ -70,15 +76,19 @@ export function planToday(accounts: Account[], calls: PlannedCall[], visits: Vis
       const since = visit.visit_date === today ? '' : ` since ${monthDay(visit.visit_date)}`
       return [{ account, state: `in progress${since}`, tone: 'gold', act: 'Resume', main: true }]
     }
-    if (call.status === 'done' || called.has(account.id)) return [{ account, state: 'called', tone: 'good', act: 'Open', main: false }]
-    return [{ account, state: '', tone: '', act: 'Start', main: false }]
+    const isDone = call.status === 'done' || called.has(account.id)
+    return isDone
+      ? [{ account, state: 'called', tone: 'good', act: 'Open', main: false }]
+      : [{ account, state: '', tone: '', act: 'Start', main: false }]
   })
 
   const carried = [...open.values()]
     .filter(({ id, account_id }) => byId.has(account_id) && !plan.has(account_id) && !away.has(id))
     .sort((a, b) => a.visit_date.localeCompare(b.visit_date))
-    .map(({ account_id, visit_date }): Stop =>
-      ({ account: byId.get(account_id)!, state: `open since ${monthDay(visit_date)}`, tone: '', act: 'Resume', main: false }))
+    .map(({ account_id, visit_date }): Stop => {
+      const state = `open since ${monthDay(visit_date)}`
+      return { account: byId.get(account_id)!, state, tone: '', act: 'Resume', main: false }
+    })
 
   return { stops, carried, note: stops.length ? null : whyNone(calls, sent, today) }
 }

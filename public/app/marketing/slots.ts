@@ -7,17 +7,23 @@ export interface Slot {
   key: string
   heading: string
   about: string
-  /** What reps send until somebody writes another. It is never stored, so that a later change of it reaches everybody who kept it. */
+  /** What reps send until somebody writes another. Never stored: a later change of it reaches everybody who kept it. */
   shipped?: { subject: string, body: string }
 }
 
 export const SHOP_SLOTS: Slot[] = [
-  { key: 'newsletter', heading: 'Newsletter', about: 'What is new from the distributor: a promotion, a new product, a note from the rep.' },
-  { key: 'feature', heading: 'Featured products', about: 'One product or a few, why they matter to the shop, and the link to read more.' },
+  {
+    key: 'newsletter', heading: 'Newsletter',
+    about: 'What is new from the distributor: a promotion, a new product, a note from the rep.',
+  },
+  {
+    key: 'feature', heading: 'Featured products',
+    about: 'One product or a few, why they matter to the shop, and the link to read more.',
+  },
   {
     key: 'visit_email', heading: 'Visit update email', shipped: RN_VISIT_MAIL_DEFAULT,
-    about: `What a rep sends after a visit. Fill-ins: ${RN_VISIT_MAIL_FIELDS}. ${
-      'The default wording is in the boxes until you change it -- edit it as it stands and save.'}`,
+    about: `What a rep sends after a visit. Fill-ins: ${RN_VISIT_MAIL_FIELDS}. `
+      + 'The default wording is in the boxes until you change it -- edit it as it stands and save.',
   },
 ]
 
@@ -28,6 +34,8 @@ export const isEmpty = ({ title, body }: ShopText): boolean => !title && !body
 
 export function savedWords(slot: Slot, text: ShopText): string {
   if (isShipped(slot, text)) return 'Saved — that is the default wording, so reps send it as before.'
-  if (isEmpty(text)) return slot.shipped ? 'Cleared — reps send the default wording again.' : 'Cleared — the store sees nothing in that card now.'
-  return slot.shipped ? 'Saved — every visit update email is composed from this now.' : 'Saved — every account manager sees it on their page.'
+  const [cleared, saved] = slot.shipped
+    ? ['reps send the default wording again', 'every visit update email is composed from this now']
+    : ['the store sees nothing in that card now', 'every account manager sees it on their page']
+  return isEmpty(text) ? `Cleared — ${cleared}.` : `Saved — ${saved}.`
 }

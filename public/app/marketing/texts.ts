@@ -30,7 +30,8 @@ function editor(slot: Slot): Markup {
   const form = formOf(slot)
   const mayWrite = rnIsAdmin(page.ME?.role)
   const save = html`<button type="submit" id="${form}Save" class="btn go">Save ${heading.toLowerCase()}</button>`
-  const acts = mayWrite ? html`${save} ${shipped && startOver}` : html`<span class="muted">A distributor admin writes these.</span>`
+  const reader = html`<span class="muted">A distributor admin writes these.</span>`
+  const acts = mayWrite ? html`${save} ${shipped && startOver}` : reader
   return html`<form id="${form}" class="card" data-slot="${key}" novalidate>
     <div class="head"><h2>${heading}</h2><p class="sub">${about}</p></div>
     <fieldset${!mayWrite && html` disabled`}><div class="fields">${shipped ? mailFields : cardFields}</div></fieldset>

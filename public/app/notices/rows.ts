@@ -11,5 +11,7 @@ export const ntcWhen = ({ from_date, to_date }: Pick<Notice, 'from_date' | 'to_d
   [...new Set([from_date, to_date])].map(ntcDate).join(' – ')
 
 /** One that comes round again is over with its series. */
-export const isPast = ({ to_date, repeat, repeat_until }: Pick<Notice, 'to_date' | 'repeat' | 'repeat_until'>, today: string): boolean =>
+export const isPast = (
+  { to_date, repeat, repeat_until }: Pick<Notice, 'to_date' | 'repeat' | 'repeat_until'>, today: string,
+): boolean =>
   to_date < today && (!repeat || !!repeat_until && repeat_until < today)

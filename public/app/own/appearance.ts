@@ -71,7 +71,8 @@ function wireMotion(): void {
   box.checked = setting !== 'off' && setting !== 'tripped'
   if (setting === 'tripped') {
     $('motionMsg').className = 'gold'
-    $('motionMsg').textContent = 'Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. '
+    $('motionMsg').textContent = 'Fieldhand turned this off by itself: '
+      + 'two pages in a row did not finish loading with it on. '
       + 'Tick it to try again, and tell Tobin which page it was.'
   }
   box.addEventListener('change', () => {

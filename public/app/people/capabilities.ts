@@ -127,7 +127,8 @@ function drawCaps(): void {
     </tr>`)}</tbody>`)
   if (unread.size) return tell('capNote', `Could not read what is granted: ${[...unread.values()][0]}`)
   $('capNote').className = 'sub'
-  draw($('capNote'), html`A tick is a row in <code>rn_role_capabilities</code> and clearing one deletes it — there is no stored “false” to read backwards. Super admins bypass all of it.`)
+  const rows = html`A tick is a row in <code>rn_role_capabilities</code> and clearing one deletes it`
+  draw($('capNote'), html`${rows} — there is no stored “false” to read backwards. Super admins bypass all of it.`)
 }
 
 async function write(role: string, capability: string, isGranted: boolean): Promise<string | null> {

@@ -8,6 +8,8 @@ import { refreshPeople } from '../load.ts'
 import { page, type Person, type Territory } from '../state.ts'
 import { COVERS_TERRITORIES, coveredBy, nameOf } from './places.ts'
 
+const couldNotRead = 'Could not read which territories this person covers.'
+
 export function drawCoverage(person: Person): void {
   const box = $('u_coverbox')
   box.hidden = !COVERS_TERRITORIES.includes(person.role)
@@ -19,12 +21,13 @@ export function drawCoverage(person: Person): void {
     <input type="checkbox" value="${id}" data-row="${crypto.randomUUID()}"${held.includes(id) && html` checked`}>
     <span>Territory ${name}</span>
   </label>`
+  const why = `${rnRoleLabel(person.role)} is not tied to one territory, so its territories are set here.`
   draw(box, html`<h3>Territories covered</h3>
-    <p class="sub">${rnRoleLabel(person.role)} is not tied to one territory, so its territories are set here. Tick what this person oversees.</p>
+    <p class="sub">${why} Tick what this person oversees.</p>
     <div class="ticks">${page.TERRS.map(tick)}</div>
     <div class="row">
       <button type="button" id="u_covsave" class="btn"${unread && html` disabled`}>Save territories</button>
-      <span id="u_covmsg" class="msg" role="status">${unread && 'Could not read which territories this person covers.'}</span>
+      <span id="u_covmsg" class="msg" role="status">${unread && couldNotRead}</span>
     </div>`)
 }
 

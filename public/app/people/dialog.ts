@@ -1,14 +1,14 @@
 // One login: issuing it, and what can be done to it afterwards.
 import { boxOf, client, tell, typedIn, working } from '../../page/index.ts'
-import { closeModal, openModal, rnRoleLabel, rnToday } from '../../session/index.ts'
+import {
+  closeModal, isOther, openModal, passwordProblem, pwCopyHtml, rnRoleLabel, rnToday, suggestPw, wireCopy, type AdminAnswer,
+} from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { refreshPeople } from '../load.ts'
 import { page, type Person } from '../state.ts'
 import { drawCoverage } from './coverage.ts'
-import {
-  callAdmin, doReset, isOther, passwordProblem, pwCopyHtml, suggestPw, wireCopy, type AdminAnswer,
-} from './logins.ts'
+import { askAdmin, doReset } from './logins.ts'
 import {
   assignGroup, drawStorePicker, pickedHome, pickProblem, planForPicked, resetPicker, setUpGroup, type ReadyGroup,
 } from './picker.ts'
@@ -98,7 +98,8 @@ async function createLogin(): Promise<void> {
   const email = typedIn('u_email')
   const password = typedIn('u_pw')
   const place: Record<string, string | null> = {
-    ...kind === 'territory' && { territory_id: select('u_scope').value }, ...kind === 'account' && { dealer_id: pickedHome() },
+    ...kind === 'territory' && { territory_id: select('u_scope').value },
+    ...kind === 'account' && { dealer_id: pickedHome() },
   }
   const onFile = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
   const before = onFile()
@@ -112,11 +113,12 @@ async function createLogin(): Promise<void> {
     }
     tell('u_msg', 'Creating…', 'busy')
     const named = { name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null }
-    const answer = await callAdmin({ action: 'create', email, role, ...named, ...password && { password }, ...place })
+    const answer = await askAdmin({ action: 'create', email, role, ...named, ...password && { password }, ...place })
     await refreshPeople()
     const made = onFile()
     // A login that is new, and just as it was asked for, was made by a press whose answer got lost.
-    const isAsAsked = Object.entries({ role, ...place }).every(([column, value]) => made?.[column as keyof Person] === value)
+    const isAsAsked = Object.entries({ role, ...place })
+      .every(([column, value]) => made?.[column as keyof Person] === value)
     const isLost = answer.error && made && !before && isAsAsked
     if (answer.error && !isLost) {
       const stands = ready && ` The group ${ready.group.name} was set up and stands; try again and it is reused.`
@@ -157,7 +159,7 @@ async function changeEmail({ id, email: was }: Person): Promise<void> {
   if (!email) return tell('u_msg', 'An email is the login — it cannot be blank.')
   tell('u_msg', 'Changing…', 'busy')
   await working('mUser', async () => {
-    const { error } = await callAdmin({ action: 'email', userId: id, email })
+    const { error } = await askAdmin({ action: 'email', userId: id, email })
     if (error) return tell('u_msg', error)
     await refreshPeople()
     openUserDialog(id)
@@ -173,7 +175,7 @@ async function deleteLogin(person: Person): Promise<void> {
     'This cannot be undone.',
   ].join('\n\n'))) return
   tell('u_msg', 'Deleting…', 'busy')
-  const { error } = await working('mUser', () => callAdmin({ action: 'delete', userId: person.id }))
+  const { error } = await working('mUser', () => askAdmin({ action: 'delete', userId: person.id }))
   if (error) tell('u_msg', error)
   else close()
   await refreshPeople()

@@ -16,7 +16,8 @@ export function groupPlan(stores: Store[], groups: Group[]): GroupPlan {
   const within = ids.map(id => ({ id, name: groups.find(group => group.id === id)?.name ?? 'a group' }))
   if (within.length > 1) {
     const names = within.map(({ name }) => name).join(' and ')
-    const conflict = `These stores already sit in different groups (${names}), so one login cannot be given all of them from here`
+    const conflict = `These stores already sit in different groups (${names}), `
+      + 'so one login cannot be given all of them from here'
       + " — move them into one group on the Servatra's Organization tab first, or pick stores from one group."
     return { needed: true, conflict }
   }

@@ -79,7 +79,8 @@ function drawStoreList(): void {
   draw($('u_list'), html`${listed.map(line)}${!listed.length && html`<p class="muted">${none}</p>`}`)
 }
 
-const group = 'The home store is the one the login is made on; the rest come through the group. Reporting opens on all of them.'
+const several = 'The home store is the one the login is made on; the rest come through the group. '
+  + 'Reporting opens on all of them.'
 
 function drawPicked(): void {
   const stores = pickedStores()
@@ -93,7 +94,7 @@ function drawPicked(): void {
   }
   draw($('u_picked'), html`
     <h3>Picked — and which is home</h3>
-    <p class="sub">${stores.length === 1 ? 'One store: an ordinary login on it.' : group}</p>
+    <p class="sub">${stores.length === 1 ? 'One store: an ordinary login on it.' : several}</p>
     ${stores.map(line)}
     ${planWords(planForPicked(), stores.length)}`)
 }
@@ -142,7 +143,8 @@ export async function setUpGroup({ reuse, add }: Extract<GroupPlan, { conflict: 
   const { id: group_id } = ready
   const written = new Set<string>()
   for (const some of lots(add)) {
-    const { data, error } = await client.from('accounts').update({ group_id }).in('id', some.map(({ id }) => id)).select('id')
+    const ids = some.map(({ id }) => id)
+    const { data, error } = await client.from('accounts').update({ group_id }).in('id', ids).select('id')
     if (error) return { error: `The group exists but its stores could not be put in it: ${error.message}` }
     for (const { id } of data) written.add(id)
   }

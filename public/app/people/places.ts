@@ -21,7 +21,8 @@ const coversTerritory = (person: Who, territory: string, assigns: Assignment[], 
 
 /** Runs the territory or covers it. */
 export const isOn = (person: Who, territory: string, assigns: Assignment[], today: string): boolean =>
-  rnRepsTerritory(person.role) && (person.territory_id === territory || coversTerritory(person, territory, assigns, today))
+  rnRepsTerritory(person.role)
+  && (person.territory_id === territory || coversTerritory(person, territory, assigns, today))
 
 export const nameOf = ({ name, email }: Pick<Person, 'name' | 'email'>): string => name || email
 
@@ -46,7 +47,7 @@ export interface Places {
   rest: Person[]
 }
 
-/** The tree's branches. An admin or a manager who runs or covers a territory stands there as well; everybody else stands once. */
+/** The tree's branches. An admin or a manager who runs or covers a territory stands there too; all others stand once. */
 export function placePeople(people: Person[], { TERRS, ACCT_BY, ASSIGNS }: Organisation, today: string): Places {
   const placed = new Set<Person>()
   const take = (belongs: (person: Person) => boolean) => {

@@ -7,10 +7,10 @@ import { changed, page, whenChanged, type Person } from '../state.ts'
 import { treeNode, turnWhole, wireTree } from '../tree.ts'
 import { forView } from '../views.ts'
 import { openUserDialog } from './dialog.ts'
-import { callAdmin } from './logins.ts'
+import { askAdmin } from './logins.ts'
 import { placePeople, type Places } from './places.ts'
 
-const loadRoles = newest(() => callAdmin({ action: 'grantable' }), async ({ roles = [], error }) => {
+const loadRoles = newest(() => askAdmin({ action: 'grantable' }), async ({ roles = [], error }) => {
   page.GRANTABLE = roles
   await changed('roles')
   return !error

@@ -1,22 +1,27 @@
 // What an approved request for a new account writes besides the account itself.
-import { norm } from '../../session/index.ts'
 import type { Insert } from '../../data/index.ts'
+import { norm } from '../../session/index.ts'
 
 type Settings = Insert<'rn_account_settings'>
 
-/** What the form for a store's settings holds. The request comes from its asker: no other column may ride along on the approver's rights. */
+/**
+ * What the form for a store's settings holds. The request comes from its asker: no other column may ride along on the
+ * approver's rights.
+ */
 const columns = [
-  'price_list_id', 'account_type_id', 'account_no', 'oem_account_no', 'terms', 'call_frequency_weeks', 'labor_rate', 'markup', 'manufacturer', 'group_name',
-  'phone', 'address', 'city', 'state', 'postal_code', 'notes', 'bill_to_name', 'bill_to_address', 'bill_to_city', 'bill_to_state', 'bill_to_postal_code',
+  'price_list_id', 'account_type_id', 'account_no', 'oem_account_no', 'terms', 'call_frequency_weeks', 'labor_rate',
+  'markup', 'manufacturer', 'group_name', 'phone', 'address', 'city', 'state', 'postal_code', 'notes',
+  'bill_to_name', 'bill_to_address', 'bill_to_city', 'bill_to_state', 'bill_to_postal_code',
   'advisor_count', 'technician_count', 'po_required', 'is_delivery', 'active',
 ] as const satisfies (keyof Settings)[]
 
 /** The settings to write, or null when nothing is filled in: a row would say that somebody had set the store up. */
 export function settingsAsked(asked: unknown, account_no: string | null): Partial<Settings> | null {
-  const given = { ...asked as Record<string, unknown> | null, account_no }
-  const copy = Object.fromEntries(columns.filter(name => Object.hasOwn(given, name)).map(name => [name, given[name as keyof typeof given] as unknown]))
+  const given: Record<string, unknown> = { ...asked as Record<string, unknown> | null, account_no }
+  const copy = Object.fromEntries(columns.filter(name => Object.hasOwn(given, name)).map(name => [name, given[name]]))
   // Every store is active to begin with.
-  const isFilled = Object.entries(copy).some(([name, value]) => name !== 'active' && value !== null && value !== '' && value !== false)
+  const isFilled = Object.entries(copy)
+    .some(([name, value]) => name !== 'active' && value !== null && value !== '' && value !== false)
   return isFilled ? copy : null
 }
 
@@ -26,9 +31,12 @@ interface Contact { role_label: string, name: string | null, email: string | nul
 export function contactsAsked(asked: unknown): Contact[] {
   const given = Array.isArray(asked) ? asked as Partial<Contact>[] : []
   return given.filter(({ role_label, name, email }) => role_label && (name || email))
-    .map(({ role_label, name, email }, sort) => ({ role_label: role_label!, name: name || null, email: email || null, sort }))
+    .map(({ role_label, name, email }, sort) =>
+      ({ role_label: role_label!, name: name || null, email: email || null, sort }))
 }
 
-/** The account that has this name already. One with the request's own id was made for it, by a press whose answer was lost. */
-export const clashing = <A extends { id: string, name: string }>(accounts: A[], request: { id: string, name: string }): A | undefined =>
+interface Named { id: string, name: string }
+
+/** The account that has this name already. One with the request's own id was made for it, by an earlier press. */
+export const clashing = <A extends Named>(accounts: A[], request: Named): A | undefined =>
   accounts.find(({ id, name }) => id !== request.id && norm(name) === norm(request.name))

@@ -46,5 +46,6 @@ export async function decide(does: Act, kind: Kind, id: string): Promise<void> {
   if (!row) return
   const request = { ...row, kind } as unknown as Request
   await loadRequests()
-  tell('reqMsg', `${done} ${inWords(request, does, nameOf)} — now ${RN_REQ_WORDS[request.status] ?? request.status}.`, 'ok')
+  const now = RN_REQ_WORDS[request.status] ?? request.status
+  tell('reqMsg', `${done} ${inWords(request, does, nameOf)} — now ${now}.`, 'ok')
 }

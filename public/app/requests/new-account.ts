@@ -71,7 +71,8 @@ export async function approveNewAccount(id: string): Promise<void> {
   const badSettings = await writeSettings(id, settingsAsked(request.settings, wanted))
   const badPeople = await writeContacts(id, contactsAsked(request.contacts))
   // An earlier press, or somebody else's, may have given it a number.
-  const { data: stands } = await client.from('rn_account_settings').select('account_no').eq('account_id', id).maybeSingle()
+  const { data: stands } = await client.from('rn_account_settings')
+    .select('account_no').eq('account_id', id).maybeSingle()
   const account_no = stands ? stands.account_no : wanted
   const badStamp = await stamp('rn_account_requests', id, { account_id: id, account_no })
   const notes = [
@@ -82,7 +83,8 @@ export async function approveNewAccount(id: string): Promise<void> {
 
   await loadRequests()
   const number = account_no ? `as account # ${account_no}` : 'with no account number yet'
-  const told = `Approved ${request.name.trim()} — created on territory ${territory} ${number}; it is on the Accounts list now.`
+  const made = `created on territory ${territory} ${number}; it is on the Accounts list now.`
+  const told = `Approved ${request.name.trim()} — ${made}`
   if (notes.length) tell('reqMsg', `${told} BUT ${notes.join('; ')}.`)
   else tell('reqMsg', told, 'ok')
   void loadTerritories()

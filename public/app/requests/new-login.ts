@@ -2,7 +2,7 @@
 import { client, tell } from '../../page/index.ts'
 import { html, rnConfirm } from '../../theme/index.ts'
 import { refreshPeople } from '../load.ts'
-import { callAdmin } from '../people/logins.ts'
+import { askAdmin } from '../people/logins.ts'
 import { barred, barredSince, notApproved, stamp } from './approve.ts'
 import { loadRequests } from './queue.ts'
 import { loginRole, REQ_LOGIN_ROLE } from './words.ts'
@@ -27,7 +27,7 @@ export async function approveLoginRequest(id: string): Promise<void> {
   if (late) return notApproved(late)
   tell('reqMsg', 'Creating the login…', 'busy')
   const place = { dealer_id: account_id, ...territory_id && { territory_id } }
-  const made = await callAdmin({ action: 'create', email, role, name, ...place })
+  const made = await askAdmin({ action: 'create', email, role, name, ...place })
   const userId = made.userId ?? await loginThere(account_id, email)
   if (!userId) {
     return tell('reqMsg', `The login was not created, so nothing was approved: ${made.error ?? 'no login came back'}`)
@@ -35,10 +35,12 @@ export async function approveLoginRequest(id: string): Promise<void> {
 
   const unstamped = await stamp('rn_login_requests', id, { login_user_id: userId })
   await loadRequests()
+  const once = '(shown once; the rep can set a new one when handing it over).'
   const handover = made.userId
-    ? html`Temporary password: <b class="mono pw">${made.tempPassword}</b> (shown once; the rep can set a new one when handing it over).`
+    ? html`Temporary password: <b class="mono pw">${made.tempPassword}</b> ${once}`
     : 'The login was there already: set a password for it under Users, and hand that over.'
   const but = unstamped !== null && ` BUT the request could not be stamped approved (${unstamped}) — the login exists.`
-  tell('reqMsg', html`Approved — ${email} can sign in at ${account_name || 'the store'}. ${handover}${but}`, but ? 'bad' : 'ok')
+  const told = html`Approved — ${email} can sign in at ${account_name || 'the store'}. ${handover}${but}`
+  tell('reqMsg', told, but ? 'bad' : 'ok')
   void refreshPeople()
 }

@@ -21,7 +21,8 @@ interface Named { kind: string | null, id: string | null }
 function act(does: Act, words: string, { kind, id }: Named, barred = ''): Markup {
   const isMain = does === 'approve' || does === 'fulfil'
   const state = barred && html` disabled title="${barred}"`
-  return html`<button type="button" class="btn sm${isMain && ' go'}" data-act="${does}" data-kind="${kind}" data-id="${id}"${state}>${words}</button>`
+  return html`<button type="button" class="btn sm${isMain && ' go'}"
+    data-act="${does}" data-kind="${kind}" data-id="${id}"${state}>${words}</button>`
 }
 
 /** Who asked, and who entered it for them. */
@@ -30,6 +31,7 @@ const by = ({ requested_by, raised_by }: { requested_by: string | null, raised_b
 
 function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
   const barred = row.requested_by === page.ME?.id ? 'You raised this one, so somebody else has to approve it' : ''
+  const acts = [act('approve', 'Approve', row, barred), act('decline', 'Decline', row)]
   return html`<tr>
     <td class="kind">${isKind(row.kind) ? REQ_KIND[row.kind] : row.kind}</td>
     <td data-label="Territory">${territory(row.territory_id)}</td>
@@ -38,7 +40,7 @@ function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined):
     <td data-label="Needed by" data-v="${row.needed_by}">${dayOf(row.needed_by)}</td>
     <td data-label="Asked" data-v="${row.requested_at}">${dateOf(row.requested_at)}</td>
     <td data-label="By">${by(request ?? row)}</td>
-    <td class="acts">${mayDecide(row.kind) && [act('approve', 'Approve', row, barred), act('decline', 'Decline', row)]}</td>
+    <td class="acts">${mayDecide(row.kind) && acts}</td>
   </tr>`
 }
 

@@ -45,7 +45,8 @@ export const REQ_LOGIN_ROLE: Record<string, string> = { manager: 'Account manage
 export const loginRole = (role: string): string => REQ_LOGIN_ROLE[role] ?? role
 
 /** A calendar day: 09/05/2026. */
-export const dayOf = (date: string | null): string => (date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '—')
+export const dayOf = (date: string | null): string =>
+  (date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '—')
 /** The day of an instant, as this device writes days. */
 export const dateOf = (instant: string | null): string => (instant ? new Date(instant).toLocaleDateString() : '—')
 const money = (amount: number | null): string => (amount === null ? '—' : `$${numberOf(amount).toFixed(2)}`)
@@ -53,7 +54,8 @@ const money = (amount: number | null): string => (amount === null ? '—' : `$${
 /** The pieces that say something. */
 const joined = (separator: string, ...pieces: unknown[]): string => pieces.filter(Boolean).join(separator)
 
-const isSame = (one: number | null, other: number | null) => (one === null || other === null ? one === other : Number(one) === Number(other))
+const isSame = (one: number | null, other: number | null) =>
+  (one === null || other === null ? one === other : Number(one) === Number(other))
 
 /** Who somebody is, by id. */
 type Person = (id: string | null) => string
@@ -61,32 +63,47 @@ type Person = (id: string | null) => string
 export const accountOf = (request: Request): string | null =>
   (request.kind === 'new_account' ? request.name : request.kind === 'time_off' ? null : request.account_name)
 
-const pairs: Record<string, string> = { black: 'black/platinum', platinum: 'black/platinum', orange: 'orange/green', green: 'orange/green' }
+const pairs: Record<string, string> = {
+  black: 'black/platinum', platinum: 'black/platinum', orange: 'orange/green', green: 'orange/green',
+}
 
 /** What is asked: a line, and a smaller one under it. */
 export function whatIsAsked(request: Request, person: Person): [string, string] {
   switch (request.kind) {
-    case 'time_off':
-      return [[...new Set([request.from_date, request.to_date])].map(dayOf).join(' – '), joined(' · ', person(request.requested_by), request.reason)]
+    case 'time_off': {
+      const days = [...new Set([request.from_date, request.to_date])].map(dayOf)
+      return [days.join(' – '), joined(' · ', person(request.requested_by), request.reason)]
+    }
     case 'spiff_change': {
       const figures = [
-        ['advisor', request.old_advisor, request.new_advisor], ['tech', request.old_tech, request.new_tech], ['alt', request.old_alt, request.new_alt],
+        ['advisor', request.old_advisor, request.new_advisor],
+        ['tech', request.old_tech, request.new_tech],
+        ['alt', request.old_alt, request.new_alt],
       ] as const
-      const changes = figures.filter(([, was, is]) => !isSame(was, is)).map(([label, was, is]) => `${label} ${money(was)} → ${money(is)}`)
+      const changes = figures.filter(([, was, is]) => !isSame(was, is))
+        .map(([label, was, is]) => `${label} ${money(was)} → ${money(is)}`)
       return [request.part_no, joined(' · ', changes.join(' · ') || 'no change', request.note)]
     }
-    case 'token_change':
-      return [request.account_name ?? '—', joined(' · ',
-        `${pairs[request.colour] ?? request.colour} tokens ${money(request.old_value)} → ${money(request.new_value)}`, request.note)]
-    case 'login_request':
-      return [request.name || request.email, joined(' · ', `${loginRole(request.role)} login`, request.email, request.note)]
-    case 'term_change':
-      return [request.account_name ?? '—', joined(' · ', `terms ${request.old_terms || '(none)'} → ${request.new_terms}`, request.note)]
+    case 'token_change': {
+      const { colour, old_value, new_value, note } = request
+      const change = `${pairs[colour] ?? colour} tokens ${money(old_value)} → ${money(new_value)}`
+      return [request.account_name ?? '—', joined(' · ', change, note)]
+    }
+    case 'login_request': {
+      const { role, email, note } = request
+      return [request.name || email, joined(' · ', `${loginRole(role)} login`, email, note)]
+    }
+    case 'term_change': {
+      const change = `terms ${request.old_terms || '(none)'} → ${request.new_terms}`
+      return [request.account_name ?? '—', joined(' · ', change, request.note)]
+    }
     case 'new_account': {
-      const { address, city, state, postal_code, terms, phone } = (request.settings ?? {}) as Record<string, string | null>
-      const contacts = Array.isArray(request.contacts) ? request.contacts.length : 0
-      return [request.name, joined(' · ', joined(', ', address, city, state, postal_code), terms && `terms ${terms}`, phone,
-        contacts && counted(contacts, 'contact'), request.note) || 'name only']
+      const asked = (request.settings ?? {}) as Record<string, string | null>
+      const address = joined(', ', asked.address, asked.city, asked.state, asked.postal_code)
+      const terms = asked.terms && `terms ${asked.terms}`
+      const contacts = Array.isArray(request.contacts) && request.contacts.length
+      const people = contacts && counted(contacts, 'contact')
+      return [request.name, joined(' · ', address, terms, asked.phone, people, request.note) || 'name only']
     }
     case 'special_order':
       return [`${Number(request.qty)} × ${request.part_no}`, request.description ?? '']
@@ -98,9 +115,11 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
 /** What an approval means by now. */
 function inForce(request: Request): string {
   switch (request.kind) {
-    case 'special_order': return request.stock_order_id ? 'on a stock order, waiting to arrive at the warehouse' : 'waiting for the next stock order'
+    case 'special_order': return request.stock_order_id
+      ? 'on a stock order, waiting to arrive at the warehouse' : 'waiting for the next stock order'
     case 'spiff_change': return 'in force in pricing'
-    case 'new_account': return request.account_no ? `created as account # ${request.account_no}` : 'created with no account number yet'
+    case 'new_account': return request.account_no
+      ? `created as account # ${request.account_no}` : 'created with no account number yet'
     case 'term_change': return 'on the account now'
     case 'token_change': return 'the account pays it now'
     case 'login_request': return 'login created — the rep sets its password at handover'
@@ -131,7 +150,8 @@ export function outcome(request: Request, person: Person): string[] {
   const by = (act: string, who: string | null, when: string | null) => `${act} by ${person(who)} on ${dateOf(when)}`
   const lines = () => {
     switch (request.status) {
-      case 'revoked': return [by('Approval taken back', request.revoked_by, request.revoked_at), backTo(request), request.revoke_reason]
+      case 'revoked':
+        return [by('Approval taken back', request.revoked_by, request.revoked_at), backTo(request), request.revoke_reason]
       case 'declined': return [by('Declined', request.declined_by, request.declined_at), request.decline_reason]
       case 'approved': return [by('Approved', request.approved_by, request.approved_at), inForce(request)]
       case 'fulfilled': return request.kind === 'special_order'
@@ -147,22 +167,31 @@ export type Act = 'approve' | 'decline' | 'revoke' | 'fulfil'
 /** A request in a sentence that says what was just done to it. */
 export function inWords(request: Request, act: Act, nameOf: (id: string) => string | undefined): string {
   const account = accountOf(request) || 'the account'
-  const after = (approved: string, revoked: string) => (act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${revoked})` : '')
+  /** What holds after an approval, and after one that was taken back. */
+  const now = (approved: string, revoked: string) =>
+    (act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${revoked})` : '')
   switch (request.kind) {
-    case 'time_off':
-      return `time off ${[...new Set([request.from_date, request.to_date])].map(monthDay).join('–')} for ${nameOf(request.requested_by) || 'the rep'}`
-    case 'spiff_change':
-      return `the spiff change on ${request.part_no} at ${account}${after('now in force in pricing', 'the line is back to what it was')}`
+    case 'time_off': {
+      const days = [...new Set([request.from_date, request.to_date])].map(monthDay)
+      return `time off ${days.join('–')} for ${nameOf(request.requested_by) || 'the rep'}`
+    }
+    case 'spiff_change': {
+      const holds = now('now in force in pricing', 'the line is back to what it was')
+      return `the spiff change on ${request.part_no} at ${account}${holds}`
+    }
     case 'new_account':
       return `the new account "${request.name}"`
     case 'login_request':
       return `the login request for ${request.email} at ${account}`
-    case 'token_change':
-      return `the token value change on ${account} (${request.colour} ${money(request.old_value)} → ${money(request.new_value)})${
-        after('the account pays it now', 'the account is back to what it paid')}`
-    case 'term_change':
-      return `the terms change on ${account} (${request.old_terms || 'none'} → ${request.new_terms})${
-        after('on the account now', 'the account is back to what it held')}`
+    case 'token_change': {
+      const { colour, old_value, new_value } = request
+      const holds = now('the account pays it now', 'the account is back to what it paid')
+      return `the token value change on ${account} (${colour} ${money(old_value)} → ${money(new_value)})${holds}`
+    }
+    case 'term_change': {
+      const holds = now('on the account now', 'the account is back to what it held')
+      return `the terms change on ${account} (${request.old_terms || 'none'} → ${request.new_terms})${holds}`
+    }
     case 'special_order':
     case 'turn_down':
       return `${Number(request.qty)} × ${request.part_no} for ${account}`

@@ -7,6 +7,9 @@ export function logoSize(width: number, height: number): { width: number, height
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
+const tooLarge = 'That image is still very large after scaling — a simpler logo file '
+  + '(PNG or SVG export of the letterhead mark) will print just as well.'
+
 /** The image as a PNG in text, or what is wrong with it. */
 export async function readLogo(file: File): Promise<{ logo: string } | { why: string }> {
   const address = URL.createObjectURL(file)
@@ -17,9 +20,7 @@ export async function readLogo(file: File): Promise<{ logo: string } | { why: st
     const canvas = Object.assign(document.createElement('canvas'), logoSize(image.naturalWidth, image.naturalHeight))
     canvas.getContext('2d')!.drawImage(image, 0, 0, canvas.width, canvas.height)
     const logo = canvas.toDataURL('image/png')
-    return logo.length > most.signs
-      ? { why: 'That image is still very large after scaling — a simpler logo file (PNG or SVG export of the letterhead mark) will print just as well.' }
-      : { logo }
+    return logo.length > most.signs ? { why: tooLarge } : { logo }
   } catch {
     return { why: 'Could not read that file as an image.' }
   } finally {

@@ -33,8 +33,9 @@ type Columns = Insert<'rn_distributor_settings'>
 
 /** The operating rules of a distributor that never set any. */
 const DEFAULTS = {
-  spiff_approval: false, rep_po_after_close: true, load_posts_on_verify: true, drivers_see_prices: true, promo_budget_show: true,
-  salesperson_from: 'territory', special_order_turn_down: 'approval', warehouse_email: '', short_van_allowance: 0, promo_budget_pct: 0.04,
+  spiff_approval: false, rep_po_after_close: true, load_posts_on_verify: true, drivers_see_prices: true,
+  promo_budget_show: true, promo_budget_pct: 0.04, salesperson_from: 'territory', special_order_turn_down: 'approval',
+  warehouse_email: '', short_van_allowance: 0,
   quota_q_bonus_rate: 0.02, quota_annual_rate: 0.005, quota_additional_rate: 0.015, quota_oem_q_rate: 0.005,
   quota_q_weights: [0.22, 0.26, 0.26, 0.26], quota_oem_reward: '', fiscal_year_start: '11-01',
 }
@@ -43,12 +44,16 @@ const RATES = ['quota_q_bonus_rate', 'quota_annual_rate', 'quota_additional_rate
 const QUARTERS = ['quarter_1', 'quarter_2', 'quarter_3', 'quarter_4']
 
 /** What the form of the operating rules shows: a tick for each yes or no, else text. */
-export function rulesShown(row: Partial<Row<'rn_distributor_settings'>> | null, hasWarehouse: boolean): Record<string, string | boolean> {
+export function rulesShown(
+  row: Partial<Row<'rn_distributor_settings'>> | null, hasWarehouse: boolean,
+): Record<string, string | boolean> {
   const stored = Object.fromEntries(Object.entries(row ?? {}).filter(([, value]) => value !== null))
-  const { short_van_allowance, promo_budget_pct, quota_q_weights, fiscal_year_start, ...rules } = { ...DEFAULTS, ...stored }
+  const all = { ...DEFAULTS, ...stored }
+  const { short_van_allowance, promo_budget_pct, quota_q_weights, fiscal_year_start, ...rules } = all
   const [, month, day] = /^(\d\d)-(\d\d)$/.exec(fiscal_year_start) ?? ['', '11', '01']
+  const shown = (value: string | boolean | number) => (typeof value === 'number' ? asPercent(value) : value)
   return {
-    ...Object.fromEntries(Object.entries(rules).map(([name, value]) => [name, typeof value === 'number' ? asPercent(value) : value])),
+    ...Object.fromEntries(Object.entries(rules).map(([name, value]) => [name, shown(value)])),
     ...Object.fromEntries(QUARTERS.map((name, i) => [name, asPercent(quota_q_weights[i] ?? 0)])),
     // Until somebody says otherwise, reps do what there is no warehouse to do.
     reps_pull_own_loads: row?.reps_pull_own_loads ?? !hasWarehouse,

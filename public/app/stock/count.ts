@@ -19,8 +19,9 @@ const loadCounts = newest(readCounts, answer => {
   }
   opened = new Map(answer.data.map(({ territory_id, opened_at }) => [territory_id, opened_at]))
   const open = countOpen(page.TERRS, opened)
+  const where = open && `on ${open.where} since ${open.since}`
   draw($('countLine'), open
-    ? html`<span class="pill good">open</span> on ${open.where} since ${open.since} — reps see Count inventory until you close it.`
+    ? html`<span class="pill good">open</span> ${where} — reps see Count inventory until you close it.`
     : html`No count open. Reps do not see Count inventory until you open one.`)
   $('countOpen').hidden = !rnIsAdmin(page.ME?.role)
   return isLive(answer)

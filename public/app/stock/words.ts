@@ -12,11 +12,14 @@ export const warehouseOf = <P extends Pick<Place, 'kind' | 'active'>>(places: P[
 export function warehouseLine({ id, name }: Place, stock: Stock[]): string {
   const parts = stock.filter(({ location_id }) => location_id === id)
     .reduce((sum, row) => sum + numberOf(row.counted ?? (numberOf(row.on_hand) ? 1 : 0)), 0)
-  return `${name || 'Warehouse'} · ${parts ? `${counted(parts, 'part')} on hand` : 'nothing counted yet'}. Every load a van receives comes off it.`
+  const stands = parts ? `${counted(parts, 'part')} on hand` : 'nothing counted yet'
+  return `${name || 'Warehouse'} · ${stands}. Every load a van receives comes off it.`
 }
 
 /** Where the count is open, in the territories' order, and since when. */
-export function countOpen(territories: { id: string, name: string }[], openedAt: Map<string, string>): { where: string, since: string } | null {
+export function countOpen(
+  territories: { id: string, name: string }[], openedAt: Map<string, string>,
+): { where: string, since: string } | null {
   const open = territories.filter(({ id }) => openedAt.has(id))
   if (!open.length) return null
   const first = new Date([...openedAt.values()].sort()[0]!)

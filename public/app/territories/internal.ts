@@ -18,7 +18,8 @@ function idOf(territory: Territory, kind: string): string {
 async function create(territory: Territory, kind: string, name: string): Promise<string | null> {
   const id = idOf(territory, kind)
   const distributor_id = page.ME!.distributor_id!
-  const account = await client.from('accounts').upsert({ id, name, distributor_id, territory_id: territory.id }).select('id')
+  const account = await client.from('accounts')
+    .upsert({ id, name, distributor_id, territory_id: territory.id }).select('id')
   if (account.error || !account.data.length) return account.error?.message || 'not created'
   const problem = refusal(await client.from('rn_account_settings').upsert({
     account_id: id, distributor_id, internal_kind: kind, price_list_id: null,

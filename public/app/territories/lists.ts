@@ -34,7 +34,8 @@ export async function drawLists(territory: string): Promise<void> {
   listsNote()
 }
 
-const everyList = 'Nothing ticked — reps on this territory can see EVERY price list. Tick the ones they carry to restrict them.'
+const everyList = 'Nothing ticked — reps on this territory can see EVERY price list. '
+  + 'Tick the ones they carry to restrict them.'
 
 export function listsNote(): void {
   const ticked = boxes().filter(box => box.checked).length

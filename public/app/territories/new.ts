@@ -23,8 +23,9 @@ async function makeTerritory(name: string): Promise<{ error: string } | { error:
   const { data, error } = await client.from('territories')
     .upsert({ id: newId, distributor_id, name }).select('id, name, distributor_id')
   if (error || !data[0]) return { error: error?.message || 'the server refused' }
-  const van = await client.from('rn_stock_locations').upsert(
-    { distributor_id, territory_id: newId, kind: 'territory', name }, { onConflict: 'territory_id', ignoreDuplicates: true })
+  const place = { distributor_id, territory_id: newId, kind: 'territory', name }
+  const van = await client.from('rn_stock_locations')
+    .upsert(place, { onConflict: 'territory_id', ignoreDuplicates: true })
   if (van.error) console.warn(`Territory ${name} has no stock location:`, van.error.message)
   const { made, refused } = await createInternalAccounts(data[0], Object.keys(RN_INTERNAL))
   const notes = [

@@ -1,9 +1,10 @@
 // The logins of a territory's reps, made and handed over in its dialog.
 import { boxOf, enterPresses, tell, typedIn, working } from '../../page/index.ts'
+import { passwordProblem, suggestPw, wireCopy } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
-import { callAdmin, doReset, passwordProblem, suggestPw, wireCopy } from '../people/logins.ts'
+import { askAdmin, doReset } from '../people/logins.ts'
 import { nameOf } from '../people/places.ts'
 import { page, type Person } from '../state.ts'
 import { ask } from './ask.ts'
@@ -36,7 +37,7 @@ async function createLogin(): Promise<void> {
     person.email.toLowerCase() === email.toLowerCase() && person.territory_id === territory_id)
   const before = isOn()
   const asked = { role: 'fieldhand', email, name: name || null, territory_id, ...password && { password } }
-  const answer = await working('mEdit', () => callAdmin({ action: 'create', ...asked }))
+  const answer = await working('mEdit', () => askAdmin({ action: 'create', ...asked }))
   tell('nuMsg', answer.error ?? '')
   if (!answer.error) showTempPassword(name || email, answer.tempPassword!)
   // Also after an error: the login may have been made, and only the answer been lost.
@@ -56,7 +57,8 @@ async function resetLogin(person: Person): Promise<void> {
     title: 'Reset password?',
     text: html`<p>A new temporary password will be issued for <b>${nameOf(person)}</b>. ${handedOver}</p>
       <label class="f">New password — keep the suggestion or type your own
-        <input id="cfPw" class="mono" value="${suggestPw()}" autocomplete="off" autocapitalize="none" spellcheck="false"></label>
+        <input id="cfPw" class="mono" value="${suggestPw()}"
+          autocomplete="off" autocapitalize="none" spellcheck="false"></label>
       <p id="cfMsg" class="msg" role="status"></p>`,
     act: 'Reset', doing: 'Resetting…',
     ready() {
@@ -77,7 +79,7 @@ async function deleteLogin(person: Person): Promise<void> {
     title: 'Delete this login?',
     text: html`<p><b>${nameOf(person)}</b> will no longer be able to sign in. ${stays}</p>`,
     doing: 'Deleting…',
-    run: () => callAdmin({ action: 'delete', userId: person.id }),
+    run: () => askAdmin({ action: 'delete', userId: person.id }),
   })
   if (!answer) return
   tell('editMsg', answer.error ?? '')

@@ -1,4 +1,4 @@
-// Every territory has an account for what is given away, written off or taken apart, so that none of it counts as revenue.
+// Every territory has an account for what is given away, written off or taken apart: none of it counts as revenue.
 // The flag in its settings makes an account such a one; its name never does.
 import { RN_INTERNAL, rnInternalName } from '../../session/index.ts'
 import type { Row } from '../../data/index.ts'
@@ -15,7 +15,8 @@ export interface Missing { territory: Territory, kind: string, name: string }
 export interface Stale { drop: Store[], rename: { account: Store, name: string }[] }
 
 export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): Missing[] {
-  const has = (territory: Territory, kind: string) => ACCT_BY.get(territory.id)?.some(({ id }) => SETT_BY.get(id)?.internal_kind === kind)
+  const has = ({ id }: Territory, kind: string) =>
+    ACCT_BY.get(id)?.some(account => SETT_BY.get(account.id)?.internal_kind === kind)
   return TERRS.flatMap(territory => Object.keys(RN_INTERNAL)
     .filter(kind => !has(territory, kind))
     .map(kind => ({ territory, kind, name: rnInternalName(territory.name, kind) })))
@@ -28,7 +29,9 @@ export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): Stale 
     const kind = SETT_BY.get(account.id)?.internal_kind
     if (kind === 'equipment' || kind === 'promo') stale.drop.push(account)
     const territory = kind === 'writeoff' && TERRS.find(({ id }) => id === account.territory_id)
-    if (territory && account.name === `${territory.name} Write-off`) stale.rename.push({ account, name: rnInternalName(territory.name, 'writeoff') })
+    if (territory && account.name === `${territory.name} Write-off`) {
+      stale.rename.push({ account, name: rnInternalName(territory.name, 'writeoff') })
+    }
   }
   return stale
 }
@@ -37,17 +40,23 @@ export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): Stale 
 export function internalOffer(organisation: Organisation): string | null {
   const missing = internalMissing(organisation).length
   const { drop, rename } = internalStale(organisation)
-  if (!missing && !drop.length && !rename.length) return null
-  if (missing === Object.keys(RN_INTERNAL).length * organisation.TERRS.length && !drop.length && !rename.length) return 'Create the throw-away accounts'
+  const isTidy = !drop.length && !rename.length
+  if (!missing && isTidy) return null
+  const all = Object.keys(RN_INTERNAL).length * organisation.TERRS.length
+  if (missing === all && isTidy) return 'Create the throw-away accounts'
   return missing ? `Create ${counted(missing, 'missing throw-away account')}` : 'Tidy the throw-away accounts'
 }
 
 export function internalQuestion(missing: Missing[], { drop, rename }: Stale): string {
-  const part = (heading: string, lines: string[]) => (lines.length ? [[heading, ...lines.map(line => `  ${line}`)].join('\n')] : [])
+  const part = (heading: string, lines: string[]) =>
+    (lines.length ? [[heading, ...lines.map(line => `  ${line}`)].join('\n')] : [])
+  const create = `CREATE ${missing.length}, flagged as the territory's own so nothing sold to them counts as revenue:`
+  const remove = `REMOVE ${counted(drop.length, 'equipment and promo account')} from the earlier shapes `
+    + '(a machine on loan belongs to the equipment register, not an account) — only if nothing is on them:'
   return [
-    ...part(`CREATE ${missing.length}, flagged as the territory's own so nothing sold to them counts as revenue:`, missing.map(({ name }) => name)),
+    ...part(create, missing.map(({ name }) => name)),
     ...part(`RENAME ${rename.length}:`, rename.map(({ account, name }) => `${account.name} → ${name}`)),
-    ...part(`REMOVE ${counted(drop.length, 'equipment and promo account')} from the earlier shapes (a machine on loan belongs to the equipment register, not an account) — only if nothing is on them:`, drop.map(({ name }) => name)),
+    ...part(remove, drop.map(({ name }) => name)),
     'Go ahead?',
   ].join('\n\n')
 }
