@@ -1,6 +1,5 @@
 // Writes held work to the backend. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
-import { lots } from './paged.ts'
 import { rnLoadSigners, rnRememberSigner } from './signers.ts'
 import type { Client, Insert, Row } from './types.ts'
 
@@ -28,7 +27,15 @@ export interface DocumentsJob { account_id: string, visitId: string, docs?: Held
 export interface NoAnswer { offline: true, ok?: undefined }
 /** `status` tells a lost login from a refusal. */
 export interface Refused { ok: false, error: string, where?: string, status: number, offline?: undefined }
-export type VisitSent = { ok: true, saved: Row<'rn_visits'>, shelf: { id: string, part_no: string }[], offline?: undefined }
+export interface VisitSent {
+  ok: true
+  /** The call as it stands. */
+  saved: Row<'rn_visits'>
+  /** Its lines, where a later save had overtaken this one: then nothing of this one was taken. */
+  newer: Row<'rn_visit_lines'>[] | null
+  shelf: { id: string, part_no: string }[]
+  offline?: undefined
+}
 export type DocumentsSent = { ok: true, numbers: string[], firstId: string | null, offline?: undefined }
 
 /** Ends a send from within a step. */
@@ -66,13 +73,12 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
 }
 
 export const sendVisit = (client: Client, { head, rows, parRows, newShelfRows, strays = [] }: VisitJob): Promise<VisitSent | NoAnswer | Refused> => outcomeOf(async () => {
-  const saved = await step(client.from('rn_visits').upsert(head).select().single(), 'Failed: ')
-  const there = await step(client.from('rn_visit_lines').select('id').eq('visit_id', head.id))
-  const kept = new Set(rows.map(row => row.id))
-  const surplus = (there.data ?? []).map(line => line.id).filter(id => !kept.has(id))
-  // Paper may point at a surplus line, so that it stays: no reason to keep the rest of the count back.
-  for (const ids of lots(surplus)) await step(client.from('rn_visit_lines').delete().in('id', ids))
-  if (rows.length) await step(client.from('rn_visit_lines').upsert(rows), 'Visit saved, but the lines failed: ')
+  // At once, or something of an older save that is still on its way could land among the lines of this one.
+  const { data } = await step(client.rpc('rn_visit_save', { p_visit: head, p_lines: rows }), 'Failed: ')
+  const { visit: saved, newer } = data as unknown as { visit: VisitSent['saved'], newer: VisitSent['newer'] }
+  // Only as it was left: a rep may have found it and worked on.
+  for (const { id, updated_at } of strays) await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
+  if (newer) return { ok: true, saved, newer, shelf: [] }
   if (parRows.length) await step(client.from('rn_account_products').upsert(parRows), 'Visit saved, but the stock level changes failed: ')
   let shelf: VisitSent['shelf'] = []
   if (newShelfRows?.length) {
@@ -81,15 +87,13 @@ export const sendVisit = (client: Client, { head, rows, parRows, newShelfRows, s
       'Visit saved, but the new product could not join the account’s list: ')
     shelf = joined.data ?? []
   }
-  // Only as it was left: a rep may have found it and worked on.
-  for (const { id, updated_at } of strays) await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
-  return { ok: true, saved: saved.data!, shelf }
+  return { ok: true, saved, newer, shelf }
 })
 
 const nameOf = (kind: string | null | undefined) => (kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice')
 
-const asked = 'id, status, signature, signed_on_paper, delivered_at, document_no'
-type Standing = Pick<Row<'rn_invoices'>, 'id' | 'status' | 'signature' | 'signed_on_paper' | 'delivered_at' | 'document_no'>
+const asked = 'id, status, signature, signed_on_paper, signed_at, document_no'
+type Standing = Pick<Row<'rn_invoices'>, 'id' | 'status' | 'signature' | 'signed_on_paper' | 'signed_at' | 'document_no'>
 
 export async function sendDocuments(client: Client, { docs = [] }: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> {
   const sent = await outcomeOf<DocumentsSent>(async () => {
@@ -120,15 +124,25 @@ async function sendDocument(client: Client, { head, lines, ink, payment, submit 
   }
   const inked = () => !!doc.signature || doc.signed_on_paper
 
-  if (ink && !inked()) await move(ink, ['draft', 'issued', 'ordered'], `the signature on ${name} was refused: `)
-  if (payment) {
-    const paid = await step(client.from('rn_payments').select('id').eq('id', payment.id).maybeSingle())
-    if (!paid.data) await insert(client.from('rn_payments').insert(payment), `the payment on ${name} was refused: `)
+  // What was signed last stands: an earlier signature makes way, and its payment takes on the new figures.
+  const refusedInk = `the signature on ${name} was refused: `
+  if (ink && inked() && Date.parse(doc.signed_at ?? '') < Date.parse(ink.signed_at)) {
+    await move({ signature: null, signed_on_paper: false }, ['draft', 'issued', 'ordered', 'signed'], refusedInk)
   }
+  const signs = ink && !inked() && doc.status !== 'void'
+  const refusedMoney = `the payment on ${name} was refused: `
+  const payments = () => client.from('rn_payments')
+  const paid = payment && (await step(payments().select('id').or(`id.eq.${payment.id},invoice_id.eq.${head.id}`).order('created_at'))).data?.[0]
+  if (signs && paid) {
+    const { method, amount, reference = null, notes = null } = payment
+    await step(payments().update({ method, amount, reference, notes }).eq('id', paid.id), refusedMoney)
+  }
+  if (signs) await move(ink, ['draft', 'issued', 'ordered'], refusedInk)
+  if (payment && !paid) await insert(payments().insert(payment), refusedMoney)
   if (submit && inked()) {
     // Two moves, as the screens make them: the van's stock moves on the first.
     await move({ status: 'issued' }, ['draft'], `Submit on ${name} was refused: `)
-    if (!doc.delivered_at) await move(submit, ['issued', 'ordered'], `marking ${name} signed was refused: `)
+    await move(submit, ['issued', 'ordered'], `marking ${name} signed was refused: `)
   }
   return doc
 

@@ -74,13 +74,15 @@ export function somePaper({ payload: { head, rows }, label: { account, visit_dat
   return { label: { account, account_id, visit_date, docs: docs.length, visit_id }, payload: { account_id, visitId: visit_id, docs } }
 }
 
-export function sign({ head }: HeldDocument, by: string): Pick<HeldDocument, 'ink' | 'payment'> {
+/** Signed again, a document keeps its payment and states it anew. */
+export function sign({ head, payment }: HeldDocument, by: string, amount = 25): Pick<HeldDocument, 'ink' | 'payment'> {
   const { account_id, distributor_id, territory_id, doc_date } = head
   const received_on = doc_date!
   return {
     ink: { signature: 'data:image/png;base64,AAAA', signed_at: new Date().toISOString(), received_by: by },
     payment: head.kind === 'oem' ? null : {
-      id: randomUUID(), distributor_id, account_id, territory_id, invoice_id: head.id, method: 'check', amount: 25, received_on, week_ending: received_on,
+      id: payment?.id ?? randomUUID(), distributor_id, account_id, territory_id, invoice_id: head.id, method: 'check', amount, received_on,
+      week_ending: received_on,
     },
   }
 }

@@ -318,8 +318,40 @@ describe('held work', () => {
       }
       expect(await onFile(site.backend, round, store), `answer ${which}`).toMatchObject(landed)
     }
-    expect(answers).toBeGreaterThan(20)
+    expect(answers).toBeGreaterThan(15)
   })
+
+  test('signed again, paper has its last signature and one payment, however far the first had come', async () => {
+    const page = await open()
+    let calls = 0
+    let last = Infinity
+    site.line.by((call, go) => (call.method !== 'OPTIONS' && ++calls > last ? Promise.resolve(undefined) : go()))
+    let all = 0
+    for (last = Infinity; last > 0; last = last === Infinity ? all : last - 1) {
+      const store = await anotherStore(site.backend, round, `Store ${last}`)
+      const [count, paper] = aWholeCall(store)
+      const [doc] = paper.payload.docs
+      await hold(page, [count])
+      calls = -1000
+      await inPage(page, ({ data }) => data.rnBackOnline())
+      await drain(page)
+      await hold(page, [paper])
+      calls = 0
+      await drain(page)
+      all ||= calls
+      // The other tab may have made a payment of its own.
+      Object.assign(doc!, sign({ ...doc!, payment: last % 2 ? doc!.payment : null }, 'Sue', 250))
+      calls = -1000
+      await inPage(page, ({ data }) => data.rnBackOnline())
+      await inPage(page, ({ data, client }, given) => data.rnSendInvoiceJob(client, given), paper.payload)
+      await drain(page)
+      const { documents } = await onFile(site.backend, round, store)
+      expect(documents[0], `after ${last} calls`).toMatchObject({ status: 'signed', received_by: 'Sue', paid: [250], moved: [-2, -3] })
+    }
+    expect(all).toBeGreaterThan(10)
+  })
+
+  const isSave = ({ method, path }: Pick<Call, 'method' | 'path'>) => method === 'POST' && path.startsWith('/rest/v1/rpc/rn_visit_save')
 
   test.each([
     ['the signal is gone again', 'held'],
@@ -336,7 +368,7 @@ describe('held work', () => {
     const held = new Promise<void>(done => { release = done })
     const sending = new Promise<void>(reached => {
       site.line.by(async ({ method, path }, go) => {
-        if (method !== 'POST' || !path.startsWith('/rest/v1/rn_visit_lines')) return go()
+        if (!isSave({ method, path })) return go()
         // From here on either nothing else gets through, or everything but this.
         site.line.by(told === 'held' ? async () => undefined : undefined)
         const answer = told === 'held' ? await go() : undefined
@@ -361,8 +393,6 @@ describe('held work', () => {
     expect(await jobs(page)).toEqual([])
     expect((await onFile(site.backend, round)).visits).toMatchObject([{ id: five.payload.head.id, counted: [9] }])
   })
-
-  const isSave = ({ method, path }: Call) => method === 'POST' && path.startsWith('/rest/v1/rn_visits')
 
   test.each([
     ['the wifi dies after it had answered', () => true, 14],
@@ -416,7 +446,7 @@ describe('held work', () => {
     expect(await inPage(page, save, both)).toMatchObject({ told: 'sent' })
     await copied(page)
     site.line.by(async ({ method, path }, go) => (method === 'GET' && path.startsWith('/rest/v1/rn_visit_lines') ? undefined : go()))
-    expect(await inPage(page, save, aCount(store!, round.rep, day, [5], both.payload))).toMatchObject({ told: 'held' })
+    expect(await inPage(page, save, aCount(store!, round.rep, day, [5], both.payload))).toMatchObject({ told: 'sent' })
     site.line.by()
     await allGone(page)
     expect((await onFile(site.backend, round)).visits).toMatchObject([{ counted: [5] }])

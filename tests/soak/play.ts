@@ -179,7 +179,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     }, visit))
     for (const [i, doc] of inHand ? call.paper!.payload.docs.entries() : []) {
       if (doc.submit || throws() < .4) continue
-      const change = doc.ink ? { submit: submit(doc, rep) } : sign(doc, oneOf(['Pat', 'Sue']))
+      const change = doc.ink && throws() < .7 ? { submit: submit(doc, rep) } : sign(doc, oneOf(['Pat', 'Sue']), 1 + below(300))
       await wait(below(3000))
       const written = await during(tab, inPage(tab.page, async ({ data }, [place, changed]) => {
         const { paper } = window as unknown as { paper: import('../../public/data/index.ts').HeldDocuments }

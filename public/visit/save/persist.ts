@@ -4,6 +4,7 @@ import { boxOf, client, tell } from '../../page/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
+import { laterThan } from '../figures.ts'
 import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper.ts'
@@ -88,7 +89,12 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   draftFlush()
   const sent = sheetSnapshot()
   const job = buildJob(account, visit, lines, status)
-  const answer = await rnSendVisitJob(client, job)
+  let answer = await rnSendVisitJob(client, job)
+  if (answer.ok && answer.newer) {
+    // The call was saved elsewhere meanwhile, by a clock that is ahead: what is on this screen comes after it all the same.
+    job.head.updated_at = laterThan(answer.saved.updated_at)
+    answer = await rnSendVisitJob(client, job)
+  }
   if (!answer.offline && !answer.ok) {
     tell(msg, `${answer.where ?? ''}${answer.error}`)
     return false
