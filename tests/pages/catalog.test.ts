@@ -526,7 +526,7 @@ test('thousands of products are listed, searched and walked like a few', async (
   }).map(line => line.querySelector('b')!.textContent))
   await settles(async () => {
     await page.evaluate(async () => {
-      document.getElementById('below')!.scrollIntoView({ block: 'end' })
+      document.querySelector('#list .gap:last-child')!.scrollIntoView({ block: 'end' })
       await new Promise(done => requestAnimationFrame(() => setTimeout(done)))
     })
     return (await inView()).at(-1)
