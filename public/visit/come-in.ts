@@ -40,6 +40,8 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   page.DELIVERY = territory.data?.delivery_mode ?? 'none'
   page.OEM_LOW = Number(distributor.data?.oem_case_low ?? page.OEM_LOW)
   page.OEM_HIGH = Number(distributor.data?.oem_case_high ?? page.OEM_HIGH)
+  page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
+  page.WH_EMAIL = distributor.data?.warehouse_email ?? ''
   page.STOCK_LOC = van.data?.id ?? null
   await Promise.all([loadStock(), loadAll(early)])
   const a = rnParam('a')

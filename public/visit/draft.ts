@@ -1,7 +1,7 @@
 // What was typed and never saved: kept on this device per account, and laid back onto the call that it was typed on.
 import { boxOf } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
-import { device, parsed } from '../theme/index.ts'
+import { $, device, parsed } from '../theme/index.ts'
 import { keyOf } from './catalogue.ts'
 import { laterThan } from './figures.ts'
 import { looseLine } from './lines.ts'
@@ -55,7 +55,7 @@ export const sheetSnapshot = (): string => JSON.stringify([
 export const markSheetSaved = (as = sheetSnapshot()): void => { SHEET_SAVED = as }
 export const sheetChanged = (): boolean => !page.READONLY && SHEET_SAVED !== null && sheetSnapshot() !== SHEET_SAVED
 /** Only what is on screen counts: what was left for the list is in the draft. */
-export const sheetDirty = (): boolean => isShowing('sheet') && sheetChanged()
+export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')) && sheetChanged()
 
 const isTouched = (line: Line) =>
   line.counted !== null || line.ordered !== null || line.parChanged || line.deactivate || line.newShelf || !!line.note?.trim()
@@ -140,7 +140,7 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
 export const markRestored = (): void => markSheetSaved('restored')
 
 export function wireDraft(): void {
-  for (const type of ['input', 'change']) document.getElementById('v-sheet')!.addEventListener(type, draftSave)
+  for (const view of ['v-sheet', 'v-sum']) for (const type of ['input', 'change']) $(view).addEventListener(type, draftSave)
   addEventListener('pagehide', draftFlush)
   addEventListener('beforeunload', event => { if (!LEAVING && sheetDirty()) event.preventDefault() })
 }

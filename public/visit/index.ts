@@ -10,8 +10,10 @@ import { renderSheet } from './sheet/draw.ts'
 import { wireKeys } from './sheet/keys.ts'
 import { wirePast } from './sheet/past.ts'
 import { wireTyped } from './sheet/typed.ts'
+import { wirePaperNotes } from './paper/notes.ts'
 import { page } from './state.ts'
+import { wireSummary } from './summary/wire.ts'
 
-for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped]) wire()
+for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped, wirePaperNotes, wireSummary]) wire()
 wirePast(renderSheet)
 startPage({ name: 'Visit', page, open: comeIn })

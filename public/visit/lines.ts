@@ -1,13 +1,14 @@
 // The lines of the sheet: what the shelf carries, what the call says of it, and what is proposed.
 import type { Row } from '../data/index.ts'
 import { caseOf, isOem, keyOf } from './catalogue.ts'
-import { page, type Line, type ShelfRow } from './state.ts'
-import { defaultOrder, demandOf, oemCases, oemWords, type Demand } from './suggest.ts'
+import { isThrowCall, page, type Line, type ShelfRow } from './state.ts'
+import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Demand } from './suggest.ts'
 
 const num = (figure: number | string | null | undefined): number | null => (figure === null || figure === undefined ? null : Number(figure))
 
 const untouched = {
   id: null, counted: null, ordered: null, lost_qty: null, lost_unit_value: null, note: null, edited: false, parChanged: false, deactivate: false, newShelf: false,
+  arrivedFill: false,
 }
 
 export const blankLine = ({ id, part_no, product_id, service_label, par }: ShelfRow, sort: number): Line =>
@@ -67,4 +68,20 @@ export function oemNote(line: Line): string {
 /** A resumed order that is not what would be proposed was decided by somebody. */
 export function markEdited(lines: Line[]): void {
   for (const line of lines) line.edited ||= line.ordered !== null && line.ordered !== suggestedOrder(line)
+}
+
+/** Once its box is left an order is whole, and of an OEM part whole cases. Answers what there is to say of it. */
+export function settleOrder(line: Line): string | null {
+  if (line.ordered === null) return null
+  const typed = Math.round(line.ordered)
+  line.ordered = typed
+  if (isThrowCall() || !isOem(line)) return null
+  if (typed < 0) {
+    line.ordered = null
+    return `${line.part_no} is OEM — OEM product is billed by the manufacturer, so it cannot be credited here. Take the return up with the OEM.`
+  }
+  const size = caseOf(line)
+  line.ordered = snapToCase(typed, size)
+  if (line.ordered === typed) return null
+  return `${line.part_no} is OEM — ordered in whole cases, so ${typed} became ${line.ordered} (${line.ordered / size!} × ${size}).`
 }

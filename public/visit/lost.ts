@@ -1,4 +1,4 @@
-// A stop where nothing was sold: the counts are saved, the reason is kept, and so is what the van did not have.
+// What the van did not have, on a call that goes on or on a stop where nothing was sold.
 import { boxOf, tell, typedIn } from '../page/index.ts'
 import { closeModal, openModal, rnCanonRow } from '../session/index.ts'
 import { $, draw, element, html } from '../theme/index.ts'
@@ -10,6 +10,8 @@ import { loadAccountPricing, unitValueOf } from './pricing.ts'
 import { persist } from './save/persist.ts'
 import { renderSheet } from './sheet/draw.ts'
 import { page, type Line } from './state.ts'
+import { renderSummary } from './summary/draw.ts'
+import { isShowing } from './views.ts'
 
 function lostRow(part = '', qty: number | null = null): HTMLElement {
   const row = element(html`<div class="row lost">
@@ -20,19 +22,39 @@ function lostRow(part = '', qty: number | null = null): HTMLElement {
   return row
 }
 
-async function openLost(): Promise<void> {
+type Mode = 'lost' | 'nosale'
+let LOST_MODE: Mode = 'nosale'
+
+const modes = {
+  nosale: {
+    title: 'No sale on this stop', save: 'Save — no sale',
+    sub: 'Your counts are saved and the call is closed. If they wanted something the van did not have, list it below — it is kept as a lost sale.',
+  },
+  lost: {
+    title: 'Lost sales', save: 'Save lost sales',
+    sub: 'Parts the customer wanted that the van could not supply. They are saved on this call with what they would have sold for.',
+  },
+}
+
+async function openLost(mode: Mode): Promise<void> {
   if (page.READONLY || !page.ACCOUNT) return
-  if (page.LINES.some(({ ordered }) => (ordered ?? 0) > 0)) {
+  const isStop = mode === 'nosale'
+  if (isStop && page.LINES.some(({ ordered }) => (ordered ?? 0) > 0)) {
     return tell('sheetMsg', 'This call has an order on it. A no-sale stop sells nothing — take the order off, or invoice it from the Summary.')
   }
   tell('sheetMsg', '')
+  LOST_MODE = mode
   await loadAccountPricing(page.ACCOUNT.id)
+  $('lostTitle').textContent = modes[mode].title
+  $('lostSub').textContent = modes[mode].sub
+  $('saveLost').textContent = modes[mode].save
+  $('lostReason').hidden = !isStop
   boxOf('lostWhy').value = boxOf('lostNote').value = ''
   const lost = page.LINES.filter(({ lost_qty }) => lost_qty)
   $('lostRows').replaceChildren(...lost.length ? lost.map(line => lostRow(line.part_no, line.lost_qty)) : [lostRow()])
   draw($('lostParts'), html`${page.LINES.map(line => html`<option value="${line.part_no}">${line.service_label}</option>`)}`)
   tell('lostMsg', '')
-  openModal('mLost', $('lostWhy'))
+  openModal('mLost', isStop ? $('lostWhy') : $('lostRows').querySelector('input')!)
 }
 
 interface Lost { line: Line, qty: number }
@@ -53,8 +75,8 @@ function readLost(): { lost: Lost[], wrong: string[] } {
   return { lost: [...found.values()], wrong }
 }
 
-/** Puts the figures on the call, and answers how to take them off again. */
-function record(lost: Lost[], reason: string): () => void {
+/** Puts the figures on the call, and why nothing was sold; answers how to take them off again. */
+function record(lost: Lost[], reason: string | null): () => void {
   const { VISIT: visit, LINES: lines } = page
   const before = lines.map(line => ({ line, lost_qty: line.lost_qty, lost_unit_value: line.lost_unit_value }))
   const was = { outcome: visit!.outcome, outcome_reason: visit!.outcome_reason }
@@ -63,7 +85,7 @@ function record(lost: Lost[], reason: string): () => void {
     Object.assign(line, { lost_qty: qty, lost_unit_value: unitValueOf(line.part_no) })
     if (!lines.includes(line)) lines.push({ ...line, sort: lines.length })
   }
-  Object.assign(visit!, { outcome: 'no_sale', outcome_reason: reason })
+  if (reason) Object.assign(visit!, { outcome: 'no_sale', outcome_reason: reason })
   return () => {
     lines.splice(before.length)
     for (const { line, ...figures } of before) Object.assign(line, figures)
@@ -72,16 +94,17 @@ function record(lost: Lost[], reason: string): () => void {
 }
 
 async function saveLost(): Promise<void> {
+  const isStop = LOST_MODE === 'nosale'
   const why = boxOf('lostWhy').value
-  if (!why) {
+  if (isStop && !why) {
     boxOf('lostWhy').focus()
     return tell('lostMsg', 'Say why nothing was sold.')
   }
   const { lost, wrong } = readLost()
   if (wrong.length) return tell('lostMsg', `Check ${wrong.join(', ')}: each lost line needs a part number the catalogue knows and a quantity.`)
   const name = page.ACCOUNT!.name
-  const undo = record(lost, [why, typedIn('lostNote')].filter(Boolean).join(' — '))
-  const saved = await persist('complete', 'lostMsg')
+  const undo = record(lost, isStop ? [why, typedIn('lostNote')].filter(Boolean).join(' — ') : null)
+  const saved = await persist(isStop ? 'complete' : 'open', 'lostMsg')
   if (!saved) {
     undo()
     return renderSheet()
@@ -89,13 +112,20 @@ async function saveLost(): Promise<void> {
   closeModal('mLost')
   const units = lost.reduce((sum, { qty }) => sum + qty, 0)
   const value = lost.reduce((sum, { line, qty }) => sum + (unitValueOf(line.part_no) ?? 0) * qty, 0)
-  backToPick()
-  tell('pickMsg', `${name}: no sale recorded and the call closed${saved === 'queued' ? ' on this device — send it from Visits when you have signal' : ''}.${
-    units ? ` Lost: ${tidyQty(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.` : ''}`, 'ok')
+  const said = units ? ` Lost: ${tidyQty(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.` : ''
+  if (isStop) {
+    backToPick()
+    return tell('pickMsg', `${name}: no sale recorded and the call closed${
+      saved === 'queued' ? ' on this device — send it from Visits when you have signal' : ''}.${said}`, 'ok')
+  }
+  renderSheet()
+  if (isShowing('sum')) renderSummary()
+  tell('sumMsg', `${saved === 'queued' ? 'Saved on this device.' : 'Saved.'}${said || ' No lost sales on this call.'}`, 'ok')
 }
 
 export function wireLost(): void {
-  $('noSaleBtn').addEventListener('click', () => void openLost())
+  $('noSaleBtn').addEventListener('click', () => void openLost('nosale'))
+  $('sumLost').addEventListener('click', () => void openLost('lost'))
   $('lostMore').addEventListener('click', () => {
     const row = lostRow()
     $('lostRows').append(row)

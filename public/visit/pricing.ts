@@ -20,6 +20,7 @@ export async function loadAccountPricing(account: string): Promise<boolean> {
   if (page.THROW.has(account)) await loadThrowPrices(account, settings.data?.price_list_id ?? null).catch(() => {})
   const isAnswered = [prices, settings].every(({ error }) => error?.message !== NO_SIGNAL)
   if (page.ACCOUNT && page.ACCOUNT.id !== account) return isAnswered
+  page.ACCT_DELIVERS = !!settings.data?.is_delivery
   page.CALL_WEEKS = Number(settings.data?.call_frequency_weeks) || null
   page.SUMPRICE = new Map(prices.data.flatMap(({ part_no, container_cost, incentive_per_container }) => {
     if (container_cost === null) return []

@@ -1,5 +1,6 @@
 // What the Visits page knows: the territory's list, and the one call that is worked on.
 import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
 import { rnCanWork, type Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 
@@ -17,6 +18,10 @@ export interface Visit {
   notes: string | null
   outcome: string | null
   outcome_reason: string | null
+  /** `import` for a call that a workbook brought: it was billed elsewhere when it happened. */
+  source: string | null
+  /** The rep took a submitted delivery back, to hand the goods over himself. */
+  carried_by_rep: boolean
   updated_at: string | null
   created_at: string | null
 }
@@ -44,10 +49,19 @@ export interface Line {
   deactivate: boolean
   /** Joins the shelf with the next save. */
   newShelf: boolean
+  /** Ordered by the page, because a special order of it has arrived. */
+  arrivedFill: boolean
 }
 
-export type Paper = Pick<Row<'rn_invoices'>,
-  'id' | 'kind' | 'status' | 'ordered_at' | 'document_no' | 'pulled_at' | 'pulled_by' | 'signature' | 'signed_on_paper' | 'warehouse_confirmed_at'>
+/** A document of the call that is not void. The view's totals are the paper's. */
+export type Paper = { id: string, kind: string, status: string } & Pick<Row<'rn_invoice_summary'>,
+  'document_no' | 'ordered_at' | 'pulled_at' | 'pulled_by' | 'signed_at' | 'signed_on_paper' | 'warehouse_confirmed_at' | 'delivered_at'
+  | 'line_count' | 'invoice_total' | 'created_at'>
+
+/** A request to the distributor for a part that no van carries. */
+export type SpecialOrder = Pick<Row<'rn_special_orders'>,
+  'id' | 'account_id' | 'visit_id' | 'part_no' | 'description' | 'qty' | 'status' | 'requested_by' | 'fulfilled_at' | 'loaded_at' | 'refused_at'
+  | 'invoiced_at' | 'invoice_id'>
 
 /** Previous visits beside each line, and how many more at a time. */
 export const HISTORY_STEP = 10
@@ -68,6 +82,9 @@ export const page = {
   DELIVERY: 'none',
   OEM_LOW: 0.25,
   OEM_HIGH: 0.75,
+  /** How many units of a part an order may go beyond what the van holds. */
+  ALLOW_SHORT: 0,
+  WH_EMAIL: '',
   /** The van: its place, and what it holds by the parts' keys. */
   STOCK_LOC: null as string | null,
   AVAIL: new Map<string, number>(),
@@ -83,7 +100,24 @@ export const page = {
   BORN_HERE: false,
   /** When the device's copy was made that told of this call; null for a live answer. */
   OPEN_FROM_COPY: null as number | true | null,
+
+  /** The call's documents, oldest first, as they were last read, and the one that each part stands on: by the line's id, and by the part's key. */
   PAPER: [] as Paper[],
+  PAPERBY: new Map<string, Paper>(),
+  /** The backend itself has answered that this call has no paper: only then may some be made without signal. */
+  PAPER_LIVE_EMPTY: false,
+  /** What the last save wrote onto the paper, to be said after its own words. */
+  PAPER_NOTE: '',
+
+  /** The special orders that were asked for on this call, and those of the store that have arrived, by the part's key. */
+  REQS: new Map<string, SpecialOrder>(),
+  ARRIVED: new Map<string, SpecialOrder>(),
+  /** Why they are not known, when they could not be read. */
+  REQS_ERROR: null as string | null,
+
+  /** On the order summary: where its lines stand in `LINES`, and those that are on paper in somebody else's hands. */
+  SUM: [] as number[],
+  PAPERLINES: [] as number[],
 
   HISTORY_DEPTH: Math.max(HISTORY_STEP, parseInt(device.read('rn.historyDepth') ?? '', 10) || 0),
   HISTORY_TOTAL: 0,
@@ -92,9 +126,14 @@ export const page = {
   HISTORY: new Map<string, ({ counted: number | null, ordered: number | null } | null)[]>(),
 
   CALL_WEEKS: null as number | null,
+  /** A driver serves the open account. */
+  ACCT_DELIVERS: false,
   /** What a unit costs the store, by the part's key, without and with the incentive. */
   SUMPRICE: new Map<string, { cost: number, gross: number }>(),
 }
+
+/** `paper`: the call's documents were read anew; `requests`: its special orders. */
+export const { changed, whenChanged } = changes<'paper' | 'requests'>()
 
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)

@@ -2,7 +2,7 @@
 import { $, draw, html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
 
-export type View = 'pick' | 'history' | 'sheet'
+export type View = 'pick' | 'history' | 'sheet' | 'sum' | 'held'
 
 let wishes = 0
 

@@ -2,7 +2,7 @@
 import { boxOf, tell } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { mdOf } from '../figures.ts'
-import { paperStanding } from '../paper.ts'
+import { paperStanding } from '../paper/standing.ts'
 import { checkVisitYears } from '../sheet/dates.ts'
 import { isThrowCall, page } from '../state.ts'
 import { crumb, toAccount } from '../views.ts'

@@ -8,7 +8,7 @@ import { shortDate, timeOf, usDateOf } from '../figures.ts'
 import { lastNoteOf, loadHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
 import { backToPick } from '../list/list.ts'
-import { readPaper } from '../paper.ts'
+import { keepPaper, readPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { forgetAnchor } from '../sheet/keys.ts'
@@ -31,7 +31,7 @@ interface How {
 
 const newVisit = (account: Account): Visit => ({
   id: null, account_id: account.id, visit_date: rnToday(), week_ending: rnPayWeek(rnToday()), status: 'open', notes: null, outcome: null, outcome_reason: null,
-  updated_at: null, created_at: null,
+  source: 'app', carried_by_rep: false, updated_at: null, created_at: null,
 })
 
 interface Chosen { call: OpenCall | null, copyAt: number | true | null, merged: Merged | null, isLive: boolean }
@@ -67,7 +67,7 @@ async function open(account: Account, how: How): Promise<void> {
   const id = call?.visit.id ?? null
   page.ACCOUNT = account
   const [saved, paper, note] = await Promise.all([
-    call && linesOfCall(call), id ? readPaper(id) : null, lastNoteOf(account.id, id), loadHistory(account.id, id), loadAccountPricing(account.id),
+    call && linesOfCall(call), readPaper(id), lastNoteOf(account.id, id), loadHistory(account.id, id), loadAccountPricing(account.id),
   ])
   if (!isWanted()) return
   if (how.visit && saved && !saved.isLive) return goOn()
@@ -78,8 +78,9 @@ async function open(account: Account, how: How): Promise<void> {
   const visit = call ? { ...call.visit } : newVisit(account)
   const lines = saved?.lines ?? (page.SHELVES.get(account.id) ?? []).map(blankLine)
   Object.assign(page, {
-    VISIT: visit, LINES: lines, PAPER: paper?.data ?? [], READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,
+    VISIT: visit, LINES: lines, READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,
   })
+  keepPaper(paper)
   markEdited(lines)
   if (how.fresh) draftClear(account.id)
   const restored = how.fresh ? null : restoreDraft(account.id, visit, lines)

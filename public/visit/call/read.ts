@@ -19,7 +19,8 @@ export interface OpenCall { visit: Visit & { id: string }, held: HeldVisit | nul
 
 const headOf = ({ payload: { head } }: HeldVisit): OpenCall['visit'] => ({
   id: head.id, account_id: head.account_id, visit_date: head.visit_date, week_ending: head.week_ending ?? null, status: head.status ?? 'open',
-  notes: head.notes ?? null, outcome: head.outcome ?? null, outcome_reason: head.outcome_reason ?? null, updated_at: head.updated_at ?? null,
+  notes: head.notes ?? null, outcome: head.outcome ?? null, outcome_reason: head.outcome_reason ?? null,
+  source: head.source ?? 'app', carried_by_rep: false, updated_at: head.updated_at ?? null,
   created_at: head.updated_at ?? null,
 })
 
@@ -35,7 +36,7 @@ export async function openCalls(account: string): Promise<{ calls: OpenCall[], c
     const known = calls.get(visit.id)
     // A stop where nothing was sold is closed already, though nobody else knows.
     if (visit.status !== 'open') calls.delete(visit.id)
-    else calls.set(visit.id, { visit: { ...visit, created_at: known?.visit.created_at ?? visit.created_at }, held: job })
+    else calls.set(visit.id, { visit: { ...visit, ...known && { created_at: known.visit.created_at, carried_by_rep: known.visit.carried_by_rep } }, held: job })
   }
   const isCopy = answer.statusText === 'cached' && !!answer.data?.length
   return { calls: [...calls.values()].sort(newestFirst), copyAt: isCopy ? (answer as { cachedAt?: number }).cachedAt ?? true : null, isLive: isLive(answer) }

@@ -26,7 +26,7 @@ export async function viewVisit(id: string): Promise<void> {
     if (!isWanted()) return
     const labels = new Map(page.SHELVES.get(visit.account_id)?.map(row => [keyOf(row.part_no), row.service_label]))
     Object.assign(page, {
-      VISIT: visit, READONLY: true, PAPER: [],
+      VISIT: visit, READONLY: true, PAPER: [], PAPERBY: new Map(), PAPER_LIVE_EMPTY: false,
       LINES: linesOf([], lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
     })
     drawHead()

@@ -7,7 +7,7 @@ import { laterThan } from '../figures.ts'
 import { forgetHeld, heldVisitJob, loadHeld } from '../list/held.ts'
 import { backToPick, loadAll } from '../list/list.ts'
 import { showHistory } from '../list/past.ts'
-import { goToDoc } from '../paper.ts'
+import { goToDoc } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { clearPaper, named, visitPaper, type Doc } from './papers.ts'
 

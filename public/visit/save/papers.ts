@@ -1,7 +1,7 @@
 // The documents that a call stands on, and what may become of them when it goes.
 import { client, refusal } from '../../page/index.ts'
 import type { Row } from '../../data/index.ts'
-import { docNamed } from '../paper.ts'
+import { docNamed } from '../paper/standing.ts'
 
 export type Doc = Pick<Row<'rn_invoices'>,
   'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'pulled_at'>

@@ -7,7 +7,7 @@ import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetSnapshot } fro
 import { laterThan } from '../figures.ts'
 import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
-import { freePaper } from '../paper.ts'
+import { freePaper } from '../paper/standing.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing } from '../views.ts'

@@ -2,7 +2,7 @@
 import { html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { oemNote } from '../lines.ts'
-import { lockedFor, submittedFor } from '../paper.ts'
+import { lockedFor, submittedFor } from '../paper/standing.ts'
 import { page, type Line } from '../state.ts'
 import { suggestOf } from '../suggest.ts'
 import { pastCells, pastHeads } from './past.ts'
@@ -46,7 +46,7 @@ function row(line: Line, i: number): Markup {
   const about = `of ${line.part_no}`
   return html`<tr data-line="${i}" class="${rowClass(line)}">
     <td class="part"><b>${line.part_no}</b> <span class="chip">${dropChip(line)}</span>${
-      line.service_label && html`<small class="label">${line.service_label}</small>`}<span class="notes">${notesOf(line)}</span></td>
+      line.service_label && html`<small class="label">${line.service_label}</small>`}<span class="notes">${notesOf(line)}</span><small data-paper="${i}"></small></td>
     <td class="n"><input type="number" step="any" min="0" inputmode="decimal" autocomplete="off" tabindex="-1" data-box="par"
       class="num parnum${line.parChanged && ' changed'}" value="${line.par_at_visit}" title="Stock level -- click to change it"
       aria-label="Stock level ${about}"${off(page.READONLY)}></td>

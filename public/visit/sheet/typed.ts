@@ -2,17 +2,12 @@
 import { boxOf, enterPresses, tell, typedIn } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
-import { caseOf, isOem, keyOf } from '../catalogue.ts'
-import { looseLine, suggestedOrder } from '../lines.ts'
-import { submittedFor } from '../paper.ts'
+import { keyOf } from '../catalogue.ts'
+import { numberIn } from '../figures.ts'
+import { looseLine, settleOrder, suggestedOrder } from '../lines.ts'
+import { submittedFor } from '../paper/standing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
-import { snapToCase } from '../suggest.ts'
 import { redrawRow, renderSheet, rowOf, totals } from './draw.ts'
-
-function numberIn(text: string): number | null {
-  const figure = text.trim() === '' ? NaN : Number(text)
-  return Number.isFinite(figure) ? figure : null
-}
 
 const takes: Record<string, (line: Line, text: string) => void> = {
   count(line, text) {
@@ -30,26 +25,6 @@ const takes: Record<string, (line: Line, text: string) => void> = {
 /** The order follows the count until somebody decides it. */
 function follow(line: Line): void {
   if (!line.edited && !submittedFor(line)) line.ordered = suggestedOrder(line)
-}
-
-/** Once the box is left an order is whole, and of an OEM part whole cases. */
-function settleOrder(line: Line, box: HTMLInputElement): void {
-  if (line.ordered === null) return
-  const typed = Math.round(line.ordered)
-  line.ordered = typed
-  if (!isThrowCall() && isOem(line)) {
-    const size = caseOf(line)
-    if (typed < 0) {
-      line.ordered = null
-      tell('sheetMsg', `${line.part_no} is OEM — OEM product is billed by the manufacturer, so it cannot be credited here. Take the return up with the OEM.`)
-    } else {
-      line.ordered = snapToCase(typed, size)
-      if (line.ordered !== typed) {
-        tell('sheetMsg', `${line.part_no} is OEM — ordered in whole cases, so ${typed} became ${line.ordered} (${line.ordered / size!} × ${size}).`, 'busy')
-      }
-    }
-  }
-  box.value = String(line.ordered ?? '')
 }
 
 function drop(i: number): void {
@@ -109,7 +84,9 @@ export function wireTyped(): void {
     const box = target as HTMLInputElement
     const { i, line } = lineAt(box)
     if (!line || box.dataset.box !== 'order') return
-    settleOrder(line, box)
+    const note = settleOrder(line)
+    if (note) tell('sheetMsg', note, line.ordered === null ? 'bad' : 'busy')
+    box.value = String(line.ordered ?? '')
     redrawRow(i)
     totals()
   })

@@ -2,7 +2,7 @@
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { tidyQty } from '../figures.ts'
-import { isOnPaper } from '../paper.ts'
+import { isOnPaper } from '../paper/standing.ts'
 import { page, type Line } from '../state.ts'
 
 /** A part that was never counted on the van is never short, nor one whose stock has left with its document. */

@@ -1,7 +1,7 @@
 // A write-off's sheet: what went, what it was worth and why.
 import { html, type Markup } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
-import { lockedFor } from '../paper.ts'
+import { lockedFor } from '../paper/standing.ts'
 import { availLine } from '../sheet/van.ts'
 import { page, type Line } from '../state.ts'
 import { throwValueOf, valuation } from './prices.ts'

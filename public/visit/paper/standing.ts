@@ -1,33 +1,29 @@
 // The paper that a call stands on, and what of the call it fixes.
-import { client } from '../page/index.ts'
-import { rnKindLabel, rnKindWord, rnReturnTo, rnReturnUrl } from '../session/index.ts'
-import { isOem } from './catalogue.ts'
-import { page, type Line, type Paper } from './state.ts'
+import { rnKindLabel, rnKindWord, rnReturnTo, rnReturnUrl } from '../../session/index.ts'
+import { isOem } from '../catalogue.ts'
+import { page, type Line, type Paper } from '../state.ts'
 
-export const readPaper = (visit: string) => client.from('rn_invoices')
-  .select('id, kind, status, ordered_at, document_no, pulled_at, pulled_by, signature, signed_on_paper, warehouse_confirmed_at').eq('visit_id', visit)
-
-const isInked = ({ signature, signed_on_paper }: Paper) => !!signature || signed_on_paper
+/** `signed_at` comes and goes with the ink itself, which is too heavy to read here. */
+const isInked = ({ signed_at, signed_on_paper }: Paper) => !!signed_at || !!signed_on_paper
 
 /** Somebody else works against it: who stocks, who drives, or who has signed. */
 export const inOthersHands = (doc: Paper): boolean =>
   isInked(doc) || !!doc.warehouse_confirmed_at || (!!doc.pulled_by && doc.pulled_by !== page.ME?.id)
 
-const live = () => page.PAPER.filter(({ status }) => status !== 'void')
-const submitted = () => live().filter(({ ordered_at }) => ordered_at)
+const submitted = () => page.PAPER.filter(({ ordered_at }) => ordered_at)
 const locked = () => submitted().filter(inOthersHands)
 
 /** On which document an order of this line goes. */
 export const kindOfLine = (line: Pick<Line, 'ordered' | 'part_no'>): string => ((line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product')
 
-const holds = (docs: Paper[], line: Line) => docs.some(({ kind }) => (kind ?? 'product') === kindOfLine(line))
+const holds = (docs: Paper[], line: Line) => docs.some(({ kind }) => kind === kindOfLine(line))
 export const lockedFor = (line: Line): boolean => holds(locked(), line)
 export const submittedFor = (line: Line): boolean => holds(submitted(), line)
 /** Its stock has left the van with the document. */
-export const isOnPaper = (line: Line): boolean => holds(live(), line)
+export const isOnPaper = (line: Line): boolean => holds(page.PAPER, line)
 
 /** Paper that is still the rep's to change. */
-export const freePaper = (): boolean => live().some(doc => (doc.ordered_at ? !inOthersHands(doc) : doc.status === 'draft'))
+export const freePaper = (): boolean => page.PAPER.some(doc => (doc.ordered_at ? !inOthersHands(doc) : doc.status === 'draft'))
 
 const named = ({ kind, document_no }: Paper) => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
@@ -48,7 +44,7 @@ export function paperStanding(): Standing | null {
   const signed = fixed.every(isInked)
   const state = signed ? 'signed' : fixed.some(doc => doc.pulled_at && !isInked(doc)) ? 'pulled' : 'submitted'
   const it = fixed.length > 1 ? 'them' : 'it'
-  const kinds = [...new Set(fixed.map(({ kind }) => kind ?? 'product'))]
+  const kinds = [...new Set(fixed.map(({ kind }) => kind))]
   const free = ['product', 'oem'].filter(kind => !kinds.includes(kind)).map(kind => lineWords[kind])
   return {
     text: `${names} ${have} ${state}, so the ${kinds.map(kind => lineWords[kind]).join(' and ')} lines are fixed — ${
@@ -58,9 +54,12 @@ export function paperStanding(): Standing | null {
   }
 }
 
+/** invoice MS-000012 */
+export const paperName = ({ kind, document_no }: Pick<Paper, 'kind' | 'document_no'>): string => [rnKindWord(kind), document_no].filter(Boolean).join(' ')
+
 /** A document as questions name it: invoice MS-000012 (ordered, pulled). */
 export const docNamed = ({ kind, document_no, status, pulled_at }: Pick<Paper, 'kind' | 'document_no' | 'status' | 'pulled_at'>): string =>
-  `${[rnKindWord(kind), document_no].filter(Boolean).join(' ')} (${status}${pulled_at ? ', pulled' : ''})`
+  `${paperName({ kind, document_no })} (${status}${pulled_at ? ', pulled' : ''})`
 
 /** Leads to a document; Back there comes to where this call began. */
 export function goToDoc(id: string, note = ''): void {

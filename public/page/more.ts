@@ -1,0 +1,24 @@
+// A button that opens a menu of the acts a page is not there for. Without anything in it, it does not show.
+import { $ } from '../theme/index.ts'
+
+/** `wrap` holds the button and, behind it, the menu, whose entries may come and go. */
+export function moreMenu(wrap: string): void {
+  const [button, menu] = $(wrap).children as unknown as [HTMLButtonElement, HTMLElement]
+  const open = (on: boolean) => {
+    menu.hidden = !on
+    button.setAttribute('aria-expanded', String(on))
+  }
+  button.addEventListener('click', () => open(!!menu.hidden))
+  // An entry's own act starts first.
+  menu.addEventListener('click', () => queueMicrotask(() => open(false)))
+  document.addEventListener('click', ({ target }) => { if (!$(wrap).contains(target as Node)) open(false) })
+  $(wrap).addEventListener('keydown', event => {
+    if (event.key !== 'Escape' || menu.hidden) return
+    event.stopPropagation()
+    open(false)
+    button.focus()
+  })
+  const follow = () => { $(wrap).hidden = [...menu.children].every(entry => (entry as HTMLElement).hidden) }
+  new MutationObserver(follow).observe(menu, { subtree: true, attributeFilter: ['hidden'] })
+  follow()
+}

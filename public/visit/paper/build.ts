@@ -1,0 +1,66 @@
+// A call's documents, made from its saved lines: every road that makes paper comes here, so that all paper is the same.
+import type { Insert, Row } from '../../data/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { page } from '../state.ts'
+
+export type Settings = Row<'rn_account_settings'>
+export type Product = Pick<Row<'rn_products'>, 'id' | 'description' | 'oem' | 'bill_no' | 'special_order' | 'kind'>
+export type Price = Pick<Row<'rn_account_pricing'>, 'part_no' | 'container_cost' | 'incentive_per_container'>
+/** A line of the call as it is on file. */
+export type Ordered = Pick<Row<'rn_visit_lines'>, 'id' | 'part_no' | 'product_id' | 'ordered' | 'note'>
+
+export type DocHead = Omit<Insert<'rn_invoices'>, 'id' | 'kind'>
+export type DocLine = Omit<Insert<'rn_invoice_lines'>, 'invoice_id'>
+
+export interface DocGroup { kind: 'product' | 'oem' | 'credit', product_kind?: string, lines: DocLine[] }
+
+/** What all documents of the call have in common. Addresses are written down as they are today: paper doesn't change with the store. */
+export function docHeadOf(st: Settings | null): DocHead {
+  const account = page.ACCOUNT!
+  const store = { address: st?.address ?? null, city: st?.city ?? null, state: st?.state ?? null, postal_code: st?.postal_code ?? null }
+  const isBilledElsewhere = st && (st.bill_to_address || st.bill_to_name)
+  const payer = isBilledElsewhere
+    ? { name: st.bill_to_name, address: st.bill_to_address, city: st.bill_to_city, state: st.bill_to_state, postal_code: st.bill_to_postal_code }
+    : { name: null, ...store }
+  return {
+    account_id: account.id, distributor_id: account.distributor_id ?? page.ME!.distributor_id!, territory_id: account.territory_id,
+    week_ending: page.VISIT!.week_ending, doc_date: page.VISIT!.visit_date, customer_no: st?.account_no ?? null, salesperson: null,
+    bill_to_name: payer.name || account.name,
+    bill_to_address: payer.address, bill_to_city: payer.city, bill_to_state: payer.state, bill_to_postal_code: payer.postal_code,
+    ship_to_name: account.name,
+    ship_to_address: store.address, ship_to_city: store.city, ship_to_state: store.state, ship_to_postal_code: store.postal_code,
+    visit_id: page.VISIT!.id, raised_by: page.ME!.id!,
+  }
+}
+
+/** The store's number, which the manufacturer has another one for. */
+export const customerNo = (kind: string, st: Settings | null): string | null => (kind === 'oem' && st?.oem_account_no) || st?.account_no || null
+
+export function docLineOf(line: Ordered, sort: number, priceBy: Map<string, Price>, prodBy: Map<string, Product>): DocLine {
+  const product = prodBy.get(line.product_id ?? '')
+  const price = product?.oem ? undefined : priceBy.get(keyOf(line.part_no))
+  return {
+    distributor_id: page.ACCOUNT!.distributor_id ?? page.ME!.distributor_id!, visit_line_id: line.id, part_no: product?.bill_no || line.part_no, product_id: line.product_id, description: product?.description ?? null,
+    oem: !!product?.oem, qty: Number(line.ordered), unit: 'EACH', unit_price: price?.container_cost ?? null,
+    unit_incentive: price?.incentive_per_container ?? null, note: line.note, sort,
+  }
+}
+
+const apart = ['equipment', 'promo']
+
+/** What is thrown away goes on paper of its own for machines and for promotion: those books are kept apart. */
+export function docGroupsOf(lines: DocLine[], st: Settings | null, prodBy: Map<string, Product>): DocGroup[] {
+  const sold = lines.filter(({ oem, qty }) => !oem && qty > 0)
+  const ownBook = (line: DocLine) => {
+    const kind = st?.internal_kind === 'writeoff' ? prodBy.get(line.product_id ?? '')?.kind : null
+    return apart.find(one => one === kind)
+  }
+  const kinds = new Set(sold.flatMap(line => ownBook(line) ?? []))
+  const groups: DocGroup[] = [
+    { kind: 'product', lines: sold.filter(line => !ownBook(line)) },
+    ...[...kinds].map(product_kind => ({ kind: 'product' as const, product_kind, lines: sold.filter(line => ownBook(line) === product_kind) })),
+    { kind: 'oem', lines: lines.filter(({ oem, qty }) => oem && qty > 0) },
+    { kind: 'credit', lines: lines.filter(({ qty }) => qty < 0) },
+  ]
+  return groups.filter(group => group.lines.length)
+}

@@ -1,0 +1,48 @@
+// Reads which documents a call stands on, and which of them carries each part.
+import { client } from '../../page/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { changed, page, type Paper } from '../state.ts'
+
+export interface CallPaper { docs: Paper[], by: Map<string, Paper>, error: string | null }
+
+const none = (error: string | null = null): CallPaper => ({ docs: [], by: new Map(), error })
+
+export async function readPaper(visit: string | null): Promise<CallPaper> {
+  if (!visit) return none()
+  const { data, error } = await client.from('rn_invoice_summary')
+    .select(`id, kind, status, document_no, ordered_at, pulled_at, pulled_by, signed_at, signed_on_paper, warehouse_confirmed_at, delivered_at,
+      line_count, invoice_total, created_at`).eq('visit_id', visit).neq('status', 'void').order('created_at').order('id')
+  if (error) return none(error.message)
+  const docs = data as Paper[]
+  if (!docs.length) return none()
+  const lines = await client.from('rn_invoice_lines').select('invoice_id, visit_line_id, part_no').in('invoice_id', docs.map(({ id }) => id))
+  if (lines.error) return { ...none(lines.error.message), docs }
+  const by = new Map<string, Paper>()
+  // The oldest document names a part that several carry. A part may be billed under another number than the shelf's.
+  for (const doc of docs) {
+    for (const { visit_line_id, part_no } of lines.data.filter(({ invoice_id }) => invoice_id === doc.id)) {
+      for (const key of [visit_line_id, keyOf(part_no)]) if (key && !by.has(key)) by.set(key, doc)
+    }
+  }
+  return { docs, by, error: null }
+}
+
+export function keepPaper({ docs, by, error }: CallPaper): void {
+  Object.assign(page, { PAPER: docs, PAPERBY: by, PAPER_LIVE_EMPTY: !error && !docs.length })
+}
+
+let asked = 0
+
+/**
+ * Reads the open call's paper anew: the rep may have signed or voided some on another page or device. What is known stays until the answer is
+ * there, and after a failure, of which the caller hears.
+ */
+export async function loadPaper(): Promise<string | null> {
+  const visit = page.VISIT
+  const mine = ++asked
+  const paper = await readPaper(visit?.id ?? null)
+  if (page.VISIT !== visit || mine !== asked) return paper.error
+  if (!paper.error) keepPaper(paper)
+  await changed('paper')
+  return paper.error
+}

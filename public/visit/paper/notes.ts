@@ -1,0 +1,42 @@
+// Says which paper a call has, on both its heads and under every line that stands on some.
+import { rnKindLabel } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { usd } from '../figures.ts'
+import { page, whenChanged, type Paper } from '../state.ts'
+import { sumAction } from '../summary/action.ts'
+import { isShowing } from '../views.ts'
+import { inOthersHands, paperName } from './standing.ts'
+
+const link = ({ id, kind, document_no, status, line_count, invoice_total }: Paper): Markup => html`<a href="#" data-doc="${id}">${
+  [rnKindLabel(kind), document_no].filter(Boolean).join(' ')}</a> ${status}, ${counted(line_count ?? 0, 'line')}${
+  kind !== 'oem' && invoice_total !== null && `, ${usd(Number(invoice_total))}`}`
+
+function docsSentence(): Markup | null {
+  const docs = page.PAPER
+  if (!docs.length) return null
+  const isOurs = docs.some(doc => doc.ordered_at && !inOthersHands(doc) && doc.status !== 'signed')
+  return html`${docs.map((doc, i) => html`${i > 0 && ' · '}${link(doc)}`)} — already raised on this call${
+    docs.some(({ status }) => status !== 'signed') && '; the call completes when every document is signed'}.${
+    isOurs && ' The order is still yours to change — Save, Invoice or Submit writes the changes onto the paper.'}`
+}
+
+export function paintPaperNotes(): void {
+  for (const note of document.querySelectorAll<HTMLElement>('[data-paper]')) {
+    const line = page.LINES[Number(note.dataset.paper)]
+    const doc = line && (page.PAPERBY.get(line.id ?? '') ?? page.PAPERBY.get(keyOf(line.part_no)))
+    note.textContent = doc ? `on ${paperName(doc)} — ${doc.status}` : ''
+  }
+}
+
+function sayDocs(): void {
+  const sentence = docsSentence()
+  for (const id of ['sumDocs', 'sheetPaper']) {
+    $(id).hidden = !sentence
+    draw($(id), sentence ?? html``)
+  }
+  paintPaperNotes()
+  if (isShowing('sum')) sumAction()
+}
+
+export const wirePaperNotes = (): void => whenChanged(['paper'], sayDocs)

@@ -1,0 +1,56 @@
+// The summary's main button says what a press will do next.
+import { rnKindWord } from '../../session/index.ts'
+import { $, counted } from '../../theme/index.ts'
+import { inOthersHands, kindOfLine } from '../paper/standing.ts'
+import { isAwaited } from '../requests/known.ts'
+import { page, type Line } from '../state.ts'
+import { sumLines } from './order.ts'
+
+/** Of each part that the van lacks, how many. */
+export interface Short { line: Line, by: number }
+
+interface Label { words: string, title: string }
+
+const paperWords = 'Turn what was ordered into paper — OEM lines onto their own OEM slip'
+
+function labelOf(order: Line[], over: Short[]): Label {
+  if (over.length) {
+    const parts = over.map(({ line }) => line.part_no).join(', ')
+    const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — correct the van's count first`
+    return { words: 'Generate invoice', title }
+  }
+  const stands = (kind: string) => page.PAPER.some(doc => doc.kind === kind)
+  const missing = [...new Set(order.map(kindOfLine))].filter(kind => !stands(kind))
+  if (missing.length) {
+    const docs = missing.map(kind => `${rnKindWord(kind)} (${counted(order.filter(line => kindOfLine(line) === kind).length, 'line')})`)
+    return { words: `Generate ${docs.join(' + ')}`, title: `${paperWords}${page.PAPER.length ? '; what already stands on this call is left as it is' : ''}` }
+  }
+  const unsigned = page.PAPER.filter(doc => doc.status !== 'signed' && !doc.pulled_at && !inOthersHands(doc))
+  const next = unsigned.find(({ status }) => status === 'draft') ?? unsigned[0]
+  if (next) {
+    const more = unsigned.length > 1 ? ` · then ${unsigned.length - 1} more` : ''
+    const words = `Sign ${[rnKindWord(next.kind), next.document_no].filter(Boolean).join(' ')}${more}`
+    return next.status === 'draft' && !$('sumDeliver').hidden
+      ? { words: `${words} here instead`, title: 'Sign it at the counter and hand it over yourself — it never goes to the warehouse. Submit for delivery sends it to be pulled.' }
+      : { words, title: 'Every document this order needs already stands; this one is not signed yet. Changes on the sheet are written onto it first.' }
+  }
+  if (page.PAPER.length) {
+    return { words: 'Generate new invoice…', title: 'Every document on this call is signed or pulled — a new invoice is a later delivery on the same call' }
+  }
+  return { words: 'Generate invoice', title: 'Turn what was ordered into an invoice — OEM lines onto their own OEM slip' }
+}
+
+let SUM_OVER: Short[] = []
+
+/** `over`: what a new look at the van found; between two looks the last one stands. */
+export function sumAction(over = SUM_OVER): void {
+  SUM_OVER = over
+  const order = sumLines().filter(line => line.ordered && !isAwaited(line))
+  const button = $<HTMLButtonElement>('sumInvoice')
+  const { words, title } = labelOf(order, over)
+  if (button.textContent !== words) button.textContent = words
+  button.title = title
+  const isImported = page.VISIT?.source === 'import'
+  $('sumWh').hidden = page.READONLY || isImported || page.PAPER.length > 0 || !order.some(({ ordered }) => ordered! > 0)
+  button.classList.toggle('go', $('sumDeliver').hidden && !button.disabled)
+}

@@ -1,0 +1,66 @@
+// One row of the order summary: what goes out, in how many cases, and for how much.
+import { rnCaseChips } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { caseOf, isOem } from '../catalogue.ts'
+import { tidy, usd } from '../figures.ts'
+import { lockedFor, submittedFor } from '../paper/standing.ts'
+import { eachOf } from '../pricing.ts'
+import { orderClass } from '../sheet/rows.ts'
+import { availLine } from '../sheet/van.ts'
+import { page, type Line } from '../state.ts'
+
+export const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line)
+
+export const tidyCases = tidy
+
+export const casesCell = (line: Line): string => {
+  const size = caseOf(line)
+  return size && (line.ordered ?? 0) > 0 ? `${tidyCases(line.ordered! / size)} of ${size}/case` : '—'
+}
+
+/** Another quantity at one press: the next whole case, or the same goods coming back. */
+export function sumChips(line: Line): Markup {
+  if (isFixed(line)) return html``
+  const [qty, size] = [line.ordered ?? 0, caseOf(line)]
+  const turn = !isOem(line) && qty !== 0 && (qty < 0
+    ? html`<button type="button" class="btn sm gold" data-turn title="Back to a sale: this many going out to the store">↪ Sell</button>`
+    : html`<button type="button" class="btn sm" data-turn title="Coming back: this many returned by the store, on a credit memo">↩ Return</button>`)
+  if (!size || qty < 0) return html`${turn}`
+  // Behind the arrows: its coming and going moves none of them under a finger.
+  const exactly = qty > 0 && qty % size === 0 && html`<span class="muted">${tidyCases(qty / size)} case${qty !== size && 's'} exactly</span>`
+  return html`${rnCaseChips(qty, size, { glow: true })} ${exactly} ${turn}`
+}
+
+export function eachCell(line: Line): Markup {
+  if (isOem(line)) return html`<span class="muted" title="OEM lines go on their own OEM slip — no price from us">slip</span>`
+  const each = eachOf(line)
+  return each === null ? html`<span class="muted" title="No price on file for this part">no price</span>` : html`${usd(each)}`
+}
+
+export function totCell(line: Line): Markup {
+  const each = eachOf(line)
+  if (each === null) return html`<span class="muted">—</span>`
+  const total = usd(each * (line.ordered ?? 0))
+  return (line.ordered ?? 0) < 0 ? html`<span class="gold">${total}</span>` : html`${total}`
+}
+
+export const retLine = (line: Line): Markup => html`${(line.ordered ?? 0) < 0 && html`<span class="gold">coming back — goes on the credit memo</span>`}`
+
+function orderTitle(line: Line): string {
+  if (page.READONLY) return ''
+  if (lockedFor(line)) return 'This line is on paper somebody else is working against. Start a new order to add to it.'
+  return submittedFor(line) ? 'Submitted, but nobody else has pulled it — a change you save is written onto the paper.' : ''
+}
+
+export const sumRow = (line: Line, i: number): Markup => html`<tr data-line="${i}">
+  <td class="part"><b>${line.part_no}</b>${line.service_label && html`<small class="label">${line.service_label}</small>`}
+    <small class="van">${availLine(line)}</small><small class="request" data-request="${i}"></small><small class="back">${retLine(line)}</small>
+    <small class="paper" data-paper="${i}"></small></td>
+  <td class="n muted">${tidy(line.par_at_visit) || '—'}</td>
+  <td class="n">${line.counted === null ? html`<i class="muted">not counted</i>` : tidy(line.counted)}</td>
+  <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered}"
+    title="${orderTitle(line)}" aria-label="Order of ${line.part_no}"${isFixed(line) && html` disabled`}></td>
+  <td class="cases muted">${casesCell(line)}</td>
+  <td class="chips">${sumChips(line)}</td>
+  <td class="n each">${eachCell(line)}</td>
+  <td class="n total">${totCell(line)}</td></tr>`

@@ -1,0 +1,42 @@
+// What else can be done from the summary, behind one button.
+import { client, moreMenu, tell, typedIn } from '../../page/index.ts'
+import { rnPayWeek, rnRoaDialog } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { usd, usDateOf } from '../figures.ts'
+import { page } from '../state.ts'
+
+/** The distributor's kinds of stores, read once. */
+let ROA_TYPES: { id: string, name: string }[] | null = null
+
+/** Only an independent shop hands money over without a document. */
+export async function sayRoaFits(): Promise<void> {
+  const account = page.ACCOUNT
+  if (!account) return
+  const [settings, types] = await Promise.all([
+    client.from('rn_account_settings').select('account_type_id').eq('account_id', account.id).maybeSingle(),
+    ROA_TYPES ?? client.from('rn_account_types').select('id, name').then(({ data }) => data ?? []),
+  ])
+  ROA_TYPES = types
+  if (page.ACCOUNT !== account) return
+  const type = types.find(({ id }) => id === settings.data?.account_type_id)
+  $('sumRoa').hidden = !/independent/i.test(type?.name ?? '')
+}
+
+const means: Record<string, string> = { cash: 'cash', check: 'check', card: 'card' }
+
+async function takePayment(): Promise<void> {
+  const { ACCOUNT: account, ME: me } = page
+  if (page.READONLY || page.VISIT?.source === 'import' || !account) return
+  const paid = await rnRoaDialog(client, {
+    accountId: account.id, accountName: account.name, distributorId: account.distributor_id ?? me!.distributor_id!,
+    territoryId: account.territory_id ?? page.TERR?.id, receivedBy: me!.id!, receivedByName: me!.name, week: typedIn('weekEnding') || rnPayWeek(), from: 'on this call',
+  })
+  if (!paid || page.ACCOUNT !== account) return
+  const how = [means[paid.how], paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
+  tell('sumMsg', `Recorded ${usd(paid.amount)} on account from ${account.name} (${how}) — it is on the check-in sheet for the week ending ${usDateOf(paid.week)}.`, 'ok')
+}
+
+export function wireMore(): void {
+  moreMenu('sumMoreWrap')
+  $('sumRoa').addEventListener('click', () => void takePayment())
+}

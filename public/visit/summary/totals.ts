@@ -1,0 +1,65 @@
+// What the order comes to, recounted after every change, and whether the van can carry it.
+import { $, counted } from '../../theme/index.ts'
+import { isOem } from '../catalogue.ts'
+import { tidyQty, usd } from '../figures.ts'
+import { loadPaper } from '../paper/load.ts'
+import { eachOf, netOf } from '../pricing.ts'
+import { totals } from '../sheet/draw.ts'
+import { shortBy } from '../sheet/van.ts'
+import { page, type Line } from '../state.ts'
+import { sumAction, type Short } from './action.ts'
+import { sumLines } from './order.ts'
+
+const sum = <T>(list: T[], of: (one: T) => number): number => list.reduce((all, one) => all + of(one), 0)
+
+/** Of all the call's lines, those that order more than the van holds. */
+export const shortLines = (lines: Line[] = page.LINES): Short[] =>
+  lines.map(line => ({ line, by: shortBy(line) })).filter(({ by }) => by > 0)
+
+const named = (shorts: Short[]) => shorts.map(({ line, by }) => `${line.part_no} (short ${tidyQty(by)})`).join(', ')
+
+function vanWords(shorts: Short[], over: Short[]): string {
+  if (over.length) {
+    return `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${named(over)} — Invoice is refused until the van's count is corrected. `
+      + 'Submit for delivery still works: the warehouse pulls it.'
+  }
+  if (!shorts.length) return ''
+  return `Van is short ${tidyQty(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${
+    shorts.map(({ line }) => line.part_no).join(', ')}) — within the ${page.ALLOW_SHORT} the distributor allows; you will be asked when you invoice.`
+}
+
+export function sayBlock(...notes: string[]): void {
+  $('sumBlock').textContent = notes.filter(Boolean).join('   ')
+  $('sumBlock').hidden = !$('sumBlock').textContent
+}
+
+/** `rounded`: how many OEM lines the drawing before this has put to whole cases. */
+export function sumTotals(rounded = 0): void {
+  const [sales, returns] = [sumLines().filter(({ ordered }) => (ordered ?? 0) > 0), sumLines().filter(({ ordered }) => (ordered ?? 0) < 0)]
+  const billed = sum(sales, line => (eachOf(line) ?? 0) * line.ordered!)
+  const net = sum(sales, line => (netOf(line) ?? eachOf(line) ?? 0) * line.ordered!)
+  $('sItems').textContent = tidyQty(sum(sales, ({ ordered }) => ordered!))
+  $('sSkus').textContent = String(sales.length)
+  $('sTotal').textContent = usd(billed)
+  $('sNet').textContent = usd(net)
+  $('sNetWrap').hidden = Math.abs(billed - net) < 0.005
+  $('sRet').textContent = tidyQty(-sum(returns, ({ ordered }) => ordered!))
+  $('sCredit').textContent = usd(-sum(returns, line => (eachOf(line) ?? 0) * line.ordered!))
+  $('sRetWrap').hidden = !returns.length
+
+  const oem = sales.filter(isOem)
+  const unpriced = sales.filter(line => !isOem(line) && eachOf(line) === null)
+  $('sumNote').textContent = [
+    oem.length && `${counted(oem.length, 'OEM line')} → own OEM slip`,
+    returns.length && `${counted(returns.length, 'line')} coming back → credit memo`,
+    unpriced.length && `${counted(unpriced.length, 'line')} with no price`,
+  ].filter(Boolean).join(' · ')
+
+  const shorts = shortLines()
+  const over = shorts.filter(({ by }) => by > page.ALLOW_SHORT)
+  $<HTMLButtonElement>('sumInvoice').disabled = over.length > 0 && !page.PAPER.some(({ ordered_at }) => ordered_at)
+  sumAction(over)
+  sayBlock(rounded ? `${counted(rounded, 'OEM line')} rounded to whole cases — OEM never goes out as individuals.` : '', vanWords(shorts, over))
+  void loadPaper()
+  totals()
+}

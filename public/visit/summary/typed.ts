@@ -1,0 +1,75 @@
+// What a rep types and presses in the rows of the summary.
+import { tell } from '../../page/index.ts'
+import { rnKeepInView } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { isOem } from '../catalogue.ts'
+import { numberIn } from '../figures.ts'
+import { settleOrder } from '../lines.ts'
+import { page } from '../state.ts'
+import { redrawSum, renderSummary, sumRowOf } from './draw.ts'
+import { backToSheet } from './open.ts'
+import { sayBlock, sumTotals } from './totals.ts'
+
+/** What is ordered no more leaves the summary; on the sheet it can be ordered again. */
+function dropSumRow(i: number): void {
+  page.SUM = page.SUM.filter(one => one !== i)
+  sumRowOf(i)?.remove()
+  if (page.SUM.length) return sumTotals()
+  if (page.PAPERLINES.length) return renderSummary()
+  backToSheet()
+  tell('sheetMsg', 'Everything was zeroed — there is no order left to summarize.')
+}
+
+function order(i: number, qty: number): void {
+  Object.assign(page.LINES[i]!, { ordered: qty, edited: true })
+  if (!qty) return dropSumRow(i)
+  sumRowOf(i)!.querySelector<HTMLInputElement>('[data-box]')!.value = String(qty)
+  redrawSum(i)
+}
+
+function left(i: number, box: HTMLInputElement): void {
+  const line = page.LINES[i]!
+  if (line.ordered === 0) return dropSumRow(i)
+  const note = settleOrder(line)
+  box.value = String(line.ordered ?? '')
+  redrawSum(i)
+  // In the place of what the recount has just written there.
+  if (note) sayBlock(note)
+}
+
+/** Down the column and up again. A row that was taken off meanwhile is passed over. */
+function walk(event: KeyboardEvent): void {
+  const step = { Enter: 1, ArrowDown: 1, ArrowUp: -1 }[event.key]
+  const box = event.target as HTMLInputElement
+  if (!step || !box.dataset.box) return
+  event.preventDefault()
+  const boxes = [...$('sumRows').querySelectorAll<HTMLInputElement>('[data-box]:enabled')]
+  const next = boxes[boxes.indexOf(box) + step]
+  if (next) {
+    next.focus({ preventScroll: true })
+    rnKeepInView(next)
+  } else if (event.key === 'Enter') {
+    box.blur()
+  }
+}
+
+export function wireSummaryRows(): void {
+  const rows = $('sumRows')
+  const at = (target: EventTarget | null) => Number((target as Element).closest<HTMLElement>('[data-line]')?.dataset.line)
+  rows.addEventListener('focusin', ({ target }) => { if ((target as HTMLElement).dataset.box) (target as HTMLInputElement).select() })
+  rows.addEventListener('keydown', walk)
+  rows.addEventListener('input', ({ target }) => {
+    const i = at(target)
+    Object.assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true })
+    redrawSum(i)
+  })
+  rows.addEventListener('change', ({ target }) => left(at(target), target as HTMLInputElement))
+  rows.addEventListener('click', ({ target }) => {
+    const chip = (target as Element).closest<HTMLElement>('[data-turn], [data-rn-case]')
+    const i = at(target)
+    const line = page.LINES[i]
+    if (!chip || !line) return
+    if (chip.dataset.rnCase !== undefined) order(i, Number(chip.dataset.rnCase))
+    else if (line.ordered && !isOem(line)) order(i, -line.ordered)
+  })
+}

@@ -1,0 +1,45 @@
+// What is pressed around the summary's rows.
+import { boxOf, pressed, tell } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+import { sheetChanged } from '../draft.ts'
+import { goToDoc } from '../paper/standing.ts'
+import { persist } from '../save/persist.ts'
+import { page } from '../state.ts'
+import { isShowing } from '../views.ts'
+import { wireMore } from './more.ts'
+import { backToSheet, openSummary } from './open.ts'
+import { wireSummaryRows } from './typed.ts'
+
+async function save(): Promise<void> {
+  if (!boxOf('visitDate').value) {
+    backToSheet()
+    return tell('sheetMsg', 'A date of call is needed before this can be saved.')
+  }
+  const visit = page.VISIT
+  const saved = await pressed('sumSave', null, () => persist('open', 'sumMsg'))
+  // Whoever has typed on or gone elsewhere is left alone.
+  if (saved !== 'sent' || page.VISIT !== visit || !isShowing('sum') || sheetChanged()) return
+  await openSummary()
+  tell('sumMsg', page.PAPER_NOTE ? `Saved.${page.PAPER_NOTE}` : 'Saved — it will show up when you build a load.', 'ok')
+}
+
+export function wireSummary(): void {
+  wireSummaryRows()
+  wireMore()
+  $('toSummary').addEventListener('click', () => void openSummary())
+  $('sumBack').addEventListener('click', backToSheet)
+  $('sumSave').addEventListener('click', () => void save())
+  $('crumbSum').addEventListener('click', event => {
+    if (!(event.target as Element).closest('.toSheet')) return
+    event.preventDefault()
+    backToSheet()
+  })
+  for (const id of ['sumOnPaper', 'sumDocs', 'sheetPaper']) {
+    $(id).addEventListener('click', event => {
+      const doc = (event.target as Element).closest<HTMLElement>('[data-doc]')?.dataset.doc
+      if (!doc) return
+      event.preventDefault()
+      goToDoc(doc)
+    })
+  }
+}
