@@ -29,7 +29,7 @@ async function save(): Promise<void> {
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
   $('sheetBox').scrollTop = inBox
   scrollTo(0, onPage)
-  tell('sheetMsg', `Saved ${timeOf(Date.now())}.`, 'ok')
+  tell('sheetMsg', `Saved ${timeOf(Date.now())}.${page.PAPER_NOTE}`, 'ok')
 }
 
 function pickClick(event: Event): void {

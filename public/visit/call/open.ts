@@ -12,7 +12,7 @@ import { keepPaper, readPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { forgetAnchor } from '../sheet/keys.ts'
-import { accountWith, page, type Account, type Visit } from '../state.ts'
+import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
 import { asking, isShowing, show } from '../views.ts'
 import { warmPause } from '../warm.ts'
 import { severalVisits } from './choose.ts'
@@ -89,6 +89,7 @@ async function open(account: Account, how: How): Promise<void> {
   markSheetSaved()
   forgetAnchor()
   renderSheet()
+  void changed('paper')
   await rnBarDone()
   if (!isWanted()) return
   if (!isShowing('sheet') || !how.visit) {

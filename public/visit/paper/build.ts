@@ -1,7 +1,7 @@
 // A call's documents, made from its saved lines: every road that makes paper comes here, so that all paper is the same.
 import type { Insert, Row } from '../../data/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { page } from '../state.ts'
+import { page, type Account, type Visit } from '../state.ts'
 
 export type Settings = Row<'rn_account_settings'>
 export type Product = Pick<Row<'rn_products'>, 'id' | 'description' | 'oem' | 'bill_no' | 'special_order' | 'kind'>
@@ -12,35 +12,47 @@ export type Ordered = Pick<Row<'rn_visit_lines'>, 'id' | 'part_no' | 'product_id
 export type DocHead = Omit<Insert<'rn_invoices'>, 'id' | 'kind'>
 export type DocLine = Omit<Insert<'rn_invoice_lines'>, 'invoice_id'>
 
+/** What lines and heads are made from, besides the order itself. */
+export interface PaperInputs {
+  account: Account
+  /** By the part's key: the price list may write a part otherwise than the shelf. */
+  priceBy: Map<string, Price>
+  prodBy: Map<string, Product>
+  st: Settings | null
+  /** Why not all of it is known: lines would go on the wrong paper, or without their price. */
+  error: string | null
+}
+
 export interface DocGroup { kind: 'product' | 'oem' | 'credit', product_kind?: string, lines: DocLine[] }
 
+export const distributorOf = ({ distributor_id }: Account): string => distributor_id ?? page.ME!.distributor_id!
+
 /** What all documents of the call have in common. Addresses are written down as they are today: paper doesn't change with the store. */
-export function docHeadOf(st: Settings | null): DocHead {
-  const account = page.ACCOUNT!
+export function docHeadOf({ id, visit_date, week_ending }: Visit, { account, st }: Pick<PaperInputs, 'account' | 'st'>): DocHead {
   const store = { address: st?.address ?? null, city: st?.city ?? null, state: st?.state ?? null, postal_code: st?.postal_code ?? null }
   const isBilledElsewhere = st && (st.bill_to_address || st.bill_to_name)
   const payer = isBilledElsewhere
     ? { name: st.bill_to_name, address: st.bill_to_address, city: st.bill_to_city, state: st.bill_to_state, postal_code: st.bill_to_postal_code }
     : { name: null, ...store }
   return {
-    account_id: account.id, distributor_id: account.distributor_id ?? page.ME!.distributor_id!, territory_id: account.territory_id,
-    week_ending: page.VISIT!.week_ending, doc_date: page.VISIT!.visit_date, customer_no: st?.account_no ?? null, salesperson: null,
+    account_id: account.id, distributor_id: distributorOf(account), territory_id: account.territory_id,
+    week_ending, doc_date: visit_date, customer_no: st?.account_no ?? null, salesperson: null,
     bill_to_name: payer.name || account.name,
     bill_to_address: payer.address, bill_to_city: payer.city, bill_to_state: payer.state, bill_to_postal_code: payer.postal_code,
     ship_to_name: account.name,
     ship_to_address: store.address, ship_to_city: store.city, ship_to_state: store.state, ship_to_postal_code: store.postal_code,
-    visit_id: page.VISIT!.id, raised_by: page.ME!.id!,
+    visit_id: id, raised_by: page.ME!.id!,
   }
 }
 
 /** The store's number, which the manufacturer has another one for. */
 export const customerNo = (kind: string, st: Settings | null): string | null => (kind === 'oem' && st?.oem_account_no) || st?.account_no || null
 
-export function docLineOf(line: Ordered, sort: number, priceBy: Map<string, Price>, prodBy: Map<string, Product>): DocLine {
+export function docLineOf(line: Ordered, sort: number, { account, priceBy, prodBy }: PaperInputs): DocLine {
   const product = prodBy.get(line.product_id ?? '')
   const price = product?.oem ? undefined : priceBy.get(keyOf(line.part_no))
   return {
-    distributor_id: page.ACCOUNT!.distributor_id ?? page.ME!.distributor_id!, visit_line_id: line.id, part_no: product?.bill_no || line.part_no, product_id: line.product_id, description: product?.description ?? null,
+    distributor_id: distributorOf(account), visit_line_id: line.id, part_no: product?.bill_no || line.part_no, product_id: line.product_id, description: product?.description ?? null,
     oem: !!product?.oem, qty: Number(line.ordered), unit: 'EACH', unit_price: price?.container_cost ?? null,
     unit_incentive: price?.incentive_per_container ?? null, note: line.note, sort,
   }
@@ -49,7 +61,7 @@ export function docLineOf(line: Ordered, sort: number, priceBy: Map<string, Pric
 const apart = ['equipment', 'promo']
 
 /** What is thrown away goes on paper of its own for machines and for promotion: those books are kept apart. */
-export function docGroupsOf(lines: DocLine[], st: Settings | null, prodBy: Map<string, Product>): DocGroup[] {
+export function docGroupsOf(lines: DocLine[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): DocGroup[] {
   const sold = lines.filter(({ oem, qty }) => !oem && qty > 0)
   const ownBook = (line: DocLine) => {
     const kind = st?.internal_kind === 'writeoff' ? prodBy.get(line.product_id ?? '')?.kind : null

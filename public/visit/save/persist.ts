@@ -8,6 +8,7 @@ import { laterThan } from '../figures.ts'
 import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper/standing.ts'
+import { syncPaper } from '../paper/sync.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing } from '../views.ts'
@@ -88,6 +89,7 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   tell(msg, 'Saving…', 'busy')
   draftFlush()
   const sent = sheetSnapshot()
+  const hasFreePaper = freePaper()
   const job = buildJob(account, visit, lines, status)
   let answer = await rnSendVisitJob(client, job)
   if (answer.ok && answer.newer) {
@@ -108,7 +110,9 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     Object.assign(visit, answer.saved)
     settleShelf(lines, job, answer.shelf)
     if (isHere()) page.BORN_HERE = false
-    tell(msg, status === 'complete' ? 'Completed.' : 'Saved.', 'ok')
+    const note = hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : ''
+    if (isHere()) page.PAPER_NOTE = note
+    tell(msg, `${status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, 'ok')
   }
   if (isHere()) markSheetSaved(isSame ? sheetSnapshot() : sent)
   settleDraft(account.id, visit.id!, job.head.updated_at!)

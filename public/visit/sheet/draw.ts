@@ -3,6 +3,7 @@ import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { draftSave } from '../draft.ts'
 import { tidyQty, usd } from '../figures.ts'
+import { paintPaperNotes } from '../paper/notes.ts'
 import { eachOf, netOf } from '../pricing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { throwHead, throwRows, throwValueCell, valuedAt } from '../throw-away/rows.ts'
@@ -26,6 +27,7 @@ export function renderSheet(): void {
   } else {
     drawPastControls()
   }
+  paintPaperNotes()
   if (!page.READONLY) rnKeypad.claim($('sheetRows'))
   totals()
 }

@@ -1,0 +1,118 @@
+// Writes the saved sheet onto paper that is still the rep's own, so that nobody pulls or signs for an older order.
+import { isLive, type Row } from '../../data/index.ts'
+import { client, refusal } from '../../page/index.ts'
+import { rnKindLabel, rnKindWord } from '../../session/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { tidyQty } from '../figures.ts'
+import { page, type Account, type Paper, type SpecialOrder, type Visit } from '../state.ts'
+import { docLineOf, type Ordered, type PaperInputs, type Product } from './build.ts'
+import { paperInputs } from './inputs.ts'
+import { keepPaper, readPaper } from './load.ts'
+import { inOthersHands } from './standing.ts'
+
+type OnDoc = Pick<Row<'rn_invoice_lines'>, 'id' | 'visit_line_id' | 'part_no' | 'qty' | 'sort' | 'note'>
+
+/** Ends the writing; what was written until then stands. */
+const stopped = (why: string) => new Error(why)
+
+const nameOf = ({ kind, document_no }: Paper) => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
+
+const isFree = (doc: Paper) => (doc.ordered_at ? doc.kind !== 'credit' && !inOthersHands(doc)
+  : doc.status === 'draft' && (doc.kind !== 'credit' || !inOthersHands(doc)))
+
+/** Its order belongs on paper of this kind. */
+const kindBy = (prodBy: Map<string, Product>) => ({ ordered, product_id }: Ordered) =>
+  (Number(ordered) < 0 ? 'credit' : prodBy.get(product_id ?? '')?.oem ? 'oem' : 'product')
+
+/** A line of the sheet and the document's line for it, which may be written under another number. */
+function partnerOf(line: Ordered, onDoc: OnDoc[], prodBy: Map<string, Product>): OnDoc | undefined {
+  const numbers = [line.part_no, prodBy.get(line.product_id ?? '')?.bill_no].map(keyOf).filter(Boolean)
+  return onDoc.find(({ visit_line_id }) => visit_line_id === line.id)
+    ?? numbers.map(key => onDoc.find(({ part_no }) => keyOf(part_no) === key)).find(Boolean)
+}
+
+/** Answers what was changed on the document, in words. */
+async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Promise<string[]> {
+  const table = () => client.from('rn_invoice_lines')
+  const read = await table().select('id, visit_line_id, part_no, qty, sort, note').eq('invoice_id', doc.id).order('sort')
+  if (read.error) throw stopped(` ${nameOf(doc)} could NOT be read: ${read.error.message}`)
+  const left = new Set(read.data)
+  const changes: string[] = []
+  let sort = read.data.length
+  for (const line of lines) {
+    const there = partnerOf(line, [...left], inputs.prodBy)
+    const qty = Number(line.ordered)
+    if (!there) {
+      const made = docLineOf(line, sort++, inputs)
+      const why = refusal(await table().insert({ ...made, invoice_id: doc.id }).select('id'))
+      if (why) throw stopped(` ${nameOf(doc)}: ${made.part_no} could NOT be added — ${why}`)
+      changes.push(`${made.part_no} added, ${tidyQty(qty)}${!made.oem && made.unit_price === null ? ' (no price on file)' : ''}`)
+      continue
+    }
+    left.delete(there)
+    if (Number(there.qty) !== qty) {
+      // The rep has asked anew: what an earlier pick was short of counts no more.
+      const change = { qty, qty_asked: null, short_note: null, visit_line_id: line.id }
+      const why = refusal(await table().update(change).eq('id', there.id).select('id'))
+      if (why) throw stopped(` ${nameOf(doc)}: ${there.part_no} could NOT be changed — ${why}`)
+      changes.push(`${there.part_no} ${tidyQty(Number(there.qty))} → ${tidyQty(qty)}`)
+    }
+    if ((there.note ?? '') !== (line.note ?? '')) {
+      const why = refusal(await table().update({ note: line.note }).eq('id', there.id).select('id'))
+      if (why) throw stopped(` ${nameOf(doc)}: ${there.part_no}'s note could NOT be changed — ${why}`)
+    }
+  }
+  if (left.size) {
+    const why = refusal(await table().delete().in('id', [...left].map(({ id }) => id)).select('id'), left.size)
+    if (why) throw stopped(` ${nameOf(doc)}: ${[...left].map(({ part_no }) => part_no).join(', ')} could NOT be taken off — ${why}`)
+    for (const { part_no } of left) changes.push(`${part_no} taken off`)
+  }
+  return changes
+}
+
+async function sync(visit: Visit, account: Account, arrived: Map<string, SpecialOrder>): Promise<string> {
+  const unchecked = (why: string) => stopped(` The delivery paper could NOT be checked: ${why}`)
+  const paper = await readPaper(visit.id)
+  if (paper.error) throw unchecked(paper.error)
+  if (page.VISIT === visit) keepPaper(paper)
+  const free = paper.docs.filter(isFree).sort((a, b) => Number(!a.ordered_at) - Number(!b.ordered_at))
+  if (!free.length) return ''
+  const read = await client.from('rn_visit_lines').select('id, part_no, product_id, ordered, note').eq('visit_id', visit.id!).order('sort')
+  if (read.error || !isLive(read)) throw unchecked(read.error?.message ?? 'no signal')
+  const ordered = read.data.filter(line => Number(line.ordered))
+  const inputs = await paperInputs(account, ordered)
+  if (inputs.error) throw unchecked(inputs.error)
+  if (page.REQS_ERROR) throw unchecked(page.REQS_ERROR)
+  const kindOf = kindBy(inputs.prodBy)
+  const wanted = ordered.filter(line => Number(line.ordered) < 0 || !inputs.prodBy.get(line.product_id ?? '')?.special_order
+    || arrived.has(keyOf(line.part_no)))
+
+  const notes: string[] = []
+  // A write-off may stand on several documents of one kind: which line goes on which is not to be told from here.
+  const several = [...new Set(free.map(({ kind }) => kind))].filter(kind => free.filter(doc => doc.kind === kind).length > 1)
+  for (const doc of free.filter(({ kind }) => !several.includes(kind))) {
+    const own = wanted.filter(line => kindOf(line) === doc.kind)
+    const changes = await writeOnto(doc, own, inputs)
+    if (changes.length) notes.push(`${nameOf(doc)}: ${changes.join(', ')}${own.length ? '' : ' — it now carries NOTHING; void it on the Invoices tab'}`)
+  }
+  if (several.length) {
+    notes.push(`this call has more than one ${several.map(rnKindWord).join(' and ')} still open, so those were left as they are — check them on the Invoices tab`)
+  }
+  const hasCredit = paper.docs.some(({ kind }) => kind === 'credit')
+  const stranded = wanted.filter(line => !free.some(({ kind }) => kind === kindOf(line)) && !(hasCredit && kindOf(line) === 'credit'))
+  if (stranded.length) {
+    const [are, them] = stranded.length > 1 ? ['are', 'them'] : ['is', 'it']
+    notes.push(`${stranded.map(({ part_no }) => part_no).join(', ')} ${are} on no document yet — press Invoice or Submit for delivery to raise ${them}`)
+  }
+  return notes.length ? ` Delivery paper updated — ${notes.join('; ')}.` : ''
+}
+
+/** Answers what to say after "Saved."; a failure is said there, too, since the save itself stands. The rep may be at another store by then. */
+export async function syncPaper(visit: Visit, account: Account): Promise<string> {
+  try {
+    return await sync(visit, account, page.ARRIVED)
+  } catch (error) {
+    const why = error instanceof Error ? error.message : String(error)
+    return why.startsWith(' ') ? why : ` The delivery paper could NOT be updated: ${why}`
+  }
+}
