@@ -4,16 +4,18 @@ import { comeIn } from './come-in.ts'
 import { wireDraft } from './draft.ts'
 import { wireEvents } from './events.ts'
 import { wireLost } from './lost.ts'
+import { wirePaperNotes } from './paper/notes.ts'
+import { wireRaise } from './raise/wire.ts'
+import { wireArrived } from './requests/turn-down.ts'
 import { wireLeave } from './save/leave.ts'
 import { wireDates } from './sheet/dates.ts'
 import { renderSheet } from './sheet/draw.ts'
 import { wireKeys } from './sheet/keys.ts'
 import { wirePast } from './sheet/past.ts'
 import { wireTyped } from './sheet/typed.ts'
-import { wirePaperNotes } from './paper/notes.ts'
 import { page } from './state.ts'
 import { wireSummary } from './summary/wire.ts'
 
-for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped, wirePaperNotes, wireSummary]) wire()
+for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped, wirePaperNotes, wireSummary, wireRaise, wireArrived]) wire()
 wirePast(renderSheet)
 startPage({ name: 'Visit', page, open: comeIn })

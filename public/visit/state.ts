@@ -58,10 +58,11 @@ export type Paper = { id: string, kind: string, status: string } & Pick<Row<'rn_
   'document_no' | 'ordered_at' | 'pulled_at' | 'pulled_by' | 'signed_at' | 'signed_on_paper' | 'warehouse_confirmed_at' | 'delivered_at'
   | 'line_count' | 'invoice_total' | 'created_at'>
 
-/** A request to the distributor for a part that no van carries. */
+/** A request to the distributor for a part that no van carries, and one that has arrived. */
 export type SpecialOrder = Pick<Row<'rn_special_orders'>,
-  'id' | 'account_id' | 'visit_id' | 'part_no' | 'description' | 'qty' | 'status' | 'requested_by' | 'fulfilled_at' | 'loaded_at' | 'refused_at'
-  | 'invoiced_at' | 'invoice_id'>
+  'id' | 'part_no' | 'description' | 'qty' | 'status' | 'requested_at' | 'requested_by' | 'raised_by' | 'needed_by' | 'note' | 'account_name'>
+export type Arrival = Pick<Row<'rn_special_orders'>, 'id' | 'part_no' | 'description' | 'qty' | 'status' | 'fulfilled_at' | 'invoiced_at' | 'invoice_id'>
+  & { turndown: { status: string } | null }
 
 /** Previous visits beside each line, and how many more at a time. */
 export const HISTORY_STEP = 10
@@ -111,7 +112,7 @@ export const page = {
 
   /** The special orders that were asked for on this call, and those of the store that have arrived, by the part's key. */
   REQS: new Map<string, SpecialOrder>(),
-  ARRIVED: new Map<string, SpecialOrder>(),
+  ARRIVED: new Map<string, Arrival>(),
   /** Why they are not known, when they could not be read. */
   REQS_ERROR: null as string | null,
 
@@ -132,8 +133,8 @@ export const page = {
   SUMPRICE: new Map<string, { cost: number, gross: number }>(),
 }
 
-/** `paper`: the call's documents were read anew; `requests`: its special orders. */
-export const { changed, whenChanged } = changes<'paper' | 'requests'>()
+/** `paper`: the call's documents were read anew. */
+export const { changed, whenChanged } = changes<'paper'>()
 
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)

@@ -10,6 +10,8 @@ import { blankLine, markEdited } from '../lines.ts'
 import { backToPick } from '../list/list.ts'
 import { keepPaper, readPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
+import { arrivedFill } from '../requests/fill.ts'
+import { keepRequests, readRequests } from '../requests/load.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { forgetAnchor } from '../sheet/keys.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
@@ -66,8 +68,8 @@ async function open(account: Account, how: How): Promise<void> {
   if (how.visit && !chosen.isLive) return goOn()
   const id = call?.visit.id ?? null
   page.ACCOUNT = account
-  const [saved, paper, note] = await Promise.all([
-    call && linesOfCall(call), readPaper(id), lastNoteOf(account.id, id), loadHistory(account.id, id), loadAccountPricing(account.id),
+  const [saved, paper, requests, note] = await Promise.all([
+    call && linesOfCall(call), readPaper(id), readRequests(account.id, id), lastNoteOf(account.id, id), loadHistory(account.id, id), loadAccountPricing(account.id),
   ])
   if (!isWanted()) return
   if (how.visit && saved && !saved.isLive) return goOn()
@@ -80,7 +82,10 @@ async function open(account: Account, how: How): Promise<void> {
   Object.assign(page, {
     VISIT: visit, LINES: lines, READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,
   })
+  Object.assign(page, { ARRIVED: new Map(), REQS: new Map(), PAPER_NOTE: '' })
   keepPaper(paper)
+  keepRequests(requests)
+  arrivedFill()
   markEdited(lines)
   if (how.fresh) draftClear(account.id)
   const restored = how.fresh ? null : restoreDraft(account.id, visit, lines)

@@ -12,15 +12,18 @@ export const inOthersHands = (doc: Paper): boolean =>
 
 const submitted = () => page.PAPER.filter(({ ordered_at }) => ordered_at)
 const locked = () => submitted().filter(inOthersHands)
+export const isLocked = (): boolean => locked().length > 0
+
+type OrderOf = Pick<Line, 'ordered' | 'part_no'>
 
 /** On which document an order of this line goes. */
-export const kindOfLine = (line: Pick<Line, 'ordered' | 'part_no'>): string => ((line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product')
+export const kindOfLine = (line: OrderOf): string => ((line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product')
 
-const holds = (docs: Paper[], line: Line) => docs.some(({ kind }) => kind === kindOfLine(line))
+const holds = (docs: Paper[], line: OrderOf) => docs.some(({ kind }) => kind === kindOfLine(line))
 export const lockedFor = (line: Line): boolean => holds(locked(), line)
 export const submittedFor = (line: Line): boolean => holds(submitted(), line)
 /** Its stock has left the van with the document. */
-export const isOnPaper = (line: Line): boolean => holds(page.PAPER, line)
+export const isOnPaper = (line: OrderOf): boolean => holds(page.PAPER, line)
 
 /** Paper that is still the rep's to change. */
 export const freePaper = (): boolean => page.PAPER.some(doc => (doc.ordered_at ? !inOthersHands(doc) : doc.status === 'draft'))

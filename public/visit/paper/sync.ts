@@ -4,7 +4,7 @@ import { client, refusal } from '../../page/index.ts'
 import { rnKindLabel, rnKindWord } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { tidyQty } from '../figures.ts'
-import { page, type Account, type Paper, type SpecialOrder, type Visit } from '../state.ts'
+import { page, type Account, type Paper, type Visit } from '../state.ts'
 import { docLineOf, type Ordered, type PaperInputs, type Product } from './build.ts'
 import { paperInputs } from './inputs.ts'
 import { keepPaper, readPaper } from './load.ts'
@@ -70,7 +70,7 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
   return changes
 }
 
-async function sync(visit: Visit, account: Account, arrived: Map<string, SpecialOrder>): Promise<string> {
+async function sync(visit: Visit, account: Account, arrived: typeof page.ARRIVED): Promise<string> {
   const unchecked = (why: string) => stopped(` The delivery paper could NOT be checked: ${why}`)
   const paper = await readPaper(visit.id)
   if (paper.error) throw unchecked(paper.error)

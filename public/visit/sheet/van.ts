@@ -1,19 +1,37 @@
 // What the van holds of a part, and what the call orders beyond that.
+import { rnToday } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { tidyQty } from '../figures.ts'
-import { isOnPaper } from '../paper/standing.ts'
+import { shortDate, tidyQty } from '../figures.ts'
+import { isLocked, isOnPaper } from '../paper/standing.ts'
+import { arrivedFor } from '../requests/known.ts'
 import { page, type Line } from '../state.ts'
 
 /** A part that was never counted on the van is never short, nor one whose stock has left with its document. */
-export function shortBy(line: Line): number {
+export function shortBy(line: Pick<Line, 'part_no' | 'ordered'>): number {
   const onHand = page.AVAIL.get(keyOf(line.part_no))
   const counts = page.STOCK_COUNTED && onHand !== undefined && !isSpecial(line) && (line.ordered ?? 0) > 0 && !isOnPaper(line)
   return counts ? Math.max(0, line.ordered! - onHand) : 0
 }
 
+const shortWhen = (instant: string | null) => (instant ? shortDate(rnToday(instant)) : '')
+
+function specialLine(line: Line): Markup {
+  const arrival = arrivedFor(line)
+  if (!arrival) return html`<span class="gold">special order — not on the van</span>`
+  if (arrival.turndown) {
+    return html`special order turned down — ${arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'}; off this invoice`
+  }
+  const qty = tidyQty(Number(arrival.qty))
+  const isFixed = page.READONLY || isLocked()
+  return html`<span class="good">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, goes on this invoice</span>
+    ${!line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
+    ${!isFixed && html`<button type="button" class="btn sm" data-turndown
+      title="The customer does not want it: off this invoice now, and the order closes once approved">Turn down…</button>`}`
+}
+
 export function availLine(line: Line): Markup {
-  if (isSpecial(line)) return html`<span class="gold">special order — not on the van</span>`
+  if (isSpecial(line)) return specialLine(line)
   if (!page.STOCK_COUNTED) return html``
   const onHand = page.AVAIL.get(keyOf(line.part_no))
   if (onHand === undefined) return html`<i>not counted</i>`

@@ -7,7 +7,7 @@ import { page, type Line } from '../state.ts'
 import { sumLines } from './order.ts'
 
 /** Of each part that the van lacks, how many. */
-export interface Short { line: Line, by: number }
+export interface Short { part_no: string, by: number }
 
 interface Label { words: string, title: string }
 
@@ -15,7 +15,7 @@ const paperWords = 'Turn what was ordered into paper — OEM lines onto their ow
 
 function labelOf(order: Line[], over: Short[]): Label {
   if (over.length) {
-    const parts = over.map(({ line }) => line.part_no).join(', ')
+    const parts = over.map(({ part_no }) => part_no).join(', ')
     const title = `The van is short by more than the ${page.ALLOW_SHORT} the distributor allows on ${parts} — correct the van's count first`
     return { words: 'Generate invoice', title }
   }

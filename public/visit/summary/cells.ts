@@ -5,6 +5,7 @@ import { caseOf, isOem } from '../catalogue.ts'
 import { tidy, usd } from '../figures.ts'
 import { lockedFor, submittedFor } from '../paper/standing.ts'
 import { eachOf } from '../pricing.ts'
+import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
 import { page, type Line } from '../state.ts'
@@ -54,7 +55,7 @@ function orderTitle(line: Line): string {
 
 export const sumRow = (line: Line, i: number): Markup => html`<tr data-line="${i}">
   <td class="part"><b>${line.part_no}</b>${line.service_label && html`<small class="label">${line.service_label}</small>`}
-    <small class="van">${availLine(line)}</small><small class="request" data-request="${i}"></small><small class="back">${retLine(line)}</small>
+    <small class="van">${availLine(line)}</small><small class="request">${reqLine(line)}</small><small class="back">${retLine(line)}</small>
     <small class="paper" data-paper="${i}"></small></td>
   <td class="n muted">${tidy(line.par_at_visit) || '—'}</td>
   <td class="n">${line.counted === null ? html`<i class="muted">not counted</i>` : tidy(line.counted)}</td>

@@ -4,6 +4,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
 import { tidyQty } from '../figures.ts'
 import { inOthersHands, kindOfLine, lockedFor, paperName } from '../paper/standing.ts'
+import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
 import { page, type Line, type Paper } from '../state.ts'
@@ -66,7 +67,7 @@ export function redrawSum(i: number): void {
   const [row, line] = [sumRowOf(i), page.LINES[i]]
   if (row && line) {
     const cells: [string, Markup][] = [
-      ['.cases', html`${casesCell(line)}`], ['.chips', sumChips(line)], ['.total', totCell(line)], ['.van', availLine(line)], ['.back', retLine(line)],
+      ['.cases', html`${casesCell(line)}`], ['.chips', sumChips(line)], ['.total', totCell(line)], ['.van', availLine(line)], ['.request', reqLine(line)], ['.back', retLine(line)],
     ]
     for (const [cell, markup] of cells) draw(row.querySelector(cell)!, markup)
     row.querySelector('[data-box]')!.className = orderClass(line)

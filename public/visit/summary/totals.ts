@@ -13,10 +13,10 @@ import { sumLines } from './order.ts'
 const sum = <T>(list: T[], of: (one: T) => number): number => list.reduce((all, one) => all + of(one), 0)
 
 /** Of all the call's lines, those that order more than the van holds. */
-export const shortLines = (lines: Line[] = page.LINES): Short[] =>
-  lines.map(line => ({ line, by: shortBy(line) })).filter(({ by }) => by > 0)
+export const shortLines = (lines: Pick<Line, 'part_no' | 'ordered'>[] = page.LINES): Short[] =>
+  lines.map(line => ({ part_no: line.part_no, by: shortBy(line) })).filter(({ by }) => by > 0)
 
-const named = (shorts: Short[]) => shorts.map(({ line, by }) => `${line.part_no} (short ${tidyQty(by)})`).join(', ')
+const named = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (short ${tidyQty(by)})`).join(', ')
 
 function vanWords(shorts: Short[], over: Short[]): string {
   if (over.length) {
@@ -25,7 +25,7 @@ function vanWords(shorts: Short[], over: Short[]): string {
   }
   if (!shorts.length) return ''
   return `Van is short ${tidyQty(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${
-    shorts.map(({ line }) => line.part_no).join(', ')}) — within the ${page.ALLOW_SHORT} the distributor allows; you will be asked when you invoice.`
+    shorts.map(({ part_no }) => part_no).join(', ')}) — within the ${page.ALLOW_SHORT} the distributor allows; you will be asked when you invoice.`
 }
 
 export function sayBlock(...notes: string[]): void {

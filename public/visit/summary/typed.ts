@@ -5,6 +5,7 @@ import { $ } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
 import { numberIn } from '../figures.ts'
 import { settleOrder } from '../lines.ts'
+import { editRequest, raiseRequest } from '../requests/ask.ts'
 import { page } from '../state.ts'
 import { redrawSum, renderSummary, sumRowOf } from './draw.ts'
 import { backToSheet } from './open.ts'
@@ -65,11 +66,16 @@ export function wireSummaryRows(): void {
   })
   rows.addEventListener('change', ({ target }) => left(at(target), target as HTMLInputElement))
   rows.addEventListener('click', ({ target }) => {
-    const chip = (target as Element).closest<HTMLElement>('[data-turn], [data-rn-case]')
+    const chip = (target as Element).closest<HTMLButtonElement>('[data-turn], [data-rn-case], [data-ask], [data-change]')
     const i = at(target)
     const line = page.LINES[i]
     if (!chip || !line) return
-    if (chip.dataset.rnCase !== undefined) order(i, Number(chip.dataset.rnCase))
-    else if (line.ordered && !isOem(line)) order(i, -line.ordered)
+    if (chip.dataset.rnCase !== undefined) return order(i, Number(chip.dataset.rnCase))
+    if (chip.dataset.change) return void editRequest(chip.dataset.change)
+    if (chip.dataset.ask !== undefined) {
+      chip.disabled = true
+      return void raiseRequest(line).finally(() => { chip.disabled = false })
+    }
+    if (line.ordered && !isOem(line)) order(i, -line.ordered)
   })
 }

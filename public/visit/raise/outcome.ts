@@ -1,0 +1,17 @@
+// How a raise ends. A step that ends it throws its outcome.
+export interface Outcome {
+  said: string
+  isGood: boolean
+  /** The document to go to. */
+  doc?: string
+}
+
+export class Ended extends Error {
+  constructor(readonly outcome: Outcome | null) {
+    super(outcome?.said)
+  }
+}
+
+export const refuse = (said: string): Ended => new Ended({ said, isGood: false })
+/** `said` left out: the person declined, or has been told already. */
+export const ended = (said?: string, doc?: string): Ended => new Ended(said === undefined ? null : { said, isGood: true, doc })

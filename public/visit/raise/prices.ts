@@ -1,0 +1,25 @@
+// The rep has named a price to the customer: when it has changed since, somebody has to know before paper says otherwise.
+import { rnConfirm } from '../../theme/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { usd } from '../figures.ts'
+import type { PaperInputs } from '../paper/build.ts'
+import { forgetPrices } from '../pricing.ts'
+import { page } from '../state.ts'
+import { ended } from './outcome.ts'
+import type { Billable } from './short.ts'
+
+export async function settlePrices(billable: Billable[], { priceBy }: PaperInputs): Promise<void> {
+  const moved = billable.flatMap(({ part_no }) => {
+    const [shown, now] = [page.SUMPRICE.get(keyOf(part_no))?.gross, priceBy.get(keyOf(part_no))]
+    if (shown === undefined || !now || now.container_cost === null) return []
+    const gross = Number(now.container_cost) + Number(now.incentive_per_container ?? 0)
+    return Math.abs(gross - shown) > 0.005 ? `  ${part_no}: ${usd(shown)} → ${usd(gross)}` : []
+  })
+  if (!moved.length) return
+  forgetPrices()
+  const goes = await rnConfirm([
+    'The price changed since this screen was loaded:', moved.join('\n'),
+    'The invoice will use the NEW prices. The totals on screen are the old ones.', 'Stop to reopen the call and see them.',
+  ].join('\n\n'), { ok: 'Generate at the new prices', cancel: 'Stop' })
+  if (!goes) throw ended()
+}

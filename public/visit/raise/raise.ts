@@ -1,0 +1,91 @@
+// Turns a saved call into its paper. Cut off anywhere, it is finished by pressing again: what stands is not raised twice.
+import { client, tell } from '../../page/index.ts'
+import { isLive } from '../../data/index.ts'
+import { paperInputs } from '../paper/inputs.ts'
+import { loadPaper } from '../paper/load.ts'
+import { loadRequests } from '../requests/load.ts'
+import { persist } from '../save/persist.ts'
+import { page, type Account, type Paper, type Visit } from '../state.ts'
+import { ended, Ended, refuse, type Outcome } from './outcome.ts'
+import { settlePrices } from './prices.ts'
+import { settleShort, type Billable } from './short.ts'
+import { askForSpecials } from './specials.ts'
+import { settleStanding } from './stands.ts'
+import { writeDocuments } from './write.ts'
+
+const isImported = 'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. '
+  + 'Its counts and orders are kept as history and still feed reporting.'
+
+/** Made from what was saved, never from the sheet: every document line names its line of the call. */
+async function savedOrder(visit: Visit): Promise<Billable[]> {
+  const read = await client.from('rn_visit_lines').select('id, part_no, product_id, ordered, lost_qty, note').eq('visit_id', visit.id!).order('sort')
+  if (read.error || !isLive(read)) throw refuse(`Could not read the lines: ${read.error?.message ?? 'no signal'}`)
+  const billable = read.data.filter(({ ordered }) => Number(ordered)).map(line => ({ ...line, ordered: Number(line.ordered) }))
+  if (!billable.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
+  return billable
+}
+
+/** Saves the call. Answers the standing documents whose kinds are not to be raised again. */
+async function prepare(forDelivery: boolean): Promise<Paper[]> {
+  const unread = await loadPaper()
+  const standing = unread ? null : await settleStanding(forDelivery)
+  if (!page.READONLY) {
+    const saved = await persist('open', 'sheetMsg', { noReload: true })
+    if (saved !== 'sent') throw ended()
+  }
+  if (standing) return standing
+  // Unknown paper is not none: the store would be billed twice.
+  const why = await loadPaper()
+  if (why) throw refuse(`Could not read the paper of this call: ${why}`)
+  return settleStanding(forDelivery)
+}
+
+/** The manufacturer bills it, and takes it back. */
+function refuseOemReturns(parts: string[]): void {
+  if (!parts.length) return
+  const several = parts.length > 1
+  throw refuse(`${parts.join(', ')} ${several ? 'are' : 'is'} OEM and cannot go on a credit memo — OEM product is billed by the manufacturer. Take the return up with `
+    + `the OEM and set ${several ? 'those lines' : 'that line'} to 0 here.`)
+}
+
+/** A finished call that is billed anew is open until its paper is signed. */
+async function reopen(visit: Visit): Promise<void> {
+  if (visit.status !== 'complete') return
+  const { data } = await client.from('rn_visits').update({ status: 'open' }).eq('id', visit.id!).eq('status', 'complete').select('id')
+  if (data?.length) visit.status = 'open'
+}
+
+async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
+  if (visit.source === 'import') throw refuse(isImported)
+  const standing = await prepare(forDelivery)
+  let billable = await savedOrder(visit)
+  tell('sumMsg', 'Raising…', 'busy')
+  const inputs = await paperInputs(account, billable)
+  if (inputs.error) throw refuse(`Could not read what the paper is made from: ${inputs.error}`)
+  refuseOemReturns(billable.filter(({ ordered, product_id }) => ordered! < 0 && inputs.prodBy.get(product_id ?? '')?.oem).map(({ part_no }) => part_no))
+  if (page.REQS_ERROR) await loadRequests()
+  if (page.REQS_ERROR) throw refuse(`Could not read the special orders of this store: ${page.REQS_ERROR}`)
+  const specials = await askForSpecials(visit, billable, inputs)
+  billable = specials.billable
+  if (!forDelivery) {
+    const why = await loadPaper()
+    if (why) throw refuse(`Could not read the paper of this call: ${why}`)
+    billable = await settleShort(billable)
+  }
+  await settlePrices(billable, inputs)
+  const { made, said } = await writeDocuments({ visit, billable, standing, forDelivery, specialNote: specials.note }, inputs)
+  if (!made.length) return { said, isGood: true }
+  await reopen(visit)
+  const first = made.find(({ kind }) => kind === 'product') ?? made.find(({ kind }) => kind === 'credit') ?? made[0]!
+  return { said, isGood: true, doc: first.id }
+}
+
+/** Null when the person declined, or was told on the sheet's own line. */
+export async function raiseInvoices(forDelivery: boolean): Promise<Outcome | null> {
+  try {
+    return await raise(page.VISIT!, page.ACCOUNT!, forDelivery)
+  } catch (error) {
+    if (error instanceof Ended) return error.outcome
+    return { said: `Failed: ${error instanceof Error ? error.message : String(error)}`, isGood: false }
+  }
+}

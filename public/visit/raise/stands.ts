@@ -1,0 +1,86 @@
+// The call may have its paper already: then it is brought up to date and opened, and nothing is billed twice.
+import { client, refusal } from '../../page/index.ts'
+import { rnKindLabel, rnKindWord } from '../../session/index.ts'
+import { counted, rnConfirm } from '../../theme/index.ts'
+import { usd } from '../figures.ts'
+import { goToDoc, inOthersHands, kindOfLine } from '../paper/standing.ts'
+import { isAwaited } from '../requests/known.ts'
+import { persist } from '../save/persist.ts'
+import { page, type Paper } from '../state.ts'
+import { ended, refuse } from './outcome.ts'
+
+export const numbered = ({ kind, document_no }: Pick<Paper, 'kind' | 'document_no'>): string => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
+
+/** Invoice VOD-000012 — 3 lines, $120.00 */
+const described = (doc: Paper): string =>
+  `${numbered(doc)} — ${counted(doc.line_count ?? 0, 'line')}${doc.kind === 'oem' ? '' : `, ${doc.invoice_total === null ? '—' : usd(Number(doc.invoice_total))}`}`
+
+const isOpen = ({ status, pulled_at }: Paper) => status !== 'signed' && !pulled_at
+const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a credit memo' }
+
+async function askForAnother(docs: Paper[]): Promise<void> {
+  const isPulled = (doc: Paper) => !!doc.pulled_at && doc.status !== 'signed'
+  const goes = await rnConfirm([
+    'This call has already been invoiced:',
+    docs.map(doc => `${described(doc)}${isPulled(doc) ? ' — pulled, in the warehouse\'s hands' : ''}`).join('\n'),
+    ['Generate a new invoice for this call? The documents above are left exactly as they are.',
+      docs.some(isPulled) && 'The new invoice carries the order AS IT STANDS ON THIS SHEET — the pulled document\'s lines are locked, so change nothing here '
+        + 'expecting it to follow; a second case for this call is its own delivery.',
+      'To redo only one of them, void it first.'].filter(Boolean).join('\n'),
+  ].join('\n\n'), { ok: 'Generate new invoice', cancel: 'Keep them' })
+  if (!goes) throw ended()
+}
+
+async function sendDrafts(drafts: Paper[]): Promise<void> {
+  for (const doc of drafts) {
+    const answer = await client.from('rn_invoices').update({ status: 'ordered', ordered_at: new Date().toISOString() })
+      .eq('id', doc.id).eq('status', 'draft').select('id')
+    if (answer.error) throw refuse(`The sheet is saved, but ${described(doc)} could not be sent to the warehouse: ${refusal(answer)}`)
+    if (!answer.data.length) throw refuse(`${described(doc)} changed while this was open, so it was not sent. Reopen the call and try again.`)
+  }
+}
+
+/** What the sheet says goes onto the paper, and the rep to the paper. */
+async function bringUpToDate(open: Paper[], first: Paper, forDelivery: boolean): Promise<never> {
+  if (await persist('open', 'sheetMsg', { noReload: true }) !== 'sent') throw ended()
+  const drafts = forDelivery ? open.filter(({ status, kind }) => status === 'draft' && kind !== 'credit') : []
+  await sendDrafts(drafts)
+  throw ended(drafts.length
+    ? `Submitted for delivery — ${drafts.map(numbered).join(' and ')} ${drafts.length > 1 ? 'are' : 'is'} with the warehouse now, and says what the sheet says.`
+    : `The paper already raised on this call now says what the sheet says.${page.PAPER_NOTE || ' Nothing on it needed changing.'}`, first.id)
+}
+
+async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise<never> {
+  const several = open.length > 1
+  const last = open.length > 2 ? 'Finish the first of them, or void it if this call is being redone, then come back for the others.'
+    : several ? 'Finish the first of them, or void it if this call is being redone, then come back for the other.'
+      : 'Finish it, or void it if this call is being redone.'
+  const goes = await rnConfirm([
+    `This call has ${counted(open.length, 'document')} still open:`,
+    open.map(doc => `  ${described(doc)} — ${doc.status}`).join('\n'),
+    withOem && 'OEM lines go out on their own OEM slip, so one call often raises two.',
+    last,
+  ].filter(Boolean).join('\n\n'), { ok: several ? 'Open the first' : 'Open it', cancel: 'Stay here' })
+  if (goes) {
+    goToDoc(first.id)
+    throw ended()
+  }
+  const list = open.map(({ kind }) => withArticle[kind] ?? `an ${rnKindWord(kind)}`).join(' and ')
+  throw refuse(`This call has ${counted(open.length, 'open document')} — ${list}. Finish or void ${
+    open.length > 2 ? 'all three' : several ? 'both' : 'it'} before billing the same call again.`)
+}
+
+/** Answers the documents that keep their kind from being raised once more. */
+export async function settleStanding(forDelivery: boolean): Promise<Paper[]> {
+  const docs = page.PAPER
+  const wanted = [...new Set(page.LINES.filter(line => line.ordered && !isAwaited(line)).map(kindOfLine))]
+  if (!wanted.length || !wanted.every(kind => docs.some(doc => doc.kind === kind))) return docs
+  const open = docs.filter(isOpen)
+  if (!open.length) {
+    await askForAnother(docs)
+    return []
+  }
+  const first = open.find(({ status }) => status === 'draft') ?? open[0]!
+  if (!page.READONLY && !open.some(inOthersHands)) return bringUpToDate(open, first, forDelivery)
+  return askToOpen(open, first, wanted.includes('oem') || open.some(({ kind }) => kind === 'oem'))
+}

@@ -1,0 +1,77 @@
+// The two buttons that end a call.
+import { client, tell } from '../../page/index.ts'
+import { rnKindLabel } from '../../session/index.ts'
+import { $, counted, rnConfirm, rnLoading } from '../../theme/index.ts'
+import { goToDoc, inOthersHands } from '../paper/standing.ts'
+import { page } from '../state.ts'
+import { sumAction } from '../summary/action.ts'
+import { raiseInvoices } from './raise.ts'
+
+const buttons = ['sumInvoice', 'sumDeliver']
+/** One press at a time: two would each raise a set. */
+let isRaising = false
+
+async function run(forDelivery: boolean): Promise<void> {
+  if (isRaising) return
+  isRaising = true
+  // What was typed now would be on no paper.
+  $('v-sum').inert = true
+  const wasOff = buttons.map(id => $<HTMLButtonElement>(id).disabled)
+  for (const id of buttons) $<HTMLButtonElement>(id).disabled = true
+  tell('sheetMsg', '')
+  rnLoading(true)
+  const outcome = await raiseInvoices(forDelivery)
+  rnLoading(false)
+  isRaising = false
+  $('v-sum').inert = false
+  for (const [i, id] of buttons.entries()) $<HTMLButtonElement>(id).disabled = wasOff[i]!
+  sumAction()
+  if (outcome?.doc) return goToDoc(outcome.doc, outcome.said)
+  const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')
+  tell('sumMsg', outcome?.said ?? why, outcome?.isGood ? 'ok' : 'bad')
+}
+
+/** What pressing will send, and to whom. */
+async function askToDeliver(): Promise<boolean | string> {
+  const orders = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
+  const back = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
+  if (!orders.length) {
+    return back ? 'Only returns are on this call — nothing for the warehouse to deliver. Invoice raises the credit memo.'
+      : 'Nothing was ordered on this call, so there is nothing to submit.'
+  }
+  const ids = [...new Set(orders.flatMap(({ product_id }) => product_id ?? []))]
+  const { data } = ids.length ? await client.from('rn_products').select('id, oem').in('id', ids) : { data: [] }
+  const oem = orders.filter(({ product_id }) => data?.find(({ id }) => id === product_id)?.oem).length
+  const product = orders.length - oem
+  const own = page.PAPER.filter(doc => (doc.ordered_at ? !inOthersHands(doc) && doc.status !== 'signed' : doc.status === 'draft' && doc.kind !== 'credit'))
+  const wanted = [oem && 'oem', product && 'product'].filter(Boolean)
+  if (wanted.every(kind => own.some(doc => doc.kind === kind))) {
+    const isDraft = own.some(({ status }) => status === 'draft')
+    return rnConfirm([
+      isDraft ? 'Send the paper already raised on this call to the warehouse?' : 'Update the paper already raised on this call?',
+      own.map(({ kind, document_no, status }) => `  ${[rnKindLabel(kind), document_no].filter(Boolean).join(' ')} — ${status}`).join('\n'),
+      `What the sheet says now is written onto it, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
+    ].join('\n\n'))
+  }
+  const isTwo = oem > 0 && product > 0
+  return rnConfirm([
+    `Submit ${counted(orders.length, 'line')} for delivery?`,
+    isTwo ? `This raises TWO documents — an invoice for ${counted(product, 'line')} and an OEM slip for ${oem} and hands them to the warehouse.`
+      : 'This raises a document and hands it to the warehouse.',
+    back && `The ${counted(back, 'line')} coming back ${back > 1 ? 'go' : 'goes'} on a CREDIT MEMO raised as a draft for you to sign — nothing for the warehouse.`,
+    `The lines can still be changed here until somebody else pulls them; after that, changing anything means voiding ${
+      isTwo ? 'BOTH documents and raising them again' : 'the document and raising it again'}.`,
+  ].filter(Boolean).join('\n\n'), { ok: 'Yes' })
+}
+
+async function deliver(): Promise<void> {
+  if (isRaising) return
+  const goes = await askToDeliver()
+  if (typeof goes === 'string') tell('sumMsg', goes)
+  else if (goes) await run(true)
+}
+
+export function wireRaise(): void {
+  $('sumInvoice').addEventListener('click', () => void run(false))
+  $('sumDeliver').addEventListener('click', () => void deliver())
+}

@@ -1,0 +1,47 @@
+// On the sheet: an arrived special order is taken along after all, or the customer does not want it.
+import { client, tell } from '../../page/index.ts'
+import { $, rnSay } from '../../theme/index.ts'
+import { tidyQty } from '../figures.ts'
+import { distributorOf } from '../paper/build.ts'
+import { redrawRow, renderSheet, totals } from '../sheet/draw.ts'
+import { page, type Line } from '../state.ts'
+import { arrivedFor } from './known.ts'
+
+function order(line: Line, qty: number): void {
+  Object.assign(line, { ordered: qty, edited: true })
+  redrawRow(page.LINES.indexOf(line))
+  totals()
+}
+
+async function turnDown(line: Line): Promise<void> {
+  const [arrival, account] = [arrivedFor(line), page.ACCOUNT!]
+  if (!arrival || arrival.turndown) return
+  const reason = prompt(`Turn down the special order: ${tidyQty(Number(arrival.qty))} × ${line.part_no}?\n\n`
+    + 'It comes off this invoice now. Closing the order may need approval in Requests.\n\nWhy? (optional)', '')
+  if (reason === null) return
+  const { data, error, status } = await client.from('rn_special_order_turndowns').insert({
+    special_order_id: arrival.id, account_id: account.id, distributor_id: distributorOf(account), requested_by: page.ME!.id!, reason: reason.trim() || null,
+  }).select('id, status').maybeSingle()
+  if (!status) {
+    return rnSay('No signal', 'Turning a special order down is a request, so it needs a signal. Set it to 0 for now and turn it down when you are back in signal.')
+  }
+  if (!data) return rnSay('Not turned down', error?.message)
+  arrival.turndown = data
+  if (!page.LINES.includes(line)) return
+  Object.assign(line, { ordered: 0, edited: true })
+  renderSheet()
+  tell('sheetMsg', data.status === 'approved' ? `Turned down — ${line.part_no} is off this invoice and the special order is closed.`
+    : `Turn-down asked — ${line.part_no} is off this invoice; the special order closes when it is approved in Requests.`, 'ok')
+}
+
+export function wireArrived(): void {
+  $('sheetRows').addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLButtonElement>('[data-arrived], [data-turndown]')
+    const line = page.LINES[Number(button?.closest<HTMLElement>('[data-line]')?.dataset.line)]
+    const arrival = line && arrivedFor(line)
+    if (!button || !arrival) return
+    if (button.dataset.arrived !== undefined) return order(line, Number(arrival.qty))
+    button.disabled = true
+    void turnDown(line).finally(() => { button.disabled = false })
+  })
+}

@@ -1,0 +1,25 @@
+// How a special order reads under its line of the summary.
+import { RN_REQ_WORDS, rnIsAdmin } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { isSpecial, keyOf } from '../catalogue.ts'
+import { tidyQty } from '../figures.ts'
+import { page, type Line } from '../state.ts'
+import { arrivedFor } from './known.ts'
+
+export const dayOf = (instant: string | null) => (instant ? new Date(instant).toLocaleDateString() : '')
+export const wordsFor = (status: string) => RN_REQ_WORDS[status] ?? status
+
+/** What stands under a line of the summary about its request. */
+export function reqLine(line: Line): Markup {
+  if (!isSpecial(line) || arrivedFor(line)) return html``
+  const request = page.REQS.get(keyOf(line.part_no))
+  if (request) {
+    const isMine = [request.requested_by, request.raised_by].includes(page.ME?.id ?? '') || rnIsAdmin(page.ME?.role)
+    return html`Requested ${dayOf(request.requested_at)} — ${tidyQty(Number(request.qty))} — ${wordsFor(request.status)}
+      ${request.status === 'requested' && !page.READONLY && isMine && html`<button type="button" class="btn sm" data-change="${request.id}"
+        title="Change how many, when it is needed, or the note -- or withdraw it -- while it waits for approval">Change…</button>`}`
+  }
+  if (page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
+  return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${
+    tidyQty(line.ordered!)} as a special order</button>`
+}
