@@ -36,15 +36,7 @@ export async function testSite(): Promise<TestSite> {
   return {
     backend, files, line, browser, url,
     device: options => browser.newContext({ baseURL: url, viewport: { width: 1280, height: 800 }, locale: 'en-US', timezoneId: 'America/Denver', ...options }),
-    async signIn(device, login) {
-      // It outlasts every clock that a test sets on its device.
-      const session = { access_token: login.token, refresh_token: `none-${login.id}`, token_type: 'bearer', expires_in: 3600, expires_at: Date.parse('2100-01-01') / 1000, user: { id: login.id, email: login.email, aud: 'authenticated', role: 'authenticated', app_metadata: {}, user_metadata: {}, created_at: new Date().toISOString() } }
-      const key = `sb-${new URL(backend.url).hostname.split('.')[0]}-auth-token`
-      await device.addInitScript(([name, value]) => {
-        if (!sessionStorage.getItem('signed-in-by-test')) localStorage.setItem(name!, value!)
-        sessionStorage.setItem('signed-in-by-test', '1')
-      }, [key, JSON.stringify(session)])
-    },
+    async signIn(device, login) { await keep(device, loginOf(login)) },
     async stop() {
       await browser.close()
       await Promise.all([files.close(), line.close()])
@@ -53,6 +45,22 @@ export async function testSite(): Promise<TestSite> {
     },
   }
 }
+
+/** Where the application's client stores who has signed in. */
+export const loginKey = 'sb-127-auth-token'
+
+/** What it stores there. It outlasts every clock that a test sets. */
+export function loginOf({ id, email, token }: Login): Record<string, string> {
+  const user = { id, email, aud: 'authenticated', role: 'authenticated', app_metadata: {}, user_metadata: {}, created_at: new Date().toISOString() }
+  const ends = { expires_in: 3600, expires_at: Date.parse('2100-01-01') / 1000 }
+  return { [loginKey]: JSON.stringify({ access_token: token, refresh_token: `none-${id}`, token_type: 'bearer', ...ends, user }) }
+}
+
+/** Puts this into a device's storage before its first page opens: once, so that pages may change it. */
+export const keep = (device: BrowserContext, items: Record<string, string>) => device.addInitScript(given => {
+  if (location.origin === 'null' || localStorage.getItem('test.kept')) return
+  for (const [key, value] of Object.entries({ ...given, 'test.kept': 'yes' })) localStorage.setItem(key, value)
+}, items)
 
 /** Lets a login sign in by typing. */
 export async function givePassword(backend: TestBackend, login: Login, password = 'route 66'): Promise<string> {
@@ -100,10 +108,10 @@ export const settles = <T>(ask: () => T) => expect.poll(ask, { timeout: 30_000 }
 export const copied = (page: Page) => page.evaluate(() => window.RN_DATA!.cache())
 
 /** Time stands still on a page, or on every page that a device opens, until a test lets it pass. */
-export async function stopTime({ clock }: Page | BrowserContext): Promise<void> {
-  const now = Date.now()
-  await clock.install({ time: now })
-  await clock.pauseAt(now + 1)
+export async function stopTime({ clock }: Page | BrowserContext, at = Date.now()): Promise<void> {
+  // A clock runs from its installation on, and can't be stopped at a moment that has passed by then.
+  await clock.install({ time: at - 3_600_000 })
+  await clock.pauseAt(at)
 }
 
 /** Waits for what a bare page has begun. Its time limits are for a bad line: on a slow machine they must not run out meanwhile. */

@@ -2,7 +2,7 @@ import type { BrowserContext, Page, Request } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
 import { aCount, anotherStore, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Round } from './held.ts'
-import { barePage, copied, during, givePassword, inPage, pass, passUntil, settles, stopTime, testSite, type TestSite } from './kit.ts'
+import { barePage, copied, during, givePassword, inPage, loginKey, pass, passUntil, settles, stopTime, testSite, type TestSite } from './kit.ts'
 import { refusing, type Call } from './line.ts'
 
 let site: TestSite
@@ -66,7 +66,6 @@ function slowLine(page: Page, secondsFor: (call: Call) => number) {
 }
 
 interface StoredLogin { access_token: string, refresh_token: string, expires_at: number }
-const loginKey = 'sb-127-auth-token'
 const storedLogin = (page: Page) => page.evaluate(key => JSON.parse(localStorage.getItem(key)!) as StoredLogin, loginKey)
 const storeLogin = (page: Page, login: StoredLogin | null) => page.evaluate(([key, value]) => localStorage.setItem(key!, value!), [loginKey, JSON.stringify(login)])
 

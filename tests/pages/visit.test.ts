@@ -1,19 +1,16 @@
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
-import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
 
-let site: TestSite
+const { site, open } = frame()
 let territory: Row
 let store: Row
 let rep: Login
-let device: BrowserContext
 let page: Page
-let trouble: string[]
 
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 beforeEach(async () => {
   const { backend } = site
   const { id: distributor_id } = await aDistributor(backend)
@@ -32,21 +29,9 @@ beforeEach(async () => {
     })
   }
 })
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
-  expect(trouble).toEqual([])
-})
 
 async function begin(address = ''): Promise<void> {
-  device = await site.device()
-  await device.clock.install({ time: new Date('2026-10-13T10:00:00-06:00') })
-  await site.signIn(device, rep)
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-  page = await device.newPage()
-  trouble = troubleOn(page)
-  await page.goto(`visit.html${address}`)
+  page = await open(`visit.html${address}`, { who: rep, now: '2026-10-13T10:00' })
   await page.locator(address ? '#v-sheet.on' : '#v-pick.on').waitFor()
 }
 

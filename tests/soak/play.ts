@@ -3,7 +3,7 @@
 import type { Page } from 'playwright-core'
 import type { Login } from '../backend/kit.ts'
 import { aCount, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Store } from '../pages/held.ts'
-import { barePage, inPage, quiet, stopTime, type TestSite, type Tools } from '../pages/kit.ts'
+import { barePage, inPage, loginKey, quiet, stopTime, type TestSite, type Tools } from '../pages/kit.ts'
 import type { Way } from '../pages/line.ts'
 
 /** What the rep knows of a call. Where a save was cut off before any word of it, more than one state may be on file, or none. */
@@ -14,7 +14,6 @@ interface Tab { page: Page }
 export interface Played { steps: number, calls: number, documents: number, log: string[] }
 
 const day = '2026-03-06'
-const loginKey = 'sb-127-auth-token'
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 
 /** The same throws for the same seed. */

@@ -1,0 +1,78 @@
+// What every page test stands on: a site for the file, devices for each test, and nothing that goes wrong unseen.
+//
+//   const { site, open } = frame()
+//   const page = await open('visit.html', { who: rep, now: '2026-10-13T09:00', ...tablet })
+//   const tab = await open('visit.html', page.context())   // the same device; anything else is another one
+import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { keep, loginOf, stopTime, testSite, type TestSite } from './kit.ts'
+
+export interface Device extends BrowserContextOptions {
+  /** Signed in there already, without the form. */
+  who?: Login
+  /** What the clock shows there when the test begins, as in `2026-10-13T09:00`. It is right without it. */
+  now?: string
+  /** Time passes only when the test lets it: `page.clock.runFor(…)`. */
+  stopped?: boolean
+  /** What the application finds in the device's storage. */
+  stored?: Record<string, string>
+  /** Pages slide and fade. */
+  moves?: boolean
+}
+
+export interface Frame {
+  /** Up before the file's own `beforeAll`. */
+  site: TestSite
+  /** For what a test has to arrange before the first page opens. */
+  device: (options?: Device) => Promise<BrowserContext>
+  /** Opens a page on a device of its own, or as one more tab on the device that is given. */
+  open: (address: string, on?: Device | BrowserContext) => Promise<Page>
+}
+
+/** The moment at which a clock in that zone shows this. */
+function instantOf(shown: string, timeZone = 'America/Denver'): number {
+  const there = (at: number) => Date.parse(`${new Date(at).toLocaleString('sv-SE', { timeZone })}Z`)
+  const guess = Date.parse(`${shown}Z`)
+  return guess + guess - there(guess)
+}
+
+export function frame(): Frame {
+  const site = {} as TestSite
+  let devices: BrowserContext[] = []
+  let trouble: string[] = []
+
+  beforeAll(async () => { Object.assign(site, await testSite()) })
+  afterAll(() => site.stop?.())
+  afterEach(async () => {
+    await Promise.all(devices.map(device => device.close()))
+    for (const line of [site.line, site.files]) {
+      line.by()
+      await line.mend()
+    }
+    const seen = trouble
+    devices = []
+    trouble = []
+    expect(seen).toEqual([])
+  })
+
+  async function device({ who, now, stopped, stored, moves, ...options }: Device = {}): Promise<BrowserContext> {
+    const made = await site.device(options)
+    devices.push(made)
+    made.on('weberror', error => trouble.push(String(error.error())))
+    const time = now ? instantOf(now, options.timezoneId) : Date.now()
+    if (stopped) await stopTime(made, time)
+    else if (now) await made.clock.install({ time })
+    await keep(made, { ...(who ? loginOf(who) : {}), ...(moves ? {} : { 'rn.motion': 'off' }), ...stored })
+    return made
+  }
+
+  return {
+    site, device,
+    async open(address, on = {}) {
+      const page = await ('newPage' in on ? on : await device(on)).newPage()
+      await page.goto(address)
+      return page
+    },
+  }
+}
