@@ -1,0 +1,52 @@
+// What the Invoices page knows: a territory's documents, and the one that shows.
+import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
+import { rnParam, rnPayWeek, type Profile } from '../session/index.ts'
+
+export type Doc = Row<'rn_invoices'>
+export type Line = Row<'rn_invoice_lines'>
+
+/** What the list draws. The ink stays behind: it is heavy, and nothing here shows it. */
+export const LIST_COLUMNS = `id, document_no, kind, status, doc_date, created_at, week_ending, territory_id, account_id, account_name,
+  invoice_total, line_count, unpriced_lines, visit_id, signed_at, signed_on_paper, delivered_at`
+
+export type ListRow = Pick<Row<'rn_invoice_summary'>,
+  'id' | 'document_no' | 'kind' | 'status' | 'doc_date' | 'created_at' | 'week_ending' | 'territory_id' | 'account_id' | 'account_name'
+  | 'invoice_total' | 'line_count' | 'unpriced_lines' | 'visit_id' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
+
+/** The address of a call to go back into; no other page is one. */
+const visitPage = (address: string | null) => (/^visit\.html(\?[^#]*)?$/.test(address ?? '') ? address : null)
+
+/** The letterhead, and the distributor's rules beside it. */
+export type Distributor = Partial<Row<'rn_distributor_settings'>> & { name?: string | null }
+
+export const page = {
+  ME: null as Partial<Profile> | null,
+  TERR: null as { id: string, name: string } | null,
+  ROWS: [] as ListRow[],
+  /** Why these rows could not be read anew; they are those of the last time. */
+  UNREAD: '',
+  DIST: {} as Distributor,
+
+  /** The document on screen with its lines; nothing while the list shows. */
+  SHOWING: null as Doc | null,
+  LINES: [] as Line[],
+  /** The list's groups that somebody has opened. */
+  OPEN: new Set<string>(),
+
+  /** The document that the address named as the page was loaded, and its call once it is known. */
+  ARRIVED_I: rnParam('i'),
+  ARRIVED_VISIT_ID: undefined as string | null | undefined,
+  ARRIVED_VISIT: visitPage(rnParam('v')),
+  /** The way back to where the call began belongs to that document, and is spent once the list was shown. */
+  ORIGIN_SPENT: false,
+}
+
+/** `list`: its rows; `doc`: another document shows, or the same one as it now is; `paper`: only what its paper reads. */
+export const { changed, whenChanged } = changes<'list' | 'doc' | 'paper'>()
+
+/** A signature on the printed copy is a signature. */
+export const inked = (doc: Pick<Doc, 'signature' | 'signed_on_paper'>): boolean => !!doc.signature || !!doc.signed_on_paper
+
+/** The week that a document is booked in. */
+export const wkOf = ({ week_ending, doc_date }: Pick<ListRow, 'week_ending' | 'doc_date'>): string => week_ending ?? rnPayWeek(doc_date)
