@@ -1,0 +1,163 @@
+// From the order summary of a call to its paper. The day is Tuesday 2026-10-13, weeks end on Friday.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
+
+const { site, open } = frame()
+
+let distributor_id: string
+let territory: Row
+let van: Row
+let store: Row
+let rep: Login
+let products: Record<string, Row>
+
+/** What the store pays for each part: its price, and the incentive that is billed with it. */
+const shelf = { A: [20, 2.5], B: [10, null], R: [32.15, null], S: [5, null], Q: [null, null] } as const
+
+beforeEach(async () => {
+  const { backend } = site
+  distributor_id = String((await aDistributor(backend)).id)
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD', short_van_allowance: 2, warehouse_email: 'a@x.com; b@y.com' })
+  await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
+  territory = await aTerritory(backend, distributor_id, { name: '12' })
+  van = await aVan(backend, territory)
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
+  store = await aStore(backend, territory, { name: 'Main St. Motors' })
+  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id, account_no: '4410' })
+  products = {}
+  for (const [sort, [part_no, [price, container_incentive]]] of Object.entries(shelf).entries()) {
+    const product = await aRow(backend, 'rn_products', {
+      distributor_id, part_no, oem: part_no === 'Q' ? 'Northfield' : null, case_qty: part_no === 'Q' ? 24 : null, special_order: part_no === 'S',
+    })
+    products[part_no] = product
+    if (price) await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id: list.id, product_id: product.id, price, effective_from: '2026-01-01' })
+    await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, product_id: product.id, part_no, sort, container_incentive })
+  }
+})
+
+const onVan = async (stock: Record<string, number>) => {
+  for (const [part_no, qty] of Object.entries(stock)) await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason: 'count' })
+}
+
+async function aSavedCall(orders: Record<string, number>): Promise<Row> {
+  const visit = await aCall(site.backend, store, { visit_date: '2026-10-13', week_ending: '2026-10-16', visited_by: rep.id })
+  for (const [sort, [part_no, ordered]] of Object.entries(orders).entries()) {
+    await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id: visit.id, part_no, product_id: products[part_no]!.id, ordered, sort })
+  }
+  return visit
+}
+
+let page: Page
+const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const row = (part: string, table = '#sumRows') => page.locator(`${table} tr`, { has: page.locator('.part b', { hasText: new RegExp(`^${part}$`) }) })
+const button = () => page.locator('#sumInvoice').innerText()
+
+/** The store's call on its sheet, with these orders typed. */
+async function onSheet(orders: Record<string, number> = {}): Promise<void> {
+  page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await page.locator('#v-sheet.on').waitFor()
+  for (const [part, qty] of Object.entries(orders)) await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
+}
+
+async function summary(): Promise<void> {
+  await page.locator('#toSummary').click()
+  await page.locator('#v-sum.on').waitFor()
+}
+
+/** What the page that a raise leads to says first. */
+async function raised(): Promise<string> {
+  await page.waitForURL(/invoice\.html/)
+  await page.locator('#v-doc.on').waitFor()
+  return words('#arrive')
+}
+
+const papers = () => site.backend.sql(`select i.kind, i.status, i.document_no, l.part_no, l.qty::float, l.amount::float from rn_invoices i
+  left join rn_invoice_lines l on l.invoice_id = i.id where i.account_id = $1 order by i.created_at, i.document_no, l.sort`, [store.id])
+const held = (part: string) => site.backend.sql('select sum(qty)::float as n from rn_stock_moves where location_id = $1 and part_no = $2', [van.id, part])
+
+test('OEM parts go out in whole cases, on a slip of their own', async () => {
+  await onVan({ A: 10, B: 10 })
+  await aSavedCall({ A: 6, B: 3, Q: 17 })
+  await onSheet()
+  await summary()
+  expect(await row('Q').locator('[data-box]').inputValue()).toBe('24')
+  expect(await words('#v-sum .figures')).toBe('33 items 3 lines $165.00 invoice total $150.00 without spiffs 1 OEM line → own OEM slip')
+  expect(await words('#sumBlock')).toBe('1 OEM line rounded to whole cases — OEM never goes out as individuals.')
+  await settles(button).toBe('Generate invoice (2 lines) + OEM slip (1 line)')
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 2 lines, $165.00 · OEM slip, 1 line.')
+  expect(await papers()).toEqual([
+    { kind: 'product', status: 'draft', document_no: 'VOD-000001', part_no: 'A', qty: 6, amount: 135 },
+    { kind: 'product', status: 'draft', document_no: 'VOD-000001', part_no: 'B', qty: 3, amount: 30 },
+    { kind: 'oem', status: 'draft', document_no: 'VOD-000002', part_no: 'Q', qty: 24, amount: null },
+  ])
+  expect([await held('A'), await held('B')]).toEqual([[{ n: 10 }], [{ n: 10 }]])
+})
+
+test('what the van lacks is invoiced all the same or lost, and beyond the allowance refused', async () => {
+  await onVan({ A: 4 })
+  await onSheet({ A: 6, R: -2 })
+  await summary()
+  await settles(() => words('#sumBlock')).toBe('Van is short 2 across 1 line (A) — within the 2 the distributor allows; you will be asked when you invoice.')
+  expect(await words('#sRetWrap')).toBe('2 returning · $64.30 credit memo')
+  expect(await words('#sumRows tr:nth-child(2) .back')).toBe('coming back — goes on the credit memo')
+  expect([await words('#sTotal'), await row('R').locator('.total').innerText()]).toEqual(['$135.00', '-$64.30'])
+  await settles(button).toBe('Generate invoice (1 line) + credit memo (1 line)')
+  await page.locator('#sumInvoice').click()
+  await page.locator('#mShort.on').waitFor()
+  expect(await page.locator('#mShort [value=invoice]').isChecked()).toBe(true)
+  await page.locator('#mShort label', { hasText: 'Lost sale — take 2 off and record it' }).click()
+  await page.locator('#shortGo').click()
+  expect(await raised()).toBe('Generated — invoice, 1 line, $90.00 · credit memo, 1 line, $64.30.')
+  expect(await site.backend.sql(
+    'select ordered::float, lost_qty::float, lost_unit_value::float from rn_visit_lines l join rn_visits v on v.id = visit_id where account_id = $1 and part_no = $2', [store.id, 'A']))
+    .toEqual([{ ordered: 4, lost_qty: 2, lost_unit_value: 22.5 }])
+})
+
+test('a van that is short by more than the distributor allows', async () => {
+  await onVan({ A: 3 })
+  await onSheet({ A: 6 })
+  await summary()
+  expect(await words('#sumBlock')).toBe('Van is short by more than the 2 allowed on A (short 3) — Invoice is refused until the van\'s count is corrected. '
+    + 'Submit for delivery still works: the warehouse pulls it.')
+  expect(await page.locator('#sumInvoice').isDisabled()).toBe(true)
+  await row('A').locator('[data-box]').fill('5')
+  expect(await page.locator('#sumInvoice').isEnabled()).toBe(true)
+  await row('A').locator('[data-box]').fill('0')
+  await page.locator('#sumBack').focus()
+  await settles(() => words('#sheetMsg')).toBe('Everything was zeroed — there is no order left to summarize.')
+})
+
+test('the signal goes between two documents, and the next press makes the other one', async () => {
+  await aSavedCall({ A: 6, B: 3, Q: 24 })
+  await onSheet()
+  await summary()
+  let documents = 0
+  site.line.by(({ method, path }, pass) => {
+    if (method === 'POST' && path.startsWith('/rest/v1/rn_invoices?')) documents += 1
+    return documents > 1 ? null : pass()
+  })
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#sumMsg')).toMatch(/^Could not raise: /)
+  site.line.by()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — OEM slip, 1 line. The invoice VOD-000001 already stands for this call (draft), so its 2 lines were not raised again.')
+  expect(new Set((await papers()).map(({ document_no }) => document_no)).size).toBe(2)
+})
+
+test('a change that is saved later is written onto paper that is still the rep’s', async () => {
+  await aSavedCall({ A: 6, B: 3 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  await onSheet({ A: 4, B: 0, R: 2 })
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved .*\. Delivery paper updated — Invoice VOD-000001: A 6 → 4, R added, 2, B taken off\.$/)
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 4], ['R', 2]])
+})
