@@ -14,31 +14,66 @@ export interface Letterhead {
   /** An image as a data address. */
   logo_data?: Text
   invoice_template?: Text
+  /** The distributor's number with the manufacturer. */
+  supplier_no?: Text
+  signatory_name?: Text
+  signatory_title?: Text
 }
 
 export const gap = (words: string): Markup => html`<span class="gap">${words}</span>`
 
-export const templateOf = ({ invoice_template: chosen }: Letterhead): string => (chosen === 'modern' || chosen === 'plain' ? chosen : 'classic')
+const templateOf = ({ invoice_template: chosen }: Letterhead): string => (chosen === 'modern' || chosen === 'plain' ? chosen : 'classic')
 
 export const cityLine = (city: Text, state: Text, postalCode: Text): string => `${[city, state].filter(Boolean).join(', ')} ${postalCode ?? ''}`.trim()
 
-export const inLines = (lines: Text[]): Markup[] => lines.filter(Boolean).map(line => html`<div>${line}</div>`)
+const inLines = (lines: Text[]): Markup[] => lines.filter(Boolean).map(line => html`<div>${line}</div>`)
+
+export interface Head {
+  title: string
+  supplier?: Markup | false
+  /** Label and value, in turn. */
+  fields: [label: string, value: unknown][]
+  parties: Markup[]
+}
+
+/** A whole sheet: what each has at its top, then what it is about. */
+export const framed = ({ title, supplier, fields, parties }: Head, dist: Letterhead, content: Markup): Markup => html`
+  <div class="${window.RN_PAPER_SCOPED ? 'rnsheet' : 'sheet'} t-${templateOf(dist)}">
+    ${header(title, dist)}
+    ${supplier}
+    <div class="meta">
+      ${remitTo(dist)}
+      <div class="docfields">${fields.map(([label, value]) => html`<b>${label}:</b><span>${value}</span>`)}</div>
+    </div>
+    <div class="parties">${parties}</div>
+    ${content}
+  </div>`
+
+/** A number as on a typewriter; one that is missing says so. */
+export const mono = (value: Text, missing = ''): Markup => (value || !missing ? html`<span class="mono">${value}</span>` : gap(missing))
+
+export function party(heading: string, lines: Text[]): Markup {
+  const shown = inLines(lines)
+  return html`<div><b>${heading}:</b>${shown.length ? shown : gap('[not recorded]')}</div>`
+}
+
+export const legalName = ({ legal_name, name }: Letterhead): Text => legal_name || name
 
 const logo = ({ logo_data }: Letterhead) => html`<img class="logo" src="${logo_data}" alt="">`
 
-export function header(title: string, dist: Letterhead): Markup {
+function header(title: string, dist: Letterhead): Markup {
   if (templateOf(dist) !== 'modern') return html`<h1>${title}</h1>`
   return html`<div class="band">
-    ${dist.logo_data ? logo(dist) : html`<span class="bigname">${dist.legal_name || dist.name}</span>`}
+    ${dist.logo_data ? logo(dist) : html`<span class="bigname">${legalName(dist)}</span>`}
     <span class="btitle">${title}</span>
   </div>`
 }
 
 /** Whom to pay, beside the logo where the look has it there. */
-export function remitTo(dist: Letterhead): Markup {
+function remitTo(dist: Letterhead): Markup {
   const { name, legal_name, address, city, state, postal_code, phone } = dist
   const block = legal_name || address
-    ? html`<div class="from"><b>${legal_name || name}</b>${inLines([address, cityLine(city, state, postal_code), phone])}</div>`
+    ? html`<div class="from"><b>${legalName(dist)}</b>${inLines([address, cityLine(city, state, postal_code), phone])}</div>`
     : html`<div class="from"><b>${name || 'Distributor'}</b><div>${gap('[no remit-to address on file — set it in distributor settings]')}</div></div>`
   return templateOf(dist) === 'classic' && dist.logo_data ? html`<div class="lockup">${logo(dist)}${block}</div>` : block
 }

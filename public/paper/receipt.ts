@@ -1,6 +1,6 @@
 // The receipt for money that is not against a document.
 import { html, type Markup } from '../theme/index.ts'
-import { cityLine, gap, header, inLines, remitTo, templateOf, type Letterhead } from './letterhead.ts'
+import { cityLine, framed, mono, party, type Letterhead } from './letterhead.ts'
 import { rnpDate, rnpMoney, rnpPayWord } from './words.ts'
 
 type Text = string | null | undefined
@@ -23,26 +23,23 @@ export interface Receipt {
 }
 
 export function receipt(paid: Receipt, dist: Letterhead): Markup {
-  const payer = inLines([paid.bill_to_name, paid.bill_to_address, cityLine(paid.bill_to_city, paid.bill_to_state, paid.bill_to_postal_code)])
+  const { method, reference, notes, bill_to_name, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code } = paid
   const amount = rnpMoney(paid.amount)
-  return html`<div class="${window.RN_PAPER_SCOPED ? 'rnsheet' : 'sheet'} t-${templateOf(dist)}">
-    ${header('PAYMENT RECEIPT', dist)}
-    <div class="meta">
-      ${remitTo(dist)}
-      <div class="docfields">
-        <b>Date Received:</b><span>${rnpDate(paid.received_on)}</span>
-        <b>Customer No:</b><span class="mono">${paid.customer_no || gap('not recorded')}</span>
-        ${paid.method === 'check' && html`<b>Check No:</b><span class="mono">${paid.reference}</span>`}
-        <b>Received by:</b><span>${paid.received_by_name}</span>
-      </div>
-    </div>
-    <div class="parties"><div><b>Received from:</b>${payer.length ? payer : gap('[not recorded]')}</div></div>
+  return framed({
+    title: 'PAYMENT RECEIPT',
+    fields: [
+      ['Date Received', rnpDate(paid.received_on)],
+      ['Customer No', mono(paid.customer_no, 'not recorded')],
+      ...method === 'check' ? [['Check No', mono(reference)] as [string, Markup]] : [],
+      ['Received by', paid.received_by_name],
+    ],
+    parties: [party('Received from', [bill_to_name, bill_to_address, cityLine(bill_to_city, bill_to_state, bill_to_postal_code)])],
+  }, dist, html`
     <table>
       <thead><tr><th>Payment</th><th>Applied to</th><th class="num">Amount</th></tr></thead>
-      <tbody><tr><td>${rnpPayWord(paid.method, paid.reference)}</td><td>${paid.notes || 'the account'}</td><td class="num">${amount}</td></tr></tbody>
+      <tbody><tr><td>${rnpPayWord(method, reference)}</td><td>${notes || 'the account'}</td><td class="num">${amount}</td></tr></tbody>
     </table>
     <table class="foot"><tbody><tr><td class="lbl">Amount received:</td><td class="num">${amount}</td></tr></tbody></table>
     <div class="terms"><b>PAYMENT ON ACCOUNT</b><br>
-      Received with thanks and applied to the account${paid.notes && ' as shown above'}. Keep this receipt for your records.</div>
-  </div>`
+      Received with thanks and applied to the account${notes && ' as shown above'}. Keep this receipt for your records.</div>`)
 }

@@ -1,0 +1,77 @@
+// What a sheet is drawn from: rows of the database, or records with the same columns.
+
+type Text = string | null | undefined
+type Figure = number | string | null | undefined
+
+export interface PaperDocument {
+  /** `product`, `oem`, `credit`; `agreement` and `return` for equipment. */
+  kind?: Text
+  status?: Text
+  document_no?: Text
+  doc_date?: Text
+  delivered_at?: Text
+  delivered_by_name?: Text
+  voided_at?: Text
+  customer_no?: Text
+  customer_po?: Text
+  salesperson?: Text
+  bill_to_name?: Text
+  bill_to_address?: Text
+  bill_to_city?: Text
+  bill_to_state?: Text
+  bill_to_postal_code?: Text
+  ship_to_name?: Text
+  ship_to_address?: Text
+  /** The store's code. */
+  ship_to_ref?: Text
+  ship_to_city?: Text
+  ship_to_state?: Text
+  ship_to_postal_code?: Text
+  tax_amount?: Figure
+  notes?: Text
+  /** An image as a data address. */
+  signature?: Text
+  signed_on_paper?: boolean | null
+  received_by?: Text
+  signed_name?: Text
+  signed_title?: Text
+  signed_at?: Text
+  /** The wording that was agreed to, as it stood that day. */
+  terms_title?: Text
+  terms_body?: Text
+  /** Absent where nobody asked, or nothing answered: that is not "none". */
+  payments?: PaperPayment[]
+  pay_method?: PayMethod
+}
+
+export interface PaperPayment { method: string, amount: Figure, reference?: Text }
+
+export type PayMethod = 'net30' | 'check' | 'cash' | 'card'
+
+export interface PaperLine {
+  part_no?: Text
+  description?: Text
+  unit?: Text
+  /** Below zero for what came back. */
+  qty?: Figure
+  /** What was ordered, where less went out. */
+  qty_asked?: Figure
+  unit_price?: Figure
+  unit_incentive?: Figure
+  amount?: Figure
+  serials?: Text[] | null
+  note?: Text
+  /** From here on: a machine of an equipment document. */
+  serial_no?: Text
+  placed_on?: Text
+  condition?: Text
+  fittings_complete?: boolean | null
+  fittings_missing?: Text
+}
+
+export interface PaperOptions {
+  /** For a reader who may not see prices. */
+  priceless?: boolean
+  /** Draws an order that is no document yet. */
+  order?: { heading: string, note?: Text, rep?: Text }
+}

@@ -1,0 +1,34 @@
+// What the lines come to, and what of it is paid.
+import { html, type Markup } from '../theme/index.ts'
+import type { PaperDocument, PaperLine } from './document.ts'
+import type { Face } from './faces.ts'
+import { figure, rnpMoney, rnpPayWord } from './words.ts'
+
+const row = (label: string, amount: number) => html`<tr><td class="lbl">${label}:</td><td class="num">${rnpMoney(amount)}</td></tr>`
+
+const totals = { invoice: ['Net Invoice', 'Invoice Total'], credit: ['Net Credit', 'Credit Total'] } as const
+
+export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPriced, sign }: Face): Markup | false {
+  // A machine that comes home is not billed.
+  if (!isPriced || name === 'return') return false
+  const net = lines.reduce((sum, { amount }) => sum + figure(amount), 0) * sign
+  return html`<table class="foot"><tbody>${name === 'invoice' || name === 'credit'
+    ? owed(inv, net, name)
+    : row('Total value of equipment', net)}</tbody></table>`
+}
+
+function owed(inv: PaperDocument, net: number, name: keyof typeof totals): Markup {
+  const tax = figure(inv.tax_amount)
+  const [before, after] = totals[name]
+  return html`${row(before, net)}${row('Sales Tax', tax)}${row(after, net + tax)}${name === 'invoice' && rnpPaidRows(inv, net + tax)}`
+}
+
+/** An account on terms shows nothing here unless money was in fact taken. */
+export function rnpPaidRows({ payments, pay_method }: PaperDocument, total: number): Markup | false {
+  if (!payments || (!payments.length && (!pay_method || pay_method === 'net30'))) return false
+  const paid = payments.reduce((sum, { amount }) => sum + figure(amount), 0)
+  return html`${payments.length
+    ? payments.map(({ method, reference, amount }) => row(`Paid by ${rnpPayWord(method, reference)}`, -figure(amount)))
+    : row(`Paid by ${rnpPayWord(pay_method)}`, 0)}
+    <tr class="due"><td class="lbl">Balance Due:</td><td class="num"><b>${rnpMoney(total - paid)}</b></td></tr>`
+}

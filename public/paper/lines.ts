@@ -1,0 +1,81 @@
+// What the paper is about: its lines, in the columns of its face.
+import { html, type Markup } from '../theme/index.ts'
+import type { PaperLine } from './document.ts'
+import type { Face } from './faces.ts'
+import { gap, mono } from './letterhead.ts'
+import { figure, rnpDate, rnpMoney } from './words.ts'
+
+interface Column { heading: string, cell: (line: PaperLine) => unknown, isFigure?: true }
+
+const faint = (words: string) => html`<span class="faint">${words}</span>`
+const number: Column['cell'] = ({ part_no }) => mono(part_no)
+const serial: Column['cell'] = ({ serial_no }) => (serial_no ? mono(serial_no) : faint('—'))
+const has = (value: unknown) => value !== null && value !== undefined && value !== ''
+
+function goods({ isPriced, sign }: Face): Column[] {
+  const columns: Column[] = [
+    { heading: 'Item Number', cell: number },
+    { heading: '', cell: described },
+    { heading: 'Unit', cell: ({ unit }) => unit || 'EACH' },
+    { heading: 'Quantity', isFigure: true, cell: ({ qty, qty_asked }) => html`${has(qty) && figure(qty) * sign}${
+      has(qty_asked) && figure(qty_asked) !== figure(qty) && html`<small>asked ${qty_asked}</small>`}` },
+  ]
+  if (!isPriced) return columns
+  return [
+    ...columns,
+    { heading: 'Price', isFigure: true, cell: ({ unit_price, unit_incentive }) =>
+      (has(unit_price) ? rnpMoney(figure(unit_price) + figure(unit_incentive)) : gap('no price')) },
+    { heading: 'Amount', isFigure: true, cell: ({ amount }) => has(amount) && rnpMoney(figure(amount) * sign) },
+  ]
+}
+
+function described({ description, serials, note }: PaperLine): Markup {
+  const read = (serials ?? []).flatMap(serial => serial?.trim() || [])
+  return html`${description}${read.length > 0 && html`<small>S/N: ${read.join(', ')}</small>`}${note?.trim() && html`<small>Note: ${note.trim()}</small>`}`
+}
+
+const lent = ({ isPriced }: Face): Column[] => [
+  { heading: 'Items', cell: number },
+  { heading: '', cell: ({ description }) => description },
+  { heading: 'Serial No.', cell: serial },
+  { heading: 'Date', cell: ({ placed_on }) => mono(rnpDate(placed_on)) },
+  ...isPriced ? [{ heading: 'Cost', isFigure: true, cell: ({ amount }) => (has(amount) ? rnpMoney(amount) : gap('no cost')) } satisfies Column] : [],
+]
+
+const conditions: Record<string, string> = { unusable: 'Unusable', needs_work: 'Needs work', good: 'Good', excellent: 'Excellent' }
+
+const collected: Column[] = [
+  { heading: 'Items', cell: number },
+  { heading: '', cell: ({ description }) => description },
+  { heading: 'Serial No.', cell: serial },
+  { heading: 'Condition', cell: ({ condition }) => html`<b>${conditions[condition ?? ''] ?? '—'}</b>` },
+  { heading: 'Fittings', cell: line => html`${fittings(line)}${line.note && html`<small class="found">${line.note}</small>`}` },
+]
+
+/** Unanswered is not the same as nothing missing. */
+function fittings({ fittings_complete: complete, fittings_missing: missing }: PaperLine): unknown {
+  if (complete) return 'All there'
+  return complete === false ? `Missing${missing ? `: ${missing}` : ' some'}` : faint('not said')
+}
+
+const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
+
+export function linesTable(lines: PaperLine[], face: Face): Markup {
+  const columns = face.name === 'agreement' ? lent(face) : face.name === 'return' ? collected : goods(face)
+  const rows = face.name === 'agreement' ? lines : lines.toSorted((a, b) => collator.compare(a.part_no ?? '', b.part_no ?? ''))
+  const cell = (tag: 'th' | 'td', { isFigure }: Column, content: unknown) =>
+    (tag === 'th' ? html`<th${isFigure && html` class="num"`}>${content}</th>` : html`<td${isFigure && html` class="num"`}>${content}</td>`)
+  return html`<table class="lines">
+    <thead><tr>${columns.map(column => cell('th', column, column.heading))}</tr></thead>
+    <tbody>${rows.length
+      ? rows.map(line => html`<tr>${columns.map(column => cell('td', column, column.cell(line)))}</tr>`)
+      : html`<tr><td colspan="${columns.length}">${gap('No lines.')}</td></tr>`}</tbody>
+    ${rows.length > 0 && columns.some(({ heading }) => heading === 'Quantity') && totalQty(rows, face, columns.length)}
+  </table>`
+}
+
+function totalQty(lines: PaperLine[], { sign }: Face, width: number): Markup {
+  const total = Number(lines.reduce((sum, { qty }) => sum + figure(qty), 0).toFixed(2)) * sign
+  return html`<tfoot><tr><td colspan="3" class="num"><b>Total Qty:</b></td><td class="num"><b>${total}</b></td>${
+    width > 4 && html`<td colspan="${width - 4}"></td>`}</tr></tfoot>`
+}

@@ -1,0 +1,37 @@
+// Where the paper is signed.
+import { html, type Markup } from '../theme/index.ts'
+import type { PaperDocument } from './document.ts'
+import { isEquipment, type Face } from './faces.ts'
+import { gap, legalName, type Letterhead } from './letterhead.ts'
+
+const rule = html`<span class="rule"></span>`
+
+const ink = (signature: string) => html`<img class="sigimg" src="${signature}" alt="signature">`
+const onFile = ({ signed_on_paper }: PaperDocument) => signed_on_paper && html` <small>(signed copy on file)</small>`
+
+export const signBlock = (inv: PaperDocument, face: Face, dist: Letterhead): Markup => (isEquipment(face) ? bothSides(inv, face, dist) : html`
+  <div class="sign">
+    <div>Received by: ${inv.received_by}${inv.signature && ink(inv.signature)}${onFile(inv)}</div>
+    <div>Date: ${inv.delivered_at && new Date(inv.delivered_at).toLocaleString('en-US')}</div>
+    <div>Delivered by: ${inv.delivered_by_name}</div>
+  </div>`)
+
+/** The distributor's officer signs with a pen: nobody's ink on the screen stands for theirs. */
+function bothSides(inv: PaperDocument, { name }: Face, dist: Letterhead): Markup {
+  const isLoan = name === 'agreement'
+  return html`<div class="sign both">
+    <div>
+      <b>${legalName(dist)}</b>
+      <div>${isLoan ? 'By' : 'Collected by'}: ${rule}</div>
+      ${isLoan && html`<div>Name: ${dist.signatory_name || gap('[no signatory set]')}</div><div>Title: ${dist.signatory_title}</div>`}
+    </div>
+    <div>
+      <b>${isLoan ? 'Accepted and Agreed' : 'Released by'}:</b>
+      <div>${inv.bill_to_name}</div>
+      <div>By: ${inv.signature ? ink(inv.signature) : rule}${onFile(inv)}</div>
+      <div>Name: ${inv.signed_name}</div>
+      <div>Title: ${inv.signed_title}</div>
+      <div>Date: ${inv.signed_at ? new Date(inv.signed_at).toLocaleDateString('en-US') : rule}</div>
+    </div>
+  </div>`
+}
