@@ -1,12 +1,14 @@
 // Submits documents in turn, offers to take that back, and shows the rep what comes next.
-import { client, tell } from '../../page/index.ts'
+import { client } from '../../page/index.ts'
 import { rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
-import { $, counted, draw, html, rnLoading } from '../../theme/index.ts'
-import { readSiblings, settleVisit } from '../doc/call.ts'
-import { openDoc } from '../doc/open.ts'
+import { $, counted, html } from '../../theme/index.ts'
+import { readCall, settleVisit } from '../doc/call.ts'
+import { nameOf } from '../doc/clear.ts'
+import { acting, again, openDoc, say } from '../doc/open.ts'
 import { load } from '../list/read.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { originUrl, toList } from '../way.ts'
+import { wireCheck } from './check.ts'
 import { issueDoc, type HeldBack } from './issue.ts'
 
 /** Answers the document, or what held it back. */
@@ -25,33 +27,28 @@ async function submitOne(id: string): Promise<Doc | HeldBack> {
 }
 
 /** The first document that is held back says why, on its own page, and those behind it wait. `remark` is said with whatever comes of it. */
-export async function submitAll(ids: string[], remark = ''): Promise<void> {
-  const bar = $('docBar')
-  if (bar.inert) return
-  bar.inert = true
-  rnLoading(true)
-  tell('docMsg', '')
-  try {
-    const done: Doc[] = []
-    for (const id of ids) {
-      const one = await submitOne(id)
-      if ('why' in one) return await holdBack(id, one, done, remark)
-      done.push(one)
-    }
-    const [visit] = await Promise.all([settleVisit(done[0]!.visit_id), load()])
-    offerUndo(done)
-    await afterSubmit(done[0]!, visit, remark)
-  } finally {
-    bar.inert = false
-    rnLoading(false)
+async function inTurn(ids: string[], remark: string): Promise<void> {
+  const done: Doc[] = []
+  for (const id of ids) {
+    const one = await submitOne(id)
+    if ('why' in one) return holdBack(id, one, done, remark)
+    done.push(one)
   }
+  offerUndo(done)
+  await afterSubmit(done[0]!, remark)
+}
+
+export async function submitAll(ids: string[], remark = ''): Promise<void> {
+  if ($('v-doc').inert) return
+  say('')
+  await acting(() => inTurn(ids, remark))
 }
 
 async function holdBack(id: string, { why, moved }: HeldBack, done: Doc[], remark: string): Promise<void> {
   if (done.length) offerUndo(done)
-  if (moved || done.length) await load()
-  if (moved || page.SHOWING?.id !== id) await openDoc(id, page.SHOWING?.id === id)
-  tell('docMsg', html`${why}${remark && html` <span class="gold">${remark}</span>`}`)
+  if (page.SHOWING?.id !== id) await Promise.all([load(), openDoc(id)])
+  else if (moved) await again({ id })
+  say(html`${why}${remark && html` <span class="gold">${remark}</span>`}`)
 }
 
 function offerUndo(docs: Doc[]): void {
@@ -59,7 +56,7 @@ function offerUndo(docs: Doc[]): void {
   const numbers = docs.flatMap(({ document_no }) => document_no ?? []).join(', ')
   const label = more.length
     ? `Submitted ${docs.length} documents${numbers && `: ${numbers}`}.`
-    : `Submitted ${rnKindWord(first.kind)}${numbers && ` ${numbers}`}.`
+    : `Submitted ${nameOf(first)}.`
   rnOfferUndo(label, rnViewUrl({ t: page.TERR?.id ?? first.territory_id, i: first.id, more: more.map(({ id }) => id).join(',') }))
 }
 
@@ -67,15 +64,15 @@ function offerUndo(docs: Doc[]): void {
 const goodsOf = ({ kind, product_kind }: Pick<Doc, 'kind' | 'product_kind'>) => `${kind} ${product_kind ?? 'product'}`
 
 /** To the call's other paper, back to where the call began, or to the list. */
-export async function afterSubmit(doc: Doc, visit: string | null, remark = ''): Promise<void> {
-  const { data, error } = await readSiblings(doc)
-  const others = data ?? []
+async function afterSubmit(doc: Doc, remark: string): Promise<void> {
+  const [visit, { data, error }] = await Promise.all([settleVisit(doc.visit_id), readCall(doc)])
+  const others = data?.filter(({ id }) => id !== doc.id) ?? []
   const twin = others.find(one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && goodsOf(one) !== goodsOf(doc))
   const remarked = remark && html` <span class="gold">${remark}</span>`
   if (twin) {
-    await openDoc(twin.id)
+    await Promise.all([load(), openDoc(twin.id)])
     const next = `Now the ${rnKindWord(twin.kind)} from the same call.`
-    return tell('docMsg', html`Submitted. Signed and on file. Email a copy is on the document if the store wants one. ${next}${remarked}`, 'ok')
+    return say(html`Submitted. Signed and on file. Email a copy is on the document if the store wants one. ${next}${remarked}`, 'ok')
   }
   const copies = others.filter(one => one.status === 'draft' && goodsOf(one) === goodsOf(doc)).length
   const settled = visit === 'complete' ? ' All of this call’s paper is settled — the visit is complete.' : ''
@@ -86,10 +83,10 @@ export async function afterSubmit(doc: Doc, visit: string | null, remark = ''): 
   toList()
   await load()
   const warning = `This call also has ${counted(copies, `other ${rnKindWord(doc.kind)}`)} still in draft — almost certainly a duplicate. Open it and delete it.`
-  draw($('listSub'), html`<span class="msg ok">Submitted and signed.${!copies && settled}</span>${
-    copies > 0 && html` <span class="gold">${warning}</span>`}${remarked}`)
+  say(html`Submitted and signed.${copies ? html` <span class="gold">${warning}</span>` : settled}${remarked}`, 'ok')
 }
 
 export function wireSubmit(): void {
+  wireCheck()
   $('issueDoc').addEventListener('click', () => { if (page.SHOWING) void submitAll([page.SHOWING.id]) })
 }

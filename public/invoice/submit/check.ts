@@ -1,7 +1,7 @@
 // What is about to become evidence, shown only where Submit has something to ask.
 import { boxOf, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnKindLabel } from '../../session/index.ts'
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
 import { money, usDate } from '../figures.ts'
 import { page, type Doc, type Line } from '../state.ts'
 
@@ -35,8 +35,11 @@ export function confirmSubmit(doc: Doc, lines: Line[], question: string, writeof
   $('submitAsk').textContent = question
   $('submitNoteWrap').hidden = !writeoff
   boxOf('submitNote').value = doc.notes ?? ''
+  // Nothing is on its way while somebody reads.
+  rnLoading(false)
   return new Promise(resolve => {
     answer = note => {
+      rnLoading(true)
       closeModal('mSubmit')
       resolve(note)
     }

@@ -1,6 +1,7 @@
 // Submit, the one step that commits: a draft leaves the van in an update of its own, then the handover is recorded.
 import { client, refusal } from '../../page/index.ts'
 import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { CHANGED } from '../doc/clear.ts'
 import { inked, page, type Doc, type Line } from '../state.ts'
 import { confirmSubmit } from './check.ts'
 import { isWriteoff } from './store.ts'
@@ -9,7 +10,7 @@ import { checkVan } from './van.ts'
 /** Why a document was not submitted, empty when somebody went back. `moved`: it no longer stands as it was shown. */
 export interface HeldBack { why: string, moved?: boolean }
 
-const changedUnderYou: HeldBack = { why: 'This document changed under you — reloading it.', moved: true }
+const changedUnderYou: HeldBack = { why: CHANGED, moved: true }
 
 const table = () => client.from('rn_invoices')
 

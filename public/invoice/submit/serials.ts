@@ -1,8 +1,9 @@
 // The serial numbers of machines that an invoice sells: read off each machine before the ink freezes the lines.
-import { client, tell, working } from '../../page/index.ts'
+import { client, pressed, tell } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { changed, inked, page, whenChanged, type Doc, type Line } from '../state.ts'
+import { still } from './still.ts'
 import { isWriteoff } from './store.ts'
 
 /** What each product is, once it was read. */
@@ -60,7 +61,8 @@ export function askSerials(lines: Line[]): Promise<boolean> {
 async function writeSerials(): Promise<string | null> {
   for (const [at, line] of machines.entries()) {
     const typed = boxes().filter(box => box.dataset.line === String(at)).map(box => box.value.trim())
-    if (String(typed) === String(serialsOf(line))) continue
+    const stored = serialsOf(line)
+    if (typed.every((serial, i) => serial === stored[i])) continue
     const serials = typed.some(Boolean) ? typed : null
     const { data, error } = await client.from('rn_invoice_lines').update({ serials }).eq('id', line.id).select('id')
     if (error) return `Not saved: ${error.message}`
@@ -71,10 +73,10 @@ async function writeSerials(): Promise<string | null> {
 }
 
 async function save(): Promise<void> {
-  tell('serialMsg', 'Saving…', 'busy')
-  const why = await working('mSerial', writeSerials)
+  tell('serialMsg', '')
+  const why = await still('mSerial', () => pressed('serialSave', 'Saving…', writeSerials))
   if (why) return tell('serialMsg', why)
-  await changed('lines')
+  await changed('paper')
   settle(true)
 }
 
@@ -97,7 +99,7 @@ async function drawSerials(ask: boolean): Promise<void> {
 export function wireSerials(): void {
   // Nobody waits for them: the document is drawn without.
   whenChanged(['doc'], () => void drawSerials(true))
-  whenChanged(['lines'], () => void drawSerials(false))
+  whenChanged(['paper'], () => void drawSerials(false))
   $('serialsBtn').addEventListener('click', () => void equipLinesOf(page.SHOWING!, page.LINES).then(askSerials))
   $('serialSkip').addEventListener('click', () => settle(false))
   $('serialSave').addEventListener('click', () => void save())
