@@ -1,6 +1,15 @@
 // A territory's documents: listed, shown, signed, submitted, and taken back.
 import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
+import { wireBar } from './doc/bar.ts'
+import { wireDelete } from './doc/delete.ts'
+import { wireHead } from './doc/head.ts'
+import { wireOpen } from './doc/open.ts'
+import { wirePo } from './doc/po.ts'
+import { wireStrip } from './doc/strip.ts'
+import { wireVoid } from './doc/void.ts'
+import { wireList } from './list/draw.ts'
 import { page } from './state.ts'
 
+for (const wire of [wireList, wireOpen, wireHead, wireBar, wirePo, wireStrip, wireDelete, wireVoid]) wire()
 startPage({ name: 'Invoices', page, open: comeIn })

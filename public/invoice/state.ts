@@ -14,6 +14,9 @@ export type ListRow = Pick<Row<'rn_invoice_summary'>,
   'id' | 'document_no' | 'kind' | 'status' | 'doc_date' | 'created_at' | 'week_ending' | 'territory_id' | 'account_id' | 'account_name'
   | 'invoice_total' | 'line_count' | 'unpriced_lines' | 'visit_id' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
 
+/** The address of a call to go back into; no other page is one. */
+const visitPage = (address: string | null) => (/^visit\.html(\?[^#]*)?$/.test(address ?? '') ? address : null)
+
 /** The letterhead, and the distributor's rules beside it. */
 export type Distributor = Partial<Row<'rn_distributor_settings'>> & { name?: string | null }
 
@@ -21,6 +24,8 @@ export const page = {
   ME: null as Partial<Profile> | null,
   TERR: null as { id: string, name: string } | null,
   ROWS: [] as ListRow[],
+  /** Why these rows could not be read anew; they are those of the last time. */
+  UNREAD: '',
   DIST: {} as Distributor,
 
   /** The document on screen with its lines; nothing while the list shows. */
@@ -32,15 +37,16 @@ export const page = {
   /** The document that the address named as the page was loaded, and its call once it is known. */
   ARRIVED_I: rnParam('i'),
   ARRIVED_VISIT_ID: undefined as string | null | undefined,
+  ARRIVED_VISIT: visitPage(rnParam('v')),
   /** The way back to where the call began belongs to that document, and is spent once the list was shown. */
   ORIGIN_SPENT: false,
 }
 
-/** `list`: its rows; `doc`: another document shows, or the same one as it now is. */
-export const { changed, whenChanged } = changes<'list' | 'doc'>()
+/** `list`: its rows; `doc`: another document shows, or the same one as it now is; `paper`: only what its paper reads. */
+export const { changed, whenChanged } = changes<'list' | 'doc' | 'paper'>()
 
 /** A signature on the printed copy is a signature. */
 export const inked = (doc: Pick<Doc, 'signature' | 'signed_on_paper'>): boolean => !!doc.signature || !!doc.signed_on_paper
 
 /** The week that a document is booked in. */
-export const wkOf = ({ week_ending, doc_date }: Pick<ListRow, 'week_ending' | 'doc_date'>): string => week_ending ?? rnPayWeek(doc_date!)
+export const wkOf = ({ week_ending, doc_date }: Pick<ListRow, 'week_ending' | 'doc_date'>): string => week_ending ?? rnPayWeek(doc_date)

@@ -1,19 +1,20 @@
-// The rest of the call that a document was raised from.
+// The call that a document was raised from, and the rest of its paper.
 import { client } from '../../page/index.ts'
 import type { Doc } from '../state.ts'
 
 export type Sibling = Pick<Doc,
-  'id' | 'kind' | 'status' | 'customer_po' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'product_kind' | 'created_at'>
+  'id' | 'kind' | 'status' | 'customer_po' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'voided_at' | 'product_kind' | 'created_at'>
 
-/** The call's other documents, oldest first, with the reading's own failure for whoever must not take it for none. */
-export async function readSiblings({ id, visit_id }: Pick<Doc, 'id' | 'visit_id'>) {
-  if (!visit_id) return { data: [] as Sibling[], error: null }
-  return client.from('rn_invoices')
-    .select('id, kind, status, customer_po, document_no, signed_at, signed_on_paper, delivered_at, product_kind, created_at')
-    .eq('visit_id', visit_id).neq('id', id).order('created_at')
+/** The document as it stands now, and all others of its call, oldest first. */
+export function readCall({ id, visit_id }: Pick<Doc, 'id' | 'visit_id'>) {
+  const docs = client.from('rn_invoices')
+    .select('id, kind, status, customer_po, document_no, signed_at, signed_on_paper, delivered_at, voided_at, product_kind, created_at').order('created_at')
+  return visit_id ? docs.eq('visit_id', visit_id) : docs.eq('id', id)
 }
 
-export const callSiblings = async (doc: Pick<Doc, 'id' | 'visit_id'>): Promise<Sibling[]> => (await readSiblings(doc)).data ?? []
+/** None also where they could not be read: whoever must not take that for none asks `readCall`. */
+export const callSiblings = async (doc: Pick<Doc, 'id' | 'visit_id'>): Promise<Sibling[]> =>
+  ((await readCall(doc)).data ?? []).filter(({ id }) => id !== doc.id)
 
 /** What the database made of the call: it settles that itself whenever a document's status or ink changes. */
 export async function settleVisit(visitId: string | null): Promise<string | null> {

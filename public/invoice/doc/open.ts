@@ -1,31 +1,82 @@
 // One document on screen.
+import { client, tell, type Tone } from '../../page/index.ts'
 import { rnPaperPayments } from '../../paper/index.ts'
-import { client } from '../../page/index.ts'
-import { rnPushView } from '../../session/index.ts'
-import { changed, page } from '../state.ts'
+import { rnParam, rnPushView } from '../../session/index.ts'
+import { $, rnLoading, type Markup } from '../../theme/index.ts'
+import { load } from '../list/read.ts'
+import { changed, page, type Doc } from '../state.ts'
 import { show } from '../views.ts'
 
 let asked = 0
 
-/**
- * Shows a document as it is on file, and comes back once it is drawn. What cannot be read leaves the list on screen. The message line is
- * empty afterwards, so an act says what it did only then.
- */
-export async function openDoc(id: string, fromHistory = false): Promise<void> {
-  if (!fromHistory) rnPushView({ t: page.TERR?.id, i: id })
+/** Shows the list as it was last drawn. A document that is still being read no longer comes up. */
+export function closeDoc(): void {
+  asked++
+  page.SHOWING = null
+  show('list')
+}
+
+/** What an act came to, where the person looks by then: the document may be gone. */
+export const say = (words: Markup | string, tone?: Tone): void => tell(page.SHOWING ? 'docMsg' : 'listSub', words, tone)
+
+async function read(id: string): Promise<void> {
   const mine = ++asked
   const [doc, lines] = await Promise.all([
     client.from('rn_invoices').select('*').eq('id', id).maybeSingle(),
     client.from('rn_invoice_lines').select('*').eq('invoice_id', id).order('sort'),
   ])
-  if (doc.data && !lines.error) await rnPaperPayments(client, [doc.data])
+  if (doc.data) await rnPaperPayments(client, [doc.data]).catch(() => {})
   if (mine !== asked) return
-  if (!doc.data || lines.error) {
-    page.SHOWING = null
-    return show('list')
+  const error = doc.error ?? lines.error
+  if (error && page.SHOWING?.id === id) return say(`Could not read it again: ${error.message}`)
+  if (error || !doc.data) {
+    closeDoc()
+    if (error) say(`Could not open the document: ${error.message}`)
+    return
   }
   Object.assign(page, { SHOWING: doc.data, LINES: lines.data })
   if (id === page.ARRIVED_I) page.ARRIVED_VISIT_ID ??= doc.data.visit_id
   await changed('doc')
-  show('doc')
+  if (mine === asked) show('doc')
+}
+
+/** While an act runs the document is out of reach: its answer belongs to what stands there now. */
+export async function acting<T>(work: () => Promise<T>): Promise<T> {
+  $('v-doc').inert = true
+  rnLoading(true)
+  try {
+    return await work()
+  } finally {
+    $('v-doc').inert = false
+    rnLoading(false)
+  }
+}
+
+/**
+ * Shows a document as it is on file, and comes back once it is drawn. One that is gone leaves the list on screen. The message line is
+ * empty afterwards, so an act says what it did only then.
+ */
+export async function openDoc(id: string, fromHistory = false): Promise<void> {
+  // The address that the page came with also knows the way back.
+  if (!fromHistory && rnParam('i') !== id) rnPushView({ t: page.TERR?.id, i: id })
+  if (page.SHOWING?.id === id) await read(id)
+  else await acting(() => read(id))
+}
+
+/** After an act: the list, and the document if it still shows, as they are by now. */
+export const again = ({ id }: Pick<Doc, 'id'>) => Promise.all([load(), page.SHOWING?.id === id && openDoc(id)])
+
+/** Whatever names a document opens it. A row or link pressed for a tab of its own is the browser's to open. */
+export function wireOpen(): void {
+  document.addEventListener('click', event => {
+    const id = (event.target as Element).closest<HTMLElement>('[data-doc]')?.dataset.doc
+    if (!id || event.ctrlKey || event.metaKey || event.shiftKey) return
+    event.preventDefault()
+    if (id !== page.SHOWING?.id) void openDoc(id)
+  })
+  addEventListener('popstate', () => {
+    const id = rnParam('i')
+    if (id) void openDoc(id, true)
+    else closeDoc()
+  })
 }

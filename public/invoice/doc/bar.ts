@@ -1,0 +1,85 @@
+// What can be done with a document as it stands. Its one last step, Submit, stands apart once it can be taken.
+import { client, pressed } from '../../page/index.ts'
+import { $, counted, draw, html } from '../../theme/index.ts'
+import { inked, page, whenChanged, type Doc, type Line } from '../state.ts'
+import { back, doneWithCall } from '../way.ts'
+
+function offers(doc: Doc): Record<string, boolean> {
+  const { status, kind, visit_id, account_id, delivered_at } = doc
+  const isVoid = status === 'void'
+  const isOpen = ['draft', 'issued', 'ordered'].includes(status)
+  const isDelivery = status === 'ordered' && kind !== 'credit'
+  return {
+    doneCall: !!visit_id && !!account_id,
+    signClear: inked(doc) && !isVoid,
+    delDoc: status === 'draft',
+    voidDoc: !isVoid && status !== 'draft',
+    carryDoc: isDelivery && !!visit_id,
+    mailWh: isDelivery && !delivered_at,
+    mailDocCopy: inked(doc) && !isVoid && !delivered_at,
+    signDoc: isOpen && !inked(doc),
+    mailDocCopyBar: !isVoid && !!delivered_at,
+    issueDoc: isOpen,
+  }
+}
+
+function submitHint(doc: Doc): string {
+  if (!inked(doc)) return 'Capture the signature first — Submit is the last step.'
+  if (doc.status !== 'draft') return 'Record the handover: this is signed and its stock moved when it was submitted.'
+  return doc.kind === 'oem' ? 'Commit this OEM slip. OEM stock is the OEM’s, so nothing moves in our inventory.'
+    : 'Commit this invoice: the goods leave the territory’s inventory, one movement per line.'
+}
+
+function notes(doc: Doc, lines: Line[]) {
+  const unpriced = lines.filter(({ unit_price }) => unit_price === null)
+  const prices = doc.kind === 'oem' ? 'An OEM slip carries no prices — the OEM is billed direct.'
+    : unpriced.length > 0 && html`<span class="gold">${counted(unpriced.length, 'line')} had no price: ${unpriced.map(line => line.part_no).join(', ')}</span>`
+  const ink = doc.status === 'draft' && (inked(doc) ? html` <span class="gold">Signed — Submit commits it.</span>`
+    : ' Capture the signature — Submit is the last step.')
+  return html`${prices}${ink}`
+}
+
+function drawBar(): void {
+  const doc = page.SHOWING!
+  for (const [id, shows] of Object.entries(offers(doc))) $(id).hidden = !shows
+  $('docMoreWrap').hidden = !$('docMoreMenu').querySelector('button:not([hidden])')
+  openMore(false)
+  const submit = $<HTMLButtonElement>('issueDoc')
+  submit.disabled = !inked(doc)
+  submit.title = submitHint(doc)
+  draw($('docNote'), notes(doc, page.LINES))
+}
+
+const isMoreOpen = () => $('docMore').ariaExpanded === 'true'
+
+function openMore(isOpen: boolean): void {
+  $('docMoreMenu').hidden = !isOpen
+  $('docMore').setAttribute('aria-expanded', String(isOpen))
+}
+
+/** Paper that nobody has committed, or that is no longer in force, claims no printed copy. */
+async function print(): Promise<void> {
+  const { id, status } = page.SHOWING!
+  if (status !== 'draft' && status !== 'void') {
+    const stamp = client.from('rn_invoices').update({ printed_at: new Date().toISOString() }).eq('id', id)
+    // The printer needs no signal.
+    await Promise.race([stamp, new Promise(done => setTimeout(done, 2000))])
+  }
+  window.print()
+}
+
+export function wireBar(): void {
+  whenChanged(['doc'], drawBar)
+  $('backList').addEventListener('click', back)
+  $('doneCall').addEventListener('click', () => void pressed('doneCall', null, doneWithCall))
+  $('printDoc').addEventListener('click', () => void pressed('printDoc', null, print))
+  $('docMore').addEventListener('click', () => openMore(!isMoreOpen()))
+  document.addEventListener('click', event => {
+    if (!(event.target as Element).closest('#docMore')) openMore(false)
+  })
+  $('docMoreWrap').addEventListener('keydown', event => {
+    if (event.key !== 'Escape' || !isMoreOpen()) return
+    openMore(false)
+    $('docMore').focus()
+  })
+}

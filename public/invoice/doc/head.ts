@@ -1,0 +1,33 @@
+// Which document shows, and its paper: the same that prints, is mailed and goes with the driver.
+import { tell } from '../../page/index.ts'
+import { rnPaperHtml, rnPaperStyle } from '../../paper/index.ts'
+import { rnKindLabel } from '../../session/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
+import { usDate } from '../figures.ts'
+import { docStatusPill } from '../pills.ts'
+import { page, whenChanged } from '../state.ts'
+import { toList } from '../way.ts'
+
+function drawHead(): void {
+  const { kind, document_no, doc_date, status } = page.SHOWING!
+  const name = `${rnKindLabel(kind)} ${document_no || usDate(doc_date)}`
+  $('docTitle').textContent = name
+  draw($('crumbDoc'), html`<a href="app.html">Home</a> › <a href="invoice.html?t=${page.TERR?.id}" class="toList">Invoices</a> › ${name}`)
+  draw($('docStatus'), docStatusPill(status))
+  tell('docMsg', '')
+}
+
+function drawPaper(): void {
+  if (page.SHOWING) draw($('sheet'), rnPaperHtml(page.SHOWING, page.LINES, page.DIST))
+}
+
+export function wireHead(): void {
+  rnPaperStyle()
+  whenChanged(['doc'], drawHead)
+  whenChanged(['doc', 'paper'], drawPaper)
+  $('crumbDoc').addEventListener('click', event => {
+    if (!(event.target as Element).closest('.toList')) return
+    event.preventDefault()
+    toList()
+  })
+}

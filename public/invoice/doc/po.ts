@@ -1,0 +1,97 @@
+// The customer's purchase order. Nobody signs for it, so it may be added when the rest is long settled.
+import { boxOf, client, refusal } from '../../page/index.ts'
+import { rnCompleted, rnIsAdmin } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { changed, page, whenChanged, type Doc } from '../state.ts'
+import { callSiblings } from './call.ts'
+import { openDoc, say } from './open.ts'
+
+/** Which document the box was drawn for, and the number that is on file for it. */
+let drawn = { id: '', po: '' }
+
+/** The save that is out; answers whether the number landed. */
+let PO_SAVING: Promise<boolean> | null = null
+
+/** Somebody has gone on to something else since: they stay where they are. */
+let hasGoneOn = false
+
+const typed = () => boxOf('poBox').value.trim()
+const isTyped = () => !boxOf('poBox').readOnly && typed() !== drawn.po
+
+function drawPo(): void {
+  const doc = page.SHOWING
+  if (!doc) return
+  const box = boxOf('poBox')
+  const isClosed = rnCompleted(doc) && page.DIST.rep_po_after_close === false && !rnIsAdmin(page.ME?.role)
+  const keeps = drawn.id === doc.id && isTyped()
+  drawn = { id: doc.id, po: doc.customer_po ?? '' }
+  if (!keeps) box.value = drawn.po
+  box.readOnly = doc.status === 'void' || isClosed
+  box.title = isClosed ? 'This invoice is closed — only a distributor admin can change its PO here.' : ''
+  $('poSave').hidden = !isTyped()
+}
+
+async function write(doc: Doc, po: string): Promise<boolean> {
+  const problem = refusal(await client.from('rn_invoices').update({ customer_po: po || null }).eq('id', doc.id).select('id'))
+  if (problem) {
+    say(`PO not saved: ${problem}`)
+    return false
+  }
+  doc.customer_po = po || null
+  if (page.SHOWING?.id !== doc.id) return true
+  page.SHOWING.customer_po = doc.customer_po
+  await changed('paper')
+  return true
+}
+
+/** One after another: leaving the box and pressing the button may both ask for it. */
+export async function savePo(doc: Doc): Promise<void> {
+  const po = typed()
+  if (PO_SAVING || !isTyped()) return
+  PO_SAVING = write(doc, po)
+  const landed = await PO_SAVING.finally(() => { PO_SAVING = null })
+  if (!landed || page.SHOWING?.id !== doc.id) return
+  // Typed on meanwhile, and left again: that was to be saved, too.
+  if (isTyped()) return document.activeElement === $('poBox') ? undefined : savePo(doc)
+  const next = po && !hasGoneOn ? (await callSiblings(doc)).find(({ status, customer_po }) => !['signed', 'void'].includes(status) && !customer_po) : null
+  if (!next || hasGoneOn || page.SHOWING?.id !== doc.id) return say('PO saved.', 'ok')
+  await openDoc(next.id)
+  boxOf('poBox').focus()
+  say(next.kind === 'oem'
+    ? 'PO saved. The OEM slip needs its OWN PO — those lines are billed by the manufacturer, so the account raises a separate one.'
+    : 'PO saved. Now the invoice from the same call — it needs its own PO.', 'ok')
+}
+
+/** A press that took the focus from the box counts once the number has landed: what it leads to may read it, or leave the page. */
+function waitForPo(event: MouseEvent): void {
+  const control = (event.target as Element).closest<HTMLElement>('button, a, tr.click')
+  if (!PO_SAVING || !control || control.id === 'poSave') return
+  event.preventDefault()
+  event.stopPropagation()
+  hasGoneOn = true
+  void PO_SAVING.then(landed => { if (landed) control.click() })
+}
+
+export function wirePo(): void {
+  whenChanged(['doc', 'paper'], drawPo)
+  const save = () => {
+    hasGoneOn = false
+    if (page.SHOWING) void savePo(page.SHOWING)
+  }
+  const box = boxOf('poBox')
+  box.addEventListener('input', () => { $('poSave').hidden = !isTyped() })
+  box.addEventListener('keydown', event => {
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    save()
+  })
+  box.addEventListener('blur', event => {
+    save()
+    hasGoneOn = !!event.relatedTarget
+  })
+  // Pressing the button leaves the focus in the box, which would save first.
+  $('poSave').addEventListener('mousedown', event => event.preventDefault())
+  $('poSave').addEventListener('pointerdown', save)
+  $('poSave').addEventListener('click', save)
+  document.addEventListener('click', waitForPo, true)
+}

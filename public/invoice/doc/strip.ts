@@ -1,0 +1,51 @@
+// The paper of one call as steps, in the order in which the counter works them.
+import { rnKindLabel } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { page, whenChanged, type Doc, type ListRow } from '../state.ts'
+import { readCall } from './call.ts'
+
+/** The list's rows know no product kind. */
+type Step = Pick<ListRow, 'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'created_at'>
+  & { product_kind?: string | null }
+
+const CS_ORDER = ['product', 'oem', 'credit']
+const place = ({ kind }: Step) => (CS_ORDER.includes(kind) ? CS_ORDER.indexOf(kind) : CS_ORDER.length)
+
+function csState({ status, signed_at, signed_on_paper, delivered_at }: Step): [state: string, words: string] {
+  const isInked = !!signed_at || !!signed_on_paper
+  if (status === 'signed' || (delivered_at && isInked)) return ['done', 'done ✔']
+  if (isInked) return ['next', 'signed — submit it']
+  return status === 'ordered' ? ['wait', 'with the warehouse'] : ['todo', 'to sign']
+}
+
+function step(doc: Step, i: number): Markup {
+  const isThis = doc.id === page.SHOWING?.id
+  const [state, words] = csState(doc)
+  const more = doc.product_kind && doc.product_kind !== 'product' && ` · ${doc.product_kind}`
+  return html`<li class="${state}">${i > 0 && html`<span aria-hidden="true">›</span>`}
+    <button type="button" data-doc="${doc.id}" title="${isThis ? 'You are on this one' : 'Open it'}"${isThis && html` aria-current="step"`}>
+      <span class="mark">${state === 'done' ? '✓' : i + 1}</span>
+      <span><b>${rnKindLabel(doc.kind)}${more}</b> ${doc.document_no}<small>${isThis && 'this one · '}${words}</small></span></button></li>`
+}
+
+function drawCallStrip(docs: Step[]): void {
+  const steps = docs.filter(({ status }) => status !== 'void')
+    .sort((a, b) => place(a) - place(b) || (a.created_at ?? '').localeCompare(b.created_at ?? ''))
+  $('callStrip').hidden = steps.length < 2
+  draw($('callStrip'), steps.length < 2 ? html`` : html`<li class="muted">This call</li>${steps.map(step)}`)
+}
+
+/** The list knows the call well enough for the first frame, so that nothing moves when the answer comes. */
+function strip(): void {
+  const doc = page.SHOWING!
+  drawCallStrip([doc, ...page.ROWS.filter(row => doc.visit_id && row.visit_id === doc.visit_id && row.id !== doc.id)])
+  void readAgain(doc)
+}
+
+async function readAgain(doc: Doc): Promise<void> {
+  if (!doc.visit_id) return
+  const { data } = await readCall(doc)
+  if (data && page.SHOWING === doc) drawCallStrip(data)
+}
+
+export const wireStrip = (): void => whenChanged(['doc'], strip)

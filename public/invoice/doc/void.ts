@@ -1,0 +1,109 @@
+// Voids a committed document, and with it the paper of its call that nobody has signed for: one call, one delivery.
+import { client, pressed, refusal } from '../../page/index.ts'
+import { rnKindWord } from '../../session/index.ts'
+import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { page, type Doc } from '../state.ts'
+import { readCall, settleVisit, type Sibling } from './call.ts'
+import { CHANGED, clear, isVoidedHere, nameOf } from './clear.ts'
+import { acting, again, say } from './open.ts'
+
+interface Paper {
+  doc: Sibling
+  /** Goes with it. */
+  open: Sibling[]
+  /** The goods were handed over. */
+  signed: Sibling[]
+}
+
+export interface TakenBack {
+  /** Why the document still stands; null when it is void. */
+  why: string | null
+  gone: string[]
+  kept: string[]
+}
+
+const inFull = (doc: Sibling) => `the ${nameOf(doc)} (${doc.status})`
+const listed = (docs: Sibling[]) => docs.map(inFull).join(', ')
+
+/** The call's paper as it stands now, or why that is not known. */
+export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Promise<Paper | string> {
+  const { data, error } = await readCall(doc)
+  if (error) return error.message
+  const others = data.filter(({ id }) => id !== doc.id)
+  const now = data.find(({ id }) => id === doc.id)
+  if (!now || now.status === 'draft' || (now.status !== doc.status && !isVoidedHere(now))) return CHANGED
+  return { doc: now, open: others.filter(({ status }) => status !== 'signed' && status !== 'void'), signed: others.filter(({ status }) => status === 'signed') }
+}
+
+/** The others only once the document itself is void. */
+export async function takeBack({ doc, open }: Paper): Promise<TakenBack> {
+  const back: TakenBack = { why: await clear(doc), gone: [], kept: [] }
+  for (const one of back.why === null ? open : []) {
+    const why = await clear(one)
+    if (why === null) back.gone.push(`${one.status === 'draft' ? 'deleted' : 'voided'} ${inFull(one)}`)
+    else back.kept.push(why === CHANGED ? `${inFull(one)} — it changed under you` : `${inFull(one)}: ${why}`)
+  }
+  return back
+}
+
+function question({ doc, open, signed }: Paper, carry: boolean): string {
+  const word = rnKindWord(doc.kind)
+  const stays = `${doc.signed_at || doc.signed_on_paper ? ' — signature and all' : ''
+  } — nothing is deleted, and a void document cannot be un-voided. Raise a replacement if one is needed.`
+  return [
+    ...carry ? [
+      'Take this delivery yourself?',
+      `The submitted ${word} is voided and the call goes back to an open order you are carrying: Build a load counts it against the van, and you raise the invoice off the visit when you hand the goods over.`,
+      `The voided paper stays on file${stays}`,
+    ] : [`Void this ${word}?`, `It stays on file as void${stays}`],
+    doc.kind === 'product' && doc.status !== 'ordered' && 'The goods go back into the territory\'s inventory as their own return movements.',
+    doc.kind === 'credit' && 'The returned goods come back OFF the territory\'s inventory, reversing the credit\'s movements.',
+    open.length > 0 && `This call's other paper goes with it: ${listed(open)} — one call, one delivery, voided together.`,
+    signed.length > 0 && `${listed(signed)} is signed — the goods were handed over — and stays. Void it from its own page if that handover is being undone too.`,
+  ].filter(Boolean).join('\n\n')
+}
+
+/** After the void: a call is never the rep's to carry while its paper is still with the warehouse. */
+async function carryCall(visit: string): Promise<Markup> {
+  const problem = refusal(await client.from('rn_visits').update({ carried_by_rep: true, status: 'open' }).eq('id', visit).select('id'))
+  return problem ? html` <b>But the call could not be marked as carried by you: ${problem}</b> <button type="button" class="btn sm" data-carry="${visit}">Try again</button>`
+    : html` The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.`
+}
+
+/** Nothing where the call did not open: other paper of it is signed. */
+export async function openAgain({ visit_id, account_id, territory_id }: Doc): Promise<Markup | false> {
+  return await settleVisit(visit_id) === 'open' && html` The call is open again: <a href="visit.html?a=${account_id}&t=${territory_id ?? page.TERR?.id}">back to
+    the visit</a> to correct it and raise the paper again.`
+}
+
+export const leftOver = ({ kept }: Pick<TakenBack, 'kept'>): Markup | false => kept.length > 0 && html` <b>Could not clear ${kept.join('; ')}.</b>`
+
+async function saysNo(doc: Doc, why: string): Promise<void> {
+  if (why === CHANGED) await again(doc)
+  say(why === CHANGED ? why : `Could not void: ${why}`)
+}
+
+/** `undo`: somebody has just pressed Undo, and is not asked again. */
+export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
+  const paper = await paperOf(doc)
+  if (typeof paper === 'string') return saysNo(doc, paper)
+  if (!undo && !await rnConfirm(question(paper, carry))) return
+  await acting(async () => {
+    const back = await takeBack(paper)
+    if (back.why) return saysNo(doc, back.why)
+    const carried = carry && doc.visit_id && await carryCall(doc.visit_id)
+    const [opened] = await Promise.all([undo && openAgain(doc), again(doc)])
+    const stay = paper.signed.map((one, i) => html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${inFull(one)}</a>`)
+    say(html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${carried}${opened}${leftOver(back)}${
+      stay.length > 0 && html` <b>${stay} stays</b> — the goods were signed for.`}`, back.kept.length ? 'busy' : 'ok')
+  })
+}
+
+export function wireVoid(): void {
+  $('voidDoc').addEventListener('click', () => void pressed('voidDoc', null, () => voidDoc(page.SHOWING!)))
+  $('carryDoc').addEventListener('click', () => void pressed('carryDoc', null, () => voidDoc(page.SHOWING!, { carry: true })))
+  $('docMsg').addEventListener('click', event => {
+    const visit = (event.target as Element).closest<HTMLElement>('[data-carry]')?.dataset.carry
+    if (visit) void acting(async () => say(await carryCall(visit), 'ok'))
+  })
+}

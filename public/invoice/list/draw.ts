@@ -1,0 +1,55 @@
+// The territory's documents as the list shows them.
+import { boxOf } from '../../page/index.ts'
+import { rnKindLabel } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { money, usDate } from '../figures.ts'
+import { docStatusPill } from '../pills.ts'
+import { page, whenChanged, type ListRow } from '../state.ts'
+import { foldedRows } from './groups.ts'
+
+function docRow(doc: ListRow): Markup {
+  const isSlip = doc.kind === 'oem'
+  const unpriced = isSlip ? 0 : doc.unpriced_lines ?? 0
+  const number = doc.document_no ? html`<span class="muted">${doc.document_no}</span>`
+    : html`<span class="pill gold" title="Sage MAS has not been given a number for this yet">no number</span>`
+  return html`<tr class="doc click" data-doc="${doc.id}">
+    <td class="when">${usDate(doc.doc_date)}</td>
+    <td><b>${doc.account_name}</b><small>${usDate(doc.doc_date)}</small></td>
+    <td><a href="invoice.html?t=${page.TERR?.id}&i=${doc.id}">${rnKindLabel(doc.kind)} ${number}</a></td>
+    <td class="lines n">${doc.line_count}${unpriced > 0
+      && html` <span class="pill gold" title="${counted(unpriced, 'line')} had no price">${unpriced} unpriced</span>`}</td>
+    <td class="n">${isSlip ? '—' : money(doc.invoice_total)}</td>
+    <td>${docStatusPill(doc.status)}</td></tr>`
+}
+
+function renderList(): void {
+  const { TERR, ROWS, UNREAD } = page
+  draw($('crumbList'), html`<a href="app.html">Home</a> › <a href="app.html?t=${TERR?.id}">Territory ${TERR?.name}</a> › Invoices`)
+  $('listTitle').textContent = `Invoices — territory ${TERR?.name}`
+  $('listSub').className = 'sub'
+  $('listSub').textContent = 'Invoices, OEM slips and credit memos raised from calls.'
+  const typed = boxOf('q').value.trim()
+  const wanted = typed.toLowerCase()
+  const found = ROWS.filter(({ account_name, document_no }) => [account_name, document_no].some(text => text?.toLowerCase().includes(wanted)))
+  // A match is never hidden in a folded group.
+  draw($('listRows'), html`${typed ? found.map(docRow) : foldedRows(ROWS, docRow)}`)
+  $('listTable').classList.toggle('flat', !!typed)
+  $('listTable').hidden = typed ? !found.length : !ROWS.length
+  $('listEmpty').hidden = !UNREAD && !$('listTable').hidden
+  draw($('listEmpty'), UNREAD ? html`Could not load: ${UNREAD}` : ROWS.length ? html`Nothing matches “${typed}”.`
+    : html`Nothing raised yet. Invoices are raised from a call on the <a href="visit.html?t=${TERR?.id}">Visits</a> screen.`)
+}
+
+function fold({ target }: Event): void {
+  const group = (target as Element).closest<HTMLElement>('[data-group]')?.dataset.group
+  if (!group) return
+  if (!page.OPEN.delete(group)) page.OPEN.add(group)
+  renderList()
+  $('listRows').querySelector<HTMLElement>(`[data-group="${group}"] button`)!.focus({ preventScroll: true })
+}
+
+export function wireList(): void {
+  whenChanged(['list'], renderList)
+  boxOf('q').addEventListener('input', renderList)
+  $('listRows').addEventListener('click', fold)
+}

@@ -1,0 +1,16 @@
+// A document's status: gold is still in work, green settled or committed, red void.
+import { html, type Markup } from '../theme/index.ts'
+
+const pills: Record<string, [tone: string, title?: string]> = {
+  draft: ['gold', 'Being built — Submit commits it'],
+  ordered: ['gold', 'Committed to the warehouse to be pulled — the van never moves'],
+  issued: ['good', 'Submitted — committed and handed over; sign it to settle it'],
+  signed: ['good'],
+  void: ['bad'],
+}
+
+export function docStatusPill(status: string | null): Markup {
+  const word = Object.hasOwn(pills, status ?? '') ? status! : 'draft'
+  const [tone, title] = pills[word]!
+  return html`<span class="pill ${tone}"${title && html` title="${title}"`}>${word}</span>`
+}

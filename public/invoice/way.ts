@@ -1,0 +1,45 @@
+// The ways out: into the call that the paper was raised on, to where that call began, or to the list.
+import { rnCompleted, rnPushView, rnReturnTo, rnReturnUrl, rnVoid } from '../session/index.ts'
+import { readCall } from './doc/call.ts'
+import { closeDoc } from './doc/open.ts'
+import { page, type Doc } from './state.ts'
+
+const isArrived = () => !page.ORIGIN_SPENT && !!page.SHOWING && page.SHOWING.id === page.ARRIVED_I
+
+/** Where the call of the document on screen began, if the page came from there with this document. */
+export const originUrl = (): string | null => (isArrived() ? rnReturnUrl() : null)
+
+export function toList(): void {
+  page.ORIGIN_SPENT = true
+  rnPushView({ t: page.TERR?.id })
+  closeDoc()
+}
+
+/** `message` is said where the person comes to; on the list whoever goes there says it. */
+export function backToList(message?: string): void {
+  const origin = originUrl()
+  if (origin) rnReturnTo(origin, message)
+  else toList()
+}
+
+/** Back goes into the call, so that it can be changed. */
+export function back(): void {
+  if (isArrived() && page.ARRIVED_VISIT) rnReturnTo(page.ARRIVED_VISIT)
+  else backToList()
+}
+
+export function doneUrl({ visit_id, account_id, territory_id }: Doc): string {
+  const isSameCall = !page.ORIGIN_SPENT && visit_id === page.ARRIVED_VISIT_ID
+  return (isSameCall && rnReturnUrl()) || `accounts.html?t=${page.TERR?.id ?? territory_id}&a=${account_id}`
+}
+
+/** Leaves the call's paper as it is, and says what of it is still to be done. */
+export async function doneWithCall(): Promise<void> {
+  const doc = page.SHOWING!
+  const { data } = await readCall(doc)
+  const open = data?.filter(one => !rnVoid(one) && !rnCompleted(one)).length
+  const words = open === 0 ? 'All of that call’s paper is settled.'
+    : open === 1 ? '1 document from that call is not finished — on the Invoices list when you need it.'
+      : `${open} documents from that call are not finished — on the Invoices list when you need them.`
+  rnReturnTo(doneUrl(doc), open === undefined ? undefined : words)
+}
