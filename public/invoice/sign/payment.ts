@@ -1,0 +1,134 @@
+// The money that changes hands while a store signs: what the window asks, and what of it is on record.
+import { boxOf, tell } from '../../page/index.ts'
+import { toCents } from '../../session/index.ts'
+import { $, draw, element, html, type Markup } from '../../theme/index.ts'
+import { money } from '../figures.ts'
+import { page, type Doc } from '../state.ts'
+import type { Ink } from './ink.ts'
+import type { Payment, Terms } from './terms.ts'
+
+const PAY_CHOICES = { charge: 'Charge to account', check: 'Check', cash: 'Cash', card: 'Credit Card' }
+type Choice = keyof typeof PAY_CHOICES
+
+const hints: Record<string, string> = { check: 'check number, or the name on it', card: 'last 4 digits or approval code (optional)', cash: 'optional' }
+const byWords: Record<string, string> = { check: 'check', cash: 'cash', card: 'card' }
+const blank = 'Leave the amount blank if nothing was handed over.'
+
+/** An independent shop's own answer; null where the window does not ask. */
+let PAY_PICK: { choice: Choice | null } | null = null
+let total = 0
+
+const totals = () => (total ? `The document totals ${money(total)}.` : '')
+const how = (words: Markup | string) => draw($('payHow'), html`${words}`)
+const note = (words: string) => { $('payNote').textContent = words }
+const done = (words: string) => html`<span class="msg ok">${words}</span>`
+
+function sayPayRef(): void {
+  boxOf('payRef').placeholder = hints[boxOf('payMethod').value]!
+}
+
+function openFields(method: string, amount: number | string, reference = ''): void {
+  $('payFields').hidden = false
+  boxOf('payMethod').value = method
+  boxOf('payAmount').value = Number(amount) ? Number(amount).toFixed(2) : ''
+  boxOf('payRef').value = reference
+  sayPayRef()
+}
+
+export function drawPayment({ kind }: Doc, sum: number, { method, cod, shop, taken }: Terms): void {
+  PAY_PICK = null
+  total = toCents(sum)
+  $('payWrap').hidden = kind === 'oem'
+  $('payFields').hidden = $('payPick').hidden = true
+  $('payCard').hidden = kind !== 'product' || !!shop || method !== 'card'
+  note('')
+  if (kind === 'oem') return
+  if (kind === 'credit') return how(html`${done('Credit memo — nothing is collected.')} ${money(Math.abs(total))} is credited to the account.`)
+  if (shop) askPayPick(shop.last as Choice | null)
+  else if (method === 'net30') offerPayNow()
+  else {
+    how(`${cod ? 'This account is COD — collect at signature.' : `This account pays by ${byWords[method]}.`} ${blank}`)
+    openFields(method, total)
+    note(totals())
+  }
+  if (taken) bringAlong(taken)
+}
+
+/** A store that is billed sometimes hands something over for one document. */
+function offerPayNow(): void {
+  how(html`${done('Billed — this account is Net 30.')} Nothing is collected at signature. `)
+  const button = element(html`<button type="button" class="btn sm">Paid now instead…</button>`)
+  button.addEventListener('click', () => {
+    button.remove()
+    openFields('card', total)
+    note(total ? `${totals()} ${blank}` : '')
+  })
+  $('payHow').append(button)
+}
+
+/** The money of a void document counts once: it moves to the one that replaces it. */
+function bringAlong({ invoice_id, method, amount, reference }: Payment): void {
+  $('payHow').querySelector('button')?.remove()
+  if (PAY_PICK) pickPay(method as Choice)
+  openFields(method, amount, reference ?? '')
+  const from = page.ROWS.find(({ id }) => id === invoice_id)?.document_no ?? 'the void document'
+  note(`${totals()} ${money(amount)} was already taken on ${from}, which is void: it moves to this document.`)
+}
+
+function askPayPick(last: Choice | null): void {
+  PAY_PICK = { choice: null }
+  draw($('payPick'), html`<p>How did they pay?${!last && ' Tap one — this shop has no earlier answer.'}</p>
+    ${Object.entries(PAY_CHOICES).map(([choice, words]) =>
+      html`<button type="button" class="btn" data-pay="${choice}" aria-pressed="false">${words}${choice === last && ' · last time'}</button>`)}`)
+  $('payPick').hidden = false
+  boxOf('payAmount').value = boxOf('payRef').value = ''
+  how('')
+  note(totals())
+  if (last) pickPay(last)
+}
+
+function pickPay(choice: Choice): void {
+  PAY_PICK = { choice }
+  for (const button of $('payPick').querySelectorAll<HTMLElement>('[data-pay]')) button.ariaPressed = String(button.dataset.pay === choice)
+  if (choice === 'charge') {
+    $('payFields').hidden = true
+    how('Charged to the account — nothing is collected at signature.')
+  } else {
+    openFields(choice, boxOf('payAmount').value || total, boxOf('payRef').value)
+    how(blank)
+  }
+  note(totals())
+  tell('signMsg', '')
+}
+
+/** What has to be said before anything is written. */
+export function payProblem(): string | null {
+  if (PAY_PICK && !PAY_PICK.choice) {
+    $('payPick').scrollIntoView({ block: 'nearest' })
+    return 'How did they pay? Tap Charge to account, Check, Cash or Credit Card.'
+  }
+  // An amount that the browser cannot read looks like a blank one.
+  return !$('payFields').hidden && boxOf('payAmount').validity.badInput ? 'How much was handed over?' : null
+}
+
+export const withPaidBy = (ink: Ink): Ink => (PAY_PICK?.choice ? { ...ink, paid_by: PAY_PICK.choice } : ink)
+
+export type Paid = Pick<Payment, 'method' | 'amount' | 'reference'>
+
+/** Null where nothing was handed over. */
+export function paidNow(): Paid | null {
+  const amount = toCents(Number(boxOf('payAmount').value))
+  if ($('payWrap').hidden || $('payFields').hidden || !(amount > 0)) return null
+  return { method: boxOf('payMethod').value, amount, reference: boxOf('payRef').value.trim() || null }
+}
+
+export function wirePayment(): void {
+  $('payMethod').addEventListener('change', () => {
+    if (PAY_PICK) pickPay(boxOf('payMethod').value as Choice)
+    else sayPayRef()
+  })
+  $('payPick').addEventListener('click', event => {
+    const choice = (event.target as Element).closest<HTMLElement>('[data-pay]')?.dataset.pay
+    if (choice) pickPay(choice as Choice)
+  })
+}

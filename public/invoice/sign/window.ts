@@ -1,0 +1,151 @@
+// The window in which a store signs: for the call's paper at once, with its purchase orders before the ink and its money after.
+import { boxOf, pressed, tell, typedIn } from '../../page/index.ts'
+import { closeModal, openModal, rnKindLabel, rnSignPad, type SignPad } from '../../session/index.ts'
+import { $, html, rnConfirm } from '../../theme/index.ts'
+import { again, say } from '../doc/open.ts'
+import { usDate } from '../figures.ts'
+import { changed, page, type Doc, type Line } from '../state.ts'
+import { submitAll } from '../submit/after.ts'
+import { askSerials, equipLinesOf, serialsMissing } from '../submit/serials.ts'
+import { still } from '../submit/still.ts'
+import { clearSign } from './clear.ts'
+import { landInk, type Ink } from './ink.ts'
+import { drawSignDocs, signDocsChosen, signPoFirst } from './papers.ts'
+import { drawPayment, paidNow, payProblem, wirePayment, withPaidBy } from './payment.ts'
+import { recordPayment, takingOf, type Taking, type Unpaid } from './record.ts'
+import { loadSignNames, rememberSigner } from './signer.ts'
+import { readTerms } from './terms.ts'
+
+let SIGN_FOR: Doc | null = null
+let pad: SignPad
+/** Something may have been written: the document behind the window no longer shows what is on file. */
+let isBehind = false
+
+export async function openSign(doc: Doc, lines: Line[]): Promise<void> {
+  const asked = readTerms(doc)
+  const machines = await equipLinesOf(doc, lines)
+  if (serialsMissing(machines)) await askSerials(machines)
+  const terms = await asked
+  if (page.SHOWING?.id !== doc.id) return
+  SIGN_FOR = doc
+  isBehind = false
+  pad.wipe()
+  boxOf('signBy').value = doc.received_by ?? ''
+  tell('signMsg', '')
+  $('signSub').textContent = `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
+  void loadSignNames(doc)
+  void drawSignDocs(doc)
+  drawPayment(doc, lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0), terms)
+  openModal('mSign')
+}
+
+function close(): void {
+  closeModal('mSign')
+  SIGN_FOR = null
+}
+
+interface Signed {
+  doc: Doc
+  /** What was signed, the window's own document first. */
+  ids: string[]
+  words: string
+  taking: Taking | null
+  unpaid: Unpaid | null
+  /** What else the rep has to know. */
+  remark: string
+}
+
+/** Null when something kept the signature from landing: the window says what, and the next press does what is still to be done. */
+async function sign(doc: Doc, drawn: Ink): Promise<Signed | null> {
+  const refused = (words: string) => {
+    tell('signMsg', words)
+    return null
+  }
+  const chosen = signDocsChosen()
+  const name = typedIn('signBy')
+  const paid = paidNow()
+  isBehind = true
+  const why = await signPoFirst(chosen)
+  if (why) return refused(why)
+
+  const others = chosen.filter(({ main }) => !main).map(({ id }) => id)
+  const along = others.length ? await landInk(others, drawn, name || null) : { landed: [] }
+  if ('why' in along) return refused(`Could not sign the other documents: ${along.why}`)
+  const own = await landInk([doc.id], withPaidBy(drawn), name || null)
+  if ('why' in own) return refused(`Could not save: ${own.why}`)
+  const [landed] = own.landed
+  if (!landed) {
+    close()
+    await again(doc)
+    say('This document changed under you — reloading.')
+    return null
+  }
+
+  // Even if it can't be read again just now, it is known to be signed.
+  Object.assign(doc, drawn, { signed_at: landed.signed_at, received_by: name || null })
+  const taking = paid && takingOf(paid)
+  const [unpaid, added] = await Promise.all([taking && recordPayment(doc, taking), name && rememberSigner(doc, name)])
+  const saved = drawn.signature ? 'Signed.' : 'Recorded — signed on the printed copy.'
+  return {
+    doc, taking, unpaid,
+    ids: [doc.id, ...others.filter(id => along.landed.some(one => one.id === id))],
+    words: `${saved} Submit commits it.${added && ` ${added}`}`,
+    remark: along.landed.length < others.length ? 'One of the other documents changed under you — open it and sign it there.' : '',
+  }
+}
+
+/** Submits it, or says what stands. With money missing nobody is led away: it can be recorded first. */
+async function goOn(signed: Signed, submit: boolean): Promise<void> {
+  const { doc, ids, words, unpaid, remark } = signed
+  await again(doc)
+  if (page.SHOWING === doc) await changed('doc')
+  const remarks = [unpaid?.why, remark].filter(Boolean).join(' ')
+  if (submit && !unpaid?.again) return submitAll(ids, remarks)
+  say(html`${unpaid ? 'Signed.' : words}${remarks && html` <span class="gold">${remarks}</span>`}${
+    unpaid?.again && html` <button type="button" id="payAgain" class="btn sm">Try again</button>`}`, 'ok')
+  document.getElementById('payAgain')?.addEventListener('click', () => void payAgain(signed, submit), { once: true })
+}
+
+async function payAgain(signed: Signed, submit: boolean): Promise<void> {
+  $<HTMLButtonElement>('payAgain').disabled = true
+  signed.unpaid = await recordPayment(signed.doc, signed.taking!)
+  await goOn(signed, submit)
+}
+
+async function save(how: 'pad' | 'paper', submit = false): Promise<void> {
+  const doc = SIGN_FOR
+  if (!doc) return
+  if (how === 'pad' && !pad.isInked()) return tell('signMsg', 'Nothing signed yet.')
+  if (how === 'paper' && !typedIn('signBy')) {
+    tell('signMsg', 'Who signed it? The paper is the evidence — this records who held the pen.')
+    return $('signBy').focus()
+  }
+  const problem = payProblem()
+  if (problem) return tell('signMsg', problem)
+  tell('signMsg', '')
+  const signed = await still('mSign', () => sign(doc, how === 'pad' ? { signature: pad.image() } : { signed_on_paper: true }))
+  if (!signed) return
+  close()
+  await goOn(signed, submit)
+}
+
+async function cancel(event: MouseEvent): Promise<void> {
+  // Escape and Back press the button, too, and a hand that signs may brush the edge of the screen.
+  const isMeant = event.isTrusted || !pad.isInked()
+  if (!isMeant && !await rnConfirm('Discard this signature?\n\nIt has not been saved yet.')) return
+  const doc = SIGN_FOR
+  close()
+  if (isBehind && doc) await again(doc)
+}
+
+export function wireSign(): void {
+  wirePayment()
+  $('signDoc').addEventListener('click', () => void pressed('signDoc', null, () => openSign(page.SHOWING!, page.LINES)))
+  $('signClear').addEventListener('click', () => void clearSign(page.SHOWING!))
+  pad = rnSignPad($<HTMLCanvasElement>('signPad'))
+  $('signWipe').addEventListener('click', pad.wipe)
+  $('signCancel').addEventListener('click', event => void cancel(event))
+  $('signPaper').addEventListener('click', () => void save('paper'))
+  $('signSave').addEventListener('click', () => void save('pad'))
+  $('signSubmit').addEventListener('click', () => void save('pad', true))
+}

@@ -1,0 +1,53 @@
+// What is about to become evidence, shown only where Submit has something to ask.
+import { boxOf, typedIn } from '../../page/index.ts'
+import { closeModal, openModal, rnKindLabel } from '../../session/index.ts'
+import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
+import { money, usDate } from '../figures.ts'
+import { page, type Doc, type Line } from '../state.ts'
+
+const missing = (words: string): Markup => html`<span class="gold">${words}</span>`
+
+function signer({ received_by, signed_on_paper }: Doc): Markup | string {
+  if (received_by) return `${received_by} — ${signed_on_paper ? 'on paper' : 'signed on the pad'}`
+  return signed_on_paper ? html`signed on paper, ${missing('no name recorded')}` : missing('nobody named')
+}
+
+function facts(doc: Doc, lines: Line[]): Markup {
+  const sum = (figure: (line: Line) => number) => lines.reduce((total, line) => total + figure(line), 0)
+  const total = sum(({ amount, qty, unit_price }) => Number(amount) || Number(qty) * Number(unit_price ?? 0))
+  const rows: [string, Markup | string][] = [
+    ['Lines', `${counted(lines.length, 'line')}, ${counted(sum(({ qty }) => Number(qty)), 'unit')}`],
+    [doc.kind === 'credit' ? 'Credit' : 'Total', money(Math.abs(total))],
+    ['Customer PO', doc.customer_po || missing('none — you can still add one after submitting')],
+    ['Signed by', signer(doc)],
+    ['Date', usDate(doc.doc_date) + (doc.week_ending ? ` · week ending ${usDate(doc.week_ending)}` : '')],
+  ]
+  return html`${rows.map(([what, value]) => html`<tr><th scope="row">${what}</th><td>${value}</td></tr>`)}`
+}
+
+let answer: (note: string | null) => void = () => {}
+
+/** Answers the note as it then reads, or null when somebody goes back. */
+export function confirmSubmit(doc: Doc, lines: Line[], question: string, writeoff: boolean): Promise<string | null> {
+  const account = page.ROWS.find(({ id }) => id === doc.id)?.account_name ?? 'this account'
+  $('submitSub').textContent = `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — ${account}`
+  draw($('submitFacts'), facts(doc, lines))
+  $('submitAsk').textContent = question
+  $('submitNoteWrap').hidden = !writeoff
+  boxOf('submitNote').value = doc.notes ?? ''
+  // Nothing is on its way while somebody reads.
+  rnLoading(false)
+  return new Promise(resolve => {
+    answer = note => {
+      rnLoading(true)
+      closeModal('mSubmit')
+      resolve(note)
+    }
+    openModal('mSubmit', $('submitGo'))
+  })
+}
+
+export function wireCheck(): void {
+  $('submitBack').addEventListener('click', () => answer(null))
+  $('submitGo').addEventListener('click', () => answer(typedIn('submitNote')))
+}

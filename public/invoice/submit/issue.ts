@@ -1,0 +1,82 @@
+// Submit, the one step that commits: a draft leaves the van in an update of its own, then the handover is recorded.
+import { client, refusal } from '../../page/index.ts'
+import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { CHANGED } from '../doc/clear.ts'
+import { inked, page, type Doc, type Line } from '../state.ts'
+import { confirmSubmit } from './check.ts'
+import { isWriteoff } from './store.ts'
+import { checkVan } from './van.ts'
+
+/** Why a document was not submitted, empty when somebody went back. `moved`: it no longer stands as it was shown. */
+export interface HeldBack { why: string, moved?: boolean }
+
+const changedUnderYou: HeldBack = { why: CHANGED, moved: true }
+
+const table = () => client.from('rn_invoices')
+
+/** Null when the document is signed and on file. */
+export async function issueDoc(doc: Doc, lines: Line[]): Promise<HeldBack | null> {
+  if (!inked(doc)) return { why: 'Capture the signature first — Submit is the last step.' }
+  const { refusal: short, question = '' } = await checkVan(doc, lines)
+  if (short) return { why: short }
+  const writeoff = await isWriteoff(doc.account_id)
+  if (writeoff || question) {
+    const note = await confirmSubmit(doc, lines, question, writeoff)
+    if (note === null) return { why: '' }
+    const unsaved = writeoff && note !== (doc.notes ?? '') && await saveNote(doc, note)
+    if (unsaved) return { why: unsaved }
+  }
+  return await issue(doc) ?? handOver(doc)
+}
+
+/** Before the status moves: a note that is refused stays in the rep's hands, and nothing is committed. */
+async function saveNote(doc: Doc, note: string): Promise<string | null> {
+  const notes = note || null
+  const { data, error } = await table().update({ notes }).eq('id', doc.id).select('id')
+  if (!data?.length) return `The note was not saved, so nothing was submitted${error ? `: ${error.message}` : '.'} Try Submit again.`
+  doc.notes = notes
+  return null
+}
+
+const standing = async ({ id }: Doc) => (await table().select('status, signed_at, delivered_at').eq('id', id).maybeSingle()).data
+
+const sameTime = (one: string | null, other: string | null) => Date.parse(one ?? '') === Date.parse(other ?? '')
+
+async function issue(doc: Doc): Promise<HeldBack | null> {
+  if (doc.status !== 'draft') return null
+  // The time of the ink stands for the ink that was seen.
+  const { data, error, status } = await table().update({ status: 'issued' })
+    .eq('id', doc.id).eq('status', 'draft').eq('signed_at', doc.signed_at!).select('id')
+  const refused: HeldBack = { why: `Could not submit: ${error?.message}` }
+  if (error && status) return refused
+  if (!data?.length) {
+    // An answer was lost, or the browser sent the request twice: the first one may have gone through.
+    const now = await standing(doc)
+    if (now?.status !== 'issued' || !sameTime(now.signed_at, doc.signed_at)) {
+      if (error && (!now || now.status === 'draft')) return refused
+      return now?.status === 'draft' ? changedUnderYou : { why: 'This document is no longer a draft — reloading it.', moved: true }
+    }
+  }
+  doc.status = 'issued'
+  return null
+}
+
+/** When each document was handed over, by this page: pressed again, Submit records the same moment. */
+const handedOver = new Map<string, string>()
+
+async function handOver(doc: Doc): Promise<HeldBack | null> {
+  const delivered_at = doc.delivered_at ?? handedOver.get(doc.id) ?? new Date().toISOString()
+  handedOver.set(doc.id, delivered_at)
+  const late = !!doc.week_ending && doc.week_ending < rnPayWeek()
+  const days = !doc.delivered_at && { doc_date: rnToday(), ...late && { week_ending: rnPayWeek() } }
+  const answer = await table().update({ status: 'signed', delivered_at, delivered_by: doc.delivered_by ?? page.ME!.id, ...days })
+    .eq('id', doc.id).in('status', ['issued', 'ordered']).eq('signed_at', doc.signed_at!).select('id')
+  if (!refusal(answer)) return null
+  const { error, status } = answer
+  if (!status || !error) {
+    const now = await standing(doc)
+    if (now?.status === 'signed' && sameTime(now.delivered_at, delivered_at)) return null
+    if (!error) return changedUnderYou
+  }
+  return { why: `${doc.status === 'issued' ? 'Submitted. ' : ''}Marking it signed failed: ${error.message}`, moved: true }
+}

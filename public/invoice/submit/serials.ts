@@ -1,0 +1,114 @@
+// The serial numbers of machines that an invoice sells: read off each machine before the ink freezes the lines.
+import { client, pressed, tell } from '../../page/index.ts'
+import { closeModal, openModal } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { changed, inked, page, whenChanged, type Doc, type Line } from '../state.ts'
+import { still } from './still.ts'
+import { isWriteoff } from './store.ts'
+
+/** What each product is, once it was read. */
+const kinds = new Map<string, string | null>()
+/** Documents whose numbers were asked for without anybody pressing the button. */
+const SERIAL_ASKED = new Set<string>()
+
+const unitsOf = ({ qty }: Line): number => Math.max(0, Math.floor(Number(qty)))
+const serialsOf = (line: Line): string[] => Array.from({ length: unitsOf(line) }, (_, i) => (line.serials?.[i] ?? '').trim())
+export const serialsMissing = (lines: Line[]): boolean => lines.some(line => serialsOf(line).includes(''))
+
+/** The lines that sell machines. One written off on a throw-away account is not sold. */
+export async function equipLinesOf(doc: Doc, lines: Line[]): Promise<Line[]> {
+  const sold = lines.filter(line => line.product_id && unitsOf(line))
+  if (doc.kind !== 'product' || doc.status === 'void' || !sold.length || await isWriteoff(doc.account_id)) return []
+  const unknown = sold.map(line => line.product_id!).filter(id => !kinds.has(id))
+  if (unknown.length) {
+    const { data } = await client.from('rn_products').select('id, kind').in('id', unknown)
+    for (const { id, kind } of data ?? []) kinds.set(id, kind)
+  }
+  return sold.filter(line => kinds.get(line.product_id!) === 'equipment')
+}
+
+function machineRows(line: Line, at: number): Markup {
+  const serials = serialsOf(line)
+  return html`<h3><span class="mono">${line.part_no}</span> ${line.description}${serials.length > 1 && ` · ${serials.length} machines`}</h3>
+    <div class="fields">${serials.map((serial, i) => html`<label class="f">${serials.length > 1 ? `Machine ${i + 1}` : 'Serial'}
+      <input data-line="${at}" value="${serial}" autocomplete="off" autocapitalize="characters" autocorrect="off" spellcheck="false"></label>`)}</div>`
+}
+
+const boxes = () => [...$('serialRows').querySelectorAll('input')]
+
+let machines: Line[] = []
+let settle: (saved: boolean) => void = () => {}
+
+/** Answers whether they were saved. */
+export function askSerials(lines: Line[]): Promise<boolean> {
+  machines = lines
+  const n = lines.reduce((sum, line) => sum + unitsOf(line), 0)
+  $('serialSub').textContent = `This invoice sells ${counted(n, 'machine')}. Read each serial off the machine. `
+    + 'They are saved on the invoice and go onto the account\'s equipment when it is signed.'
+  draw($('serialRows'), html`${lines.map(machineRows)}`)
+  tell('serialMsg', '')
+  openModal('mSerial')
+  setTimeout(() => (boxes().find(box => !box.value) ?? boxes()[0])?.focus(), 60)
+  return new Promise(resolve => {
+    settle = saved => {
+      closeModal('mSerial')
+      resolve(saved)
+    }
+  })
+}
+
+/** Answers why not everything was saved. What was written before stays. */
+async function writeSerials(): Promise<string | null> {
+  for (const [at, line] of machines.entries()) {
+    const typed = boxes().filter(box => box.dataset.line === String(at)).map(box => box.value.trim())
+    const stored = serialsOf(line)
+    if (typed.every((serial, i) => serial === stored[i])) continue
+    const serials = typed.some(Boolean) ? typed : null
+    const { data, error } = await client.from('rn_invoice_lines').update({ serials }).eq('id', line.id).select('id')
+    if (error) return `Not saved: ${error.message}`
+    if (!data.length) return 'Not saved — this login may not change this invoice.'
+    line.serials = serials
+  }
+  return null
+}
+
+async function save(): Promise<void> {
+  tell('serialMsg', '')
+  const why = await still('mSerial', () => pressed('serialSave', 'Saving…', writeSerials))
+  if (why) return tell('serialMsg', why)
+  await changed('paper')
+  settle(true)
+}
+
+/** The button, and the question by itself once a document. */
+async function drawSerials(ask: boolean): Promise<void> {
+  const { SHOWING: doc, LINES: lines } = page
+  $('serialsBtn').hidden = true
+  if (!doc || inked(doc)) return
+  const sold = await equipLinesOf(doc, lines)
+  if (!sold.length || page.SHOWING !== doc) return
+  const missing = serialsMissing(sold)
+  $('serialsBtn').textContent = missing ? 'Serial numbers needed' : 'Serial numbers'
+  $('serialsBtn').classList.toggle('go', missing)
+  $('serialsBtn').hidden = false
+  if (!ask || !missing || SERIAL_ASKED.has(doc.id) || document.querySelector('.modal.on')) return
+  SERIAL_ASKED.add(doc.id)
+  await askSerials(sold)
+}
+
+export function wireSerials(): void {
+  // Nobody waits for them: the document is drawn without.
+  whenChanged(['doc'], () => void drawSerials(true))
+  whenChanged(['paper'], () => void drawSerials(false))
+  $('serialsBtn').addEventListener('click', () => void equipLinesOf(page.SHOWING!, page.LINES).then(askSerials))
+  $('serialSkip').addEventListener('click', () => settle(false))
+  $('serialSave').addEventListener('click', () => void save())
+  $('serialRows').addEventListener('keydown', event => {
+    if (event.key !== 'Enter') return
+    event.preventDefault()
+    // A scanner ends each number like this, and walks down the list.
+    const next = boxes()[boxes().indexOf(event.target as HTMLInputElement) + 1]
+    if (next) next.focus()
+    else $('serialSave').click()
+  })
+}

@@ -1,0 +1,53 @@
+// What somebody signs on with finger, pen or mouse. Only strokes are ink: the white and the line to write on belong to the box.
+
+export interface SignPad {
+  wipe: () => void
+  isInked: () => boolean
+  /** A PNG in a data address, with nothing behind the strokes. */
+  image: () => string
+}
+
+interface Point { x: number, y: number }
+
+export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
+  Object.assign(canvas, { width: 1040, height: 300 })
+  const pen = canvas.getContext('2d')!
+  Object.assign(pen, { lineWidth: 3.5, lineCap: 'round', lineJoin: 'round', strokeStyle: '#111' })
+  let inked = false
+  /** Where each finger on the pad is: a hand that rests beside the pen draws no line across to it. */
+  const strokes = new Map<number, Point>()
+
+  function pointOf({ clientX, clientY }: PointerEvent): Point {
+    const { left, top, width, height } = canvas.getBoundingClientRect()
+    return { x: (clientX - left) * canvas.width / width, y: (clientY - top) * canvas.height / height }
+  }
+
+  canvas.addEventListener('pointerdown', event => {
+    event.preventDefault()
+    canvas.setPointerCapture(event.pointerId)
+    strokes.set(event.pointerId, pointOf(event))
+  })
+  canvas.addEventListener('pointermove', event => {
+    const from = strokes.get(event.pointerId)
+    const to = pointOf(event)
+    // A finger that only presses harder has moved, too, for the browser.
+    if (!from || from.x === to.x && from.y === to.y) return
+    pen.beginPath()
+    pen.moveTo(from.x, from.y)
+    pen.lineTo(to.x, to.y)
+    pen.stroke()
+    strokes.set(event.pointerId, to)
+    inked = true
+  })
+  for (const end of ['pointerup', 'pointercancel'] as const) canvas.addEventListener(end, event => strokes.delete(event.pointerId))
+
+  return {
+    wipe() {
+      pen.clearRect(0, 0, canvas.width, canvas.height)
+      strokes.clear()
+      inked = false
+    },
+    isInked: () => inked,
+    image: () => canvas.toDataURL('image/png'),
+  }
+}
