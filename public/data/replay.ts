@@ -22,7 +22,15 @@ export interface HeldDocument {
   submit: { status: 'signed', delivered_at: string, delivered_by: string | null, doc_date: string, week_ending?: string } | null
 }
 
-export interface DocumentsJob { account_id: string, visitId: string, docs?: HeldDocument[], orderSnap?: Record<string, number> }
+export interface DocumentsJob {
+  account_id: string
+  visitId: string
+  docs?: HeldDocument[]
+  /** What the call ordered when its paper was made, by the part's key. */
+  orderSnap?: Record<string, number>
+  /** How the store pays when it signs; null where it is billed. */
+  pay?: string | null
+}
 
 export interface NoAnswer { offline: true, ok?: undefined }
 /** `status` tells a lost login from a refusal. */

@@ -17,6 +17,7 @@ import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
 import { persist } from './save/persist.ts'
 import { redrawRows, totals } from './sheet/draw.ts'
 import { accountWith, page } from './state.ts'
+import { renderSummary } from './summary/draw.ts'
 import { isShowing } from './views.ts'
 import { warmQuietly } from './warm.ts'
 
@@ -59,6 +60,7 @@ function pastClick({ target }: Event): void {
 /** The catalogue and the van were not to be read before. */
 async function catchUp(): Promise<void> {
   await Promise.all([loadCanon(), loadStock()])
+  if (isShowing('sum')) return renderSummary()
   if (!isShowing('sheet')) return warmQuietly()
   redrawRows()
   totals()
@@ -94,6 +96,6 @@ export function wireEvents(): void {
   addEventListener('rn-data-online', () => void catchUp())
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
-    return account === page.ACCOUNT?.id && isShowing('sheet') && !page.READONLY
+    return account === page.ACCOUNT?.id && (isShowing('held') || (isShowing('sheet') || isShowing('sum')) && !page.READONLY)
   }
 }

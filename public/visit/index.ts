@@ -3,6 +3,8 @@ import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
 import { wireDraft } from './draft.ts'
 import { wireEvents } from './events.ts'
+import { wireHeldDocs } from './held/screen.ts'
+import { openHeldSign, wireHeldSign } from './held/sign.ts'
 import { wireLost } from './lost.ts'
 import { wirePaperNotes } from './paper/notes.ts'
 import { wireRaise } from './raise/wire.ts'
@@ -16,6 +18,8 @@ import { wireTyped } from './sheet/typed.ts'
 import { page } from './state.ts'
 import { wireSummary } from './summary/wire.ts'
 
-for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped, wirePaperNotes, wireSummary, wireRaise, wireArrived]) wire()
+for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped, wireArrived]) wire()
+for (const wire of [wirePaperNotes, wireSummary, wireRaise, wireHeldSign]) wire()
+wireHeldDocs(openHeldSign)
 wirePast(renderSheet)
 startPage({ name: 'Visit', page, open: comeIn })

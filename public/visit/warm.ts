@@ -6,17 +6,21 @@ import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
 import { readLines, readOpenVisits } from './call/read.ts'
 import { forgetHistory, loadHistory } from './history.ts'
+import { distReads } from './held/paper.ts'
+import { readSettings } from './paper/inputs.ts'
 import { forgetPrices, loadAccountPricing } from './pricing.ts'
 import { page } from './state.ts'
 import { isShowing } from './views.ts'
 
 /** The number changes whenever more is made ready, so that every device does it once more. */
-const WARM_KEY = 'rn.warmed.3'
+const WARM_KEY = 'rn.warmed.4'
 const WARM_FRESH_MS = 12 * 3_600_000
 const settle = 2500
 const between = 400
 
 let WARM_RUN = 0
+/** The letterhead, once for the page. */
+let WARM_DIST: Promise<unknown> | null = null
 /** The account that is being read. */
 let WARM_CUR: Promise<unknown> | null = null
 
@@ -40,7 +44,10 @@ async function prepare(id: string): Promise<boolean> {
   const lines = visit ? await readLines(visit) : null
   if (lines?.error?.message === NO_SIGNAL) return false
   if (!await loadHistory(id, visit) || !await loadAccountPricing(id)) return false
-  await rnLoadSigners(client, id)
+  const [settings] = await Promise.all([readSettings(id), rnLoadSigners(client, id)])
+  if (settings.error?.message === NO_SIGNAL) return false
+  WARM_DIST ??= distReads()
+  await WARM_DIST
   return !RN_DATA.wasOffline
 }
 

@@ -5,6 +5,7 @@ import { $, counted, element, html, rnBarDone, rnBarFinish, rnLoading } from '..
 import { askVisit } from '../ask.ts'
 import { armDraft, draftClear, draftSave, markRestored, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
 import { shortDate, timeOf, usDateOf } from '../figures.ts'
+import { sayHeldDocs } from '../held/screen.ts'
 import { lastNoteOf, loadHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
 import { backToPick } from '../list/list.ts'
@@ -95,6 +96,7 @@ async function open(account: Account, how: How): Promise<void> {
   forgetAnchor()
   renderSheet()
   void changed('paper')
+  void sayHeldDocs()
   await rnBarDone()
   if (!isWanted()) return
   if (!isShowing('sheet') || !how.visit) {

@@ -1,5 +1,5 @@
 // Work that is on this device only: the first thing on the list, because it is the only thing there that can still be lost.
-import { rnOutbox, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type HeldVisit, type Job } from '../../data/index.ts'
+import { rnOutbox, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type HeldDocuments, type HeldVisit, type Job } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { clockOf } from '../figures.ts'
@@ -15,7 +15,8 @@ const isCount = (job: Job): job is HeldVisit => job.kind === 'visit-save'
 export const heldOf = (account: string): HeldVisit | undefined => HELD.filter(isCount).findLast(({ payload }) => payload.head.account_id === account)
 export const heldCounts = (account: string): HeldVisit[] => HELD.filter(isCount).filter(({ payload }) => payload.head.account_id === account)
 export const heldVisitJob = (visit: string | null): HeldVisit | undefined => HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
-export const heldInvoiceFor = (visit: string | null): Job | undefined => HELD.find(job => job.kind === 'invoice' && job.payload.visitId === visit)
+const isPaper = (job: Job): job is HeldDocuments => job.kind === 'invoice'
+export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined => HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
 
 /** Answers whether a count of this call was held. */
 export async function forgetHeld(visit: string, withPaper = false): Promise<boolean> {
@@ -45,7 +46,7 @@ export function renderHeld(said = false): void {
 
 type Outcome = 'sent' | 'offline' | 'error' | 'gone'
 
-async function sendHeld(id: string): Promise<Outcome> {
+export async function sendHeld(id: string): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
   tell('heldMsg', 'Sending…', 'busy')

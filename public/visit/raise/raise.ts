@@ -1,6 +1,9 @@
 // Turns a saved call into its paper. Cut off anywhere, it is finished by pressing again: what stands is not raised twice.
 import { client, tell } from '../../page/index.ts'
 import { isLive } from '../../data/index.ts'
+import { raiseOffline } from '../held/make.ts'
+import { openHeldDocs } from '../held/screen.ts'
+import { heldInvoiceFor, loadHeld } from '../list/held.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadRequests } from '../requests/load.ts'
@@ -31,6 +34,7 @@ async function prepare(forDelivery: boolean): Promise<Paper[]> {
   const standing = unread ? null : await settleStanding(forDelivery)
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
+    if (saved === 'queued') throw new Ended(await raiseOffline(forDelivery))
     if (saved !== 'sent') throw ended()
   }
   if (standing) return standing
@@ -56,6 +60,11 @@ async function reopen(visit: Visit): Promise<void> {
 }
 
 async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
+  await loadHeld()
+  if (heldInvoiceFor(visit.id)) {
+    await openHeldDocs()
+    throw ended('This call already has documents held on this device.')
+  }
   if (visit.source === 'import') throw refuse(isImported)
   const standing = await prepare(forDelivery)
   let billable = await savedOrder(visit)

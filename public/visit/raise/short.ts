@@ -41,11 +41,13 @@ export function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
   })
 }
 
-/** Takes off the call's line what the van lacks, and keeps it as lost. */
+/** What the van lacks comes off the order, and is kept as lost. */
+export const lostOf = (line: Pick<Billable, 'part_no' | 'ordered' | 'lost_qty'>, by: number) => ({
+  ordered: Math.max(0, Number(line.ordered) - by) || null, lost_qty: Number(line.lost_qty ?? 0) + by, lost_unit_value: unitValueOf(line.part_no),
+})
+
 async function lose(line: Billable, by: number): Promise<void> {
-  const figures = {
-    ordered: Math.max(0, Number(line.ordered) - by) || null, lost_qty: Number(line.lost_qty ?? 0) + by, lost_unit_value: unitValueOf(line.part_no),
-  }
+  const figures = lostOf(line, by)
   const answer = await client.from('rn_visit_lines').update(figures).eq('id', line.id).select('id')
   const why = refusal(answer)
   if (why) throw refuse(`Could not record the lost sale on ${line.part_no}${answer.error ? `: ${why}` : ''}. Nothing was invoiced.`)

@@ -3,11 +3,12 @@ import { client, refusal } from '../../page/index.ts'
 import { rnKindLabel, rnKindWord } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
+import { raiseOffline } from '../held/make.ts'
 import { goToDoc, inOthersHands, kindOfLine } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
 import { persist } from '../save/persist.ts'
 import { page, type Paper } from '../state.ts'
-import { ended, refuse } from './outcome.ts'
+import { ended, Ended, refuse } from './outcome.ts'
 
 export const numbered = ({ kind, document_no }: Pick<Paper, 'kind' | 'document_no'>): string => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
 
@@ -42,7 +43,9 @@ async function sendDrafts(drafts: Paper[]): Promise<void> {
 
 /** What the sheet says goes onto the paper, and the rep to the paper. */
 async function bringUpToDate(open: Paper[], first: Paper, forDelivery: boolean): Promise<never> {
-  if (await persist('open', 'sheetMsg', { noReload: true }) !== 'sent') throw ended()
+  const saved = await persist('open', 'sheetMsg', { noReload: true })
+  if (saved === 'queued') throw new Ended(await raiseOffline(forDelivery))
+  if (saved !== 'sent') throw ended()
   const drafts = forDelivery ? open.filter(({ status, kind }) => status === 'draft' && kind !== 'credit') : []
   await sendDrafts(drafts)
   throw ended(drafts.length

@@ -5,7 +5,8 @@ import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
 import { laterThan } from '../figures.ts'
-import { HELD, heldCounts, heldInvoiceFor, loadHeld } from '../list/held.ts'
+import { orderDiffers } from '../held/order.ts'
+import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper/standing.ts'
 import { syncPaper } from '../paper/sync.ts'
@@ -19,16 +20,6 @@ export type Saved = 'sent' | 'queued' | false
 interface Options { noReload?: boolean }
 
 const heldPaper = 'This call\'s documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first.'
-
-const ordersOf = (lines: Line[]) => Object.fromEntries(lines.filter(({ ordered }) => ordered).map(line => [keyOf(line.part_no), line.ordered]))
-
-/** Signed paper that waits here was made from another order. */
-function orderDiffers(visit: string | null, lines: Line[]): boolean {
-  const job = heldInvoiceFor(visit)
-  if (job?.kind !== 'invoice') return false
-  const [now, then] = [ordersOf(lines), job.payload.orderSnap ?? {}]
-  return Object.keys({ ...now, ...then }).some(key => now[key] !== then[key])
-}
 
 /** The held count that a save without signal takes the place of: the call's own, else for a call that nobody else knows the one of its store and day. */
 function toReplace(job: VisitJob): HeldVisit | undefined {

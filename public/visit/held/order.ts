@@ -1,0 +1,14 @@
+// Paper that waits on this device was made from the order as it was then: that order stands until the paper is sent or discarded.
+import { keyOf } from '../catalogue.ts'
+import { heldInvoiceFor } from '../list/held.ts'
+import type { Line } from '../state.ts'
+
+export const orderSnap = (lines: Line[]): Record<string, number> =>
+  Object.fromEntries(lines.flatMap(({ part_no, ordered }) => (ordered ? [[keyOf(part_no), ordered]] : [])))
+
+export function orderDiffers(visit: string | null, lines: Line[]): boolean {
+  const job = heldInvoiceFor(visit)
+  if (!job) return false
+  const [now, then] = [orderSnap(lines), job.payload.orderSnap ?? {}]
+  return Object.keys({ ...now, ...then }).some(key => now[key] !== then[key])
+}

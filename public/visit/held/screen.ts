@@ -1,0 +1,167 @@
+// The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
+import { rnOutbox, type HeldDocuments } from '../../data/index.ts'
+import { pressed, tell } from '../../page/index.ts'
+import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
+import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { mdOf, usd } from '../figures.ts'
+import { heldInvoiceFor, loadHeld, sendHeld } from '../list/held.ts'
+import { goToDoc } from '../paper/standing.ts'
+import { page } from '../state.ts'
+import { show } from '../views.ts'
+import { distReads, heldLabel, heldPaperOf, heldTotal } from './paper.ts'
+
+export type Held = NonNullable<HeldDocuments['payload']['docs']>[number]
+
+let HELD_JOB: HeldDocuments | null = null
+let HELD_DIST: Letterhead | null = null
+
+export const heldDoc = (i: number): Held | undefined => HELD_JOB?.payload.docs?.[i]
+export const heldPay = (): string | null => HELD_JOB?.payload.pay ?? null
+
+/** How many documents of this call wait here, under the head of its sheet. */
+export async function sayHeldDocs(): Promise<void> {
+  await loadHeld()
+  const n = (!page.READONLY && heldInvoiceFor(page.VISIT?.id ?? null)?.payload.docs?.length) || 0
+  $('heldDocsLine').hidden = !n
+  draw($('heldDocsLine'), html`<span class="pill gold">held</span> ${counted(n, 'document')} for this call ${n === 1 ? 'is' : 'are'} on this device, not sent yet.
+    <a href="#" class="toHeld">Open ${n === 1 ? 'it' : 'them'}</a>`)
+}
+
+async function toSheet(): Promise<void> {
+  show('sheet')
+  await sayHeldDocs()
+}
+
+export const sizeOf = (doc: Held): string => `${counted(doc.lines.length, 'line')}${doc.head.kind === 'oem' ? '' : ` · ${usd(heldTotal(doc))}`}`
+
+const stateOf = ({ ink, submit }: Held): Markup => (submit
+  ? html`<span class="pill good">submitted</span> commits when the signal returns`
+  : ink ? html`<span class="pill gold">signed</span> Submit commits it` : html`<span class="pill gold">not signed</span>`)
+
+function block(doc: Held, i: number): Markup {
+  const button = (act: string, words: string, cls = '') => html`<button type="button" class="btn ${cls}" data-act="${act}" data-doc="${i}">${words}</button>`
+  return html`<article class="card">
+    <div class="head"><h2>${heldLabel(doc.head)}</h2> <small class="muted">${sizeOf(doc)}</small> <span>${stateOf(doc)}</span> <span class="spacer"></span>
+      ${button('print', 'Print')}
+      ${!doc.ink && button('sign', 'Capture signature', 'go')}
+      ${doc.ink && !doc.submit && html`${button('clear', 'Clear signature')}${button('submit', 'Submit', 'go')}`}
+    </div>
+    <div class="paper"><div class="rnPdf">${heldPaperOf(doc, HELD_DIST ?? {})}</div></div>
+  </article>`
+}
+
+function renderHeldDocs(): void {
+  rnPaperStyle()
+  $('heldDocsSub').textContent = `${page.ACCOUNT!.name} · ${mdOf(page.VISIT!.visit_date)} — made with no signal. `
+    + 'Each document gets its number when it sends; signing and Submit here are kept and sent in order.'
+  draw($('heldDocs'), html`${HELD_JOB!.payload.docs?.map(block)}`)
+}
+
+/**
+ * Changes a held document. What the device did not take never happened: then this answers false, and the screen shows what is held.
+ * Another tab may have sent or discarded the job meanwhile.
+ */
+export async function changeHeld(i: number, change: Partial<Held>): Promise<boolean> {
+  const stored = HELD_JOB && await rnOutbox.get(HELD_JOB.id)
+  if (stored?.kind !== 'invoice') return false
+  const docs = stored.payload.docs?.map((doc, at) => (at === i ? { ...doc, ...change } : doc))
+  const kept = await rnOutbox.update({ ...stored, payload: { ...stored.payload, docs } })
+  if (kept?.kind !== 'invoice') return false
+  HELD_JOB = kept
+  renderHeldDocs()
+  return true
+}
+
+export async function openHeldDocs(): Promise<void> {
+  await loadHeld()
+  const job = heldInvoiceFor(page.VISIT?.id ?? null)
+  if (!job) return toSheet()
+  HELD_JOB = job
+  HELD_DIST ??= await distReads().catch(() => ({}))
+  draw($('crumbHeld'), html`<a href="app.html">Home</a> › <a href="#" class="toSheet">${page.ACCOUNT!.name}</a> › Held on this device`)
+  tell('heldDocMsg', '')
+  renderHeldDocs()
+  show('held')
+}
+
+const lost = 'This device could not keep that. Do not close this page.'
+
+async function clear(i: number): Promise<void> {
+  if (!await rnConfirm('Clear the signature? Signing again is a fresh act.')) return
+  if (!await changeHeld(i, { ink: null, payment: null })) tell('heldDocMsg', lost)
+}
+
+async function submit(i: number): Promise<void> {
+  const doc = heldDoc(i)!
+  const total = doc.head.kind === 'oem' ? '' : `, ${usd(heldTotal(doc))}`
+  const goes = await rnConfirm([
+    `Submit this ${heldLabel(doc.head).toLowerCase()}?`,
+    `${counted(doc.lines.length, 'line')}${total}, signed by ${doc.ink?.received_by || 'the signer'}.`,
+    'It is committed when the signal returns — the van\'s stock moves then.',
+  ].join('\n\n'))
+  if (!goes) return
+  const week = rnPayWeek()
+  const kept = await changeHeld(i, { submit: {
+    status: 'signed', delivered_at: new Date().toISOString(), delivered_by: page.ME!.id!, doc_date: rnToday(),
+    ...doc.head.week_ending && doc.head.week_ending < week && { week_ending: week },
+  } })
+  if (kept) tell('heldDocMsg', 'Submitted on this device — it is committed when the signal returns.', 'ok')
+  else tell('heldDocMsg', lost)
+}
+
+/** One document alone: a customer signs the printed copy in ink. */
+function print(i: number): void {
+  const host = $('heldPrintHost')
+  draw(host, html`<div class="rnPdf">${heldPaperOf(heldDoc(i)!, HELD_DIST ?? {})}</div>`)
+  host.hidden = false
+  document.body.classList.add('rnPrintSheet')
+  addEventListener('afterprint', () => {
+    document.body.classList.remove('rnPrintSheet')
+    host.hidden = true
+  }, { once: true })
+  window.print()
+}
+
+async function discard(): Promise<void> {
+  const job = HELD_JOB
+  if (!job || !await rnConfirm('Discard the documents held for this call?\n\n'
+    + 'They were never sent, so this cannot be undone. The count stays, and the order can be changed again.')) return
+  await rnOutbox.remove(job.id)
+  HELD_JOB = null
+  await toSheet()
+  tell('sheetMsg', 'Held documents discarded.', 'ok')
+}
+
+async function sendNow(): Promise<void> {
+  if (!HELD_JOB) return
+  const { id, payload } = HELD_JOB
+  tell('heldDocMsg', 'Sending…', 'busy')
+  const outcome = await sendHeld(id)
+  if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
+  if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
+  HELD_JOB = null
+  const [first] = payload.docs ?? []
+  if (first) goToDoc(first.head.id, 'Sent — this is the document as the server holds it, with its number.')
+  else await toSheet()
+}
+
+/** `sign`: opens the pad for a document. */
+export function wireHeldDocs(sign: (i: number) => void): void {
+  const acts: Record<string, (i: number) => unknown> = { sign, clear, submit, print }
+  $('heldDocs').addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLElement>('[data-act]')
+    if (button) void acts[button.dataset.act!]!(Number(button.dataset.doc))
+  })
+  for (const id of ['heldDocsLine', 'crumbHeld']) {
+    $(id).addEventListener('click', event => {
+      const link = (event.target as Element).closest('.toHeld, .toSheet')
+      if (!link) return
+      event.preventDefault()
+      void (link.matches('.toHeld') ? openHeldDocs() : toSheet())
+    })
+  }
+  $('heldBack').addEventListener('click', () => void toSheet())
+  $('heldDiscard').addEventListener('click', () => void discard())
+  $('heldSendNow').addEventListener('click', () => void pressed('heldSendNow', null, sendNow))
+}
