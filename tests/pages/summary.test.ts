@@ -114,9 +114,8 @@ test('what the van lacks is invoiced all the same or lost, and beyond the allowa
   await page.locator('#mShort label', { hasText: 'Lost sale — take 2 off and record it' }).click()
   await page.locator('#shortGo').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $90.00 · credit memo, 1 line, $64.30.')
-  expect(await site.backend.sql(
-    'select ordered::float, lost_qty::float, lost_unit_value::float from rn_visit_lines l join rn_visits v on v.id = visit_id where account_id = $1 and part_no = $2', [store.id, 'A']))
-    .toEqual([{ ordered: 4, lost_qty: 2, lost_unit_value: 22.5 }])
+  expect(await site.backend.sql(`select ordered::float, lost_qty::float, lost_unit_value::float from rn_visit_lines l
+    join rn_visits v on v.id = visit_id where v.account_id = $1 and part_no = 'A'`, [store.id])).toEqual([{ ordered: 4, lost_qty: 2, lost_unit_value: 22.5 }])
 })
 
 test('a van that is short by more than the distributor allows', async () => {
@@ -137,10 +136,10 @@ test('the signal goes between two documents, and the next press makes the other 
   await aSavedCall({ A: 6, B: 3, Q: 24 })
   await onSheet()
   await summary()
-  let documents = 0
-  site.line.by(({ method, path }, pass) => {
-    if (method === 'POST' && path.startsWith('/rest/v1/rn_invoices?')) documents += 1
-    return documents > 1 ? Promise.resolve(undefined) : pass()
+  let isGone = false
+  site.line.by(async ({ method, path, body }, pass) => {
+    isGone ||= method === 'POST' && path.startsWith('/rest/v1/rn_invoices?') && body.includes('"kind":"oem"')
+    return isGone ? undefined : pass()
   })
   await page.locator('#sumInvoice').click()
   await settles(() => words('#sumMsg')).toMatch(/^Could not raise: /)
