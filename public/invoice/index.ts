@@ -9,7 +9,9 @@ import { wirePo } from './doc/po.ts'
 import { wireStrip } from './doc/strip.ts'
 import { wireVoid } from './doc/void.ts'
 import { wireList } from './list/draw.ts'
+import { wireCopy } from './mail/copy.ts'
+import { wireWarehouse } from './mail/warehouse.ts'
 import { page } from './state.ts'
 
-for (const wire of [wireList, wireOpen, wireHead, wireBar, wirePo, wireStrip, wireDelete, wireVoid]) wire()
+for (const wire of [wireList, wireOpen, wireHead, wireBar, wirePo, wireStrip, wireDelete, wireVoid, wireWarehouse, wireCopy]) wire()
 startPage({ name: 'Invoices', page, open: comeIn })
