@@ -322,20 +322,23 @@ describe('ink', () => {
     expect(await change(who.rep, await paper('void', INK), { signature: null })).toBe('A void document is never changed back.')
   })
 
-  test('signing again moves no stock and writes no machine a second time', async () => {
+  test('signing again moves no stock and writes no machine a second time; serials typed in between reach the machines', async () => {
     const document = await paper('draft', INK)
-    await aLine(document, { part_no: 'M-1', product_id: machine.id, qty: 2, unit_incentive: 2.5, serials: ['S1', ' '], sort: 1 })
+    const line = await aLine(document, { part_no: 'M-1', product_id: machine.id, qty: 3, unit_incentive: 2.5, serials: ['S1', ' ', 'S3'], sort: 1 })
     const machines = () => backend.sql(`select serial_no, ownership, source, sold_on::text, sold_price::float, account_name
       from rn_account_equipment where invoice_id = $1 order by serial_no`, [document.id])
     const sold = { ownership: 'owned', source: 'sale', sold_on: '2026-03-04', sold_price: 12.5, account_name: store.name }
     await change(who.rep, document, { status: 'issued' })
-    for (const round of [1, 2]) {
+    for (const serials of [['S1', 'S3', null], ['S1', 'S2', 'S4']]) {
       await change(who.rep, document, INK)
-      expect([round, await change(who.rep, document, { status: 'signed', doc_date: '2026-03-04' })]).toMatchObject([round, { status: 'signed' }])
-      expect(await machines()).toEqual([{ serial_no: 'S1', ...sold }, { serial_no: null, ...sold }])
+      expect(await change(who.rep, document, { status: 'signed', doc_date: '2026-03-04' })).toMatchObject({ status: 'signed' })
+      expect(await machines()).toEqual(serials.map(serial_no => ({ serial_no, ...sold })))
       expect(await moves(document)).toHaveLength(2)
-      if (round === 1) await change(who.rep, document, { signature: null })
+      await change(who.rep, document, { signature: null })
+      await changeLine(who.rep, line, { serials: ['S1', 'S2', 'S4'] })
     }
+    await changeLine(who.rep, line, { serials: null })
+    expect((await machines()).map(row => row.serial_no)).toEqual([null, null, null])
     await change(who.rep, document, { status: 'void' })
     expect(await machines()).toEqual([])
   })
