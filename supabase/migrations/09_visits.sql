@@ -46,7 +46,7 @@ create policy colleagues on rn_visits as restrictive
 create function private.keep_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  paper constant text := private.paper_says(new.id);
+  paper text;
 begin
   new.account_name := coalesce((select name from accounts where id = new.account_id), new.account_name);
   if tg_op = 'INSERT' then return new; end if;
@@ -57,6 +57,7 @@ begin
   new.created_at := old.created_at;
   -- Live paper keeps its call open, whoever closes it meanwhile. A count held on a device can land after the last signature: only a rep
   -- who takes the delivery back reopens the call himself.
+  paper := private.paper_says(new.id);
   if paper = 'open' or paper = 'complete' and old.status = 'complete' and (old.carried_by_rep or not new.carried_by_rep) then
     new.status := paper;
   end if;

@@ -293,6 +293,19 @@ describe('freeze', () => {
     }
   })
 
+  test('paper in any state lets go of the call, the load ticket and the product that are deleted', async () => {
+    const [rides_on, product] = [await ticket(), await aRow(backend, 'rn_products', { distributor_id, part_no: 'gone' })]
+    const papers = [await paper('void', { rides_on }), await paper('signed', { rides_on, visit_id: null }), await paper('ordered', { rides_on, visit_id: null })]
+    for (const document of papers) await aLine(document, { product_id: product.id })
+    const gone = (table: string, id: string) => said(who.admin.client.from(table).delete().eq('id', id).select('id'))
+    for (const [table, id] of [['rn_visits', call.id], ['rn_stock_docs', rides_on], ['rn_products', product.id]]) {
+      expect([table, await gone(table, id)]).toEqual([table, { id }])
+    }
+    const left = await backend.sql(`select i.status, l.part_no from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
+      where i.id = any ($1) and i.visit_id is null and i.rides_on is null and l.product_id is null`, [papers.map(row => row.id)])
+    expect(left).toHaveLength(3)
+  })
+
   test('a line stays on its paper and with its store, and is judged by that paper', async () => {
     const [signed, draft] = [await paper('signed'), await paper('draft')]
     const line = await aLine(signed)
@@ -343,10 +356,12 @@ describe('ink', () => {
     expect(await machines()).toEqual([])
   })
 
-  test('a mistyped quantity hands over no machines, and says so', async () => {
+  test('a throw-away account is handed no machines, and a mistyped quantity is refused', async () => {
     const document = await paper('issued', INK)
     await aLine(document, { part_no: 'M-1', product_id: machine.id, qty: 501 })
     expect(await change(who.rep, document, { status: 'signed' })).toBe('501 machines on one line? Check the quantity.')
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, internal_kind: 'writeoff' })
+    expect(await change(who.rep, document, { status: 'signed' })).toMatchObject({ status: 'signed' })
     expect(await backend.sql('select from rn_account_equipment where invoice_id = $1', [document.id])).toEqual([])
   })
 })
