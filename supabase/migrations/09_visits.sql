@@ -45,6 +45,8 @@ create policy colleagues on rn_visits as restrictive
 
 create function private.keep_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  paper text;
 begin
   new.account_name := coalesce((select name from accounts where id = new.account_id), new.account_name);
   if tg_op = 'INSERT' then return new; end if;
@@ -53,9 +55,11 @@ begin
 
   new.source := old.source;
   new.created_at := old.created_at;
-  -- A count held on a device can land after the last signature. Only a rep who takes the delivery back reopens the call himself.
-  if old.status = 'complete' and (old.carried_by_rep or not new.carried_by_rep) and private.paper_says(new.id) = 'complete' then
-    new.status := 'complete';
+  -- Live paper keeps its call open, whoever closes it meanwhile. A count held on a device can land after the last signature: only a rep
+  -- who takes the delivery back reopens the call himself.
+  paper := private.paper_says(new.id);
+  if paper = 'open' or paper = 'complete' and old.status = 'complete' and (old.carried_by_rep or not new.carried_by_rep) then
+    new.status := paper;
   end if;
   return new;
 end $$;
@@ -130,9 +134,10 @@ begin
                          outcome, outcome_reason, updated_at)
   values (sent.id, sent.distributor_id, sent.account_id, sent.territory_id, sent.visit_date, sent.week_ending, sent.notes, sent.source,
           sent.status, sent.visited_by, sent.outcome, sent.outcome_reason, sent.updated_at)
+  -- Without the distributor: it is part of a key, and such an update would wait for paper that is being raised, which waits for this save.
   on conflict (id) do update set
-    distributor_id = sent.distributor_id, account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date,
-    week_ending = sent.week_ending, notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
+    account_id = sent.account_id, territory_id = sent.territory_id, visit_date = sent.visit_date, week_ending = sent.week_ending,
+    notes = sent.notes, source = sent.source, status = sent.status, visited_by = sent.visited_by,
     outcome = sent.outcome, outcome_reason = sent.outcome_reason, updated_at = sent.updated_at
   returning * into call;
 

@@ -406,19 +406,18 @@ end $$;
 create trigger rn_invoices_55_specials after update on rn_invoices for each row
   when (old.status <> 'void' and new.status = 'void') execute function private.release_special_orders();
 
--- The call is locked before its paper is read, so that of two documents submitted at once the second sees the first.
+-- The call is locked before its paper is read, so that of two documents submitted at once the second sees the first. Without any paper left
+-- a stop where nothing was sold is over again, and every other call is still to be worked.
 create function private.settle_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
-  call uuid;
+  call record;
   says text;
 begin
   if new.status is not distinct from old.status and new.visit_id is not distinct from old.visit_id then return null; end if;
-  for call in select distinct id from (values (old.visit_id), (new.visit_id)) v (id) where id is not null order by id loop
-    perform from rn_visits where id = call for no key update;
-    says := private.paper_says(call);
-    update rn_visits set status = coalesce(says, 'open')
-    where id = call and status <> coalesce(says, 'open') and (says is not null or outcome is distinct from 'no_sale');
+  for call in select id, status, outcome from rn_visits where id in (old.visit_id, new.visit_id) order by id for no key update loop
+    says := coalesce(private.paper_says(call.id), case call.outcome when 'no_sale' then 'complete' else 'open' end);
+    update rn_visits set status = says where id = call.id and status <> says;
   end loop;
   return null;
 end $$;

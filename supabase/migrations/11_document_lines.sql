@@ -143,6 +143,22 @@ create trigger rn_invoice_lines_40_whole_insert after insert on rn_invoice_lines
 create trigger rn_invoice_lines_40_whole_update after update on rn_invoice_lines
   for each row when (old.qty_asked is not null and new.qty_asked is null) execute function private.forget_short_pick();
 
+-- Machines are handed over once. A serial that is put right or typed at last, after the ink was cleared, reaches the one sold under the old.
+create function private.correct_serials() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  for nth in 1 .. coalesce(greatest(cardinality(old.serials), cardinality(new.serials)), 0) loop
+    update rn_account_equipment set serial_no = nullif(btrim(new.serials[nth]), '')
+    where new.serials[nth] is distinct from old.serials[nth] and id = (
+      select id from rn_account_equipment
+      where invoice_id = new.invoice_id and part_no = new.part_no and serial_no is not distinct from nullif(btrim(old.serials[nth]), '')
+      limit 1);
+  end loop;
+  return null;
+end $$;
+create trigger rn_invoice_lines_50_serials after update on rn_invoice_lines for each row
+  when (old.serials is distinct from new.serials) execute function private.correct_serials();
+
 create view rn_invoice_summary with (security_invoker = true) as
 select i.id, i.distributor_id, i.account_id, i.territory_id, i.visit_id, i.raised_by, i.kind, i.status, i.document_no, i.doc_date, i.week_ending,
   i.customer_no, i.salesperson, i.bill_to_name, i.bill_to_address, i.bill_to_city, i.bill_to_state, i.bill_to_postal_code,

@@ -293,6 +293,19 @@ describe('freeze', () => {
     }
   })
 
+  test('paper in any state lets go of the call, the load ticket and the product that are deleted', async () => {
+    const [rides_on, product] = [await ticket(), await aRow(backend, 'rn_products', { distributor_id, part_no: 'gone' })]
+    const papers = [await paper('void', { rides_on }), await paper('signed', { rides_on, visit_id: null }), await paper('ordered', { rides_on, visit_id: null })]
+    for (const document of papers) await aLine(document, { product_id: product.id })
+    const gone = (table: string, id: string) => said(who.admin.client.from(table).delete().eq('id', id).select('id'))
+    for (const [table, id] of [['rn_visits', call.id], ['rn_stock_docs', rides_on], ['rn_products', product.id]]) {
+      expect([table, await gone(table, id)]).toEqual([table, { id }])
+    }
+    const left = await backend.sql(`select i.status, l.part_no from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id
+      where i.id = any ($1) and i.visit_id is null and i.rides_on is null and l.product_id is null`, [papers.map(row => row.id)])
+    expect(left).toHaveLength(3)
+  })
+
   test('a line stays on its paper and with its store, and is judged by that paper', async () => {
     const [signed, draft] = [await paper('signed'), await paper('draft')]
     const line = await aLine(signed)
@@ -322,28 +335,33 @@ describe('ink', () => {
     expect(await change(who.rep, await paper('void', INK), { signature: null })).toBe('A void document is never changed back.')
   })
 
-  test('signing again moves no stock and writes no machine a second time', async () => {
+  test('signing again moves no stock and writes no machine a second time; serials typed in between reach the machines', async () => {
     const document = await paper('draft', INK)
-    await aLine(document, { part_no: 'M-1', product_id: machine.id, qty: 2, unit_incentive: 2.5, serials: ['S1', ' '], sort: 1 })
+    const line = await aLine(document, { part_no: 'M-1', product_id: machine.id, qty: 3, unit_incentive: 2.5, serials: ['S1', ' ', 'S3'], sort: 1 })
     const machines = () => backend.sql(`select serial_no, ownership, source, sold_on::text, sold_price::float, account_name
       from rn_account_equipment where invoice_id = $1 order by serial_no`, [document.id])
     const sold = { ownership: 'owned', source: 'sale', sold_on: '2026-03-04', sold_price: 12.5, account_name: store.name }
     await change(who.rep, document, { status: 'issued' })
-    for (const round of [1, 2]) {
+    for (const serials of [['S1', 'S3', null], ['S1', 'S2', 'S4']]) {
       await change(who.rep, document, INK)
-      expect([round, await change(who.rep, document, { status: 'signed', doc_date: '2026-03-04' })]).toMatchObject([round, { status: 'signed' }])
-      expect(await machines()).toEqual([{ serial_no: 'S1', ...sold }, { serial_no: null, ...sold }])
+      expect(await change(who.rep, document, { status: 'signed', doc_date: '2026-03-04' })).toMatchObject({ status: 'signed' })
+      expect(await machines()).toEqual(serials.map(serial_no => ({ serial_no, ...sold })))
       expect(await moves(document)).toHaveLength(2)
-      if (round === 1) await change(who.rep, document, { signature: null })
+      await change(who.rep, document, { signature: null })
+      await changeLine(who.rep, line, { serials: ['S1', 'S2', 'S4'] })
     }
+    await changeLine(who.rep, line, { serials: null })
+    expect((await machines()).map(row => row.serial_no)).toEqual([null, null, null])
     await change(who.rep, document, { status: 'void' })
     expect(await machines()).toEqual([])
   })
 
-  test('a mistyped quantity hands over no machines, and says so', async () => {
+  test('a throw-away account is handed no machines, and a mistyped quantity is refused', async () => {
     const document = await paper('issued', INK)
     await aLine(document, { part_no: 'M-1', product_id: machine.id, qty: 501 })
     expect(await change(who.rep, document, { status: 'signed' })).toBe('501 machines on one line? Check the quantity.')
+    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, internal_kind: 'writeoff' })
+    expect(await change(who.rep, document, { status: 'signed' })).toMatchObject({ status: 'signed' })
     expect(await backend.sql('select from rn_account_equipment where invoice_id = $1', [document.id])).toEqual([])
   })
 })

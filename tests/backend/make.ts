@@ -1,5 +1,5 @@
 // Rows that many tests stand on, written as the owner. Each function answers the row as the database has it.
-import type { TestBackend } from './kit.ts'
+import type { Login, TestBackend } from './kit.ts'
 
 export type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -38,6 +38,41 @@ export const aCall = (backend: TestBackend, { id: account_id, territory_id, dist
 /** A document written past all guards, in whatever status `values` names. */
 export const aDocument = (backend: TestBackend, { id: account_id, territory_id, distributor_id }: Row, values: Row = {}) =>
   aRow(backend, 'rn_invoices', { distributor_id, account_id, territory_id, kind: 'product', doc_date: '2026-03-02', week_ending: '2026-03-06', ...values })
+
+/** The draft invoice and OEM slip of a call that ordered 6 of one part and a case of another, with the count lines they were raised from. */
+export async function draftPaper(backend: TestBackend, store: Row, call: Row): Promise<{ invoice: Row, slip: Row }> {
+  const { distributor_id } = store
+  const dates = { visit_id: call.id, doc_date: call.visit_date, week_ending: call.week_ending }
+  const drafted = async (kind: string, line: Row) => {
+    const { part_no, qty } = line
+    const ordered = { distributor_id, visit_id: call.id, part_no, ordered: qty }
+    const [counted] = await backend.sql('select id from rn_visit_lines where visit_id = $1 and part_no = $2', [call.id, part_no])
+    const document = await aDocument(backend, store, { ...dates, kind })
+    const { id: visit_line_id } = counted ?? await aRow(backend, 'rn_visit_lines', ordered)
+    await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: document.id, visit_line_id, ...line })
+    return document
+  }
+  return {
+    invoice: await drafted('product', { part_no: '002310', qty: 6, unit_price: 20, unit_incentive: 1.25 }),
+    slip: await drafted('oem', { part_no: '500', qty: 12, oem: true }),
+  }
+}
+
+export interface Counter { distributor_id: string, territory: Row, van: Row, store: Row, call: Row, invoice: Row, slip: Row, rep: Login }
+
+/** A rep at a store's counter: the call is saved, its paper raised and not signed yet, and the van holds 10 of the part that is billed. */
+export async function aCounter(backend: TestBackend, settings: Row = {}): Promise<Counter> {
+  const { id: distributor_id } = await aDistributor(backend)
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD', short_van_allowance: 2, ...settings })
+  for (const role of ['fieldhand', 'distributor_admin']) await aGrant(backend, distributor_id, role, 'invoice')
+  const territory = await aTerritory(backend, distributor_id, { name: 'North' })
+  const van = await aVan(backend, territory)
+  await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: '002310', qty: 10, reason: 'count' })
+  const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
+  const store = await aStore(backend, territory, { name: 'Main St. Motors' })
+  const call = await aCall(backend, store, { visit_date: '2026-10-14', week_ending: '2026-10-16', visited_by: rep.id })
+  return { distributor_id, territory, van, store, call, rep, ...await draftPaper(backend, store, call) }
+}
 
 /** Runs `meanwhile` while a login's statement has been carried out elsewhere and is not committed yet. */
 export async function whileUncommitted<T>(
