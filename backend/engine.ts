@@ -4,6 +4,7 @@ import { PGlite } from '@electric-sql/pglite'
 import { btree_gist } from '@electric-sql/pglite/contrib/btree_gist'
 import { createPgConfig } from '@electric-sql/pglite/node-postgres'
 import pg from 'pg'
+import { limitStatements } from './limit.ts'
 import { stopWith } from './settings.ts'
 
 export interface Engine {
@@ -113,6 +114,7 @@ async function wake({ dataDir, from }: Pick<EngineOptions, 'dataDir' | 'from'>):
   }
   // Here the stack is short, and running out of it ends in an endless loop: recursion has to stop before.
   await lite.exec(`set max_stack_depth = '200kB'`)
+  limitStatements(lite)
   // So does whatever is sent to an engine that has stopped.
   const send = lite.execProtocolStream.bind(lite)
   lite.execProtocolStream = async (...message) => {

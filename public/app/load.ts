@@ -4,6 +4,7 @@ import { client, newest } from '../page/index.ts'
 import { rnConfigured, rnLoadWeekEnd, rnToday } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { byName } from './people/places.ts'
+import { reaches } from './people/reach.ts'
 import { changed, page, take } from './state.ts'
 
 /** Everybody whom this login may see, and the territories that they oversee. */
@@ -34,6 +35,9 @@ function readOrganisation() {
     readPeople(),
     rnFetchAll(() => client.from('rn_account_settings').select('*')),
     client.from('rn_territory_settings').select('*'),
+    page.ME?.role === 'sales_manager'
+      ? client.from('rn_role_capabilities').select('id').match({ role: 'sales_manager', capability: 'see_all_territories' })
+      : { data: [], error: null, statusText: '' },
     distributor
       ? client.from('distributors').select('name').eq('id', distributor).maybeSingle()
       : { data: null, error: null, statusText: '' },
@@ -43,7 +47,7 @@ function readOrganisation() {
 }
 
 export const loadTerritories = newest(readOrganisation, async (
-  [territories, accounts, people, settings, territorySettings, organisation],
+  [territories, accounts, people, settings, territorySettings, grants, organisation],
 ) => {
   take('territories', territories, rows => { page.TERRS = rows })
   take('distributor', organisation, ({ name }) => { page.ORG_NAME = name })
@@ -51,13 +55,14 @@ export const loadTerritories = newest(readOrganisation, async (
   take('territory settings', territorySettings, rows => {
     page.TERRSET = new Map(rows.map(row => [row.territory_id, row]))
   })
+  take('grants', grants, rows => { page.SEES_ALL = rows.length > 0 })
   take('accounts', accounts, rows => { page.ACCT_BY = grouped(rows, ({ territory_id }) => territory_id ?? '') })
   take('account settings', settings, rows => {
     page.SETT_BY = new Map(rows.map(row => [row.account_id, row]))
     page.CONFIGURED = new Set(rows.filter(rnConfigured).map(row => row.account_id))
   })
   const viewed = page.WANT_T && page.WANT_T !== page.ME?.territory_id ? page.WANT_T : page.VIEWING?.id
-  page.VIEWING = page.TERRS.find(({ id }) => id === viewed) ?? null
+  page.VIEWING = page.TERRS.find(({ id }) => id === viewed && reaches(id)) ?? null
   page.WANT_T = null
   await changed(page.LEVEL === 'distributor' ? 'distributor' : 'territory')
   return !page.FAILED.size

@@ -12,7 +12,7 @@ export type Assignment =
   Pick<Row<'role_assignments'>, 'person_id' | 'person_name' | 'role' | 'scope_kind' | 'scope_id' | 'starts_on' | 'ends_on'>
 
 type OrgRead =
-  'territories' | 'accounts' | 'profiles' | 'account settings' | 'territory settings' | 'distributor' | 'coverage'
+  'territories' | 'accounts' | 'profiles' | 'account settings' | 'territory settings' | 'distributor' | 'coverage' | 'grants'
 
 export const page = {
   /** The signed-in person's profile; null until it was read. */
@@ -27,6 +27,8 @@ export const page = {
   CONFIGURED: new Set<string>(),
   TERRSET: new Map<string, Row<'rn_territory_settings'>>(),
   ASSIGNS: [] as Assignment[],
+  /** A manager may be granted every territory, beyond those that they oversee. */
+  SEES_ALL: false,
   ORG_NAME: '',
   /** What could not be read when it was last asked for, or came from the device's copy: nothing is written by it. */
   FAILED: new Set<OrgRead>(),

@@ -4,6 +4,7 @@ import { device, rnBarDone, rnBarStart, rnLoading } from '../theme/index.ts'
 import type { Card } from './card.ts'
 import { DOMAINS } from './distributor/domains.ts'
 import { loadTerritories } from './load.ts'
+import { reaches } from './people/reach.ts'
 import { changed, page, whenChanged, type Territory } from './state.ts'
 
 let cards: Card[] = []
@@ -85,7 +86,7 @@ async function showAddress(): Promise<void> {
   const view = rnParam('v')
   if (view) return show(view, { replace: true })
   const id = rnParam('t')
-  const territory = page.TERRS.find(known => known.id === id && id !== page.ME?.territory_id) ?? null
+  const territory = page.TERRS.find(known => known.id === id && id !== page.ME?.territory_id && reaches(id)) ?? null
   if (territory?.id !== page.VIEWING?.id && !await turnTo(territory)) return
   show(territory ? 'home' : null, { replace: true })
 }

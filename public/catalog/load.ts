@@ -14,8 +14,9 @@ const readLists = () => Promise.all([
 export const readCatalogue = newest(readLists, async ([lists, products]) => {
   const error = lists.error ?? products.error
   page.UNREAD = error ? error.message : isLive(lists) && isLive(products) ? null : NO_SIGNAL
-  if (lists.data) page.LISTS = lists.data
-  if (!products.error) page.PRODUCTS = products.data
+  // The device's copy may be older than what the page has, which was perhaps made here.
+  if (lists.data && (isLive(lists) || !page.LISTS.length)) page.LISTS = lists.data
+  if (!products.error && (isLive(products) || !page.PRODUCTS.length)) page.PRODUCTS = products.data
   page.SEL = page.PRODUCTS.find(({ id }) => id === page.SEL?.id) ?? page.SEL
   await changed('lists', 'products')
   return page.UNREAD === null

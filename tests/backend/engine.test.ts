@@ -73,6 +73,19 @@ test('a damaged folder is named, never made anew', async () => {
   rmSync(dir, { recursive: true })
 })
 
+test('a statement that runs too long is ended, and nobody waits for it', async () => {
+  const limited = (sql: string) => transaction(backend.pool, async client => {
+    await client.query(`set local statement_timeout = '300ms'`)
+    return client.query(sql)
+  })
+  const started = Date.now()
+  await expect(limited('select count(*) from generate_series(1, 100000000)')).rejects.toMatchObject({ code: '57014' })
+  await expect(limited('do $$ begin for i in 1..1000000000 loop end loop; end $$')).rejects.toMatchObject({ code: '57014' })
+  expect(Date.now() - started).toBeLessThan(8000)
+  // What has no limit goes on for as long as it needs.
+  expect(await backend.sql('select count(*)::int as n from generate_series(1, 2000000)')).toEqual([{ n: 2_000_000 }])
+})
+
 test('a database made from another text of the migrations is recognised', async () => {
   const engine = await freshEngine()
   const { pool } = engine

@@ -217,6 +217,7 @@ describe('a territory', () => {
     await manage(page, marsh.t12)
     await page.locator('#editName').fill('13')
     await page.goBack()
+    await press(page, 'Discard', '#rnConfirm')
     await saved(page)
     expect(await page.locator('#v-orgterr.on').count()).toBe(1)
     await page.goBack()
@@ -403,4 +404,144 @@ describe('logins', () => {
     await soon(() => says(page, 'userTree')).toContain('Marsh Supply')
     expect(await page.locator('#userTree .btn').count()).toBe(0)
   })
+})
+
+describe('what is typed', () => {
+  const asked = (page: Page) => page.locator('#rnConfirmTitle').textContent()
+
+  test('for a new rep is not thrown away by saving the territory, nor is the password by Escape', async () => {
+    const page = await open(marsh.admin, 'orgterr')
+    await manage(page, marsh.t05)
+    await page.locator('#editSalesperson').fill('jcastell')
+    await press(page, '+ Create a rep login')
+    await page.locator('#nuEmail').fill('joy@marsh.example')
+    await press(page, 'Save', '#mEdit')
+    expect(await asked(page)).toBe('Save without the new login?')
+    await press(page, 'Back to the login', '#rnConfirm')
+    expect(await sql('select 1 from rn_territory_settings where territory_id = $1', marsh.t05.id)).toEqual([])
+    await press(page, 'Create login', '#mEdit')
+    await page.locator('#nuResult').waitFor()
+
+    for (const leave of [() => page.keyboard.press('Escape'), () => page.goBack(), () => press(page, 'Save', '#mEdit')]) {
+      await leave()
+      await soon(() => asked(page)).toBe('Have you noted the password?')
+      await press(page, 'Not yet', '#rnConfirm')
+    }
+    await press(page, 'Done', '#mEdit')
+    await page.keyboard.press('Escape')
+    await soon(() => asked(page)).toBe('Discard what you changed here?')
+    await press(page, 'Keep editing', '#rnConfirm')
+    await press(page, 'Save', '#mEdit')
+    await saved(page)
+    expect(await sql('select salesperson from rn_territory_settings where territory_id = $1', marsh.t05.id)).toEqual([{ salesperson: 'jcastell' }])
+
+    // Nothing was touched: nothing is asked.
+    await manage(page, marsh.t05)
+    await page.keyboard.press('Escape')
+    await saved(page)
+  })
+
+  test('into a login, or ticked there, is not closed away', async () => {
+    const page = await open(marsh.admin, 'orgusers')
+    await press(page, '+ Add a login')
+    await page.locator('#u_role').selectOption('sales_manager')
+    await page.locator('#u_email').fill('meg@marsh.example')
+    await page.keyboard.press('Escape')
+    expect(await asked(page)).toBe('Discard what you changed here?')
+    await press(page, 'Keep editing', '#rnConfirm')
+    await press(page, 'Create login', '#mUser')
+    await soon(() => says(page, 'u_msg')).toMatch(/^Created\. Password: /)
+    await page.keyboard.press('Escape')
+    expect(await asked(page)).toBe('Have you noted the password?')
+    await press(page, 'Not yet', '#rnConfirm')
+
+    // Another act redraws the login; the ticks stay.
+    await tick(page, 'Territory 05').check()
+    page.once('dialog', dialog => void dialog.accept('meg.lund@marsh.example'))
+    await press(page, 'Change email')
+    await soon(() => says(page, 'u_msg')).toBe('Email changed.')
+    await press(page, 'Close', '#mUser')
+    expect(await asked(page)).toBe('Discard what you changed here?')
+    await press(page, 'Keep editing', '#rnConfirm')
+    await press(page, 'Save territories')
+    await soon(() => says(page, 'u_covmsg')).toBe('+1 saved.')
+    await press(page, 'Close', '#mUser')
+    await page.locator('#mUser.on').waitFor({ state: 'hidden' })
+  })
+})
+
+test('a group whose making got no answer takes its corrected name; once stores sit in it, it has no box for one', async () => {
+  await aStore(site.backend, marsh.t12, { name: 'Cedar Kia' })
+  const page = await open(marsh.admin, 'orgusers')
+  await press(page, '+ Add a login')
+  await page.locator('#u_role').selectOption('manager')
+  await page.locator('#u_email').fill(marsh.rae.email)
+  await page.locator('#u_terrs').getByLabel('12').check()
+  for (const name of ['Alder Ford', 'Cedar Kia']) await page.locator('#u_list').getByLabel(name).check()
+  await page.locator('#u_gname').fill('Thisteldown')
+  // The group is made, and nobody hears of it.
+  site.line.by(async ({ method, path }, pass) => {
+    const reply = await pass()
+    return path.startsWith('/rest/v1/account_groups') && (method === 'POST' || path.includes('id=eq')) ? undefined : reply
+  })
+  await press(page, 'Create login', '#mUser')
+  await soon(() => says(page, 'u_msg')).toMatch(/^Could not create the group: /)
+  site.line.by()
+  await page.locator('#u_gname').fill('Thistledown')
+  await press(page, 'Create login', '#mUser')
+  await soon(() => says(page, 'u_msg')).toBe('That email already has a login. The group Thistledown was set up and stands; try again and it is reused.')
+  expect(await says(page, 'u_picked')).toContain('The login joins Thistledown, the group these already sit in.')
+  expect(await page.locator('#u_gname').count()).toBe(0)
+})
+
+test('a territory’s throw-away account follows its name, and makes room for the next territory’s', async () => {
+  const page = await open(marsh.admin, 'orgterr')
+  await manage(page, marsh.t05)
+  await page.locator('#editName').fill('06')
+  await press(page, 'Save', '#mEdit')
+  await saved(page)
+  const names = () => sql(`select name from accounts where distributor_id = $1 and name like '%Throw-away' order by name`, marsh.distributor)
+    .then(rows => rows.map(({ name }) => name.split(' ')[0]))
+  expect(await names()).toEqual(['01', '06', '12'])
+
+  // Renamed before it followed: the account of 06 stands in the way of a new 05.
+  await sql(`update accounts set name = '05 Throw-away' where name = '06 Throw-away' and distributor_id = $1`, marsh.distributor)
+  await press(page, '+ New territory')
+  await page.locator('#ntName').fill('05')
+  await press(page, 'Create', '#mNewTerr')
+  await soon(() => says(page, 'terrSub')).toContain('Not created: 05 Throw-away — an account of that name already exists')
+  await press(page, 'Create 1 missing throw-away account')
+  await press(page, 'Continue', '#rnConfirm')
+  await soon(() => says(page, 'terrSub')).toBe('Throw-away accounts: created 05 Throw-away; renamed to 06 Throw-away.')
+  expect(await names()).toEqual(['01', '05', '06', '12'])
+})
+
+test('a sales manager is not told that another’s territory is empty; a new one learns who gives them some', async () => {
+  const page = await open(marsh.sam, 'territories')
+  const none = page.locator('#orgNone')
+  await none.waitFor()
+  expect(await page.locator('#orgTiles').textContent()).not.toMatch(/none yet|none in progress|none out/)
+
+  await aRow(site.backend, 'role_assignments', {
+    person_id: marsh.sam.id, role: 'sales_manager', scope_kind: 'territory', scope_id: marsh.t05.id, distributor_id: marsh.distributor,
+  })
+  await sql('delete from accounts where territory_id = $1', marsh.t05.id)
+  await page.goto('app.html?v=orgterr')
+  await soon(() => rowOf(page, marsh.t12).textContent()).toMatch(/Rae.*not one of your territories/s)
+  expect(await rowOf(page, marsh.t12).getByRole('button').count()).toBe(0)
+  await rowOf(page, marsh.t12).click()
+  expect(await page.locator('#v-orgterr.on').count()).toBe(1)
+  expect(await rowOf(page, marsh.t05).textContent()).toContain('not imported')
+  await manage(page, marsh.t05)
+  expect(await page.locator('#editDel').isVisible()).toBe(false)
+  // Nor does an address lead there.
+  await page.goto(`app.html?t=${marsh.t12.id}`)
+  await page.locator('#v-territories.on').waitFor()
+  expect(await none.isVisible()).toBe(false)
+
+  await aGrant(site.backend, marsh.distributor, 'sales_manager', 'see_all_territories')
+  await page.goto('app.html?v=orgterr')
+  await soon(() => rowOf(page, marsh.t12).textContent()).toMatch(/Rae.*Manage.*Open/s)
+  // Seeing a territory is not running it.
+  expect(await rowOf(page, marsh.t12).getByRole('button', { name: 'Make mine' }).count()).toBe(0)
 })

@@ -624,3 +624,17 @@ describe('a special order', () => {
     expect(await site.backend.sql('select id from rn_special_orders where id = $1', [order.id])).toEqual([])
   })
 })
+
+test('a product that was just made shows, though the list could not be read again', async () => {
+  await aList('Standard')
+  await aProduct('A1')
+  const page = await open()
+  await pricesCame(page)
+  await copied(page)
+  await page.getByText('+ New product').click()
+  await page.locator('#np_part_no').fill('N1')
+  site.line.by(async (call, pass) => (call.method === 'GET' ? undefined : pass()))
+  await page.getByText('Create product').click()
+  await settles(() => page.locator('#d_part').inputValue()).toBe('N1')
+  expect(await texts(page, '#rows td:first-child')).toEqual(['A1', 'N1'])
+})

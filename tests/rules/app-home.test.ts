@@ -92,10 +92,10 @@ describe('the distributor’s figures', () => {
   })
 
   test('are told only once they are known', () => {
-    const nothing: Known = { territories: 0, accounts: null, people: 0, waiting: null, rollup: null, week: null }
+    const nothing: Known = { territories: 0, reached: 0, accounts: null, people: 0, waiting: null, rollup: null, week: null }
     expect(gridWords(nothing)).toEqual({ orgsettings: 'distributor-wide' })
-    expect(gridWords({ territories: 2, accounts: 1, people: 1, waiting: 0, rollup, week: { week: today, turnedIn: 1, paid: 20 } })).toEqual({
-      orgreq: 'nothing waiting', orgterr: '2 territories', orgaccts: '1 account', orgusers: '1 person', orgsettings: 'distributor-wide',
+    expect(gridWords({ territories: 3, reached: 2, accounts: 1, people: 1, waiting: 0, rollup, week: { week: today, turnedIn: 1, paid: 20 } })).toEqual({
+      orgreq: 'nothing waiting', orgterr: '3 territories', orgaccts: '1 account', orgusers: '1 person', orgsettings: 'distributor-wide',
       orginv: '7 parts on hand', orgvisits: '2 in progress', orginvoice: '3 unsigned', orgequip: '3 out · $10.50', orgcal: '5 planned · 1 overdue',
       orgwh: '1 to deliver', orgdash: 'compare', orgcheckin: '1 of 2 turned in', orgspiff: '$20.00 this week',
     })

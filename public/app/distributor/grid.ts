@@ -2,6 +2,7 @@
 import { rnIsAdmin } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
+import { reaches, reachesNone } from '../people/reach.ts'
 import { areStoresUnread, page, whenChanged } from '../state.ts'
 import { badgesOf, drawTiles } from '../tiles.ts'
 import { DOMAINS } from './domains.ts'
@@ -11,15 +12,18 @@ function drawDomains(): void {
   const isAdmin = rnIsAdmin(page.ME?.role)
   drawTiles($('orgTiles'), DOMAINS.filter(({ admin }) => isAdmin || !admin))
   $('testData').hidden = !isAdmin
+  $('orgNone').hidden = !reachesNone()
   writeFigures()
 }
 
 /** Every figure that is known now. */
 function writeFigures(): void {
   const accounts = [...page.ACCT_BY.values()].reduce((sum, stores) => sum + stores.length, 0)
+  const blind = reachesNone()
   const words = gridWords({
-    territories: page.TERRS.length, accounts: areStoresUnread() ? null : accounts, people: page.PROFS.length,
-    waiting: page.WAITING, rollup: page.ROLLUP, week: page.WEEK,
+    territories: page.TERRS.length, reached: page.TERRS.filter(({ id }) => reaches(id)).length,
+    accounts: areStoresUnread() || blind ? null : accounts, people: page.PROFS.length,
+    waiting: page.WAITING, rollup: blind ? null : page.ROLLUP, week: blind ? null : page.WEEK,
   })
   const write = badgesOf($('orgTiles'))
   for (const [key, text] of Object.entries(words)) write(key, text, key === 'orgreq' && !!page.WAITING)

@@ -5,6 +5,7 @@ import { client, newest } from '../../page/index.ts'
 import { rnPayWeek, rnToday } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
+import { NOT_YOURS, reaches } from '../people/reach.ts'
 import { areStoresUnread, changed, page, whenChanged, type Territory } from '../state.ts'
 import { rollUp, STATUSES, type Rollup, type TerritoryFigures } from './sums.ts'
 
@@ -30,21 +31,22 @@ interface Column { head: string, figure: (of: TerritoryFigures) => number, tone?
 
 /** Each row leads to that territory's own page. */
 function table(leadsTo: string, columns: Column[]): Markup {
-  const none = html`<td colspan="${columns.length}" class="muted">
-    <i>no accounts yet — nothing imported for this territory</i></td>`
+  const none = (why: string) => html`<td colspan="${columns.length}" class="muted"><i>${why}</i></td>`
   const figures = (of: TerritoryFigures | undefined) => columns.map(({ figure, tone }) => {
     const n = of ? figure(of) : 0
     return html`<td class="n ${tone?.(n)}">${n}</td>`
   })
+  const others = ({ name }: Territory) => html`<tr><td><b>${name}</b></td>${none(NOT_YOURS)}<td></td></tr>`
   const row = ({ id, name }: Territory) => html`<tr class="click">
     <td><a href="${leadsTo}?t=${id}"><b>${name}</b></a></td>
-    ${page.ACCT_BY.get(id)?.length ? figures(page.ROLLUP!.get(id)) : none}
+    ${page.ACCT_BY.get(id)?.length ? figures(page.ROLLUP!.get(id))
+      : none('no accounts yet — nothing imported for this territory')}
     <td class="n muted">open ›</td>
   </tr>`
   const empty = html`<tr><td colspan="${columns.length + 2}" class="muted">No territories yet.</td></tr>`
   return html`<div class="scroll"><table>
     <thead><tr><th>Territory</th>${columns.map(({ head }) => html`<th class="n">${head}</th>`)}<th></th></tr></thead>
-    <tbody>${page.TERRS.length ? page.TERRS.map(row) : empty}</tbody>
+    <tbody>${page.TERRS.length ? page.TERRS.map(one => (reaches(one.id) ? row : others)(one)) : empty}</tbody>
   </table></div>`
 }
 

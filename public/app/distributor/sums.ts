@@ -63,6 +63,8 @@ export interface OrgWeek { week: string, turnedIn: number, paid: number }
 
 export interface Known {
   territories: number
+  /** Those whose figures this login reads. */
+  reached: number
   /** Null when they could not be read. */
   accounts: number | null
   people: number
@@ -73,7 +75,7 @@ export interface Known {
 }
 
 /** What the distributor's tiles say, by their key. What is not known yet has no words. */
-export function gridWords({ territories, accounts, people, waiting, rollup, week }: Known): Record<string, string> {
+export function gridWords({ territories, reached, accounts, people, waiting, rollup, week }: Known): Record<string, string> {
   const sum = (figure: (of: TerritoryFigures) => number) =>
     [...rollup?.values() ?? []].reduce((total, of) => total + figure(of), 0)
   const machines = sum(of => of.machines)
@@ -94,7 +96,7 @@ export function gridWords({ territories, accounts, people, waiting, rollup, week
       orgdash: 'compare',
     },
     ...week && {
-      orgcheckin: week.turnedIn ? `${week.turnedIn} of ${territories} turned in` : 'none turned in yet',
+      orgcheckin: week.turnedIn ? `${week.turnedIn} of ${reached} turned in` : 'none turned in yet',
       orgspiff: paidOut(week.paid),
     },
   }

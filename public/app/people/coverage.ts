@@ -10,8 +10,12 @@ import { COVERS_TERRITORIES, coveredBy, nameOf } from './places.ts'
 
 const couldNotRead = 'Could not read which territories this person covers.'
 
+const ticks = () => [...$('u_coverbox').querySelectorAll('input')]
+
+/** Ticks that were changed and not saved yet stay as they are. */
 export function drawCoverage(person: Person): void {
   const box = $('u_coverbox')
+  const changed = new Map(ticks().filter(tick => tick.checked !== tick.defaultChecked).map(tick => [tick.value, tick.checked]))
   box.hidden = !COVERS_TERRITORIES.includes(person.role)
   if (box.hidden) return box.replaceChildren()
   const held = coveredBy(person, page.ASSIGNS, rnToday())
@@ -29,6 +33,7 @@ export function drawCoverage(person: Person): void {
       <button type="button" id="u_covsave" class="btn"${unread && html` disabled`}>Save territories</button>
       <span id="u_covmsg" class="msg" role="status">${unread && couldNotRead}</span>
     </div>`)
+  for (const one of ticks()) one.checked = changed.get(one.value) ?? one.checked
 }
 
 /** Rows say what holds now: what is unticked is removed, never given an end. */
@@ -50,9 +55,8 @@ async function write(person: Person, add: HTMLInputElement[], drop: string[]): P
 }
 
 async function save(person: Person): Promise<void> {
-  const boxes = [...$('u_coverbox').querySelectorAll('input')]
-  const add = boxes.filter(box => box.checked && !box.defaultChecked)
-  const drop = boxes.filter(box => !box.checked && box.defaultChecked).map(box => box.value)
+  const add = ticks().filter(box => box.checked && !box.defaultChecked)
+  const drop = ticks().filter(box => !box.checked && box.defaultChecked).map(box => box.value)
   tell('u_covmsg', 'Saving…', 'busy')
   await working('mUser', async () => {
     const problem = await write(person, add, drop)

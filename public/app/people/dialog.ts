@@ -5,6 +5,7 @@ import {
 } from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
+import { isNoted, mayDiscard, settle } from '../leaving.ts'
 import { refreshPeople } from '../load.ts'
 import { page, type Person } from '../state.ts'
 import { drawCoverage } from './coverage.ts'
@@ -35,6 +36,7 @@ export function openUserDialog(id: string | null): void {
   $('u_old').hidden = !person
   if (person) showLogin(person)
   else showNew()
+  settle('mUser')
   openModal('mUser', person ? undefined : boxOf('u_name'))
 }
 
@@ -94,7 +96,11 @@ async function createLogin(): Promise<void> {
   const role = select('u_role').value
   const kind = scopeKind(role)
   const problem = formProblem(kind)
-  if (problem !== null) return tell('u_msg', problem)
+  if (problem !== null) {
+    // The stores may have pushed the box that it asks for out of sight.
+    if (kind === 'account' && pickProblem() === problem) document.getElementById('u_gname')?.focus()
+    return tell('u_msg', problem)
+  }
   const email = typedIn('u_email')
   const password = typedIn('u_pw')
   const place: Record<string, string | null> = {
@@ -126,6 +132,7 @@ async function createLogin(): Promise<void> {
     }
     const note = ready ? await assignGroup(made, role, ready) : ''
     if (made) openUserDialog(made.id)
+    else settle('u_new')
     if (isLost) {
       const next = 'Press Set new password to hand one over.'
       return tell('u_msg', `Created, but the answer with its password was lost.${note} ${next}`, 'ok')
@@ -149,6 +156,7 @@ async function setPassword({ id }: Person): Promise<void> {
   tell('u_msg', 'Setting…', 'busy')
   const answer = await working('mUser', () => doReset(id, password))
   if (answer.error) return tell('u_msg', answer.error)
+  boxOf('u_newpw').defaultValue = password
   tell('u_msg', html`Password is now ${passwordSet(answer, password, ' — write it down now.')}`, 'ok')
 }
 
@@ -183,8 +191,15 @@ async function deleteLogin(person: Person): Promise<void> {
   if (page.LOGIN === person && !page.PROFS.some(({ id }) => id === person.id)) close()
 }
 
+/** Nobody presses Escape or Back to say that the password is noted. */
+async function leave({ isTrusted }: Event): Promise<void> {
+  const isKept = isTrusted || !$('u_msg').querySelector('[data-copy]') || await isNoted()
+  if (isKept && await mayDiscard('mUser')) close()
+}
+
 function close(): void {
   closeModal('mUser')
+  $('u_coverbox').replaceChildren()
   page.LOGIN = null
 }
 
@@ -192,7 +207,7 @@ export const loginDialog: Card = {
   wire() {
     wireCopy($('u_msg'))
     $('u_role').addEventListener('change', syncUserScope)
-    $('u_cancel').addEventListener('click', close)
+    $('u_cancel').addEventListener('click', press => void leave(press))
     $('u_save').addEventListener('click', () => void createLogin())
     for (const [id, act] of Object.entries({ u_reset: setPassword, u_chgemail: changeEmail, u_del: deleteLogin })) {
       $(id).addEventListener('click', () => { if (page.LOGIN) void act(page.LOGIN) })

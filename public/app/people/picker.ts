@@ -125,11 +125,16 @@ export type ReadyGroup = { error: string } | { error: null, group: Group, added:
 /** The group of that name, made now or by an earlier press whose answer was lost; else why there is none. */
 async function makeGroup(): Promise<Group | string> {
   const rows = () => client.from('account_groups')
+  const name = picked.gname.trim()
   const { data, error } = await rows()
-    .insert({ id: picked.group, distributor_id: page.ME!.distributor_id!, name: picked.gname.trim() })
-    .select('id, name').maybeSingle()
+    .insert({ id: picked.group, distributor_id: page.ME!.distributor_id!, name }).select('id, name').maybeSingle()
   const made = data ?? (await rows().select('id, name').eq('id', picked.group).maybeSingle()).data
-  if (made) return made
+  if (made?.name === name) return made
+  if (made) {
+    // Its name was corrected since, and a group keeps the one that it was made with.
+    picked.group = crypto.randomUUID()
+    return makeGroup()
+  }
   const why = error?.message ?? 'the server refused'
   const isTaken = /uniq|duplicate/i.test(why)
   return `${why}${isTaken ? ' — a group of that name exists; pick its stores or another name.' : ''}`
@@ -149,6 +154,8 @@ export async function setUpGroup({ reuse, add }: Extract<GroupPlan, { conflict: 
     for (const { id } of data) written.add(id)
   }
   for (const store of add) if (written.has(store.id)) store.group_id = group_id
+  // They sit in it from now on, so there is no name left to type.
+  drawPicked()
   if (written.size < add.length) {
     const done = `Only ${written.size} of ${add.length} stores could be put in the group`
     return { error: `${done} — nothing else was written. Ask whoever manages groups.` }

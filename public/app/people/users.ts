@@ -9,6 +9,7 @@ import { forView } from '../views.ts'
 import { openUserDialog } from './dialog.ts'
 import { askAdmin } from './logins.ts'
 import { placePeople, type Places } from './places.ts'
+import { NOT_YOURS, reaches } from './reach.ts'
 
 const loadRoles = newest(() => askAdmin({ action: 'grantable' }), async ({ roles = [], error }) => {
   page.GRANTABLE = roles
@@ -39,7 +40,8 @@ const branch = (id: string, heading: string, people: Person[], count: string, em
 function territoryNode({ territory, reps, stores }: Places['territories'][number]): Markup {
   const count = [
     reps.length ? counted(reps.length, 'rep') : 'no rep',
-    stores.length ? `${counted(stores.length, 'account')} with logins` : 'no account logins',
+    stores.length ? `${counted(stores.length, 'account')} with logins`
+      : reaches(territory.id) ? 'no account logins' : NOT_YOURS,
   ].join(' · ')
   const inside = stores.map(({ store, logins }) =>
     treeNode(`a:${store.id}`, 'store', store.name, counted(logins.length, 'login'), lines(logins)))

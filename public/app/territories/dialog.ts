@@ -1,15 +1,18 @@
 // One territory: its name, its delivery and salesperson, its price lists and its reps.
 import { isLive, NO_SIGNAL, type Row } from '../../data/index.ts'
 import { boxOf, client, enterPresses, refusal, removal, tell, typedIn, working } from '../../page/index.ts'
-import { closeModal, openModal } from '../../session/index.ts'
+import { closeModal, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, rnLoading } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
+import { isNoted, mayCancel, settle } from '../leaving.ts'
 import { loadTerritories } from '../load.ts'
 import { runsTerritories } from '../people/logins.ts'
 import { changed, page, type Territory } from '../state.ts'
 import { ask } from './ask.ts'
 import { drawLists, listsNote, saveLists } from './lists.ts'
+import { mayLeaveLogin } from './rep-logins.ts'
 import { saveReps, showReps } from './reps.ts'
+import { namedAfter } from './throw-away.ts'
 
 type Delivery = Pick<Row<'rn_territory_settings'>, 'delivery_mode' | 'salesperson'>
 /** As stored when the dialog opened; null when that could not be read, and then nothing of it is written. */
@@ -40,10 +43,12 @@ export async function editTerritory(id: string): Promise<void> {
   deliveryNote()
   showReps()
   offerDelete(id)
+  settle('mEdit')
   openModal('mEdit', boxOf('editName'))
 }
 
 function offerDelete(id: string): void {
+  $('editDel').hidden = $('editDelWhy').hidden = !rnIsAdmin(page.ME?.role)
   const stores = page.ACCT_BY.get(id)?.length ?? 0
   const why = page.FAILED.has('accounts') ? 'Its accounts could not be read'
     : stores ? `Move its ${counted(stores, 'account')} out first` : ''
@@ -69,6 +74,11 @@ async function rename(territory: Territory, name: string): Promise<string | null
   if (name === territory.name) return null
   const problem = refusal(await client.from('territories').update({ name }).eq('id', territory.id).select('id'))
   if (problem !== null) return `Rename failed: ${problem}`
+  for (const { account, kind } of namedAfter(territory, page)) {
+    const renamed = { name: rnInternalName(name, kind) }
+    const left = refusal(await client.from('accounts').update(renamed).eq('id', account.id).select('id'))
+    if (left !== null) return `Renamed, but its account ${account.name} was not: ${left}`
+  }
   territory.name = name
   return null
 }
@@ -109,6 +119,7 @@ async function save(): Promise<void> {
   if (!name) return tell('editMsg', 'Give it a name.')
   const taken = page.TERRS.some(other => other.id !== territory.id && other.name.toLowerCase() === name.toLowerCase())
   if (taken) return tell('editMsg', `Another territory is already called "${name}".`)
+  if (!await mayLeaveLogin()) return
   tell('editMsg', 'Saving…', 'busy')
   const problem = await working('mEdit', () => write(territory, name))
   tell('editMsg', problem ?? '')
@@ -142,11 +153,16 @@ async function deleteTerritory(): Promise<void> {
   await loadTerritories()
 }
 
+async function cancel(press: Event): Promise<void> {
+  const isKept = press.isTrusted || $('nuResult').hidden || await isNoted()
+  if (isKept && await mayCancel(press, 'mEdit')) closeModal('mEdit')
+}
+
 export const territoryDialog: Card = {
   wire() {
     mode().addEventListener('change', deliveryNote)
     $('editLists').addEventListener('change', listsNote)
-    $('editCancel').addEventListener('click', () => closeModal('mEdit'))
+    $('editCancel').addEventListener('click', press => void cancel(press))
     $('editSave').addEventListener('click', () => void save())
     $('editDel').addEventListener('click', () => void deleteTerritory())
     enterPresses('editName', 'editSave')

@@ -3,6 +3,7 @@ import { boxOf, client, enterPresses, tell, typedIn, working } from '../../page/
 import { closeModal, openModal, RN_INTERNAL } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
+import { mayCancel } from '../leaving.ts'
 import { loadTerritories } from '../load.ts'
 import { page } from '../state.ts'
 import { createInternalAccounts } from './internal.ts'
@@ -51,7 +52,9 @@ async function createTerritory(): Promise<void> {
 export const newTerritory: Card = {
   wire() {
     $('terrNew').addEventListener('click', openNew)
-    $('ntCancel').addEventListener('click', () => closeModal('mNewTerr'))
+    $('ntCancel').addEventListener('click', async press => {
+      if (await mayCancel(press, 'mNewTerr')) closeModal('mNewTerr')
+    })
     $('ntCreate').addEventListener('click', () => void createTerritory())
     enterPresses('ntName', 'ntCreate')
   },

@@ -1,8 +1,9 @@
 // The logins of a territory's reps, made and handed over in its dialog.
 import { boxOf, enterPresses, tell, typedIn, working } from '../../page/index.ts'
 import { passwordProblem, suggestPw, wireCopy } from '../../session/index.ts'
-import { $, html } from '../../theme/index.ts'
+import { $, html, rnConfirm } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
+import { isNoted, isTyped, settle } from '../leaving.ts'
 import { loadTerritories } from '../load.ts'
 import { askAdmin, doReset } from '../people/logins.ts'
 import { nameOf } from '../people/places.ts'
@@ -25,6 +26,15 @@ function showTempPassword(who: string, password: string, note = ''): void {
   $('nuResult').scrollIntoView({ block: 'nearest' })
 }
 
+/** Saving the territory closes its dialog, but makes no login. */
+export async function mayLeaveLogin(): Promise<boolean> {
+  if (!$('nuResult').hidden) return isNoted()
+  if (!isTyped('nuForm')) return true
+  const who = typedIn('nuName') || typedIn('nuEmail') || 'a new rep'
+  const question = `Save without the new login?\n\nThe one for ${who} is typed, but “Create login” has not been pressed.`
+  return rnConfirm(question, { ok: 'Save without it', cancel: 'Back to the login' })
+}
+
 async function createLogin(): Promise<void> {
   if (!page.EDITING) return
   const [name, email, password] = [typedIn('nuName'), typedIn('nuEmail'), typedIn('nuPw')]
@@ -44,6 +54,7 @@ async function createLogin(): Promise<void> {
   await loadTerritories()
   if (answer.error && !before && isOn()) {
     const next = 'Press Reset beside the name to hand one over.'
+    settle('nuForm')
     tell('nuMsg', `Created, but the answer with its password was lost. ${next}`, 'ok')
   }
 }
@@ -97,6 +108,7 @@ export const repLogins: Card = {
     })
     $('nuShow').addEventListener('click', () => {
       for (const id of ['nuName', 'nuEmail', 'nuPw']) boxOf(id).value = ''
+      settle('nuForm')
       tell('nuMsg', '')
       showPanel('nuForm')
       $('nuName').focus()

@@ -5,6 +5,7 @@ import { $, draw, html, rnSay, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { isOn, nameOf, toldApart } from '../people/places.ts'
+import { holds, NOT_YOURS, reaches } from '../people/reach.ts'
 import { areStoresUnread, changed, isSetUpUnread, page, whenChanged, type Person, type Territory } from '../state.ts'
 import { openTerritory } from '../views.ts'
 import { editTerritory } from './dialog.ts'
@@ -24,6 +25,7 @@ function repsOf({ id }: Territory): Markup {
 }
 
 function setUp({ id }: Territory): Markup {
+  if (!reaches(id)) return html`<i class="muted">${NOT_YOURS}</i>`
   if (areStoresUnread() || isSetUpUnread()) return html`<i class="muted">not read</i>`
   const stores = page.ACCT_BY.get(id) ?? []
   if (!stores.length) return html`<i class="muted">not imported</i>`
@@ -35,16 +37,17 @@ const mine = html`<span class="pill">mine</span>`
 const makeMineButton = html`<button type="button" class="btn sm" data-act="mine"
   title="Make this your own territory as well as being distributor admin">Make mine</button>`
 
-const row = (territory: Territory): Markup => html`<tr class="click" data-territory="${territory.id}">
+const acts = ({ id }: Territory): Markup => html`
+  ${id === page.ME?.territory_id ? mine : holds(id) && makeMineButton}
+  <button type="button" class="btn sm" data-act="manage">Manage</button>
+  <button type="button" class="btn sm" data-act="open">Open</button>`
+
+const row = (territory: Territory): Markup => html`<tr${reaches(territory.id) && html` class="click"`} data-territory="${territory.id}">
   <td><b>${territory.name}</b></td>
   <td>${repsOf(territory)}</td>
   <td class="n">${page.ACCT_BY.get(territory.id)?.length || html`<i class="muted">—</i>`}</td>
   <td class="n">${setUp(territory)}</td>
-  <td><div class="side">
-    ${territory.id === page.ME?.territory_id ? mine : makeMineButton}
-    <button type="button" class="btn sm" data-act="manage">Manage</button>
-    <button type="button" class="btn sm" data-act="open">Open</button>
-  </div></td>
+  <td><div class="side">${reaches(territory.id) && acts(territory)}</div></td>
 </tr>`
 
 function drawTerritories(): void {
@@ -79,7 +82,7 @@ export const territoryTable: Card = {
       const button = pressed.closest('button')
       const line = pressed.closest('tr')!
       // A button at work takes no press, and lets a second one through to its row.
-      if (!button && line.querySelector('.rnBusy, :disabled')) return
+      if (!line.matches('.click') || !button && line.querySelector('.rnBusy, :disabled')) return
       const { territory } = line.dataset
       if (button?.dataset.act === 'manage') void editTerritory(territory!)
       else if (button?.dataset.act === 'mine') void makeMine(territory!, button)

@@ -22,15 +22,23 @@ export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): Miss
     .map(kind => ({ territory, kind, name: rnInternalName(territory.name, kind) })))
 }
 
-/** Accounts of an earlier shape: two kinds that are no more, and one that has another name now. */
+/** The accounts that carry the name they were made with, and so follow their territory when it is renamed. */
+export const namedAfter = ({ id, name }: Territory, { ACCT_BY, SETT_BY }: Omit<Organisation, 'TERRS'>) =>
+  Object.keys(RN_INTERNAL).flatMap(kind => (ACCT_BY.get(id) ?? [])
+    .filter(account => SETT_BY.get(account.id)?.internal_kind === kind && account.name === rnInternalName(name, kind))
+    .map(account => ({ account, kind })))
+
+/** Accounts of an earlier shape: two kinds that are no more, and one that has another name now, or is in the way of another territory's. */
 export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): Stale {
   const stale: Stale = { drop: [], rename: [] }
+  const isMade = (name: string) => TERRS.some(territory => name === rnInternalName(territory.name, 'writeoff'))
   for (const account of [...ACCT_BY.values()].flat()) {
     const kind = SETT_BY.get(account.id)?.internal_kind
     if (kind === 'equipment' || kind === 'promo') stale.drop.push(account)
     const territory = kind === 'writeoff' && TERRS.find(({ id }) => id === account.territory_id)
-    if (territory && account.name === `${territory.name} Write-off`) {
-      stale.rename.push({ account, name: rnInternalName(territory.name, 'writeoff') })
+    const name = territory && rnInternalName(territory.name, 'writeoff')
+    if (name && account.name !== name && (account.name === `${territory.name} Write-off` || isMade(account.name))) {
+      stale.rename.push({ account, name })
     }
   }
   return stale

@@ -31,19 +31,20 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
   return data.length ? null : `${name} — not removed (this login may not delete accounts)`
 }
 
-/** Creates, renames and removes, one after the other; answers what came of it. */
+/** Renames, creates and removes, one after the other; answers what came of it. */
 async function tidy(missing: Missing[], { rename, drop }: Stale): Promise<Markup> {
   const done = { 'created': [] as string[], 'renamed to': [] as string[], 'removed': [] as string[] }
   const refused: string[] = []
-  for (const [territory, accounts] of grouped(missing, one => one.territory)) {
-    const outcome = await createInternalAccounts(territory, accounts.map(({ kind }) => kind))
-    done.created.push(...outcome.made)
-    refused.push(...outcome.refused)
-  }
+  // One that still has another territory's name makes room for that territory's own.
   for (const { account, name } of rename) {
     const problem = refusal(await client.from('accounts').update({ name }).eq('id', account.id).select('id'))
     if (problem === null) done['renamed to'].push(name)
     else refused.push(`${account.name} — not renamed: ${problem}`)
+  }
+  for (const [territory, accounts] of grouped(missing, one => one.territory)) {
+    const outcome = await createInternalAccounts(territory, accounts.map(({ kind }) => kind))
+    done.created.push(...outcome.made)
+    refused.push(...outcome.refused)
   }
   for (const account of drop) {
     const why = await removeEmpty(account)
