@@ -39,7 +39,8 @@ test('a line comes to the same cents on the page and in the database, by the pri
     const { id: product_id } = await aRow(backend, 'rn_products', { distributor_id, part_no })
     products.set(part_no, product_id)
     await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, product_id, part_no, ...holds })
-    const prices = [[other, '2020-01-01', 7], ...listed === null ? [] : [[list, '2020-01-01', 1], [list, '2021-01-01', listed], [list, '2100-01-01', 2]]] as const
+    const prices: [Row, string, number][] = [[other, '2020-01-01', 7]]
+    if (listed !== null) prices.push([list, '2020-01-01', 1], [list, '2021-01-01', listed], [list, '2100-01-01', 2])
     for (const [{ id: price_list_id }, effective_from, price] of prices) {
       await aRow(backend, 'rn_price_list_items', { price_list_id, product_id, price, effective_from })
     }
@@ -51,7 +52,7 @@ test('a line comes to the same cents on the page and in the database, by the pri
     const listed = prices.data!.find(({ product_id }) => product_id === products.get(part_no))?.price ?? null
     const here = onPage(holds, listed)
     expect.soft(here, part_no).toMatchObject(comes)
-    expect.soft(inDatabase(priced.data!.find(row => row.part_no === part_no)!), part_no).toEqual(here)
+    expect.soft(inDatabase(priced.data!.find(row => row.part_no === part_no)), part_no).toEqual(here)
   }
 })
 
