@@ -86,6 +86,29 @@ describe('a save', () => {
     expect([(await save()).failed, stored()]).toEqual([undefined, ['A']])
   })
 
+  test('sends what was changed since an answer was lost, typed back or on a new line that pays by approval', async () => {
+    page.SPIFF_HOLD = true
+    open([aLine('A', { par: 6 })])
+    shelf.SHELF[0]!.par = 8
+    shelf.SHELF.push({ part_no: 'NEW', advisor_incentive: 5 })
+    server.lose = 'POST'
+    await save()
+    shelf.SHELF[0]!.par = 6
+    shelf.SHELF[1]!.advisor_incentive = 7
+    expect(await save()).toEqual({ note: '1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.' })
+    expect(server.tables.rn_account_products).toMatchObject([{ part_no: 'NEW', advisor_incentive: 5 }, { part_no: 'A', par: 6 }])
+    expect(server.tables.rn_spiff_changes!.map(row => row.new_advisor)).toEqual([7])
+  })
+
+  test('that ends after a line was taken off does not bring it back', async () => {
+    open([aLine('A'), aLine('B', { sort: 1 })])
+    page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()])
+    shelf.SHELF = [{ ...shelf.SHELF[1]!, par: 3 }]
+    server.lose = 'POST'
+    expect((await save()).failed).toContain('nothing answered')
+    expect(page.SHELVES.get(account.id)!.map(({ part_no }) => part_no)).toEqual(['B'])
+  })
+
   test('takes off a long shelf in requests that an address can hold', async () => {
     open(Array.from({ length: 400 }, (_, i) => aLine(`P${i}`, { sort: i })))
     shelf.SHELF = []

@@ -3,7 +3,7 @@ import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnSay } from '../../theme/index.ts'
-import { tenant } from '../load.ts'
+import { readMissing, tenant } from '../load.ts'
 import { refill, type RecordCard } from '../record/cards.ts'
 import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
@@ -63,6 +63,8 @@ function fillCosts({ id }: Account): void {
 }
 
 export function seedShelf(account: Account): void {
+  // Of what was not answered the page's copy says nothing.
+  if (shelf.SHELF_SENT.size) page.READ.shelf.delete(shelf.of)
   if (shelf.of !== account.id) Object.assign(shelf, { of: account.id, SHELF_SORT: null, OUTLIERS: new Map() })
   const rows = page.SHELVES.get(account.id) ?? []
   shelf.SHELF = structuredClone(rows)
@@ -77,6 +79,7 @@ export function seedShelf(account: Account): void {
   fillCosts(account)
   renderShelf()
   void refreshCosts(account)
+  if (!page.READ.shelf.has(account.id)) void readMissing(account.id).then(missing => { if (!missing) refill(shelfCard, account) })
 }
 
 function read(key: string, typed: string): unknown {
@@ -210,6 +213,7 @@ export const shelfCard: RecordCard = {
     refill(shelfCard, account)
   },
   seed: seedShelf,
+  waits: () => shelf.SHELF_SENT.size > 0,
   state: () => liveShelf().map(line => [...stated.map(key => line[key] ?? ''), line.in_revenue !== false, line.active !== false]),
   save: saveShelf,
 }

@@ -27,7 +27,7 @@ export const shelf = {
   SHELF_SORT: null as 'part_no' | 'service_label' | 'par' | null,
   /** The lines as the database had them when the shelf was filled, by id. */
   SHELF_LIVE: new Map<string, ShelfLine>(),
-  /** New lines that were sent: one whose answer was lost may be on file all the same. */
+  /** Lines that a save wrote or took off without an answer: it may have landed all the same. */
   SHELF_SENT: new Set<string>(),
   /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
   SPIFF_PENDING: null as Map<string, Request> | null,

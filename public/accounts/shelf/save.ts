@@ -1,5 +1,5 @@
 // Writes the shelf: what was taken off, then what differs, then what has to be asked for.
-import { lots, type Insert } from '../../data/index.ts'
+import { isLive, lots, type Insert } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
@@ -90,6 +90,8 @@ const note = (asked: number, withdrawn: number): string => [
   withdrawn && `${counted(withdrawn, 'request')} withdrawn (typed back to the value in force).`,
 ].filter(Boolean).join(' ')
 
+const keepShelf = ({ id }: Account) => page.SHELVES.set(id, [...shelf.SHELF_LIVE.values()].sort((a, b) => a.sort - b.sort))
+
 /** Answers what went wrong, as the end of a sentence. */
 async function write(account: Account): Promise<{ why: string } | { note: string }> {
   const twice = shelfDupes()
@@ -108,13 +110,20 @@ async function write(account: Account): Promise<{ why: string } | { note: string
   // A new line keeps the id that it is written with: a second press writes the same row.
   for (const line of shelf.SHELF) if (line.part_no.trim()) line.id ??= crypto.randomUUID()
   const lines = liveShelf() as (Line & { id: string })[]
+  const table = () => client.from('rn_account_products')
+  for (const some of lots([...shelf.SHELF_SENT])) {
+    const landed = await table().select('*').in('id', some)
+    if (!isLive(landed)) return { why: 'what became of the last save could not be read' }
+    for (const row of landed.data ?? []) shelf.SHELF_LIVE.set(row.id, row)
+  }
   const plan = planShelf(lines, pending, account)
 
-  const table = () => client.from('rn_account_products')
   for (const gone of lots(plan.gone)) {
+    for (const id of gone) shelf.SHELF_SENT.add(id)
     const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, () => table().select('id').in('id', gone))
     if (why !== null) return { why }
     for (const id of gone) for (const known of [shelf.SHELF_LIVE, shelf.SHELF_SENT]) known.delete(id)
+    keepShelf(account)
   }
   const updated_at = new Date().toISOString()
   if (plan.rows.length) {
@@ -124,7 +133,8 @@ async function write(account: Account): Promise<{ why: string } | { note: string
     if (why !== null) return { why }
     for (const row of written.data!) shelf.SHELF_LIVE.set(row.id, row)
   }
-  page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()].sort((a, b) => a.sort - b.sort))
+  shelf.SHELF_SENT.clear()
+  keepShelf(account)
   for (const request of plan.withdraw) {
     // Whatever becomes of the answer: the same figures, typed once more, are a new question.
     request.new = request.old
