@@ -2,6 +2,8 @@
 interface Window {
   /** Where the backend is and which key to send: `settings.js`. */
   RN_BACKEND: { url: string, key: string }
+  /** Where stores sign in, when that is another address than this one: `settings.js`. */
+  RN_DASHBOARD_URL?: string
   /** The page's request ledger; there once the data script has run. */
   RN_DATA?: import('./data/index.ts').Ledger
   /** While an arriving page is held back: hears the number of loads still out. */

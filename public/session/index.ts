@@ -41,6 +41,7 @@ export {
 export { rnTabs } from './tabs.ts'
 export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } from './undo.ts'
 export { rnVisitDateCheck, type VisitDateVerdict } from './visit-date.ts'
+export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } from './warehouse-mail.ts'
 export { dressed, loadXlsx, openWorkbook, rnNotASheet, rowsOf, saveWorkbook, type Cell, type NewSheet } from './workbook.ts'
 
 // Tests of the rules import this without a page.

@@ -37,6 +37,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
     return
   }
   const [[territory, distributor, van]] = await Promise.all([Promise.all(settings), week])
+  page.SALESPERSON = territory.data?.salesperson ?? null
   page.DELIVERY = territory.data?.delivery_mode ?? 'none'
   page.OEM_LOW = Number(distributor.data?.oem_case_low ?? page.OEM_LOW)
   page.OEM_HIGH = Number(distributor.data?.oem_case_high ?? page.OEM_HIGH)

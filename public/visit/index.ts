@@ -6,6 +6,8 @@ import { wireEvents } from './events.ts'
 import { wireHeldDocs } from './held/screen.ts'
 import { openHeldSign, wireHeldSign } from './held/sign.ts'
 import { wireLost } from './lost.ts'
+import { wireUpdate } from './mail/update.ts'
+import { wireLoadMail } from './mail/warehouse.ts'
 import { wirePaperNotes } from './paper/notes.ts'
 import { wireRaise } from './raise/wire.ts'
 import { wireArrived } from './requests/turn-down.ts'
@@ -19,7 +21,7 @@ import { page } from './state.ts'
 import { wireSummary } from './summary/wire.ts'
 
 for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped, wireArrived]) wire()
-for (const wire of [wirePaperNotes, wireSummary, wireRaise, wireHeldSign]) wire()
+for (const wire of [wirePaperNotes, wireSummary, wireRaise, wireHeldSign, wireUpdate, wireLoadMail]) wire()
 wireHeldDocs(openHeldSign)
 wirePast(renderSheet)
 startPage({ name: 'Visit', page, open: comeIn })

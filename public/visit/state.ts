@@ -86,6 +86,8 @@ export const page = {
   /** How many units of a part an order may go beyond what the van holds. */
   ALLOW_SHORT: 0,
   WH_EMAIL: '',
+  /** The territory's code on paper. */
+  SALESPERSON: null as string | null,
   /** The van: its place, and what it holds by the parts' keys. */
   STOCK_LOC: null as string | null,
   AVAIL: new Map<string, number>(),

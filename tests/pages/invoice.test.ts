@@ -107,7 +107,7 @@ test('what a document offers follows its state, and its call shows as steps', as
   await change(call.slip, `status = 'void', voided_at = now()`)
   await begin(`?i=${call.invoice.id}`)
   const shown = async (within: string, which: string[]) => (await page.locator(`${within} button`).evaluateAll(buttons =>
-    buttons.flatMap(button => (button as HTMLElement).hidden ? [] : button.textContent))).filter(label => which.includes(label!))
+    buttons.flatMap(button => (button as HTMLElement).hidden ? [] : button.textContent))).filter(label => which.includes(label))
   for (const [i, [, offers, submit]] of states.entries()) {
     const doc = docs[i]!
     await page.locator(`#callStrip [data-doc="${doc.id}"]`).click()

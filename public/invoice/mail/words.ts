@@ -8,7 +8,4 @@ export const storeOf = ({ id, ship_to_name, bill_to_name }: Doc): string =>
 /** Invoice VOD-000001 */
 export const titleOf = ({ kind, document_no }: Doc): string => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
 
-/** Never two blank lines in a row. */
-export const message = (...lines: string[]): string => lines.filter((line, i) => line || lines[i - 1] !== '').join('\n')
-
 export const thanks = (): string[] => ['Thanks,', page.ME?.name ?? '']

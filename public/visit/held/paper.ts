@@ -34,7 +34,7 @@ export function heldPaperOf({ head, lines, ink, submit }: HeldDocument, letterhe
     return { ...line, amount: each === null ? null : cents(Number(line.qty) * each) }
   })
   return rnPaperHtml({
-    ...head, status: submit ? 'signed' : 'draft', document_no: null, signature: ink?.signature ?? null, signed_on_paper: !!ink?.signed_on_paper,
+    ...head, salesperson: page.SALESPERSON, status: submit ? 'signed' : 'draft', document_no: null, signature: ink?.signature ?? null, signed_on_paper: !!ink?.signed_on_paper,
     signed_at: ink?.signed_at ?? null, received_by: ink?.received_by ?? null, delivered_at: submit?.delivered_at ?? null,
     doc_date: submit?.doc_date ?? head.doc_date,
   }, priced, letterhead)

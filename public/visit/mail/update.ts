@@ -1,0 +1,42 @@
+// A note to the store's people after a call, in the distributor's own words.
+import { client, pressed } from '../../page/index.ts'
+import { RN_VISIT_MAIL_DEFAULT, rnFillMail, rnMailDialog, rnToday } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { usDateOf } from '../figures.ts'
+import { distributorOf } from '../paper/build.ts'
+import { page } from '../state.ts'
+
+/** The newest of the past visits that counted anything. */
+function lastCounted(): string | null {
+  const at = page.PAST.findIndex((_, i) => [...page.HISTORY.values()].some(visits => typeof visits[i]?.counted === 'number'))
+  return page.PAST[at]?.visit_date ?? null
+}
+
+async function emailUpdate(): Promise<void> {
+  const account = page.ACCOUNT
+  if (page.READONLY || page.VISIT?.source === 'import' || !account) return
+  const [contacts, distributor, template] = await Promise.all([
+    client.from('rn_account_contacts').select('role_label, name, email').eq('account_id', account.id).order('sort'),
+    client.from('distributors').select('name').eq('id', distributorOf(account)).maybeSingle(),
+    client.from('rn_shop_cards').select('title, body').eq('slot', 'visit_email').maybeSingle(),
+  ])
+  const people = contacts.data ?? []
+  const reached = people.filter(({ email }) => email?.includes('@'))
+  const unreached = people.filter(person => person.name && !reached.includes(person))
+  const last = lastCounted()
+  const values = {
+    store: account.name, contacts: reached.map(({ name, role_label }) => name?.trim().split(/\s+/)[0] || role_label).join(', ') || 'there',
+    rep: page.ME?.name ?? '', distributor: distributor.data?.name ?? 'your KX distributor', date: usDateOf(rnToday()),
+    last_visit: last ? usDateOf(last) : 'the start of your KX program', dashboard: window.RN_DASHBOARD_URL ?? `${location.origin}/`,
+  }
+  rnMailDialog({
+    title: `Email an update to ${account.name}`,
+    to: reached.map(({ name, role_label, email }) => ({ label: name || role_label, detail: role_label, email })),
+    none: 'No contact on this account has an email on file — add one on the account\'s People card, or type the address in your mail app.',
+    note: unreached.length ? `No email on file for ${unreached.map(({ name }) => name).join(', ')}.` : undefined,
+    subject: rnFillMail(template.data?.title || RN_VISIT_MAIL_DEFAULT.subject, values),
+    body: rnFillMail(template.data?.body || RN_VISIT_MAIL_DEFAULT.body, values),
+  })
+}
+
+export const wireUpdate = (): void => $('sumEmail').addEventListener('click', () => void pressed('sumEmail', null, emailUpdate))
