@@ -36,6 +36,9 @@ export function warmSay(): void {
   $('warmMsg').textContent = page.ACCTS.length ? `${ready} of ${page.ACCTS.length} ready for no signal` : ''
 }
 
+/** What paper is made from and signed by, should the signal go before there is any. */
+export const preparePaper = (account: string) => Promise.all([readSettings(account), rnLoadSigners(client, account), WARM_DIST ??= distReads()])
+
 /** Answers false when something found neither signal nor a copy. */
 async function prepare(id: string): Promise<boolean> {
   const open = await readOpenVisits(id)
@@ -44,10 +47,8 @@ async function prepare(id: string): Promise<boolean> {
   const lines = visit ? await readLines(visit) : null
   if (lines?.error?.message === NO_SIGNAL) return false
   if (!await loadHistory(id, visit) || !await loadAccountPricing(id)) return false
-  const [settings] = await Promise.all([readSettings(id), rnLoadSigners(client, id)])
+  const [settings] = await preparePaper(id)
   if (settings.error?.message === NO_SIGNAL) return false
-  WARM_DIST ??= distReads()
-  await WARM_DIST
   return !RN_DATA.wasOffline
 }
 

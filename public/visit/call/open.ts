@@ -17,7 +17,7 @@ import { renderSheet } from '../sheet/draw.ts'
 import { forgetAnchor } from '../sheet/keys.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
 import { asking, isShowing, show } from '../views.ts'
-import { warmPause } from '../warm.ts'
+import { preparePaper, warmPause } from '../warm.ts'
 import { severalVisits } from './choose.ts'
 import { drawHead } from './head.ts'
 import { mergeSavedVisits, type Merged } from './merge.ts'
@@ -97,6 +97,7 @@ async function open(account: Account, how: How): Promise<void> {
   renderSheet()
   void changed('paper')
   void sayHeldDocs()
+  void preparePaper(account.id).catch(() => {})
   await rnBarDone()
   if (!isWanted()) return
   if (!isShowing('sheet') || !how.visit) {

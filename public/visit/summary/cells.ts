@@ -62,6 +62,6 @@ export const sumRow = (line: Line, i: number): Markup => html`<tr data-line="${i
   <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered}"
     title="${orderTitle(line)}" aria-label="Order of ${line.part_no}"${isFixed(line) && html` disabled`}></td>
   <td class="cases muted">${casesCell(line)}</td>
-  <td class="chips">${sumChips(line)}</td>
+  <td><div class="chips">${sumChips(line)}</div></td>
   <td class="n each">${eachCell(line)}</td>
   <td class="n total">${totCell(line)}</td></tr>`
