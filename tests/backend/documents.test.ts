@@ -298,6 +298,16 @@ describe('freeze', () => {
     }
   })
 
+  test('a line sent again is refused for its id, also when its paper was signed meanwhile', async () => {
+    const document = await paper('draft')
+    const line = { id: randomUUID(), distributor_id, invoice_id: document.id, part_no: 'K7-5', qty: 1 }
+    const send = (values: Row = {}) => said(who.rep.client.from('rn_invoice_lines').insert({ ...line, ...values }).select())
+    expect(await send()).toMatchObject(line)
+    await change(who.mate, document, INK)
+    expect(await send()).toContain('duplicate key')
+    expect(await send({ id: randomUUID() })).toBe('This document is signed, confirmed or void, so its lines can no longer change.')
+  })
+
   test('paper in any state lets go of the call, the load ticket and the product that are deleted', async () => {
     const [rides_on, product] = [await ticket(), await aRow(backend, 'rn_products', { distributor_id, part_no: 'gone' })]
     const papers = [await paper('void', { rides_on }), await paper('signed', { rides_on, visit_id: null }), await paper('ordered', { rides_on, visit_id: null })]
