@@ -170,6 +170,10 @@ begin
   if old.delivered_at is not null or new.status <> 'signed' or old.status = 'signed' then
     new.delivered_at := old.delivered_at; new.delivered_by := old.delivered_by;
   end if;
+  -- A delivery booked for a later week stays there, and one without a week gets none.
+  if new.status = 'signed' then
+    new.week_ending := case when old.week_ending is not null then greatest(old.week_ending, new.week_ending) end;
+  end if;
   if was_inked and not inked then new.received_by := old.received_by; new.paid_by := old.paid_by; end if;
 
   -- The pull sheet counts the rows that come back, so a pull that may not be is no error.
@@ -310,14 +314,18 @@ begin
 end $$;
 create trigger rn_invoices_30_release before delete on rn_invoices for each row execute function private.release_invoice();
 
--- A slip moves nothing; a credit memo's quantities are negative, so its goods come back onto the van.
+-- A slip moves nothing; a credit memo's quantities are negative, so its goods come back onto the van. A number that only the accounting system
+-- knows would stand beside the van's stock of the part, so such goods move under the catalogue's own.
 create function private.move_van_stock() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   if old.status = 'draft' and new.status = 'issued' and new.kind <> 'oem' then
     insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)
-    select new.distributor_id, van.id, l.product_id, l.part_no, -l.qty, case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
+    select new.distributor_id, van.id, l.product_id, coalesce(p.part_no, l.part_no), -l.qty,
+           case new.kind when 'credit' then 'return' else 'sale' end, new.id, auth.uid()
     from rn_stock_locations van, rn_invoice_lines l
+    left join rn_products p on p.id = l.product_id and private.part_name(null, l.part_no)
+      not in (private.part_name(null, p.part_no), private.part_name(null, coalesce(p.part_short, p.part_no)))
     where van.territory_id = new.territory_id and van.active and l.invoice_id = new.id and l.qty <> 0;
   elsif new.status = 'void' then
     insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id, created_by)

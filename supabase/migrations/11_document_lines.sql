@@ -79,6 +79,8 @@ declare
   other_count boolean := true;
   other_remark boolean := true;
 begin
+  -- As with documents: the key's refusal tells a page that its first try landed.
+  if tg_op = 'INSERT' and exists (select from rn_invoice_lines where id = new.id) then return new; end if;
   if tg_op = 'UPDATE' then
     new.invoice_id := old.invoice_id; new.account_id := old.account_id; new.distributor_id := old.distributor_id;
     other_goods :=

@@ -41,6 +41,12 @@ const submit = async (doc: Row, today?: string) => {
   return handOver(await read(doc), at.rep, today)
 }
 
+const save = (_: Row, by = at.rep) => {
+  const { id, distributor_id, account_id, territory_id, visit_date } = at.call
+  const head = { id, distributor_id, account_id, territory_id, visit_date, source: 'app', status: 'open', updated_at: now() }
+  return done(by.client.rpc('rn_visit_save', { p_visit: head, p_lines: [] }).then(({ error }) => ({ data: [], error })))
+}
+
 /** What the rep finds afterwards: the van's stock of the part, the call, and the money with the number of the paper that it stands on. */
 async function books() {
   const { client } = at.rep
@@ -139,6 +145,19 @@ test('live paper keeps its call open whoever closes it, and a stop without a sal
   expect(await done(mate.client.from('rn_visits').update({ status: 'complete' }).eq('id', plain.id).select('id').eq('status', 'open'))).toBe(1)
 })
 
+test('a count is saved while paper is being raised on its call', async () => {
+  expect(await save(at.call)).toBe(0)
+  // The locks that new paper takes on its call, with time to spare between them.
+  const raising = backend.sql(`do $$ begin
+    perform from rn_visits where id = '${at.call.id}' for key share;
+    perform pg_sleep(0.5);
+    perform from rn_visits where id = '${at.call.id}' for no key update;
+  end $$`)
+  await new Promise(resolve => setTimeout(resolve, 200))
+  expect(await save(at.call)).toBe(0)
+  await raising
+})
+
 test('three people at one call’s paper, all at once: stock, machines and the call always follow from what stands', async () => {
   const machine = await aRow(backend, 'rn_products', { distributor_id: at.distributor_id, part_no: 'M-1', kind: 'equipment' })
   const people = [at.rep, mate, await backend.login({ role: 'distributor_admin', distributor_id: at.distributor_id })]
@@ -157,11 +176,6 @@ test('three people at one call’s paper, all at once: stock, machines and the c
   const remove = ({ id }: Row, by: Login) => done(papers(by).delete().eq('id', id).eq('status', 'draft').select('id'))
   const recount = ({ id }: Row, by: Login) =>
     done(by.client.from('rn_invoice_lines').update({ qty: 1 }).eq('invoice_id', id).eq('part_no', '002310').select('id'))
-  const save = (_: Row, by: Login) => {
-    const { id, distributor_id, account_id, territory_id, visit_date } = at.call
-    const head = { id, distributor_id, account_id, territory_id, visit_date, source: 'app', status: 'open', updated_at: now() }
-    return done(by.client.rpc('rn_visit_save', { p_visit: head, p_lines: [] }).then(({ error }) => ({ data: [], error })))
-  }
   const acts = [save, raise, raise, signOne, signOne, signOne, issue, issue, handOver, handOver, handOver, order, clear, cancel, remove, recount]
   for (let round = 0; round < 15; round++) {
     const { data: standing } = await papers(at.rep).select().eq('visit_id', at.call.id)

@@ -259,6 +259,11 @@ describe('freeze', () => {
     expect(await change(who.rep, document, { signature: null })).toMatchObject({ status: 'issued', ...dates })
     expect(await change(who.rep, document, { doc_date: '2026-04-01', delivered_at: null }))
       .toMatchObject({ ...dates, delivered_at: expect.any(String) })
+    // The week only moves forward, whatever an older screen sends.
+    for (const [week_ending, kept] of [['2026-04-03', '2026-04-03'], [null, null]]) {
+      expect(await change(who.rep, await paper('ordered', { ...INK, week_ending }), { status: 'signed', ...dates }))
+        .toMatchObject({ doc_date: dates.doc_date, week_ending: kept })
+    }
   })
 
   test('the PO of a completed document is the distributor admin’s where reps may not change it', async () => {
@@ -291,6 +296,16 @@ describe('freeze', () => {
       ].map(answer => typeof answer === 'string' ? answer : answer ? undefined : 'no row')
       expect([status, values, answers]).toEqual([status, values, [goods, goods, goods, remarks, remarks, undefined, goods]])
     }
+  })
+
+  test('a line sent again is refused for its id, also when its paper was signed meanwhile', async () => {
+    const document = await paper('draft')
+    const line = { id: randomUUID(), distributor_id, invoice_id: document.id, part_no: 'K7-5', qty: 1 }
+    const send = (values: Row = {}) => said(who.rep.client.from('rn_invoice_lines').insert({ ...line, ...values }).select())
+    expect(await send()).toMatchObject(line)
+    await change(who.mate, document, INK)
+    expect(await send()).toContain('duplicate key')
+    expect(await send({ id: randomUUID() })).toBe('This document is signed, confirmed or void, so its lines can no longer change.')
   })
 
   test('paper in any state lets go of the call, the load ticket and the product that are deleted', async () => {
@@ -384,6 +399,15 @@ describe('what a document moves', () => {
     await change(who.rep, document, { status: 'void' })
     expect(await moves(document)).toEqual(at(voided))
     expect(await moves(document)).toHaveLength(voided.length)
+  })
+
+  test('goods under a number that the van’s stock knows', async () => {
+    const product = await aRow(backend, 'rn_products', { distributor_id, part_no: 'LB5', part_short: 'B5', bill_no: '4711' })
+    const document = await aDocument(backend, store)
+    for (const part_no of ['4711', '0LB5', 'b5']) await aLine(document, { part_no, product_id: product.id })
+    await aLine(document, { part_no: 'Z9', product_id: null })
+    await change(who.rep, document, { status: 'issued' })
+    expect((await moves(document)).map(move => String(move.part_no)).sort()).toEqual(['0LB5', 'LB5', 'Z9', 'b5'])
   })
 
   test('what the lines say, also when a line changes at the moment of the issue', async () => {

@@ -45,10 +45,9 @@ export async function draftPaper(backend: TestBackend, store: Row, call: Row): P
   const dates = { visit_id: call.id, doc_date: call.visit_date, week_ending: call.week_ending }
   const drafted = async (kind: string, line: Row) => {
     const { part_no, qty } = line
-    const ordered = { distributor_id, visit_id: call.id, part_no, ordered: qty }
     const [counted] = await backend.sql('select id from rn_visit_lines where visit_id = $1 and part_no = $2', [call.id, part_no])
+    const { id: visit_line_id } = counted ?? await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, ordered: qty })
     const document = await aDocument(backend, store, { ...dates, kind })
-    const { id: visit_line_id } = counted ?? await aRow(backend, 'rn_visit_lines', ordered)
     await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: document.id, visit_line_id, ...line })
     return document
   }
