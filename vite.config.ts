@@ -14,6 +14,9 @@ const libraries: Record<string, RegExp> = {
   xlsx: /node_modules[\\/]@e965[\\/]xlsx[\\/]/,
 }
 
+/** Served as it comes: a script of its own can be asked for again after a load that failed. */
+const pdfMaker = join(import.meta.dirname, 'node_modules/html2pdf.js/dist/html2pdf.bundle.min.js')
+
 const isStatic = (name: string) => /\.(webmanifest|png|ico|jpg|svg)$/.test(name)
 
 const markup = (file: string): string => readFileSync(file, 'utf8')
@@ -33,6 +36,8 @@ const pages = (): Plugin => ({
       if (name.endsWith('.html')) writeFileSync(join(dir!, name), markup(join(pub, name)))
     }
     if (existsSync(join(pub, 'help'))) cpSync(join(pub, 'help'), join(dir!, 'help'), { recursive: true, filter: from => !from.endsWith('.ts') })
+    cpSync(pdfMaker, join(dir!, 'html2pdf.js'))
+    cpSync(`${pdfMaker}.LICENSE.txt`, join(dir!, 'html2pdf.bundle.min.js.LICENSE.txt'))
     writeFileSync(join(dir!, 'look.css'), looks().map(file => readFileSync(file, 'utf8')).join('\n'))
   },
 })

@@ -19,11 +19,16 @@ interface Window {
   rnOutboxSkip?: (job: import('./data/index.ts').Job) => boolean
   /** Marks the sheets to print; published by the paper script. */
   rnPrintPrep?: () => boolean
+  rnPrintDone?: () => void
+  /** Takes the marks off at the next tap, while there are any. */
+  __rnPrintClear?: () => void
   /** Set by pages on which printed sheets are only a part. */
   RN_PAPER_SCOPED?: boolean
   /** Shared dialogs draw paper only on pages that have loaded the paper script. */
   rnPaperHtml?: typeof import('./paper/index.ts').rnPaperHtml
   rnPaperStyle?: typeof import('./paper/index.ts').rnPaperStyle
+  /** The PDF maker, once somebody wanted a PDF. */
+  html2pdf?: typeof import('html2pdf.js').default
   /** The Android shell's bridges. */
   RNPrintBridge?: { print(jobName: string): void }
   RNShareBridge?: { emailPdf(to: string, subject: string, text: string, fileName: string, base64Pdf: string): boolean }

@@ -9,10 +9,15 @@ import { wirePo } from './doc/po.ts'
 import { wireStrip } from './doc/strip.ts'
 import { wireVoid } from './doc/void.ts'
 import { wireList } from './list/draw.ts'
+import { wireCopy } from './mail/copy.ts'
+import { wireWarehouse } from './mail/warehouse.ts'
 import { wireSign } from './sign/window.ts'
 import { page } from './state.ts'
 import { wireSubmit } from './submit/after.ts'
 import { wireSerials } from './submit/serials.ts'
 
-for (const wire of [wireList, wireOpen, wireHead, wireBar, wirePo, wireStrip, wireDelete, wireVoid, wireSerials, wireSign, wireSubmit]) wire()
+const wires = [
+  wireList, wireOpen, wireHead, wireBar, wirePo, wireStrip, wireSerials, wireSign, wireSubmit, wireDelete, wireVoid, wireWarehouse, wireCopy,
+]
+for (const wire of wires) wire()
 startPage({ name: 'Invoices', page, open: comeIn })

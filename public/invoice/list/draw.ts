@@ -1,6 +1,6 @@
 // The territory's documents as the list shows them.
 import { boxOf } from '../../page/index.ts'
-import { rnKindLabel } from '../../session/index.ts'
+import { rnIsAdmin, rnKindLabel } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { money, usDate } from '../figures.ts'
 import { docStatusPill } from '../pills.ts'
@@ -22,6 +22,16 @@ function docRow(doc: ListRow): Markup {
     <td>${docStatusPill(doc.status)}</td></tr>`
 }
 
+function whyEmpty(typed: string): Markup {
+  const { ME, TERR, ROWS, UNREAD } = page
+  if (UNREAD) return html`Could not load: ${UNREAD}`
+  if (ROWS.length) return html`Nothing matches “${typed}”.`
+  if (!rnIsAdmin(ME?.role) && TERR?.id !== ME?.territory_id) {
+    return html`No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.`
+  }
+  return html`Nothing raised yet. Invoices are raised from a call on the <a href="visit.html?t=${TERR?.id}">Visits</a> screen.`
+}
+
 function renderList(): void {
   const { TERR, ROWS, UNREAD } = page
   draw($('crumbList'), html`<a href="app.html">Home</a> › <a href="app.html?t=${TERR?.id}">Territory ${TERR?.name}</a> › Invoices`)
@@ -36,8 +46,7 @@ function renderList(): void {
   $('listTable').classList.toggle('flat', !!typed)
   $('listTable').hidden = typed ? !found.length : !ROWS.length
   $('listEmpty').hidden = !UNREAD && !$('listTable').hidden
-  draw($('listEmpty'), UNREAD ? html`Could not load: ${UNREAD}` : ROWS.length ? html`Nothing matches “${typed}”.`
-    : html`Nothing raised yet. Invoices are raised from a call on the <a href="visit.html?t=${TERR?.id}">Visits</a> screen.`)
+  draw($('listEmpty'), whyEmpty(typed))
 }
 
 function fold({ target }: Event): void {

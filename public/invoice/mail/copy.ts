@@ -1,0 +1,50 @@
+// A copy of a completed document for the store's people: the paper that the rep is looking at.
+import { client, pressed } from '../../page/index.ts'
+import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
+import { rnKindWord, rnMailDialog, toCents } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { money, usDate } from '../figures.ts'
+import { inked, page, type Doc, type Line } from '../state.ts'
+import { message, storeOf, thanks, titleOf } from './words.ts'
+
+function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
+  if (kind === 'oem') return []
+  const total = toCents(lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), Number(tax_amount ?? 0)))
+  return [kind === 'credit' ? `Credit total: ${money(Math.abs(total))}` : `Invoice total: ${money(total)}`]
+}
+
+/** The signer's name outlives a signature that was cleared. */
+function handover(doc: Doc): string {
+  const { received_by, signed_on_paper, delivered_at, doc_date } = doc
+  const day = delivered_at ? new Date(delivered_at).toLocaleDateString('en-US') : usDate(doc_date)
+  if (!inked(doc)) return `Delivered ${day}`
+  return `${received_by ? `Signed for by ${received_by}${signed_on_paper ? ' (on paper)' : ''}` : 'Signed'} · delivered ${day}`
+}
+
+async function emailCopy(doc: Doc): Promise<void> {
+  const lines = page.LINES
+  const sheet = rnPaperHtml(doc, lines, page.DIST)
+  const { data, error } = await client.from('rn_account_contacts').select('role_label, name, email').eq('account_id', doc.account_id).order('sort')
+  const people = (data ?? []).filter(({ email }) => email?.includes('@'))
+  const isParts = (title: string | null) => /parts/i.test(title ?? '')
+  const store = storeOf(doc)
+  const name = rnPdfName(`${titleOf(doc)} - ${store}`)
+  await rnMailDialog({
+    title: `Email a copy to ${store}?`,
+    sub: 'The parts manager is ticked by default; tick anyone else who should have it. Opens in your mail app with the PDF attached; nothing is sent from here.',
+    to: people.map(({ name: who, role_label, email }) => ({ label: who || role_label, detail: role_label, email, checked: isParts(role_label) })),
+    none: error ? `Could not read the account's contacts: ${error.message}`
+      : 'No contact on this account has an email on file — add the parts manager\'s email on the account page, or type the address in your mail app.',
+    note: people.length && !people.some(({ role_label }) => isParts(role_label))
+      ? 'No contact with an email is titled Parts — tick who should have it, or add the parts manager\'s email on the account page.' : undefined,
+    subject: `${titleOf(doc)} — ${store} — ${usDate(doc.doc_date)}`,
+    body: message(
+      `Attached is the completed ${[rnKindWord(doc.kind), doc.document_no].filter(Boolean).join(' ')} for ${store}, dated ${usDate(doc.doc_date)}.`,
+      handover(doc), ...totalLine(doc, lines), '', `The signed original is on file with ${page.DIST.name || 'your KX distributor'}.`, '', ...thanks()),
+    attach: { name, make: () => rnPaperPdf([sheet], name) },
+  }).done
+}
+
+export function wireCopy(): void {
+  for (const id of ['mailDocCopy', 'mailDocCopyBar']) $(id).addEventListener('click', () => void pressed(id, null, () => emailCopy(page.SHOWING!)))
+}

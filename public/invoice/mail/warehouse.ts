@@ -1,0 +1,70 @@
+// The order that the warehouse pulls, as an e-mail: everything of the call that goes out on one trip, without prices.
+import { client, pressed } from '../../page/index.ts'
+import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
+import { rnIsAdmin, rnMailDialog, rnToday } from '../../session/index.ts'
+import { $, counted } from '../../theme/index.ts'
+import { CHANGED } from '../doc/clear.ts'
+import { again, say } from '../doc/open.ts'
+import { usDate } from '../figures.ts'
+import { page, type Doc, type Line } from '../state.ts'
+import { message, storeOf, thanks, titleOf } from './words.ts'
+
+/** A mail link stops at about two thousand characters. */
+const LONGEST = 1200
+
+/** What of the call is still to be delivered: the warehouse pulls it for one trip. */
+function readTrip({ id, visit_id }: Doc) {
+  const docs = client.from('rn_invoices').select('*').eq('status', 'ordered').is('delivered_at', null).neq('kind', 'credit').order('created_at')
+  return visit_id ? docs.eq('visit_id', visit_id) : docs.eq('id', id)
+}
+
+const letters = new Intl.Collator(undefined, { sensitivity: 'base' })
+
+/** The order in lines of text, for a mail that carries no file. */
+function writtenOut(docs: Doc[], lines: Line[], isLong = false): string {
+  const order = docs.map(doc => [
+    `${titleOf(doc)}:`,
+    ...lines.filter(({ invoice_id }) => invoice_id === doc.id).sort((a, b) => letters.compare(a.part_no, b.part_no))
+      .map(({ qty, part_no, description }) => `  ${qty} x ${part_no}${description && !isLong ? `  ${description}` : ''}`),
+  ].join('\n')).join('\n\n')
+  return !isLong && encodeURIComponent(order).length > LONGEST ? writtenOut(docs, lines, true) : order
+}
+
+async function emailWarehouse(doc: Doc): Promise<void> {
+  const trip = await readTrip(doc)
+  if (trip.data && !trip.data.some(({ id }) => id === doc.id)) {
+    await again(doc)
+    return say(CHANGED)
+  }
+  const docs = trip.data ?? [doc]
+  const { data: lines, error } = await client.from('rn_invoice_lines').select('*').in('invoice_id', docs.map(({ id }) => id)).order('sort')
+  if (error) return say(`Could not read the lines: ${error.message}`)
+  const store = storeOf(doc)
+  const territory = page.TERR?.name ? `territory ${page.TERR.name}` : ''
+  const numbers = docs.flatMap(({ document_no }) => document_no ?? [])
+  const pulled = lines.filter(({ qty }) => Number(qty) > 0)
+  const sum = `${counted(pulled.reduce((units, { qty }) => units + Number(qty), 0), 'unit')} on ${counted(pulled.length, 'line')}`
+  const from = [territory, page.ME?.name && `submitted by ${page.ME.name}`, usDate(rnToday())].filter(Boolean).join(' · ')
+  const body = (order: string) => message(
+    `Delivery order for ${store}`, from[0]!.toUpperCase() + from.slice(1), doc.customer_po ? `Customer PO: ${doc.customer_po}` : '', '', order,
+    'It is also on the Warehouse screen in Fieldhand to pull and print.', '', ...thanks())
+  const name = rnPdfName(['Delivery order', store, numbers.join(' ')].filter(Boolean).join(' - '))
+  rnMailDialog({
+    title: 'Email this order to the warehouse',
+    to: (page.DIST.warehouse_email ?? '').split(/[,;]/).map(email => email.trim()).filter(email => email.includes('@')).map(email => ({ label: email, email })),
+    none: rnIsAdmin(page.ME?.role)
+      ? 'No warehouse email is set yet — add one under Home › Settings, or type the address in your mail app.'
+      : 'Your distributor has not set a warehouse email yet (Home › Settings, a distributor admin\'s) — type the address in your mail app.',
+    note: trip.error ? `The call's other documents could not be read, so this is ${titleOf(doc)} alone: ${trip.error.message}` : undefined,
+    subject: [`Delivery order — ${store}`, numbers.join(', '), territory].filter(Boolean).join(' — '),
+    body: body(`Attached: ${docs.map(titleOf).join(' and ')} — ${sum}.`),
+    bodyPlain: body(`${sum}:\n${writtenOut(docs, pulled)}`),
+    attach: {
+      name,
+      make: () => rnPaperPdf(docs.map(one => rnPaperHtml(one, lines.filter(({ invoice_id }) => invoice_id === one.id), page.DIST, { priceless: true })), name),
+    },
+  })
+}
+
+export const wireWarehouse = (): void =>
+  $('mailWh').addEventListener('click', () => void pressed('mailWh', null, () => emailWarehouse(page.SHOWING!)))

@@ -1,0 +1,43 @@
+// Sheets as a PDF, made on the device: no signal is needed for it.
+import { element, html, type Markup } from '../theme/index.ts'
+import { rnPaperStyle } from './style.ts'
+
+/** The PDF maker's load: large, and only wanted once somebody mails paper. */
+export let RN_PDF_LIB: Promise<void> | null = null
+
+export function rnPdfLib(): Promise<void> {
+  if (window.html2pdf) return Promise.resolve()
+  return RN_PDF_LIB ??= new Promise((done, failed) => {
+    const script = document.createElement('script')
+    script.src = 'html2pdf.js'
+    script.onload = () => done()
+    script.onerror = () => {
+      script.remove()
+      RN_PDF_LIB = null
+      failed(new Error('the PDF maker could not be loaded'))
+    }
+    document.head.append(script)
+  })
+}
+
+const settings = {
+  margin: 0.45,
+  // A window width has no place here: it would blank the picture.
+  html2canvas: { scale: 2, useCORS: true, backgroundColor: '#ffffff', logging: false },
+  image: { type: 'jpeg', quality: 0.95 },
+  jsPDF: { unit: 'in', format: 'letter', orientation: 'portrait' },
+  pagebreak: { mode: ['css'], before: '.rnPdfDoc + .rnPdfDoc', avoid: ['tr', '.foot', '.notes', '.sign', '.terms'] },
+} as const
+
+/** One document a page, in this order. */
+export async function rnPaperPdf(sheets: Markup[], name = 'Fieldhand.pdf'): Promise<File> {
+  rnPaperStyle()
+  await rnPdfLib()
+  const paper = element(html`<div class="rnPdf">${sheets.map(sheet => html`<div class="rnPdfDoc">${sheet}</div>`)}</div>`)
+  const pdf = await window.html2pdf!().set({ filename: name, ...settings }).from(paper).outputPdf('blob') as Blob
+  return new File([pdf], name, { type: 'application/pdf' })
+}
+
+/** A file name that mail programs, Windows and Android all take. */
+export const rnPdfName = (text?: string | null): string =>
+  `${(text || 'Fieldhand').replace(/[\\/:*?"<>|]+/g, '-').replace(/\s+/g, ' ').trim().slice(0, 110)}.pdf`

@@ -1,0 +1,38 @@
+// Printing a page that shows sheets prints the sheets alone, whatever else it holds.
+
+const isShown = (sheet: Element) => sheet.getClientRects().length > 0
+
+/** Marks the way down to every sheet on the screen. The marks have to outlive the call: a tablet lays the page out again while it prints. */
+export function rnPrintPrep(): boolean {
+  const { body } = document
+  if (window.RN_PAPER_SCOPED || body.classList.contains('rnPrintSheet')) return false
+  // A PDF in the making stands on the page, too, unseen.
+  const sheets = [...document.querySelectorAll('.sheet:not(.html2pdf__overlay *)')].filter(isShown)
+  if (!sheets.length) return false
+  rnPrintDone()
+  for (const sheet of sheets) {
+    for (let around = sheet.parentElement!; around !== body; around = around.parentElement!) around.classList.add('rnSheetPath')
+  }
+  body.classList.add('rnPrintDoc')
+  clearLater()
+  return true
+}
+
+/** The Android shell never says that it has printed: the first tap after the one that asked for it does. */
+function clearLater(): void {
+  const since = Date.now()
+  const clear = () => { if (Date.now() - since >= 1000) rnPrintDone() }
+  addEventListener('pointerdown', clear, true)
+  addEventListener('keydown', clear, true)
+  window.__rnPrintClear = clear
+}
+
+export function rnPrintDone(): void {
+  document.body.classList.remove('rnPrintDoc')
+  for (const marked of document.querySelectorAll('.rnSheetPath')) marked.classList.remove('rnSheetPath')
+  const clear = window.__rnPrintClear
+  if (!clear) return
+  removeEventListener('pointerdown', clear, true)
+  removeEventListener('keydown', clear, true)
+  delete window.__rnPrintClear
+}
