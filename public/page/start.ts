@@ -1,7 +1,7 @@
 // How a page begins: from the session to the screen of whoever has signed in.
 import type { Session } from '@supabase/supabase-js'
-import { rnProfile, rnRoleLabel, rnSessionGuard, rnSignIn, rnSignOut, type Profile } from '../session/index.ts'
-import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
+import { rnProfile, rnRoleLabel, rnSessionGuard, rnSignIn, rnSignOut, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
+import { $, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { boxOf, pressed, tell, typedIn } from './controls.ts'
 
@@ -34,6 +34,7 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     guard.hideLogin()
     draw($('who'), html`<b>${session.user.email}</b>${rnRoleLabel(page.ME.role)}`)
     await open(page.ME, session)
+    sayArrival()
   }
 
   async function boot(): Promise<void> {
@@ -65,6 +66,13 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
   $('signout').addEventListener('click', () => void rnSignOut(client))
   void boot()
   return boot
+}
+
+/** What the page before left to be said, where this one has no place of its own for it. */
+function sayArrival(): void {
+  const message = rnTakeArrivalMessage()
+  const view = document.querySelector('.view.on') ?? document.querySelector('.wrap')
+  if (message) view?.prepend(element(html`<p class="msg ok arrived" role="status">${message}</p>`))
 }
 
 /** The header came over from the page before, and with it whoever has just signed out. */
