@@ -73,14 +73,15 @@ test('on a tablet that never says that it has printed, the page comes back with 
   expect(await shown()).toEqual([true, true, true])
 })
 
-test('a PDF is the same whether a phone or a desk made it, and whatever moves on the page meanwhile', async () => {
+test('a PDF is the same whether a phone or a desk made it, on whatever page, and whatever moves there meanwhile', async () => {
   const sheets = [invoice('A', 30), invoice('B', 1)]
   await open({}, () => localStorage.setItem('rn.motion', 'off'))
   const desk = await madePdf(sheets)
   expect([desk.name, desk.type, pagesOf(desk.text)]).toEqual(['Order.pdf', 'application/pdf', 3])
   await page.context().close()
 
-  await open({ viewport: { width: 400, height: 800 } })
+  await open({ viewport: { width: 400, height: 800 } }, () => { window.RN_PAPER_SCOPED = true })
+  await page.evaluate(() => { document.body.className = 'visit' })
   // Overlays rise on this page by now.
   await settles(() => page.evaluate(async () => {
     const overlay = document.createElement('div')
