@@ -9,7 +9,6 @@ interface Column { heading: string, cell: (line: PaperLine) => unknown, isFigure
 
 const faint = (words: string) => html`<span class="faint">${words}</span>`
 const number: Column['cell'] = ({ part_no }) => mono(part_no)
-const serial: Column['cell'] = ({ serial_no }) => (serial_no ? mono(serial_no) : faint('—'))
 const has = (value: unknown) => value !== null && value !== undefined && value !== ''
 
 function goods({ isPriced, sign }: Face): Column[] {
@@ -31,23 +30,27 @@ function goods({ isPriced, sign }: Face): Column[] {
 
 function described({ description, serials, note }: PaperLine): Markup {
   const read = (serials ?? []).flatMap(serial => serial?.trim() || [])
-  return html`${description}${read.length > 0 && html`<small>S/N: ${read.join(', ')}</small>`}${note?.trim() && html`<small>Note: ${note.trim()}</small>`}`
+  return html`${description}
+    ${read.length > 0 && html`<small>S/N: ${read.join(', ')}</small>`}
+    ${note?.trim() && html`<small>Note: ${note.trim()}</small>`}`
 }
 
-const lent = ({ isPriced }: Face): Column[] => [
+const machine: Column[] = [
   { heading: 'Items', cell: number },
   { heading: '', cell: ({ description }) => description },
-  { heading: 'Serial No.', cell: serial },
-  { heading: 'Date', cell: ({ placed_on }) => mono(rnpDate(placed_on)) },
-  ...isPriced ? [{ heading: 'Cost', isFigure: true, cell: ({ amount }) => (has(amount) ? rnpMoney(amount) : gap('no cost')) } satisfies Column] : [],
+  { heading: 'Serial No.', cell: ({ serial_no }) => (serial_no ? mono(serial_no) : faint('—')) },
+]
+
+const cost: Column = { heading: 'Cost', isFigure: true, cell: ({ amount }) => (has(amount) ? rnpMoney(amount) : gap('no cost')) }
+
+const lent = ({ isPriced }: Face): Column[] => [
+  ...machine, { heading: 'Date', cell: ({ placed_on }) => mono(rnpDate(placed_on)) }, ...isPriced ? [cost] : [],
 ]
 
 const conditions: Record<string, string> = { unusable: 'Unusable', needs_work: 'Needs work', good: 'Good', excellent: 'Excellent' }
 
 const collected: Column[] = [
-  { heading: 'Items', cell: number },
-  { heading: '', cell: ({ description }) => description },
-  { heading: 'Serial No.', cell: serial },
+  ...machine,
   { heading: 'Condition', cell: ({ condition }) => html`<b>${conditions[condition ?? ''] ?? '—'}</b>` },
   { heading: 'Fittings', cell: line => html`${fittings(line)}${line.note && html`<small class="found">${line.note}</small>`}` },
 ]
@@ -63,12 +66,11 @@ const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 export function linesTable(lines: PaperLine[], face: Face): Markup {
   const columns = face.name === 'agreement' ? lent(face) : face.name === 'return' ? collected : goods(face)
   const rows = face.name === 'agreement' ? lines : lines.toSorted((a, b) => collator.compare(a.part_no ?? '', b.part_no ?? ''))
-  const cell = (tag: 'th' | 'td', { isFigure }: Column, content: unknown) =>
-    (tag === 'th' ? html`<th${isFigure && html` class="num"`}>${content}</th>` : html`<td${isFigure && html` class="num"`}>${content}</td>`)
+  const aligned = ({ isFigure }: Column) => isFigure && html` class="num"`
   return html`<table class="lines">
-    <thead><tr>${columns.map(column => cell('th', column, column.heading))}</tr></thead>
+    <thead><tr>${columns.map(column => html`<th${aligned(column)}>${column.heading}</th>`)}</tr></thead>
     <tbody>${rows.length
-      ? rows.map(line => html`<tr>${columns.map(column => cell('td', column, column.cell(line)))}</tr>`)
+      ? rows.map(line => html`<tr>${columns.map(column => html`<td${aligned(column)}>${column.cell(line)}</td>`)}</tr>`)
       : html`<tr><td colspan="${columns.length}">${gap('No lines.')}</td></tr>`}</tbody>
     ${rows.length > 0 && columns.some(({ heading }) => heading === 'Quantity') && totalQty(rows, face, columns.length)}
   </table>`

@@ -20,10 +20,13 @@ export function rnPdfLib(): Promise<void> {
   })
 }
 
+/** The picture is taken of a copy of the whole page, and a long list behind the paper would take longer than the paper. */
+const ignoreElements = (one: Element) => one.parentElement === document.body && !one.matches('.html2pdf__overlay')
+
 const settings = {
   margin: 0.45,
   // A window width has no place here: it would blank the picture.
-  html2canvas: { scale: 2, useCORS: true, backgroundColor: '#ffffff', logging: false },
+  html2canvas: { scale: 2, useCORS: true, backgroundColor: '#ffffff', logging: false, ignoreElements },
   image: { type: 'jpeg', quality: 0.95 },
   jsPDF: { unit: 'in', format: 'letter', orientation: 'portrait' },
   pagebreak: { mode: ['css'], before: '.rnPdfDoc + .rnPdfDoc', avoid: ['tr', '.foot', '.notes', '.sign', '.terms'] },

@@ -25,7 +25,8 @@ describe('the application’s files', () => {
     const built = readdirSync(join(import.meta.dirname, '../../dist'), { recursive: true, withFileTypes: true })
       .filter(file => file.isFile()).map(file => join(file.parentPath, file.name).split('/dist/')[1]!)
     // The root address stands for the first; browsers ask for the icon past any worker, and only a server knows what is missing.
-    const apart = ['index.html', 'sw.js', 'runsheet.ico', '404.html']
+    // No page reads licences.
+    const apart = ['index.html', 'sw.js', 'runsheet.ico', '404.html', 'html2pdf.bundle.min.js.LICENSE.txt']
     const unlisted = built.filter(name => !name.endsWith('.map') && !apart.includes(name) && !RN_SHELL.includes(name))
     expect(unlisted).toEqual([])
     expect(new Set(RN_SHELL).size).toBe(RN_SHELL.length)

@@ -1,0 +1,59 @@
+// Prints a week's documents as one job. Opened by the check-in sheet, in a tab of its own.
+import { client, tell } from '../page/index.ts'
+import { rnPaperStyle } from '../paper/index.ts'
+import { rnProfile, rnSessionGuard } from '../session/index.ts'
+import { $, counted, draw, html, rnLoading } from '../theme/index.ts'
+import { readLetterhead, sheetsOf, takePack } from './pack.ts'
+
+let isIn = false
+let from: unknown
+
+const ownPage = /^[a-z-]+\.html(\?[^#]*)?$/i
+
+function goBack(): void {
+  if (history.length > 1) return history.back()
+  location.assign(typeof from === 'string' && ownPage.test(from) && !from.includes('//') ? from : 'checkin.html')
+}
+
+function nothing(why: string, next: string): void {
+  draw($('what'), html`<span class="gold">${why}</span>`)
+  tell('msg', next, 'busy')
+}
+
+async function open(): Promise<void> {
+  const { data: { session } } = await client.auth.getSession()
+  if (!session) return nothing('Not signed in.', 'Open this from the check-in sheet.')
+  const { data: me } = await rnProfile(client, session)
+  isIn = true
+  const pack = takePack()
+  from = pack.from
+  if (!Array.isArray(pack.ids) || !pack.ids.length) {
+    return nothing('Nothing to print.', 'Open this with the "Print all invoices" button on the check-in sheet.')
+  }
+  $('what').textContent = pack.label ?? ''
+  await show(pack.ids, me?.distributor_id ?? '')
+}
+
+async function show(ids: string[], distributor: string): Promise<void> {
+  const { dist, why } = await readLetterhead(distributor)
+  const sheets = await sheetsOf(ids, dist)
+  draw($('stack'), html`${sheets}`)
+  const missing = ids.length - sheets.length
+  if (missing) {
+    tell('msg', html`<span class="gold">${missing} of ${ids.length} could not be loaded and are NOT in this pack.
+      Open them individually from the Invoices screen.</span>`)
+  } else if (why) {
+    tell('msg', html`<span class="gold">The letterhead could not be read: ${why}</span>`)
+  } else {
+    tell('msg', `${counted(sheets.length, 'document')}, one per page.`, 'ok')
+    // The button that led here said Print. A sheet that is still being laid out would be split over two pages.
+    setTimeout(() => window.print(), 400)
+  }
+}
+
+rnPaperStyle()
+rnSessionGuard(client, () => isIn)
+$('back').addEventListener('click', goBack)
+$('print').addEventListener('click', () => window.print())
+rnLoading(true)
+void open().finally(() => rnLoading(false))

@@ -1,0 +1,46 @@
+// The documents of a pack, as the check-in sheet hands them over and as they are on file.
+import { lots, rnFetchAll, type Row } from '../data/index.ts'
+import { client } from '../page/index.ts'
+import { rnPaperHtml, rnPaperPayments, type Letterhead } from '../paper/index.ts'
+import { device, parsed, type Markup } from '../theme/index.ts'
+
+export interface Pack {
+  /** In the order of the list that the printed copies are sorted by. */
+  ids: string[]
+  /** The check-in sheet's address. */
+  from?: string
+  label?: string
+}
+
+/** Spent at once: a pack that outlived its reading would print a week that has changed since. */
+export function takePack(): Partial<Pack> {
+  const pack = parsed<Partial<Pack>>(device.read('rn.printPack'))
+  device.remove('rn.printPack')
+  return pack ?? {}
+}
+
+/** Only documents with all their lines: half a document would pass for a whole one. */
+async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>, lines: Row<'rn_invoice_lines'>[] }[]> {
+  const [docs, lines] = await Promise.all([
+    client.from('rn_invoices').select('*').in('id', ids),
+    rnFetchAll(() => client.from('rn_invoice_lines').select('*').in('invoice_id', ids).order('sort')),
+  ])
+  if (docs.error || lines.error) return []
+  return docs.data.map(doc => ({ doc, lines: lines.data.filter(({ invoice_id }) => invoice_id === doc.id) }))
+}
+
+export async function readLetterhead(distributor: string): Promise<{ dist: Letterhead, why?: string }> {
+  const [name, settings] = await Promise.all([
+    client.from('distributors').select('name').eq('id', distributor).maybeSingle(),
+    client.from('rn_distributor_settings').select('*').eq('distributor_id', distributor).maybeSingle(),
+  ])
+  return { dist: { ...name.data, ...settings.data }, why: (name.error ?? settings.error)?.message }
+}
+
+/** The sheets that could be made, in the pack's order. */
+export async function sheetsOf(ids: string[], dist: Letterhead): Promise<Markup[]> {
+  const read = (await Promise.all(lots(ids).map(readLot))).flat()
+  await rnPaperPayments(client, read.map(({ doc }) => doc)).catch(() => {})
+  const sheets = new Map(read.map(({ doc, lines }) => [doc.id, rnPaperHtml(doc, lines, dist)]))
+  return ids.flatMap(id => sheets.get(id) ?? [])
+}

@@ -1,0 +1,124 @@
+import type { BrowserContextOptions, Page } from 'playwright-core'
+import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { PaperDocument, PaperLine } from '../../public/paper/index.ts'
+import { barePage, settles, tablet, testSite, type TestSite } from './kit.ts'
+
+type Sheet = [PaperDocument, PaperLine[]]
+
+let site: TestSite
+let page: Page
+beforeAll(async () => { site = await testSite() })
+afterAll(() => site.stop())
+afterEach(async () => {
+  site.files.by()
+  await page.context().close()
+})
+
+/** A page with a list of its own around the place where the paper stands. */
+async function open(options: BrowserContextOptions = {}, start = () => {}): Promise<void> {
+  const device = await site.device(options)
+  await device.addInitScript(start)
+  page = await barePage(site, device, `<style>@page { size: landscape; }</style><p style="height: 3000px">Words behind</p>
+    <div class="wrap"><div style="position: fixed; width: 300px; overflow: hidden"><button>Print</button><div id="stack"></div></div></div>`)
+  await page.evaluate(`import('/paper.js').then(paper => { window.paper = paper })`)
+}
+
+const invoice = (document_no: string, lines: number): Sheet => [
+  { document_no, received_by: 'Dana', notes: 'By the door' },
+  Array.from({ length: lines }, (_, i) => ({ part_no: `${document_no}-${i}`, description: 'Cleaner', qty: 1, unit_price: 2, amount: 2 })),
+]
+
+const stack = (sheets: Sheet[]) => page.evaluate(sheets => {
+  window.rnPaperStyle!()
+  document.getElementById('stack')!.innerHTML = sheets.map(([inv, lines]) => window.rnPaperHtml!(inv, lines).markup).join('')
+}, sheets)
+
+const pagesOf = (pdf: string) => pdf.match(/\/Type \/Page\b/g)?.length
+
+/** The PDF as text, without the moment at which it was made. */
+const madePdf = (sheets: Sheet[]) => page.evaluate(async sheets => {
+  const { paper } = window as unknown as { paper: typeof import('../../public/paper/index.ts') }
+  const file = await paper.rnPaperPdf(sheets.map(([inv, lines]) => window.rnPaperHtml!(inv, lines)), 'Order.pdf')
+  const text = new TextDecoder('latin1').decode(await file.arrayBuffer())
+  return { name: file.name, type: file.type, text: text.replace(/\/CreationDate.*|\/ID .*/g, '') }
+}, sheets)
+
+test('a page with paper on it prints the paper alone, upright, each document on pages of its own', async () => {
+  await open()
+  await stack([invoice('A', 1), invoice('B', 60), invoice('C', 1)])
+  const paper = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
+  expect([pagesOf(paper), new Set(paper.match(/\/MediaBox \[[^\]]*\]/g))]).toEqual([5, new Set(['/MediaBox [0 0 612 792]'])])
+  expect(await page.locator('.rnPrintDoc, .rnSheetPath').count()).toBe(0)
+})
+
+test('on a tablet that never says that it has printed, the page comes back with a tap, but not with the one that asked', async () => {
+  await open(tablet)
+  await page.clock.install()
+  await stack([invoice('A', 1)])
+  const shown = async () => {
+    await page.emulateMedia({ media: 'print' })
+    const seen = await page.evaluate(() => ['p', 'button', '.sheet'].map(name => document.querySelector<HTMLElement>(name)!.checkVisibility()))
+    await page.emulateMedia({ media: 'screen' })
+    return seen
+  }
+  await page.evaluate(() => {
+    window.RNPrintBridge = { print: () => {} }
+    window.print()
+    window.print()
+  })
+  await page.touchscreen.tap(5, 5)
+  expect(await shown()).toEqual([false, false, true])
+  await page.clock.runFor(1000)
+  await page.touchscreen.tap(5, 5)
+  expect(await shown()).toEqual([true, true, true])
+})
+
+test('a PDF is the same whether a phone or a desk made it, on whatever page, and whatever moves there meanwhile', async () => {
+  const sheets = [invoice('A', 30), invoice('B', 1)]
+  await open({}, () => localStorage.setItem('rn.motion', 'off'))
+  const desk = await madePdf(sheets)
+  expect([desk.name, desk.type, pagesOf(desk.text)]).toEqual(['Order.pdf', 'application/pdf', 3])
+  await page.context().close()
+
+  await open({ viewport: { width: 400, height: 800 } }, () => { window.RN_PAPER_SCOPED = true })
+  await page.evaluate(() => { document.body.className = 'visit' })
+  // Overlays rise on this page by now.
+  await settles(() => page.evaluate(async () => {
+    const overlay = document.createElement('div')
+    overlay.style.cssText = 'position: fixed; inset: 0'
+    overlay.append(document.createElement('p'))
+    document.body.append(overlay)
+    await new Promise(requestAnimationFrame)
+    overlay.remove()
+    return overlay.firstElementChild!.className
+  })).toBe('rnRiseIn')
+  expect((await madePdf(sheets)).text === desk.text).toBe(true)
+})
+
+test('a PDF maker that could not be loaded is asked for again', async () => {
+  await open()
+  let asked = 0
+  site.files.by(async ({ path }, pass) => (path.includes('html2pdf') && ++asked <= 2 ? { status: 503, headers: {}, body: Buffer.from('') } : pass()))
+  const make = () => madePdf([invoice('A', 1)]).then(({ name }) => name, (error: Error) => error.message)
+  expect([await make(), await make(), await make()])
+    .toEqual([expect.stringContaining('the PDF maker could not be loaded'), expect.stringContaining('the PDF maker could not be loaded'), 'Order.pdf'])
+})
+
+test('where a page has its own use for the name, paper keeps to its wrapper', async () => {
+  await open({}, () => { window.RN_PAPER_SCOPED = true })
+  const look = await page.evaluate(() => {
+    const host = document.getElementById('stack')!
+    host.innerHTML = '<table class="sheet"><tbody><tr><td class="num">1</td></tr></tbody></table>'
+    const own = () => JSON.stringify([...host.querySelectorAll('.sheet, .sheet *')].map(each => Object.values(getComputedStyle(each)).map(name => getComputedStyle(each).getPropertyValue(name))))
+    const before = own()
+    window.rnPaperStyle!()
+    window.rnPaperStyle!()
+    const after = own()
+    host.innerHTML += `<div class="rnPdf">${window.rnPaperHtml!({}).markup}</div>`
+    return {
+      isKept: before === after, isMarked: window.rnPrintPrep!(), styles: document.querySelectorAll('#rnPaperCss').length,
+      paper: getComputedStyle(host.querySelector('.rnPdf h1')!).textAlign,
+    }
+  })
+  expect(look).toEqual({ isKept: true, isMarked: false, styles: 1, paper: 'center' })
+})
