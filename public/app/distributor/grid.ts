@@ -22,7 +22,7 @@ function writeFigures(): void {
     waiting: page.WAITING, rollup: page.ROLLUP, week: page.WEEK,
   })
   const write = badgesOf($('orgTiles'))
-  for (const [key, text] of Object.entries(words)) write(key, text, key === 'orgreq' && !!page.WAITING)
+  for (const [key, text] of Object.entries(words)) write(key, text)
   if (page.TEXTS !== null) write('orgshop', page.TEXTS ? `${page.TEXTS} of 3 written` : 'nothing written yet')
 }
 
