@@ -16,9 +16,18 @@ export interface Tile {
 /** A badge without a figure has nothing to report. */
 const isIdle = (words = '') => !/\d/.test(words)
 
+/** A figure that waits for somebody, at the end of a badge. */
+const call = /^(.* · )?(\d+)( (?:waiting|overdue|unsigned|special orders? arrived))$/
+
+/** The eye finds first what calls for an act. */
+function figure(words: string): Markup {
+  const [, before, count, what] = call.exec(words) ?? []
+  return count ? html`${before}<strong><span>${count}</span>${what}</strong>` : html`${words}`
+}
+
 function tile({ key, title, text, badge, to, off }: Tile): Markup {
-  const figure = html`<span class="badge${isIdle(badge) && ' idle'}">${badge}</span>`
-  const inside = html`<b>${title}</b>${figure}<span class="about">${text}</span>`
+  const stands = html`<span class="badge${isIdle(badge) && ' idle'}">${badge}</span>`
+  const inside = html`<b>${title}</b>${stands}<span class="about">${text}</span>`
   if (off) return html`<div class="tile off" data-go="${key}">${inside}</div>`
   return to
     ? html`<a class="tile" data-go="${key}" href="${to}">${inside}</a>`
@@ -28,14 +37,14 @@ function tile({ key, title, text, badge, to, off }: Tile): Markup {
 export const drawTiles = (grid: Element, tiles: Tile[]): void => draw(grid, html`${tiles.map(tile)}`)
 
 /** Writes into the tiles that stand there now: figures that land after a redraw are for nobody. */
-export function badgesOf(grid: Element): (key: string, words: string | undefined, calls?: boolean) => void {
+export function badgesOf(grid: Element): (key: string, words: string | undefined) => void {
   const tiles = [...grid.querySelectorAll<HTMLElement>('.tile')]
   const badges = new Map(tiles.map(of => [of.dataset.go, of.querySelector('.badge')!]))
-  return (key, words, calls = false) => {
+  return (key, words) => {
     const badge = badges.get(key)
     if (!badge || words === undefined) return
-    badge.textContent = words
-    badge.classList.toggle('calls', calls)
+    draw(badge, figure(words))
+    badge.classList.toggle('calls', call.test(words))
     badge.classList.toggle('idle', isIdle(words))
   }
 }

@@ -20,6 +20,7 @@ export function enterPresses(box: string, button: string): void {
 export async function pressed<T>(id: string, doing: string | null, work: () => PromiseLike<T>): Promise<T> {
   const button = $<HTMLButtonElement>(id)
   const label = button.textContent
+  const holdsFocus = button === document.activeElement
   button.disabled = true
   if (doing) button.textContent = doing
   try {
@@ -27,6 +28,8 @@ export async function pressed<T>(id: string, doing: string | null, work: () => P
   } finally {
     button.disabled = false
     button.textContent = label
+    // A button that is disabled loses the focus. Somebody may have gone on elsewhere since.
+    if (holdsFocus && document.activeElement === document.body) button.focus({ preventScroll: true })
   }
 }
 

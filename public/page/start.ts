@@ -4,6 +4,7 @@ import { rnProfile, rnRoleLabel, rnSessionGuard, rnSignIn, rnSignOut, rnTakeArri
 import { $, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { boxOf, pressed, tell, typedIn } from './controls.ts'
+import { followViews } from './titles.ts'
 
 export interface Beginning {
   /** What the sign-in card calls the page; the home page's own card names none. */
@@ -64,6 +65,7 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     void signIn()
   })
   $('signout').addEventListener('click', () => void rnSignOut(client))
+  followViews()
   void boot()
   return boot
 }

@@ -1,13 +1,8 @@
 // The one rule by which a page scrolls to a box that a key has moved to: clear of the keypad, of the bars at the foot and of the heading.
+import { scrollAround, scrollersOf } from '../theme/index.ts'
 
 /** Bars that cover the foot of a page: totals, and the floating buttons of a card that became a screen. */
 const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHide'
-
-function* scrollersOf(box: Element): Generator<Element> {
-  for (let host = box.parentElement; host && host !== document.body; host = host.parentElement) {
-    if (host.scrollHeight > host.clientHeight && /auto|scroll/.test(getComputedStyle(host).overflowY)) yield host
-  }
-}
 
 const sticks = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)
 
@@ -42,11 +37,5 @@ export function rnKeepInView(box: Element | null | undefined): void {
 
   const { roof, floor } = clearZone(box)
   const { top, bottom } = place()
-  let distance = bottom + lead > floor ? bottom + lead - floor : Math.min(0, top - roof)
-  for (const host of distance ? scrollersOf(box) : []) {
-    const from = host.scrollTop
-    host.scrollTop += distance
-    distance -= host.scrollTop - from
-  }
-  if (distance) window.scrollBy(0, distance)
+  scrollAround(box, bottom + lead > floor ? bottom + lead - floor : Math.min(0, top - roof))
 }

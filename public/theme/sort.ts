@@ -9,11 +9,17 @@ function isList(table: HTMLTableElement): boolean {
   return !!body && !more.length && body.rows.length > 1 && !table.closest(unsorted) && !body.querySelector('input, select, textarea, [colspan]')
 }
 
+/** Whether a click on this heading cell sorts. */
+const sorts = (cell: HTMLTableCellElement): boolean =>
+  !!cell.textContent.trim() && cell.dataset.sort === undefined && !cell.onclick && !cell.querySelector('input, select, button, a')
+  && isList(cell.closest('table')!)
+
+const headings = 'thead > tr:last-child > *'
+
 /** The heading cell that this event met, when a click on it sorts. */
 function headingAt(event: Event): HTMLTableCellElement | null {
-  const cell = (event.target as Element).closest<HTMLTableCellElement>('thead > tr:last-child > *')
-  if (!cell?.textContent?.trim() || cell.dataset.sort !== undefined || cell.onclick || cell.querySelector('input, select, button, a')) return null
-  return isList(cell.closest('table')!) ? cell : null
+  const cell = (event.target as Element).closest<HTMLTableCellElement>(headings)
+  return cell && sorts(cell) ? cell : null
 }
 
 /** Where a cell starts, counted in columns. */
@@ -32,18 +38,41 @@ function sort(heading: HTMLTableCellElement): void {
   const numeric = isNumeric([...values.values()])
   const direction = heading.dataset.rnDir ? -Number(heading.dataset.rnDir) : numeric ? -1 : 1
   body.append(...sorted([...body.rows], row => values.get(row)!, numeric, direction))
+  markSorted(heading, direction)
+}
+
+/** Says in a row of headings by which one the list is sorted, and which way: up (1) or down (-1). */
+export function markSorted(heading: HTMLTableCellElement, direction: number): void {
   for (const other of (heading.parentElement as HTMLTableRowElement).cells) {
+    if (other.ariaSort) other.ariaSort = 'none'
     delete other.dataset.rnDir
     other.querySelector('.rnSortMark')?.remove()
   }
+  heading.ariaSort = direction > 0 ? 'ascending' : 'descending'
   heading.dataset.rnDir = String(direction)
-  heading.append(element(html`<span class="rnSortMark"> ${direction > 0 ? '▲' : '▼'}</span>`))
+  heading.append(element(html`<span class="rnSortMark" aria-hidden="true"> ${direction > 0 ? '▲' : '▼'}</span>`))
+}
+
+/** Lets the keyboard reach the headings that sort, and no others. */
+function offerHeadings(): void {
+  for (const cell of document.querySelectorAll<HTMLTableCellElement>(headings)) {
+    if (cell.dataset.sort !== undefined || sorts(cell) === (cell.ariaSort !== null)) continue
+    cell.ariaSort = cell.ariaSort === null ? 'none' : null
+    if (cell.ariaSort) cell.tabIndex = 0
+    else cell.removeAttribute('tabindex')
+  }
 }
 
 export function setUpSorting(): void {
   document.addEventListener('click', event => {
     const heading = headingAt(event)
     if (heading) sort(heading)
+  })
+  document.addEventListener('keydown', event => {
+    const cell = event.target as HTMLElement
+    if ((event.key !== 'Enter' && event.key !== ' ') || !cell.matches('th[tabindex="0"]')) return
+    event.preventDefault()
+    cell.click()
   })
   document.addEventListener('pointerover', event => {
     const heading = headingAt(event)
@@ -52,4 +81,11 @@ export function setUpSorting(): void {
     heading.style.cursor = 'pointer'
     heading.title ||= 'Sort by this column'
   })
+  let waiting: number | undefined
+  const soon = () => {
+    clearTimeout(waiting)
+    waiting = window.setTimeout(offerHeadings, 120)
+  }
+  new MutationObserver(soon).observe(document.body, { subtree: true, childList: true })
+  soon()
 }

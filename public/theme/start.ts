@@ -4,6 +4,7 @@ import { setUpBack } from './back.ts'
 import { setUpFocusGuard, setUpSearchBoxes } from './boxes.ts'
 import headerCss from './header.css?inline'
 import { addStyle } from './html.ts'
+import { setUpSight } from './in-sight.ts'
 import { setUpLoadBar } from './load-bar.ts'
 import { rnApplyTheme, rnReadTheme } from './look.ts'
 import { setUpMotion } from './motion.ts'
@@ -35,4 +36,5 @@ export function start(): void {
   setUpPrint()
   setUpSearchBoxes()
   setUpFocusGuard()
+  setUpSight()
 }

@@ -12,7 +12,7 @@ export function lightTabs(bar: Element, isOn: (link: HTMLAnchorElement) => boole
   }
 }
 
-const theBar = () => document.querySelector('header nav')
+const theBar = () => document.querySelector<HTMLElement>('header nav')
 const theWho = () => document.getElementById('who')
 
 /** Markup that a page of ours held; it was escaped when it was drawn there. */
@@ -35,8 +35,27 @@ function fill(): void {
   if (who && !who.hasChildNodes() && carried.who) who.replaceChildren(...nodesOf(carried.who))
 }
 
+/** On a narrow screen the tabs are a row that scrolls: the lit one shows. */
+function showLit(bar: HTMLElement): void {
+  const lit = bar.querySelector<HTMLElement>('.on')
+  if (lit) bar.scrollLeft = lit.offsetLeft - bar.offsetLeft - (bar.clientWidth - lit.offsetWidth) / 2
+}
+
+/** What stays in place below the header asks how high that is, where it stays itself. */
+function measure(header: HTMLElement): void {
+  const stays = getComputedStyle(header).position === 'sticky'
+  document.documentElement.style.setProperty('--head', `${stays ? header.offsetHeight : 0}px`)
+}
+
 export function setUpHeader(): void {
   fill()
+  const bar = theBar()
+  if (bar) {
+    showLit(bar)
+    new MutationObserver(() => showLit(bar)).observe(bar, { childList: true })
+  }
+  const header = document.querySelector<HTMLElement>('body > header')
+  if (header) new ResizeObserver(() => measure(header)).observe(header)
   addEventListener('pagehide', () => {
     const bar = theBar()
     if (bar?.querySelector('a')) tab.write('rn.hdr', JSON.stringify({ nav: bar.innerHTML, who: theWho()?.innerHTML ?? '', t: Date.now() } satisfies Carried))

@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
-import { settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
 import { onTheDay, openInvoice, paperCall, type PaperCall } from './paper-call.ts'
 
 let site: TestSite

@@ -85,8 +85,9 @@ function whyNone(): string {
 function sortBy(key: Column): void {
   order = { key, dir: order.key === key && order.dir === 1 ? -1 : 1 }
   for (const heading of $('accountList').querySelectorAll<HTMLElement>('[data-by]')) {
-    const mark = heading.dataset.by !== key ? '' : order.dir === 1 ? ' ▲' : ' ▼'
-    heading.querySelector('.rnSortMark')!.textContent = mark
+    const isOrder = heading.dataset.by === key
+    heading.querySelector('.rnSortMark')!.textContent = !isOrder ? '' : order.dir === 1 ? ' ▲' : ' ▼'
+    heading.closest('th')!.ariaSort = !isOrder ? 'none' : order.dir === 1 ? 'ascending' : 'descending'
   }
   stores = inOrder(stores, order)
   drawRows()

@@ -26,7 +26,7 @@ function writeFigures(): void {
     waiting: page.WAITING, rollup: blind ? null : page.ROLLUP, week: blind ? null : page.WEEK,
   })
   const write = badgesOf($('orgTiles'))
-  for (const [key, text] of Object.entries(words)) write(key, text, key === 'orgreq' && !!page.WAITING)
+  for (const [key, text] of Object.entries(words)) write(key, text)
   if (page.TEXTS !== null) write('orgshop', page.TEXTS ? `${page.TEXTS} of 3 written` : 'nothing written yet')
 }
 

@@ -44,8 +44,8 @@ function table(leadsTo: string, columns: Column[]): Markup {
     <td class="n muted">open ›</td>
   </tr>`
   const empty = html`<tr><td colspan="${columns.length + 2}" class="muted">No territories yet.</td></tr>`
-  return html`<div class="scroll"><table>
-    <thead><tr><th>Territory</th>${columns.map(({ head }) => html`<th class="n">${head}</th>`)}<th></th></tr></thead>
+  return html`<div class="scroll"><table class="fit">
+    <thead><tr><th>Territory</th>${columns.map(({ head }) => html`<th class="n">${head}</th>`)}<td></td></tr></thead>
     <tbody>${page.TERRS.length ? page.TERRS.map(one => (reaches(one.id) ? row : others)(one)) : empty}</tbody>
   </table></div>`
 }

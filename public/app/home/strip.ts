@@ -16,12 +16,14 @@ function rowsOf({ stops, carried, note }: Today): number {
 function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
   // Where the strip stands, which need not be what the address says while it is drawn.
   const from = encodeURIComponent(page.VIEWING?.id === id ? `app.html?t=${id}` : 'app.html')
-  const line = ({ account, state, tone, act, main }: Stop) => {
+  const next = stops.find(({ main }) => main) ?? stops.find(({ act }) => act === 'Start')
+  const line = (stop: Stop) => {
+    const { account, state, tone, act, main } = stop
     const visit = `visit.html?a=${account.id}&t=${id}&from=${from}`
     const words = html`${act}<span class="only-heard"> ${account.name}</span>`
-    return html`<li>
+    return html`<li${stop === next && html` class="next"`}>
       <span class="stop"><b>${account.name}</b> <span class="${tone}">${state}</span></span>
-      <a class="btn${main && ' go'}" href="${visit}">${words}</a>
+      <a class="btn${(main || stop === next) && ' go'}" href="${visit}">${words}</a>
     </li>`
   }
   return html`

@@ -35,15 +35,7 @@ async function leaveDetail(): Promise<boolean> {
   return await rnConfirm(`${page.SEL.part_no} has unsaved changes.`, answers) && await save() && !detailDirty()
 }
 
-/** In one column the list's headings and the detail stop below the page's own head, where that stays. */
-const measureHead = (header: HTMLElement) => {
-  const stays = getComputedStyle(header).position === 'sticky'
-  document.documentElement.style.setProperty('--head', `${stays ? header.offsetHeight : 0}px`)
-}
-
 export function wireSelection(): void {
-  const header = document.querySelector('header')!
-  new ResizeObserver(() => measureHead(header)).observe(header)
   $('save').addEventListener('click', () => void save())
   $('toList').addEventListener('click', () => scrollBy(0, (edgesOf(page.SEL?.id)?.top ?? 0) - innerHeight / 3))
 }

@@ -1,5 +1,5 @@
 // The list of products: what is searched for, how it is ordered, and the selected row.
-import { $, cellValue, draw, element, html, isNumeric, sorted } from '../../theme/index.ts'
+import { $, cellValue, draw, html, isNumeric, markSorted, sorted } from '../../theme/index.ts'
 import { selectProduct } from '../detail/select.ts'
 import { dollars, priceFor } from '../prices.ts'
 import { page, whenChanged, type Product } from '../state.ts'
@@ -108,8 +108,7 @@ function sortBy(heading: HTMLTableCellElement): void {
   const column = heading.cellIndex
   const numeric = isNumeric(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()).map(valueIn(column)))
   order = { column, numeric, direction: order?.column === column ? -order.direction : numeric ? -1 : 1 }
-  for (const mark of $('list').querySelectorAll('.rnSortMark')) mark.remove()
-  heading.append(element(html`<span class="rnSortMark"> ${order.direction > 0 ? '▲' : '▼'}</span>`))
+  markSorted(heading, order.direction)
   render()
 }
 

@@ -28,7 +28,7 @@ function arrivedRow(order: Arrived): Markup {
   </li>`
 }
 
-const openRow = ({ id, name }: Account, visit: PastVisit): Markup => html`<li>
+const openRow = ({ id, name }: Account, visit: PastVisit, isFirst: boolean): Markup => html`<li${isFirst && html` class="next"`}>
   <span class="words"><b>${name}</b> · started ${mdOf(visit.visit_date)}${
     visit.week_ending && visit.week_ending !== visit.visit_date && `, week ending ${mdOf(visit.week_ending)}`}${
     visit.updated_at && ` · saved ${clockOf(visit.updated_at)}`}<span data-totals="${visit.id}"></span><span class="gold" data-why="${visit.id}"></span></span>
@@ -72,7 +72,7 @@ export function renderPick(): void {
   draw($('arrList'), html`${arrived.map(arrivedRow)}`)
   const open = page.ACCTS.flatMap(account => openOf(account.id).map(visit => ({ account, visit })))
   $('openCard').hidden = !open.length
-  draw($('openList'), html`${open.map(({ account, visit }) => openRow(account, visit))}`)
+  draw($('openList'), html`${open.map(({ account, visit }, i) => openRow(account, visit, i === 0))}`)
   const ids = open.map(({ visit }) => visit.id)
   void openTotals(ids)
   void whyStillOpen(ids)

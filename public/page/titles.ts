@@ -1,0 +1,29 @@
+// A view that comes in names the page, and whoever works by keyboard or by ear goes on at its heading.
+
+export function followViews(): void {
+  const own = document.title
+  const views = [...document.querySelectorAll('.view')]
+  let shown: Element | undefined
+
+  function tell(): void {
+    const view = views.find(one => one.matches('.on'))
+    const heading = view?.querySelector('h1')
+    if (!view || !heading) return
+    const words = heading.textContent.trim()
+    // The first view is the page itself.
+    document.title = view === views[0] || !words ? own : `${words} — Fieldhand`
+    const before = shown
+    shown = view
+    const holder = document.activeElement
+    if (!before || before === view || (holder && holder !== document.body && holder.checkVisibility())) return
+    heading.tabIndex = -1
+    heading.focus({ preventScroll: true })
+  }
+
+  const watcher = new MutationObserver(tell)
+  for (const view of views) {
+    watcher.observe(view, { attributeFilter: ['class'] })
+    const heading = view.querySelector('h1')
+    if (heading) watcher.observe(heading, { childList: true, characterData: true, subtree: true })
+  }
+}

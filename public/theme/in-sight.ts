@@ -1,0 +1,41 @@
+// What the keyboard moves to shows in full: no bar that stays in place may cover it.
+
+export function* scrollersOf(box: Element): Generator<Element> {
+  for (let host = box.parentElement; host && host !== document.body; host = host.parentElement) {
+    if (host.scrollHeight > host.clientHeight && /auto|scroll/.test(getComputedStyle(host).overflowY)) yield host
+  }
+}
+
+/** Moves a box on the screen by scrolling whatever it lies in, from the inside out. */
+export function scrollAround(box: Element, distance: number): void {
+  for (const host of distance ? scrollersOf(box) : []) {
+    const from = host.scrollTop
+    host.scrollTop += distance
+    distance -= host.scrollTop - from
+  }
+  if (distance) window.scrollBy(0, distance)
+}
+
+/** The bar that covers a box at this height. */
+function barOver(box: Element, y: number): DOMRect | null {
+  const { left, width } = box.getBoundingClientRect()
+  for (let part = document.elementFromPoint(left + width / 2, y); part && !part.contains(box) && !box.contains(part); part = part.parentElement) {
+    if (/sticky|fixed/.test(getComputedStyle(part).position)) return part.getBoundingClientRect()
+  }
+  return null
+}
+
+function uncover(box: Element): void {
+  const { top, bottom } = box.getBoundingClientRect()
+  const above = barOver(box, top + 1)
+  const below = above ? null : barOver(box, bottom - 1)
+  if (above) scrollAround(box, top - above.bottom - 8)
+  if (below) scrollAround(box, bottom - below.top + 8)
+}
+
+export function setUpSight(): void {
+  // The browser scrolls to what takes the focus after it has told of it.
+  document.addEventListener('focusin', ({ target }) => void requestAnimationFrame(() => {
+    if (target === document.activeElement && (target as Element).matches(':focus-visible')) uncover(target as Element)
+  }))
+}
