@@ -102,7 +102,7 @@ async function saveLost(): Promise<void> {
   }
   const { lost, wrong } = readLost()
   if (wrong.length) return tell('lostMsg', `Check ${wrong.join(', ')}: each lost line needs a part number the catalogue knows and a quantity.`)
-  const name = page.ACCOUNT!.name
+  const [name, visit] = [page.ACCOUNT!.name, page.VISIT!]
   const undo = record(lost, isStop ? [why, typedIn('lostNote')].filter(Boolean).join(' — ') : null)
   const saved = await persist(isStop ? 'complete' : 'open', 'lostMsg')
   if (!saved) {
@@ -115,6 +115,9 @@ async function saveLost(): Promise<void> {
   const said = units ? ` Lost: ${tidyQty(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.` : ''
   if (isStop) {
     backToPick()
+    if (visit.status !== 'complete') {
+      return tell('pickMsg', `${name}: no sale recorded. The call stays open, because it has paper that nobody has signed.${said}`, 'busy')
+    }
     return tell('pickMsg', `${name}: no sale recorded and the call closed${
       saved === 'queued' ? ' on this device — send it from Visits when you have signal' : ''}.${said}`, 'ok')
   }

@@ -103,7 +103,7 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     if (isHere()) page.BORN_HERE = false
     const note = hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : ''
     if (isHere()) page.PAPER_NOTE = note
-    tell(msg, `${status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, 'ok')
+    tell(msg, `${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, 'ok')
   }
   if (isHere()) markSheetSaved(isSame ? sheetSnapshot() : sent)
   settleDraft(account.id, visit.id!, job.head.updated_at!)
