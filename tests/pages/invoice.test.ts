@@ -298,7 +298,9 @@ test('Undo voids what was submitted under one signature, once', async () => {
   await submitted(call.invoice, call.slip)
   expect([await onVan(), await theCall()]).toEqual([4, { status: 'complete', carried_by_rep: false }])
   await begin()
-  await page.evaluate(() => sessionStorage.setItem('rn.undo', JSON.stringify({ label: 'Submitted', token: 'abcd1234', until: Date.now() + 10_000, href: '' })))
+  await page.evaluate(() => sessionStorage.setItem('rn.undo', JSON.stringify({ label: 'Submitted', token: 'abcd1234', until: Date.now() + 60_000, href: '' })))
+  await page.reload()
+  await page.locator('#rnUndo').waitFor()
   const address = `invoice.html?t=${call.territory.id}&i=${call.invoice.id}&more=${call.slip.id}&undo=abcd1234`
   await page.goto(address)
   await settles(said).toBe('Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again.')
