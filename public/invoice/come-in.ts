@@ -4,7 +4,7 @@ import { rnCanWork, rnNav, rnParam, rnPickTerritory, rnTakeArrivalMessage, rnUnd
 import { $, html } from '../theme/index.ts'
 import { openDoc } from './doc/open.ts'
 import { undoSubmit } from './doc/undo.ts'
-import { readLetterhead } from './letterhead.ts'
+import { loadLetterhead } from './letterhead.ts'
 import { beginList, load } from './list/read.ts'
 import { page } from './state.ts'
 import { show } from './views.ts'
@@ -29,7 +29,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const undo = rnParam('undo')
   const mayUndo = !!undo && rnUndoTake(undo)
   const wanted = rnParam('t') ?? territory_id
-  const letterhead = distributor_id && readLetterhead(distributor_id)
+  const letterhead = distributor_id && loadLetterhead(distributor_id)
   if (wanted) beginList(wanted)
   const { data: territories, error } = await client.from('territories').select('id, name').order('name')
   page.TERR = territories?.find(({ id }) => id === wanted) ?? null

@@ -1,9 +1,9 @@
 // Prints a week's documents as one job. Opened by the check-in sheet, in a tab of its own.
-import { client, tell } from '../page/index.ts'
+import { client, readLetterhead, tell } from '../page/index.ts'
 import { rnPaperStyle } from '../paper/index.ts'
 import { rnProfile, rnSessionGuard } from '../session/index.ts'
 import { $, counted, draw, html, rnLoading } from '../theme/index.ts'
-import { readLetterhead, sheetsOf, takePack } from './pack.ts'
+import { sheetsOf, takePack } from './pack.ts'
 
 let isIn = false
 let from: unknown
@@ -35,15 +35,15 @@ async function open(): Promise<void> {
 }
 
 async function show(ids: string[], distributor: string): Promise<void> {
-  const { dist, why } = await readLetterhead(distributor)
+  const { dist, error } = await readLetterhead(distributor)
   const sheets = await sheetsOf(ids, dist)
   draw($('stack'), html`${sheets}`)
   const missing = ids.length - sheets.length
   if (missing) {
     tell('msg', html`<span class="gold">${missing} of ${ids.length} could not be loaded and are NOT in this pack.
       Open them individually from the Invoices screen.</span>`)
-  } else if (why) {
-    tell('msg', html`<span class="gold">The letterhead could not be read: ${why}</span>`)
+  } else if (error) {
+    tell('msg', html`<span class="gold">The letterhead could not be read: ${error}</span>`)
   } else {
     tell('msg', `${counted(sheets.length, 'document')}, one per page.`, 'ok')
     // The button that led here said Print. A sheet that is still being laid out would be split over two pages.

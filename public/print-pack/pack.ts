@@ -29,14 +29,6 @@ async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>, lines:
   return docs.data.map(doc => ({ doc, lines: lines.data.filter(({ invoice_id }) => invoice_id === doc.id) }))
 }
 
-export async function readLetterhead(distributor: string): Promise<{ dist: Letterhead, why?: string }> {
-  const [name, settings] = await Promise.all([
-    client.from('distributors').select('name').eq('id', distributor).maybeSingle(),
-    client.from('rn_distributor_settings').select('*').eq('distributor_id', distributor).maybeSingle(),
-  ])
-  return { dist: { ...name.data, ...settings.data }, why: (name.error ?? settings.error)?.message }
-}
-
 /** The sheets that could be made, in the pack's order. */
 export async function sheetsOf(ids: string[], dist: Letterhead): Promise<Markup[]> {
   const read = (await Promise.all(lots(ids).map(readLot))).flat()

@@ -1,6 +1,6 @@
 // A document that was made on this device, as the paper that it will be. It has no number until it is sent.
 import type { HeldDocument } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { readLetterhead } from '../../page/index.ts'
 import { rnPaperHtml, type Letterhead } from '../../paper/index.ts'
 import { rnKindLabel } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
@@ -9,15 +9,8 @@ import { page } from '../state.ts'
 /** The count sheet has a table of that class. */
 window.RN_PAPER_SCOPED = true
 
-/** The warm pass asks the same: only so does the device's copy answer without signal. */
-export async function distReads(): Promise<Letterhead> {
-  const distributor = page.ME?.distributor_id ?? ''
-  const [name, settings] = await Promise.all([
-    client.from('distributors').select('name').eq('id', distributor).maybeSingle(),
-    client.from('rn_distributor_settings').select('*').eq('distributor_id', distributor).maybeSingle(),
-  ])
-  return { ...name.data, ...settings.data }
-}
+/** An empty one where neither signal nor copy answers: the paper itself says what is missing. */
+export const distReads = async (): Promise<Letterhead> => (await readLetterhead(page.ME?.distributor_id ?? '')).dist
 
 export const heldLabel = ({ kind, product_kind }: HeldDocument['head']): string =>
   (product_kind && product_kind !== 'product' ? `Invoice · ${product_kind}` : rnKindLabel(kind))
