@@ -84,6 +84,6 @@ function forgetHeader(): void {
 }
 
 /** Says in place of the page's content that this login has no business here, and where it has. */
-export function noAccess(words: Markup): void {
-  draw(document.querySelector('.wrap')!, html`<div id="noAccess" class="card"><h1>No access</h1>${words}</div>`)
+export function noAccess(words: Markup, title = 'No access'): void {
+  draw(document.querySelector('.wrap')!, html`<div id="noAccess" class="card"><h1>${title}</h1>${words}</div>`)
 }

@@ -1,0 +1,93 @@
+// From the person who has signed in to the territory's van, or to the warehouse that the address names.
+import { client, noAccess } from '../page/index.ts'
+import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnPickTerritory, rnRoleLabel, type Profile } from '../session/index.ts'
+import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
+import { readHand } from './hand/read.ts'
+import { loadProducts } from './parts.ts'
+import { canWrite, page } from './state.ts'
+import { show } from './views.ts'
+
+const ofStores = ['manager', 'advisor', 'parts']
+
+/** Sheets and cards that read behind the list. */
+const behind: (() => unknown)[] = []
+export const alsoRead = (read: () => unknown): void => void behind.push(read)
+
+function hide(...ids: string[]): void {
+  for (const id of ids) $(id).hidden = true
+}
+
+function drawHead(crumb: ReturnType<typeof html>, title: string): void {
+  draw($('crumbHand'), html`<a href="app.html">Home</a> › ${crumb}`)
+  $('handTitle').textContent = title
+}
+
+async function openWarehouse(role: string | null | undefined): Promise<void> {
+  if (!rnIsAdmin(role) && role !== 'warehouse_manager') {
+    return noAccess(html`<p>The warehouse is counted by a distributor admin or the warehouse manager. Your login is <b>${rnRoleLabel(role)}</b>.</p>
+      <p><a class="btn" href="${role === 'driver' ? 'warehouse.html' : 'app.html'}">Back</a></p>`, 'Not this login')
+  }
+  rnNav('stock.html', role)
+  hide('loadBtn', 'xferBtn', 'soCard', 'catalogLink')
+  document.body.classList.add('warehouse')
+  void client.rpc('rn_can', { cap: 'build_stock_order' }).then(({ data }) => { $('orderLink').hidden = data !== true })
+  const { data } = await client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle()
+  page.LOC = data
+  drawHead(html`<a href="app.html?v=orginv">Warehouse</a>`, data?.name ?? 'Warehouse')
+}
+
+/** Where nobody has said, reps pull their own loads as long as there is no warehouse to do it. */
+async function settlePulling(distributor: string): Promise<void> {
+  const [settings, warehouse] = await Promise.all([
+    client.from('rn_distributor_settings').select('reps_pull_own_loads').eq('distributor_id', distributor).maybeSingle(),
+    client.from('rn_stock_locations').select('id').eq('distributor_id', distributor).eq('kind', 'warehouse').eq('active', true).limit(1),
+  ])
+  if (!settings.error && !warehouse.error) page.REPS_PULL = settings.data?.reps_pull_own_loads ?? !warehouse.data.length
+}
+
+/** Answers false where a territory has to be chosen first. */
+async function openVan({ role, territory_id, distributor_id }: Partial<Profile>): Promise<boolean> {
+  const want = rnParam('t') ?? territory_id ?? null
+  void loadProducts()
+  const [territories, van, count] = await Promise.all([
+    client.from('territories').select('id, name').order('name'),
+    want ? client.from('rn_stock_locations').select('*').eq('territory_id', want).eq('kind', 'territory').maybeSingle() : null,
+    want ? client.from('rn_territory_counts').select('opened_at').eq('territory_id', want).maybeSingle() : null,
+    rnLoadWeekEnd(client, distributor_id),
+  ])
+  page.TERR = territories.data?.find(({ id }) => id === want) ?? null
+  rnNav('stock.html', role, page.TERR?.id, territory_id)
+  if (!page.TERR) {
+    rnPickTerritory(territories.data ?? [], 'stock.html', 'Van stock is what one territory is carrying')
+    return false
+  }
+  const { id, name } = page.TERR
+  $<HTMLAnchorElement>('catalogLink').href = `catalog.html?t=${id}`
+  drawHead(html`<a href="app.html?t=${id}">Territory ${name}</a> › Inventory`, `Inventory — territory ${name}`)
+  Object.assign(page, { LOC: van?.data ?? null, COUNT_OPEN: count?.data ?? null })
+  $('countBtn').hidden = !page.COUNT_OPEN
+  $('soCard').hidden = false
+  window.RN_CARD_SCREENS = true
+  for (const card of ['handCard', 'soCard']) rnMakeCollapsible(card)
+  if (page.LOC) void settlePulling(page.LOC.distributor_id)
+  return true
+}
+
+export async function comeIn(me: Partial<Profile>): Promise<void> {
+  const { role } = me
+  if (ofStores.includes(role ?? '')) return location.replace('history.html')
+  if (page.WH) await openWarehouse(role)
+  else if (!canWrite()) {
+    return noAccess(html`<p>Inventory is for reps and distributor admins. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`)
+  } else if (!await openVan(me)) return
+  if (document.getElementById('noAccess')) return
+  if (!page.LOC) {
+    draw($('handSub'), html`${page.WH ? 'That warehouse location does not exist.' : 'This territory has no inventory location on file.'}
+      <span class="pill gold">nothing to count</span>`)
+    $<HTMLButtonElement>('countBtn').disabled = true
+    return show('hand')
+  }
+  for (const read of behind) void read()
+  await readHand()
+  show('hand')
+}

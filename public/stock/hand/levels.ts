@@ -1,0 +1,81 @@
+// What a full van carries of each part. Blank is no level, and 0 is one: carry none.
+import { client, pressed, refusal, removal } from '../../page/index.ts'
+import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
+import { num, tidy } from '../figures.ts'
+import { canonOf, keyOf } from '../parts.ts'
+import { page } from '../state.ts'
+import { renderHand } from './list.ts'
+import { readHand } from './read.ts'
+
+/** After the line that says what the list is. */
+function say(words: string, isGood: boolean): void {
+  $('handSub').querySelector('.said')?.remove()
+  $('handSub').append(' ', element(html`<span class="said msg${isGood && ' ok'}">${words}</span>`))
+}
+
+const table = () => client.from('rn_van_par')
+const rowFor = (part_no: string, par: number) => ({
+  distributor_id: page.LOC!.distributor_id, location_id: page.LOC!.id, part_no, par, updated_by: page.ME!.id!, updated_at: new Date().toISOString(),
+})
+
+async function clear(part: string): Promise<void> {
+  const level = page.PAR.get(keyOf(part))
+  if (!level) return
+  const why = await removal(await table().delete().eq('id', level.id).select('id'), 1, () => table().select('id').eq('id', level.id))
+  if (why) return say(`Could not clear the stock level: ${why}`, false)
+  page.PAR.delete(keyOf(part))
+  say(`No stock level on ${part} now.`, true)
+}
+
+async function write(part: string, par: number): Promise<void> {
+  const answer = await table().upsert(rowFor(part, par), { onConflict: 'location_id,part_no' }).select('id, part_no, par')
+  const why = refusal(answer)
+  if (why) return say(`Could not save the stock level: ${why}`, false)
+  page.PAR.set(keyOf(part), answer.data![0]!)
+  say(`Stock level for ${part} is ${tidy(par)}.`, true)
+}
+
+async function typed(box: HTMLInputElement): Promise<void> {
+  const part = canonOf(box.closest<HTMLElement>('[data-part]')!.dataset.part!)
+  const par = num(box.value)
+  if (par === null && !box.validity.badInput) return clear(part)
+  if (par !== null && par >= 0) return write(part, par)
+  box.value = tidy(page.PAR.get(keyOf(part))?.par)
+  say('A stock level is a number, 0 or more.', false)
+}
+
+async function setAll(): Promise<void> {
+  // Levels are set from what is on board now, not from what was.
+  const why = await readHand()
+  if (why) return say(`Could not read the stock: ${why}`, false)
+  const aboard = page.HAND.filter(({ on_hand }) => on_hand > 0)
+  if (!aboard.length) return
+  const had = aboard.filter(({ part_no }) => page.PAR.has(keyOf(part_no))).length
+  const goes = await rnConfirm([
+    'Set the stock levels from what is on board?',
+    `${counted(aboard.length, 'part')} with stock: each one's stock level becomes today's on-hand quantity${
+      had ? `, replacing the ${counted(had, 'stock level')} already set on them` : ''}. Parts at zero are left as they are.`,
+    'Restock on the load ticket then brings the van back to these numbers.',
+  ].join('\n\n'), { ok: 'Set the stock levels' })
+  if (!goes) return
+  const answer = await table().upsert(aboard.map(({ part_no, on_hand }) => rowFor(part_no, on_hand)), { onConflict: 'location_id,part_no' }).select('id, part_no, par')
+  const problem = refusal(answer, aboard.length)
+  for (const level of answer.data ?? []) page.PAR.set(keyOf(level.part_no), level)
+  renderHand()
+  if (problem) say(`Could not set the stock levels: ${problem}`, false)
+  else say(`Stock level set on ${counted(answer.data!.length, 'part')} from what is on board.`, true)
+}
+
+export function wireLevels(): void {
+  const rows = $('handRows')
+  const boxes = () => [...rows.querySelectorAll<HTMLInputElement>('[data-level]')]
+  rows.addEventListener('focusin', ({ target }) => (target as HTMLInputElement).select())
+  rows.addEventListener('change', ({ target }) => void typed(target as HTMLInputElement))
+  rows.addEventListener('keydown', event => {
+    const step = { Enter: 1, ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (!step) return
+    event.preventDefault()
+    boxes()[boxes().indexOf(event.target as HTMLInputElement) + step]?.focus()
+  })
+  $('setLevels').addEventListener('click', () => void pressed('setLevels', null, setAll))
+}

@@ -1,0 +1,76 @@
+// The list of what is on board.
+import { boxOf } from '../../page/index.ts'
+import { rnIsoOf, rnKeypad } from '../../session/index.ts'
+import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
+import { tidy } from '../figures.ts'
+import { billOf, containsOf, keyOf, nameOf } from '../parts.ts'
+import { canWrite, page, whenChanged, type OnHand } from '../state.ts'
+import { handMatches, searchAnswer } from './search.ts'
+
+function row({ part_no, on_hand, last_moved }: OnHand): Markup {
+  const [bill, contains, level] = [billOf(part_no), containsOf(part_no), page.PAR.get(keyOf(part_no))?.par]
+  return html`<tr data-part="${part_no}">
+    <td class="mono">${bill}</td><td>${nameOf(part_no)}</td><td class="contains" title="${contains}">${contains}</td>
+    <td class="n${on_hand < 0 && ' bad'}">${tidy(on_hand)}</td><td class="moved muted">${last_moved && rnIsoOf(new Date(last_moved))}</td>
+    ${!page.WH && html`<td class="n level"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-level value="${tidy(level)}"
+      placeholder="none" title="Stock level for ${bill}: what a full van carries. Blank means none." aria-label="Stock level for ${bill}"></td>`}</tr>`
+}
+
+/** What a shut card has to say as well. */
+const notices: (() => Markup | string | false)[] = []
+export const addNotice = (notice: () => Markup | string | false): void => void notices.push(notice)
+
+function countCalled(): Markup | false {
+  const day = new Date(page.COUNT_OPEN?.opened_at ?? NaN)
+  if (page.WH || !page.COUNT_OPEN) return false
+  return html`<span class="pill gold">Count called${!Number.isNaN(day.getTime()) && ` ${day.getMonth() + 1}/${day.getDate()}`} — count the van and post it</span>`
+}
+
+export function drawHeading(): void {
+  const aboard = page.HAND.filter(({ on_hand }) => on_hand > 0).length
+  draw($('handHead'), html`On hand${page.HAND.length > 0 && ` · ${counted(aboard, 'part')} on hand`} ${countCalled()} ${notices.map(notice => notice())}`)
+}
+
+export function renderHand(): void {
+  const query = boxOf('q').value
+  const [found, moved] = [handMatches(query), page.HAND.filter(({ on_hand }) => on_hand !== 0)]
+  const rows = found ?? (page.HAND_ALL ? page.HAND : moved)
+  const zeros = page.HAND.length - moved.length
+  $('handAnswer').hidden = !found
+  if (found) draw($('handAnswer'), searchAnswer(query, found))
+  $('handAll').hidden = !zeros && !page.HAND_ALL
+  $('handAll').textContent = page.HAND_ALL ? 'On hand' : 'Show all'
+  $('handAll').title = page.HAND_ALL ? 'Only the parts with stock on the van' : `Every part this van has carried${zeros ? `, ${zeros} of them at zero` : ''}`
+  drawHeading()
+  draw($('handSub'), page.UNREAD ? html`<span class="msg">Could not read the stock: ${page.UNREAD}</span>`
+    : html`${page.HAND.length > 0 && 'What the ledger says is on board. Counted, loaded, sold and returned all add up to this.'}`)
+  $('handEmpty').hidden = rows.length > 0 || !!found || !!page.UNREAD
+  draw($('handEmpty'), page.HAND.length
+    ? html`Nothing is on the van right now. <b>Show all</b> to see the ${counted(zeros, 'part')} sitting at zero.`
+    : html`Nothing has moved in this inventory yet. <b>Count it</b> to put the opening numbers in — that is the same document you will use every month.`)
+  $('handTable').hidden = !rows.length
+  draw($('handRows'), html`${rows.map(row)}`)
+  rnKeypad.claim($('handRows'))
+  $('hParts').textContent = String(moved.length)
+  $('hUnits').textContent = tidy(page.HAND.reduce((sum, { on_hand }) => sum + on_hand, 0))
+  $('hBelow').textContent = String(page.HAND.filter(({ on_hand }) => on_hand < 0).length)
+  $('setLevels').hidden = !!page.WH || !canWrite() || !page.HAND.some(({ on_hand }) => on_hand > 0)
+}
+
+/** A figure that is being typed is not drawn over: the list follows when its box is left. */
+const isTyping = () => !!document.activeElement?.matches('#handRows input')
+
+export function wireHand(): void {
+  whenChanged(['hand'], () => { if (!isTyping()) renderHand() })
+  $('q').addEventListener('input', renderHand)
+  $('q').addEventListener('keydown', event => {
+    if (event.key !== 'Escape' || !boxOf('q').value) return
+    boxOf('q').value = ''
+    renderHand()
+  })
+  $('handAll').addEventListener('click', () => {
+    page.HAND_ALL = !page.HAND_ALL
+    device.write('rnHandAll', page.HAND_ALL ? '1' : '0')
+    renderHand()
+  })
+}

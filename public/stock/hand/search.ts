@@ -1,0 +1,42 @@
+// Finds parts on board as somebody asks for them, and answers the question in a sentence: zero is an answer, too.
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { tidy } from '../figures.ts'
+import { billOf, canonOf, containsOf, nameOf, prodOf } from '../parts.ts'
+import { page, type OnHand } from '../state.ts'
+
+const bare = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, '')
+
+/** Null while nothing is sought. Dashes, blanks and leading zeros of a number don't matter. */
+export function handMatches(query: string): OnHand[] | null {
+  const words = query.trim().toLowerCase().split(/\s+/).filter(Boolean)
+  if (!words.length) return null
+  const number = bare(query)
+  return page.HAND.filter(({ part_no }) => {
+    if (number && [part_no, billOf(part_no), canonOf(part_no)].some(spelling => bare(spelling).includes(number))) return true
+    const about = `${nameOf(part_no)} ${containsOf(part_no)}`.toLowerCase()
+    return words.every(word => about.includes(word))
+  })
+}
+
+const gold = (words: string) => html`<b class="gold">${words}</b>`
+
+export function searchAnswer(query: string, found: OnHand[]): Markup {
+  const aboard = found.filter(({ on_hand }) => on_hand > 0)
+  const others = found.length - aboard.length
+  if (aboard.length) {
+    const units = aboard.reduce((sum, { on_hand }) => sum + on_hand, 0)
+    const [first] = aboard
+    return html`<b class="good">On the van:</b> ${aboard.length === 1 ? `${billOf(first!.part_no)} — ${tidy(first!.on_hand)}` : `${aboard.length} parts, ${tidy(units)} units`}${
+      others > 0 && ` · ${others} more ${others === 1 ? 'match' : 'matches'} with none on board`}`
+  }
+  if (found.length) {
+    const [first] = found
+    return html`${gold('None on the van.')} ${found.length === 1 ? `${billOf(first!.part_no)} has been carried before and is at ${tidy(first!.on_hand)}.`
+      : `${counted(found.length, 'part')} match, all at zero or below.`}`
+  }
+  const typed = query.trim()
+  const product = prodOf(typed)
+  return product
+    ? html`${gold('Not on the van.')} ${product.bill}${product.name && ` — ${product.name}`} is in the catalogue, but this van has never carried it.`
+    : gold(`Nothing on the van matches “${typed}”.`)
+}

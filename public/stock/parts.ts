@@ -1,0 +1,79 @@
+// Which product a spelling means on this page, and how it is named, billed and packed. The ledger was written under many spellings.
+import { rnFetchAll, type Row } from '../data/index.ts'
+import { client } from '../page/index.ts'
+import { exactPart, normPart } from '../session/index.ts'
+
+export interface Product {
+  id: string
+  part_no: string
+  short: string
+  /** Of the container, not of the service that it is for. */
+  name: string
+  contains: string
+  /** The number that it is billed under. */
+  bill: string
+  caseQty: number | null
+  oem: string | null
+}
+
+type Spelled = Pick<Row<'rn_products'>, 'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'contains_raw' | 'bill_no' | 'case_qty' | 'oem'>
+
+const exact = new Map<string, Product>()
+/** Null where a zero-stripped spelling belongs to several products. */
+const loose = new Map<string, Product | null>()
+/** A shelf's words for parts that the catalogue has no name for. */
+export const LABEL = new Map<string, string>()
+
+const productOf = ({ id, part_no, part_short, description, category, contains_raw, bill_no, case_qty, oem }: Spelled): Product => ({
+  id, part_no, short: part_short ?? '', name: description || category || '', contains: contains_raw ?? '', bill: bill_no || part_no,
+  caseQty: Number(case_qty) > 0 ? Number(case_qty) : null, oem: oem?.trim() || null,
+})
+
+function take(rows: Spelled[]): void {
+  const products = rows.map(productOf)
+  for (const product of products) exact.set(exactPart(product.part_no), product)
+  // A real part number always owns its own spelling.
+  for (const product of products) if (product.short && !exact.has(exactPart(product.short))) exact.set(exactPart(product.short), product)
+  for (const product of products) {
+    for (const spelling of [product.part_no, product.short]) {
+      const key = normPart(spelling)
+      const holder = loose.get(key)
+      if (key) loose.set(key, holder === undefined || holder?.id === product.id ? product : null)
+    }
+  }
+}
+
+let reading: Promise<void> | null = null
+
+/** One read for everybody who asks; all of it, because no filter ignores case. */
+export const loadProducts = (): Promise<void> => reading ??= (async () => {
+  const { data } = await rnFetchAll(() => client.from('rn_products')
+    .select('id, part_no, part_short, description, category, contains_raw, bill_no, case_qty, oem').order('part_no'))
+  take(data)
+})()
+
+export const prodOf = (part: string): Product | null => exact.get(exactPart(part)) ?? loose.get(normPart(part)) ?? null
+/** The spelling that the ledger gets. */
+export const canonOf = (part: string): string => prodOf(part)?.part_no ?? part
+/** What two spellings of one product share. */
+export const keyOf = (part: string): string => {
+  const product = prodOf(part)
+  return product ? exactPart(product.part_no) : normPart(part)
+}
+/** To show and to sort by; never written. */
+export const billOf = (part: string): string => prodOf(part)?.bill ?? part
+export const nameOf = (part: string): string => prodOf(part)?.name || LABEL.get(keyOf(part)) || ''
+export const containsOf = (part: string): string => prodOf(part)?.contains ?? ''
+export const caseOf = (part: string): number | null => prodOf(part)?.caseQty ?? null
+export const oemOf = (part: string): string | null => prodOf(part)?.oem ?? null
+export const isOemPart = (part: string): boolean => !!oemOf(part)
+
+/** A load brings whole cases of the manufacturer's, never fewer than are needed. */
+export const oemCaseSnap = (qty: number, caseQty: number | null): number =>
+  (caseQty && caseQty >= 2 ? Math.max(1, Math.ceil(qty / caseQty)) * caseQty : qty)
+
+/** By billing number, as text: the last digits are a container's size, and a product's sizes belong together. */
+export const byBill = (a: { part_no: string }, b: { part_no: string }): number => {
+  const [one, other] = [billOf(a.part_no), billOf(b.part_no)]
+  return one < other ? -1 : one > other ? 1 : 0
+}

@@ -1,0 +1,40 @@
+// What the Inventory page knows: one van, or the warehouse, and the sheet that is worked on.
+import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
+import { rnCanWork, rnParam, type Profile } from '../session/index.ts'
+import { device } from '../theme/index.ts'
+
+export type Location = Row<'rn_stock_locations'>
+
+/** What the ledger says of one product, whatever spellings it was written under. */
+export interface OnHand { part_no: string, on_hand: number, last_moved: string | null }
+
+/** What a full van carries of a part. */
+export type StockLevel = Pick<Row<'rn_van_par'>, 'id' | 'part_no' | 'par'>
+
+export const page = {
+  ME: null as Partial<Profile> | null,
+  TERR: null as { id: string, name: string } | null,
+  /** The warehouse that the address names: then the page is about that, and no territory. */
+  WH: rnParam('w'),
+  LOC: null as Location | null,
+  /** The distributor has called a count of this van. */
+  COUNT_OPEN: null as { opened_at: string } | null,
+  /** Reps may receive a load that the warehouse has not pulled. */
+  REPS_PULL: true,
+
+  /** By billing number. */
+  HAND: [] as OnHand[],
+  /** Why these rows could not be read anew; they are those of the last time. */
+  UNREAD: '',
+  /** On board, and what a full van carries, by the parts' keys. */
+  VANQTY: new Map<string, number>(),
+  PAR: new Map<string, StockLevel>(),
+  /** The list shows what the van has ever carried, not only what it holds. */
+  HAND_ALL: device.read('rnHandAll') === '1',
+}
+
+/** `hand`: what is on board, or its levels, were read anew. */
+export const { changed, whenChanged } = changes<'hand'>()
+
+export const canWrite = (): boolean => rnCanWork(page.ME?.role)
