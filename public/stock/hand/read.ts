@@ -10,8 +10,12 @@ function merged(rows: { part_no: string | null, on_hand: number | null, last_mov
   for (const { part_no, on_hand, last_moved } of rows) {
     const part = part_no ?? ''
     const there = hand.get(keyOf(part))
-    if (!there) hand.set(keyOf(part), { part_no: canonOf(part), on_hand: Number(on_hand ?? 0), last_moved })
-    else Object.assign(there, { on_hand: there.on_hand + Number(on_hand ?? 0), last_moved: [there.last_moved, last_moved].filter(Boolean).sort().at(-1) ?? null })
+    if (!there) {
+      hand.set(keyOf(part), { part_no: canonOf(part), on_hand: Number(on_hand ?? 0), last_moved })
+    } else {
+      there.on_hand += Number(on_hand ?? 0)
+      if ((last_moved ?? '') > (there.last_moved ?? '')) there.last_moved = last_moved
+    }
   }
   return hand
 }
