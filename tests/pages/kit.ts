@@ -148,10 +148,3 @@ export async function during<T>(page: Page, doing: Promise<T>): Promise<T> {
   await passUntil(page, async () => done)
   return doing
 }
-
-/** Everything that went wrong on a page without anybody seeing it. */
-export function troubleOn(page: Page): string[] {
-  const trouble: string[] = []
-  page.on('pageerror', error => trouble.push(String(error)))
-  return trouble
-}
