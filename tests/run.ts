@@ -53,7 +53,7 @@ function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): v
   if (!outcome.good) {
     const { files, passed } = outcome
     console.log(`\nOnce more, one at a time: ${files.map(file => file.path).join(', ') || 'everything'}`)
-    const again = vitest(projects, env, files.map(file => file.path), '--maxWorkers', '1')
+    const again = vitest(projects, env, files.map(file => file.path), '--no-file-parallelism')
     const kept = files.length ? passed - files.reduce((sum, file) => sum + file.passed, 0) : 0
     outcome = { ...again, passed: kept + again.passed }
   }

@@ -5,7 +5,7 @@ import { beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { frame, type Device } from './frame.ts'
 import { aRound, type Round } from './held.ts'
-import { barePage, copied, givePassword, inPage, settles, type Tools } from './kit.ts'
+import { barePage, copied, givePassword, inPage, quiet, settles, type Tools } from './kit.ts'
 
 const { site, device } = frame()
 let round: Round
@@ -55,8 +55,6 @@ async function signIn(page: Page, { email }: Login): Promise<void> {
   await page.locator('#pass').fill(password)
   await page.locator('#signin').click()
 }
-/** For what must not happen any more; what must happen is waited for. */
-const aWhile = () => new Promise(done => setTimeout(done, 500))
 const timedOut = 'Your session timed out. Sign in to carry on — nothing on screen has been lost.'
 
 describe('whoever signs in', () => {
@@ -144,10 +142,10 @@ describe('whoever signs in', () => {
     const state = async () => [await loads(page) - before, await shows(page)]
     await signIn(page, round.rep)
     await settles(state).toEqual([1, 'Rae: Alder Ford, Birch Auto'])
-    await aWhile()
+    await quiet(page)
     await page.reload()
     await settles(state).toEqual([2, 'Rae: Alder Ford, Birch Auto'])
-    await aWhile()
+    await quiet(page)
     expect(await loads(page) - before).toBe(2)
   })
 
@@ -196,7 +194,7 @@ describe('whoever signs in', () => {
     await page.goto('about:blank')
     await page.goto(`bare.html#${link}`)
     await settles(() => page.evaluate(() => localStorage.getItem('rn.lastUid'))).toBe(manager.id)
-    await aWhile()
+    await quiet(page)
     expect(await inPage(page, async ({ session }) => [session.RN_RECOVERY_LINK, location.hash])).toEqual([true, ''])
     expect(await loads(page) - before).toBe(1)
   })
@@ -213,7 +211,7 @@ test('a profile comes from the device at once, and a fact that changed meanwhile
   await change('name', 'Rae Lund')
   await page.reload({ waitUntil: 'commit' })
   await settles(state).toEqual([4, 'Rae Lund: Alder Ford, Birch Auto', '77'])
-  await aWhile()
+  await quiet(page)
   expect(await loads(page)).toBe(4)
   await change('name', 'Rae')
 })

@@ -6,14 +6,13 @@ import { aCount, anotherStore, aRound, onFile, save, sign, somePaper, submit, ty
 import { barePage, copied, during, givePassword, inPage, loginKey, pass, passUntil, settles, stopTime } from './kit.ts'
 import { refusing, type Call } from './line.ts'
 
-const frames = frame()
-const { site } = frames
+const { site, device: aDevice } = frame()
 let device: BrowserContext
 let round: Round
 
 beforeEach(async () => {
   round = await aRound(site.backend, ['Alder Ford', 'Birch Auto'])
-  device = await frames.device({ who: round.rep })
+  device = await aDevice({ who: round.rep })
 })
 
 const day = '2026-03-06'
