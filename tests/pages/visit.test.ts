@@ -4,6 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
+import { gate, holding } from './line.ts'
 
 const { site, open } = frame()
 let territory: Row
@@ -117,17 +118,13 @@ test('a store is counted without signal, twice, opened again, and sent when the 
 
 test('what is typed while a save runs stays, is asked about, and goes with the next one', async () => {
   await begin(`?a=${store.id}`)
-  let go = () => {}
-  const held = new Promise<void>(resolve => { go = resolve })
-  site.line.by(async ({ method }, pass) => {
-    if (method !== 'GET') await held
-    return pass()
-  })
+  const writes = gate()
+  site.line.by(holding(writes))
   await box('002310', 'count').fill('1')
   await page.locator('#saveVisit').click()
   await settles(said).toBe('Saving…')
   await box('109', 'count').fill('2')
-  go()
+  writes.open()
   await settles(said).toBe('Saved.')
   expect(await box('109', 'count').inputValue()).toBe('2')
   await page.locator('#crumbSheet .toPick').click()
