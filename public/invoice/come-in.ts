@@ -25,8 +25,9 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
     return noAccess(html`<p>Invoices are for reps and distributor admins. Your login is <b>${role ?? 'unknown'}</b>.</p>
       <p><a class="btn" href="app.html">Back</a></p>`)
   }
-  // Pressed in time; how long the reading takes is not the person's doing.
-  const mayUndo = rnUndoTake(rnParam('undo'))
+  // Pressed in time; how long the reading takes is not the person's doing. Asking spends the offer, also for somebody who only passes by.
+  const undo = rnParam('undo')
+  const mayUndo = !!undo && rnUndoTake(undo)
   const wanted = rnParam('t') ?? territory_id
   const letterhead = distributor_id && readLetterhead(distributor_id)
   if (wanted) beginList(wanted)
@@ -43,7 +44,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const document = rnParam('i')
   if (document) await openDoc(document)
   else show('list')
-  if (mayUndo && document && page.SHOWING?.id === document) await undoSubmit((rnParam('more') ?? '').split(',').filter(Boolean))
+  if (mayUndo && page.SHOWING?.id === document) await undoSubmit((rnParam('more') ?? '').split(',').filter(Boolean))
   const message = rnTakeArrivalMessage()
   if (message) tell(page.SHOWING ? 'arrive' : 'listSub', message, 'ok')
 }

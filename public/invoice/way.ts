@@ -1,5 +1,6 @@
 // The ways out: into the call that the paper was raised on, to where that call began, or to the list.
 import { rnCompleted, rnPushView, rnReturnTo, rnReturnUrl, rnVoid } from '../session/index.ts'
+import { counted } from '../theme/index.ts'
 import { readCall } from './doc/call.ts'
 import { closeDoc } from './doc/open.ts'
 import { page, type Doc } from './state.ts'
@@ -37,9 +38,9 @@ export function doneUrl({ visit_id, account_id, territory_id }: Doc): string {
 export async function doneWithCall(): Promise<void> {
   const doc = page.SHOWING!
   const { data } = await readCall(doc)
-  const open = data?.filter(one => !rnVoid(one) && !rnCompleted(one)).length
-  const words = open === 0 ? 'All of that call’s paper is settled.'
-    : open === 1 ? '1 document from that call is not finished — on the Invoices list when you need it.'
-      : `${open} documents from that call are not finished — on the Invoices list when you need them.`
-  rnReturnTo(doneUrl(doc), open === undefined ? undefined : words)
+  if (page.SHOWING?.id !== doc.id) return
+  const open = data?.filter(one => !rnVoid(one) && !rnCompleted(one)).length ?? 0
+  const words = !open ? 'All of that call’s paper is settled.'
+    : `${counted(open, 'document')} from that call ${open === 1 ? 'is' : 'are'} not finished — on the Invoices list when you need ${open === 1 ? 'it' : 'them'}.`
+  rnReturnTo(doneUrl(doc), data ? words : undefined)
 }

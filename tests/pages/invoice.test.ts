@@ -89,6 +89,34 @@ test('the list folds by booked week, month and year, and a filter finds what is 
   await settles(() => words(page.locator('#crumbDoc'))).toBe('Home › Invoices › Invoice VOD-000004')
 })
 
+test('a filter with many matches shows the others as the list is scrolled', async () => {
+  await site.backend.sql(`insert into rn_invoices (distributor_id, account_id, territory_id, kind, doc_date)
+    select $1, $2, $3, 'product', '2026-10-12' from generate_series(1, 128)`, [call.distributor_id, call.store.id, call.territory.id])
+  await begin()
+  await page.locator('#q').fill('main')
+  const rows = () => page.locator('#listRows tr').count()
+  expect(await rows()).toBeLessThan(130)
+  await settles(async () => {
+    await page.mouse.wheel(0, 2000)
+    return rows()
+  }).toBe(130)
+})
+
+test('printing leaves its mark on committed paper only', async () => {
+  await ordered(call.slip)
+  await begin(`?i=${call.invoice.id}`)
+  await page.evaluate(() => { window.print = () => { document.title += ' printed' } })
+  const printed = async () => (await site.backend.sql('select printed_at is not null as yes from rn_invoices where account_id = $1 order by document_no', [call.store.id])).map(({ yes }) => yes)
+  await page.locator('#printDoc').click()
+  await settles(() => page.title()).toMatch(/ printed$/)
+  expect(await printed()).toEqual([false, false])
+  await page.locator('#callStrip').getByText('OEM slip').click()
+  await settles(() => words(page.locator('#docStatus'))).toBe('ordered')
+  await page.locator('#printDoc').click()
+  await settles(() => page.title()).toMatch(/ printed printed$/)
+  expect(await printed()).toEqual([false, true])
+})
+
 test('what a document offers follows its state, and its call shows as steps', async () => {
   const inked = { signature: INK, signed_at: new Date(), received_by: 'Pat' }
   const states: [state: Row, offers: string, submit: boolean | null][] = [
@@ -107,7 +135,7 @@ test('what a document offers follows its state, and its call shows as steps', as
   await change(call.slip, `status = 'void', voided_at = now()`)
   await begin(`?i=${call.invoice.id}`)
   const shown = async (within: string, which: string[]) => (await page.locator(`${within} button`).evaluateAll(buttons =>
-    buttons.flatMap(button => (button as HTMLElement).hidden ? [] : button.textContent))).filter(label => which.includes(label!))
+    buttons.flatMap(button => (button as HTMLElement).hidden ? [] : button.textContent))).filter(label => which.includes(label))
   for (const [i, [, offers, submit]] of states.entries()) {
     const doc = docs[i]!
     await page.locator(`#callStrip [data-doc="${doc.id}"]`).click()
@@ -175,7 +203,7 @@ test('a submitted delivery is taken back by the rep, though another tab has sign
   await begin(`?i=${call.invoice.id}`)
   await ink(call.invoice)
   await more('Take this delivery myself')
-  expect(await words(page.locator('#rnConfirm'))).toContain('This call\'s other paper goes with it: the OEM slip VOD-000002 (ordered) — one call, one delivery, voided together.')
+  await settles(() => words(page.locator('#rnConfirm'))).toContain('This call\'s other paper goes with it: the OEM slip VOD-000002 (ordered) — one call, one delivery, voided together.')
   await answer('Yes')
   await settles(said).toBe('Voided, and voided the OEM slip VOD-000002 (ordered). The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.')
   expect([await statuses(), await onVan(), await theCall()]).toEqual([['VOD-000001 void', 'VOD-000002 void'], 10, { status: 'open', carried_by_rep: true }])
@@ -222,7 +250,7 @@ test('a document that has moved on is neither voided nor deleted, and shows as i
   await page.locator('#callStrip').getByText('OEM slip').click()
   await settles(() => words(page.locator('#docStatus'))).toBe('ordered')
   await more('Void')
-  expect(await words(page.locator('#rnConfirm'))).toContain('the invoice VOD-000001 (signed) is signed — the goods were handed over — and stays.')
+  await settles(() => words(page.locator('#rnConfirm'))).toContain('the invoice VOD-000001 (signed) is signed — the goods were handed over — and stays.')
   await submitted(call.slip)
   await answer('Void')
   await settles(said).toBe('This document changed under you — reloading it.')
@@ -241,7 +269,7 @@ test('a deleted draft takes its payment along, and the way leads back to where t
     return method === 'DELETE' ? undefined : reply
   })
   await more('Delete draft')
-  expect(await words(page.locator('#rnConfirm'))).toContain('So does the check for $50.00 taken at signing — it comes off the check-in. This cannot be undone.')
+  await settles(() => words(page.locator('#rnConfirm'))).toContain('So does the check for $50.00 taken at signing — it comes off the check-in. This cannot be undone.')
   await answer('Delete')
   await settles(arrived).toBe('Deleted the draft invoice VOD-000001.')
   expect([await statuses(), await site.backend.sql('select id from rn_payments where account_id = $1', [call.store.id])]).toEqual([['VOD-000002 draft'], []])
@@ -270,7 +298,9 @@ test('Undo voids what was submitted under one signature, once', async () => {
   await submitted(call.invoice, call.slip)
   expect([await onVan(), await theCall()]).toEqual([4, { status: 'complete', carried_by_rep: false }])
   await begin()
-  await page.evaluate(() => sessionStorage.setItem('rn.undo', JSON.stringify({ label: 'Submitted', token: 'abcd1234', until: Date.now() + 10_000, href: '' })))
+  await page.evaluate(() => sessionStorage.setItem('rn.undo', JSON.stringify({ label: 'Submitted', token: 'abcd1234', until: Date.now() + 60_000, href: '' })))
+  await page.reload()
+  await page.locator('#rnUndo').waitFor()
   const address = `invoice.html?t=${call.territory.id}&i=${call.invoice.id}&more=${call.slip.id}&undo=abcd1234`
   await page.goto(address)
   await settles(said).toBe('Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again.')

@@ -9,8 +9,15 @@ import { backToList, originUrl } from '../way.ts'
 import { CHANGED, clear, nameOf } from './clear.ts'
 import { acting, again, say } from './open.ts'
 
-async function leave(doc: Doc): Promise<void> {
-  const why = await clear(doc)
+async function delDoc(doc: Doc): Promise<void> {
+  const { data, error } = await client.from('rn_payments').select('amount, method, reference').eq('invoice_id', doc.id)
+  if (error) return say(`Could not delete: ${error.message}`)
+  const taken = data.map(({ amount, method, reference }) => `the ${method} for ${money(amount)}${reference ? ` (${reference})` : ''}`).join(' and ')
+  const ink = doc.signature ? ' The captured signature goes with it.' : doc.signed_on_paper ? ' The note that it was signed on paper goes with it.' : ''
+  const goes = await rnConfirm(`Delete this draft ${rnKindWord(doc.kind)}?\n\nIt was never submitted — nothing has moved, and no record is kept.${ink}${
+    taken && ` So does ${taken} taken at signing — it comes off the check-in.`} This cannot be undone.`)
+  if (!goes) return
+  const why = await acting(() => clear(doc))
   if (why === CHANGED) {
     await again(doc)
     return say(page.SHOWING?.status === 'draft' ? CHANGED : 'This is no longer a draft — reloading it.')
@@ -20,16 +27,6 @@ async function leave(doc: Doc): Promise<void> {
   if (!originUrl()) await load()
   if (page.SHOWING?.id === doc.id) backToList(words)
   if (!page.SHOWING) say(words, 'ok')
-}
-
-async function delDoc(doc: Doc): Promise<void> {
-  const { data, error } = await client.from('rn_payments').select('amount, method, reference').eq('invoice_id', doc.id)
-  if (error) return say(`Could not delete: ${error.message}`)
-  const taken = data.map(({ amount, method, reference }) => `the ${method} for ${money(amount)}${reference ? ` (${reference})` : ''}`).join(' and ')
-  const ink = doc.signature ? ' The captured signature goes with it.' : doc.signed_on_paper ? ' The note that it was signed on paper goes with it.' : ''
-  const goes = await rnConfirm(`Delete this draft ${rnKindWord(doc.kind)}?\n\nIt was never submitted — nothing has moved, and no record is kept.${ink}${
-    taken && ` So does ${taken} taken at signing — it comes off the check-in.`} This cannot be undone.`)
-  if (goes) await acting(() => leave(doc))
 }
 
 export const wireDelete = (): void => $('delDoc').addEventListener('click', () => void pressed('delDoc', null, () => delDoc(page.SHOWING!)))

@@ -1,5 +1,4 @@
 // Which document shows, and its paper: the same that prints, is mailed and goes with the driver.
-import { tell } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperStyle } from '../../paper/index.ts'
 import { rnKindLabel } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -14,7 +13,6 @@ function drawHead(): void {
   $('docTitle').textContent = name
   draw($('crumbDoc'), html`<a href="app.html">Home</a> › <a href="invoice.html?t=${page.TERR?.id}" class="toList">Invoices</a> › ${name}`)
   draw($('docStatus'), docStatusPill(status))
-  tell('docMsg', '')
 }
 
 function drawPaper(): void {

@@ -16,28 +16,41 @@ export function closeDoc(): void {
   show('list')
 }
 
-/** What an act came to, where the person looks by then: the document may be gone. */
-export const say = (words: Markup | string, tone?: Tone): void => tell(page.SHOWING ? 'docMsg' : 'listSub', words, tone)
+export type Said = [words: Markup | string, tone?: Tone]
 
-async function read(id: string): Promise<void> {
+/** What an act came to, where the person looks by then: the document may be gone. */
+export const say = (...said: Said): void => tell(page.SHOWING ? 'docMsg' : 'listSub', ...said)
+
+/** The document on screen could not be read anew. */
+let isStale = false
+
+/** Answers whether it is drawn as it is on file. */
+async function read(id: string): Promise<boolean> {
   const mine = ++asked
   const [doc, lines] = await Promise.all([
     client.from('rn_invoices').select('*').eq('id', id).maybeSingle(),
     client.from('rn_invoice_lines').select('*').eq('invoice_id', id).order('sort'),
   ])
   if (doc.data) await rnPaperPayments(client, [doc.data]).catch(() => {})
-  if (mine !== asked) return
+  if (mine !== asked) return false
   const error = doc.error ?? lines.error
-  if (error && page.SHOWING?.id === id) return say(`Could not read it again: ${error.message}`)
+  isStale = !!error && page.SHOWING?.id === id
+  if (isStale) return false
   if (error || !doc.data) {
     closeDoc()
     if (error) say(`Could not open the document: ${error.message}`)
-    return
+    return false
   }
   Object.assign(page, { SHOWING: doc.data, LINES: lines.data })
   if (id === page.ARRIVED_I) page.ARRIVED_VISIT_ID ??= doc.data.visit_id
   await changed('doc')
-  if (mine === asked) show('doc')
+  return mine === asked
+}
+
+async function open(id: string): Promise<void> {
+  if (!await read(id)) return
+  tell('docMsg', '')
+  show('doc')
 }
 
 /** While an act runs the document is out of reach: its answer belongs to what stands there now. */
@@ -53,14 +66,14 @@ export async function acting<T>(work: () => Promise<T>): Promise<T> {
 }
 
 /**
- * Shows a document as it is on file, and comes back once it is drawn. One that is gone leaves the list on screen. The message line is
- * empty afterwards, so an act says what it did only then.
+ * Shows a document as it is on file, and comes back once it is drawn. One that is gone leaves the list on screen; the one that shows stays
+ * where it cannot be read anew. The message line is empty afterwards, so an act says what it did only then.
  */
 export async function openDoc(id: string, fromHistory = false): Promise<void> {
   // The address that the page came with also knows the way back.
   if (!fromHistory && rnParam('i') !== id) rnPushView({ t: page.TERR?.id, i: id })
-  if (page.SHOWING?.id === id) await read(id)
-  else await acting(() => read(id))
+  if (page.SHOWING?.id === id) await open(id)
+  else await acting(() => open(id))
 }
 
 /** After an act: the list, and the document if it still shows, as they are by now. */
@@ -74,6 +87,7 @@ export function wireOpen(): void {
     event.preventDefault()
     if (id !== page.SHOWING?.id) void openDoc(id)
   })
+  addEventListener('rn-data-again', () => { if (isStale && page.SHOWING) void read(page.SHOWING.id) })
   addEventListener('popstate', () => {
     const id = rnParam('i')
     if (id) void openDoc(id, true)

@@ -1,7 +1,7 @@
 // The customer's purchase order. Nobody signs for it, so it may be added when the rest is long settled.
 import { boxOf, client, refusal } from '../../page/index.ts'
 import { rnCompleted, rnIsAdmin } from '../../session/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, rnLoading } from '../../theme/index.ts'
 import { changed, page, whenChanged, type Doc } from '../state.ts'
 import { callSiblings } from './call.ts'
 import { openDoc, say } from './open.ts'
@@ -69,7 +69,8 @@ function waitForPo(event: MouseEvent): void {
   event.preventDefault()
   event.stopPropagation()
   hasGoneOn = true
-  void PO_SAVING.then(landed => { if (landed) control.click() })
+  rnLoading(true)
+  void PO_SAVING.finally(() => rnLoading(false)).then(landed => { if (landed) control.click() })
 }
 
 export function wirePo(): void {

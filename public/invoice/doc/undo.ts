@@ -2,28 +2,30 @@
 import { client } from '../../page/index.ts'
 import { rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
-import { page } from '../state.ts'
+import { page, type Doc } from '../state.ts'
 import { nameOf } from './clear.ts'
-import { acting, again, say } from './open.ts'
+import { acting, again, say, type Said } from './open.ts'
 import { leftOver, openAgain, paperOf, takeBack, voidDoc } from './void.ts'
+
+async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
+  const { data, error } = await client.from('rn_invoices').select('id, visit_id, kind, status, document_no').in('id', more)
+  const others = (data ?? []).filter(({ status }) => status !== 'void').sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
+  const voided: string[] = []
+  const kept = error ? [`the other documents: ${error.message}`] : []
+  for (const one of [doc, ...others]) {
+    const paper = await paperOf(one)
+    const back = typeof paper === 'string' ? { why: paper, kept: [] } : await takeBack(paper)
+    if (back.why) kept.push(`the ${nameOf(one)}: ${back.why}`)
+    else voided.push(one.document_no ?? rnKindWord(one.kind))
+    kept.push(...back.kept)
+  }
+  const [first, ...rest] = voided
+  const [opened] = await Promise.all([openAgain(doc), again(doc)])
+  return [html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}.`}${opened}${leftOver({ kept })}`, kept.length ? 'busy' : 'ok']
+}
 
 export async function undoSubmit(more: string[]): Promise<void> {
   const doc = page.SHOWING!
-  if (!more.length) return voidDoc(doc, { undo: true })
-  await acting(async () => {
-    const { data, error } = await client.from('rn_invoices').select('id, visit_id, kind, status, document_no').in('id', more)
-    const others = (data ?? []).filter(({ status }) => status !== 'void').sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
-    const [voided, kept]: string[][] = [[], error ? [`the other documents: ${error.message}`] : []]
-    for (const one of [doc, ...others]) {
-      const paper = await paperOf(one)
-      const back = typeof paper === 'string' ? { why: paper, kept: [] } : await takeBack(paper)
-      if (back.why) kept!.push(`the ${nameOf(one)}: ${back.why}`)
-      else voided!.push(one.document_no ?? rnKindWord(one.kind))
-      kept!.push(...back.kept)
-    }
-    const [first, ...rest] = voided!
-    const [opened] = await Promise.all([openAgain(doc), again(doc)])
-    say(html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}.`}${opened}${leftOver({ kept: kept! })}`,
-      kept!.length ? 'busy' : 'ok')
-  })
+  if (more.length) say(...await acting(() => takeAllBack(doc, more)))
+  else await voidDoc(doc, { undo: true })
 }

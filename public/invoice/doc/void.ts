@@ -5,7 +5,7 @@ import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { readCall, settleVisit, type Sibling } from './call.ts'
 import { CHANGED, clear, isVoidedHere, nameOf } from './clear.ts'
-import { acting, again, say } from './open.ts'
+import { acting, again, say, type Said } from './open.ts'
 
 interface Paper {
   doc: Sibling
@@ -64,10 +64,11 @@ function question({ doc, open, signed }: Paper, carry: boolean): string {
 }
 
 /** After the void: a call is never the rep's to carry while its paper is still with the warehouse. */
-async function carryCall(visit: string): Promise<Markup> {
+async function carryCall(visit: string): Promise<Said> {
   const problem = refusal(await client.from('rn_visits').update({ carried_by_rep: true, status: 'open' }).eq('id', visit).select('id'))
-  return problem ? html` <b>But the call could not be marked as carried by you: ${problem}</b> <button type="button" class="btn sm" data-carry="${visit}">Try again</button>`
-    : html` The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.`
+  if (!problem) return [' The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.', 'ok']
+  return [html` <b>But the call could not be marked as carried by you: ${problem}</b>
+    <button type="button" class="btn sm" data-carry="${visit}">Try again</button>`, 'busy']
 }
 
 /** Nothing where the call did not open: other paper of it is signed. */
@@ -78,25 +79,26 @@ export async function openAgain({ visit_id, account_id, territory_id }: Doc): Pr
 
 export const leftOver = ({ kept }: Pick<TakenBack, 'kept'>): Markup | false => kept.length > 0 && html` <b>Could not clear ${kept.join('; ')}.</b>`
 
-async function saysNo(doc: Doc, why: string): Promise<void> {
+async function refused(doc: Doc, why: string): Promise<Said> {
   if (why === CHANGED) await again(doc)
-  say(why === CHANGED ? why : `Could not void: ${why}`)
+  return [why === CHANGED ? why : `Could not void: ${why}`]
+}
+
+async function carryOut(doc: Doc, paper: Paper, carry: boolean, undo: boolean): Promise<Said> {
+  const back = await takeBack(paper)
+  if (back.why) return refused(doc, back.why)
+  const [carried, tone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []
+  const [opened] = await Promise.all([undo && openAgain(doc), again(doc)])
+  const stay = paper.signed.map((one, i) => html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${inFull(one)}</a>`)
+  return [html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${carried}${opened}${leftOver(back)}${
+    stay.length > 0 && html` <b>${stay} stays</b> — the goods were signed for.`}`, back.kept.length ? 'busy' : tone ?? 'ok']
 }
 
 /** `undo`: somebody has just pressed Undo, and is not asked again. */
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
   const paper = await paperOf(doc)
-  if (typeof paper === 'string') return saysNo(doc, paper)
-  if (!undo && !await rnConfirm(question(paper, carry))) return
-  await acting(async () => {
-    const back = await takeBack(paper)
-    if (back.why) return saysNo(doc, back.why)
-    const carried = carry && doc.visit_id && await carryCall(doc.visit_id)
-    const [opened] = await Promise.all([undo && openAgain(doc), again(doc)])
-    const stay = paper.signed.map((one, i) => html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${inFull(one)}</a>`)
-    say(html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${carried}${opened}${leftOver(back)}${
-      stay.length > 0 && html` <b>${stay} stays</b> — the goods were signed for.`}`, back.kept.length ? 'busy' : 'ok')
-  })
+  if (typeof paper === 'string') return say(...await refused(doc, paper))
+  if (undo || await rnConfirm(question(paper, carry))) say(...await acting(() => carryOut(doc, paper, carry, undo)))
 }
 
 export function wireVoid(): void {
@@ -104,6 +106,6 @@ export function wireVoid(): void {
   $('carryDoc').addEventListener('click', () => void pressed('carryDoc', null, () => voidDoc(page.SHOWING!, { carry: true })))
   $('docMsg').addEventListener('click', event => {
     const visit = (event.target as Element).closest<HTMLElement>('[data-carry]')?.dataset.carry
-    if (visit) void acting(async () => say(await carryCall(visit), 'ok'))
+    if (visit) void acting(() => carryCall(visit)).then(said => say(...said))
   })
 }

@@ -32,6 +32,20 @@ function whyEmpty(typed: string): Markup {
   return html`Nothing raised yet. Invoices are raised from a call on the <a href="visit.html?t=${TERR?.id}">Visits</a> screen.`
 }
 
+/** A match is never hidden in a folded group; of many the first are drawn at once, and others as the end of the list nears the window. */
+const LOT = 100
+let matches: ListRow[] = []
+
+function drawMatches(): void {
+  const host = document.createElement('template')
+  draw(host, html`${matches.splice(0, LOT).map(docRow)}`)
+  $('listRows').append(host.content)
+}
+
+function scrolled(): void {
+  if (matches.length && $('listTable').getBoundingClientRect().bottom < 2 * innerHeight) drawMatches()
+}
+
 function renderList(): void {
   const { TERR, ROWS, UNREAD } = page
   draw($('crumbList'), html`<a href="app.html">Home</a> › <a href="app.html?t=${TERR?.id}">Territory ${TERR?.name}</a> › Invoices`)
@@ -40,11 +54,11 @@ function renderList(): void {
   $('listSub').textContent = 'Invoices, OEM slips and credit memos raised from calls.'
   const typed = boxOf('q').value.trim()
   const wanted = typed.toLowerCase()
-  const found = ROWS.filter(({ account_name, document_no }) => [account_name, document_no].some(text => text?.toLowerCase().includes(wanted)))
-  // A match is never hidden in a folded group.
-  draw($('listRows'), html`${typed ? found.map(docRow) : foldedRows(ROWS, docRow)}`)
+  matches = typed ? ROWS.filter(({ account_name, document_no }) => [account_name, document_no].some(text => text?.toLowerCase().includes(wanted))) : []
+  draw($('listRows'), html`${!typed && foldedRows(ROWS, docRow)}`)
+  drawMatches()
   $('listTable').classList.toggle('flat', !!typed)
-  $('listTable').hidden = typed ? !found.length : !ROWS.length
+  $('listTable').hidden = !$('listRows').childElementCount
   $('listEmpty').hidden = !UNREAD && !$('listTable').hidden
   draw($('listEmpty'), whyEmpty(typed))
 }
@@ -61,4 +75,5 @@ export function wireList(): void {
   whenChanged(['list'], renderList)
   boxOf('q').addEventListener('input', renderList)
   $('listRows').addEventListener('click', fold)
+  addEventListener('scroll', scrolled, { passive: true })
 }
