@@ -2,7 +2,7 @@
 import type { CDPSession, Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aStore, aTerritory, aVan } from '../backend/make.ts'
-import { tablet, testSite, type TestSite } from '../pages/kit.ts'
+import { keep, loginOf, tablet, testSite, type TestSite } from '../pages/kit.ts'
 
 const frame = 1000 / 60
 
@@ -29,8 +29,8 @@ async function among(lines: number, { address, box, press }: typeof sheets[numbe
     insert into rn_account_products (distributor_id, account_id, part_no, product_id, service_label, par, advisor_incentive, labor_time, sort)
     select distributor_id, $2, part_no, id, 'Flush', 6, 2.5, 0.5, row_number() over () from parts limit $3`, [distributor_id, store.id, lines])
   const device = await site.device({ ...tablet, reducedMotion: 'reduce' })
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-  await site.signIn(device, await backend.login({ role: 'fieldhand', distributor_id: String(distributor_id), territory_id: territory.id }))
+  const rep = await backend.login({ role: 'fieldhand', distributor_id: String(distributor_id), territory_id: territory.id })
+  await keep(device, { ...loginOf(rep), 'rn.motion': 'off' })
   const page = await device.newPage()
   await page.goto(`${address}?t=${territory.id}&a=${store.id}`)
   for (const step of press) await page.locator(step).click()

@@ -1,28 +1,23 @@
 import { readFileSync } from 'node:fs'
 import { read, utils } from '@e965/xlsx'
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { cases, terms } from '../pricing.ts'
-import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
 import { refusing } from './line.ts'
 
-let site: TestSite
+const { site, device: aDevice } = frame()
 let territory: Row
 let store: Row
 let list: Row
 let admin: Login
 let rep: Login
-let devices: BrowserContext[]
-let trouble: string[]
 
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 beforeEach(async () => {
   const { backend } = site
-  devices = []
-  trouble = []
   const distributor_id = String((await aDistributor(backend)).id)
   territory = await aTerritory(backend, distributor_id, { name: 'North' })
   store = await aStore(backend, territory, { name: 'Main St. Motors' })
@@ -30,11 +25,6 @@ beforeEach(async () => {
   await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id, ...terms })
   admin = await backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann' })
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
-})
-afterEach(async () => {
-  site.line.by()
-  for (const device of devices) await device.close()
-  expect(trouble).toEqual([])
 })
 
 /** A line of the shelf; with a price its product is on the store's list. */
@@ -47,13 +37,9 @@ async function aLine(part_no: string, values: Row = {}, price: number | null = n
 
 /** The store's record, its shelf unfolded. */
 async function open(who: Login, { day = '2026-09-25', face = 'Stock', account = store } = {}): Promise<Page> {
-  const device = await site.device()
-  devices.push(device)
+  const device = await aDevice({ who })
   await device.clock.setFixedTime(`${day}T10:00:00-06:00`)
-  await site.signIn(device, who)
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
   const page = await device.newPage()
-  trouble.push(...troubleOn(page))
   await page.goto(`accounts.html?t=${territory.id}&a=${account.id}`)
   await page.locator('#v-detail.on').waitFor()
   if (account === store) await page.locator('#cardShelf h2').click()

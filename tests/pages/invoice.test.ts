@@ -1,32 +1,23 @@
 import { readFile } from 'node:fs/promises'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
-import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
 import { refusing } from './line.ts'
-import { onTheDay, openInvoice, paperCall, type PaperCall } from './paper-call.ts'
+import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
-let site: TestSite
+const { site, device: aDevice } = frame()
 let call: PaperCall
 let device: BrowserContext
 let page: Page
-let trouble: string[]
 
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 beforeEach(async () => { call = await paperCall(site) })
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
-  expect(trouble).toEqual([])
-})
 
 async function begin(address = '', login: Login = call.rep): Promise<void> {
-  device = await onTheDay(site, login)
+  device = await aDevice({ who: login, now: THE_DAY })
   page = await openInvoice(device, address)
-  trouble = troubleOn(page)
 }
 
 const INK = 'data:image/png;base64,iVBORw0KGgo='
@@ -318,7 +309,7 @@ test('who may not read the paper is not told that there is none', async () => {
   await begin(`?t=${call.territory.id}`, await login('fieldhand', { territory_id: south.id }))
   expect(await words(page.locator('#listEmpty'))).toBe('No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.')
   await device.close()
-  device = await onTheDay(site, await login('driver'))
+  device = await aDevice({ who: await login('driver'), now: THE_DAY })
   page = await device.newPage()
   await page.goto('invoice.html')
   await settles(() => words(page.locator('#noAccess'))).toBe('No access Invoices are for reps and distributor admins. Your login is driver. Back')

@@ -1,37 +1,25 @@
 import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
-import { settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
+import { settles, tablet } from './kit.ts'
 import { refusing } from './line.ts'
-import { onTheDay, openInvoice, paperCall, type PaperCall } from './paper-call.ts'
+import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
-let site: TestSite
+const { site, device: aDevice } = frame()
 let call: PaperCall
 let device: BrowserContext
 let page: Page
-let trouble: string[]
-
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
-  expect(trouble).toEqual([])
-})
 
 /** A call of its own for the test, and the rep's device. */
 async function begin(given: Parameters<typeof paperCall>[1] = {}): Promise<void> {
   call = await paperCall(site, given)
-  device = await onTheDay(site, call.rep)
-  trouble = []
+  device = await aDevice({ who: call.rep, now: THE_DAY })
 }
 
 /** Another tab of that device. */
 async function open({ id }: Row, more = ''): Promise<Page> {
   page = await openInvoice(device, `?t=${call.territory.id}&i=${id}${more}`)
-  const seen = troubleOn(page)
-  page.on('close', () => trouble.push(...seen))
   return page
 }
 
@@ -322,9 +310,7 @@ test('goods that are written off keep a note of what became of them', async () =
 
 test('a finger draws what a mouse draws: dark strokes on nothing', async () => {
   await begin()
-  await device.close()
-  device = await site.device(tablet)
-  await site.signIn(device, call.rep)
+  device = await aDevice({ ...tablet, who: call.rep })
   await open(call.invoice)
   await openWindow()
   await page.locator('#signPad').scrollIntoViewIfNeeded()

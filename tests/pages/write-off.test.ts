@@ -1,11 +1,9 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
 
-let site: TestSite
-
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
+const { site, open } = frame()
 
 test('what is thrown away is valued at the price that most stores pay, and stays on the sheet with its note', async () => {
   const { backend } = site
@@ -24,15 +22,11 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   const own = await aStore(backend, territory, { name: 'North Throw-away' })
   await aRow(backend, 'rn_account_settings', { distributor_id, account_id: own.id, internal_kind: 'writeoff' })
 
-  const device = await site.device()
-  await device.clock.install({ time: new Date('2026-10-13T10:00:00-06:00') })
-  await site.signIn(device, await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id }))
-  const page = await device.newPage()
-  const trouble = troubleOn(page)
+  const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
+  const page = await open('visit.html', { who: rep, now: '2026-10-13T10:00' })
   const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
   const qty = page.getByLabel('Qty of 109')
   const note = page.getByLabel('Note on 109')
-  await page.goto('visit.html')
   await page.locator('#throwBtn').click()
   await page.locator('#v-sheet.on').waitFor()
   await page.locator('#addPart').fill('109')
@@ -48,7 +42,6 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   await page.locator('#v-sheet.on').waitFor()
   await settles(() => note.inputValue()).toBe('dropped in the van')
   expect([await qty.inputValue(), await words('#sheetRows .value')]).toEqual(['3', '$54.00 $18.00 each'])
-  expect(trouble).toEqual([])
 
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
