@@ -1,5 +1,5 @@
 // Programs that the tests need beside Node.
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 
@@ -17,12 +17,8 @@ export const onPath = (...names: string[]): string | undefined =>
 /** Installs a package where that can be done without asking: on Debian, as root. Answers whether it is there now. */
 export function install(name: string): boolean {
   if (process.getuid?.() !== 0 || !existsSync('/usr/bin/apt-get')) return false
-  const apt = (...args: string[]) => execFileSync('apt-get', ['-qq', ...args], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
-  try {
-    apt('update')
-    apt('install', '-y', '--no-install-recommends', name)
-    return true
-  } catch {
-    return false
-  }
+  const apt = (...args: string[]) => spawnSync('apt-get', ['-qq', ...args], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } }).status === 0
+  const add = () => apt('install', '-y', '--no-install-recommends', name)
+  // Newer lists would also bring newer versions of what is there, perhaps under somebody's running browser.
+  return add() || (apt('update') && add())
 }

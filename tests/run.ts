@@ -46,7 +46,7 @@ function vitest(projects: string[], env: NodeJS.ProcessEnv, files: string[], ...
   }
 }
 
-/** With a browser on every core a test may run out of time, so files that fail go once more by themselves. What is broken fails again. */
+/** On a busy machine a test may run out of time, so files that fail go once more by themselves. What is broken fails again. */
 function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): void {
   console.log(`\n${what}`)
   let outcome = vitest(projects, env, [])

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { install, onPath } from '../install.ts'
 
-/** Chromium without windows: a page costs it half of what it costs the whole browser. */
+/** Chromium without windows: a page costs it two thirds of what it costs the whole browser. */
 const shell = 'chromium-headless-shell'
 const whole = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
 
@@ -14,8 +14,7 @@ export function findChromium(): string {
   return found
 }
 
-/** Once, before any test: two installations at the same moment break each other. */
+/** Installs one where it can. Once, before any test: two installations at the same moment break each other. */
 export function readyChromium(): void {
   if (!process.env.CHROMIUM && !onPath(shell) && !install(shell) && !onPath(...whole)) install('chromium')
-  findChromium()
 }
