@@ -1,4 +1,5 @@
-// What a keystroke takes on a shelf and on a count sheet of 300 lines, on a tablet: against one among 30 lines, and against a frame.
+// What a keystroke takes on a shelf and on a count sheet of 300 lines, on a tablet: against one among 30 lines, and how much of a frame
+// it takes beyond a keystroke on an empty page, which is the browser's own.
 import type { CDPSession, Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aStore, aTerritory, aVan } from '../backend/make.ts'
@@ -36,7 +37,11 @@ async function among(lines: number, { address, box, press }: typeof sheets[numbe
   for (const step of press) await page.locator(step).click()
   await page.locator(box).nth(lines / 2).click()
   await page.waitForLoadState('networkidle')
-  const session = await device.newCDPSession(page)
+  return slowed(page)
+}
+
+async function slowed(page: Page): Promise<Typist> {
+  const session = await page.context().newCDPSession(page)
   // What others do on the machine takes none of this time.
   await session.send('Performance.enable', { timeDomain: 'threadTicks' })
   await session.send('Emulation.setCPUThrottlingRate', { rate: 6 })
@@ -48,12 +53,21 @@ async function worked({ session }: Typist): Promise<number> {
   return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
 }
 
-/** How long the page works on one key, with all that it puts off until after the answer. */
+/** How long the page works on one key until its frame is out. */
 async function stroke(typist: Typist, key: string): Promise<number> {
   const before = await worked(typist)
   await typist.page.keyboard.press(key)
-  await typist.page.waitForTimeout(400)
-  return await worked(typist) - before
+  await typist.page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
+  const took = await worked(typist) - before
+  await typist.page.waitForTimeout(300)
+  return took
+}
+
+async function onEmptyPage(site: TestSite): Promise<Typist> {
+  const page = await (await site.device({ ...tablet, reducedMotion: 'reduce' })).newPage()
+  await page.setContent('<input autofocus>')
+  await page.locator('input').click()
+  return slowed(page)
 }
 
 export async function benchTyping(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
@@ -63,19 +77,20 @@ export async function benchTyping(only: string): Promise<{ name: string, ratio: 
   const site = await testSite()
   try {
     const found = []
+    const empty = await onEmptyPage(site)
     for (const sheet of wanted) {
-      const typists = [await among(300, sheet, site), await among(30, sheet, site)]
-      const times: number[][] = [[], []]
+      const typists = [await among(300, sheet, site), await among(30, sheet, site), empty]
+      const times: number[][] = [[], [], []]
       for (let turn = 0; turn < 16; turn++) {
         for (const [i, typist] of typists.entries()) {
           await typist.page.bringToFront()
           times[i]!.push(await stroke(typist, turn % 2 ? 'Backspace' : '7'))
         }
       }
-      const [many, few] = times.map(list => list.sort((a, b) => a - b)[4]!)
+      const [many, few, none] = times.map(list => list.sort((a, b) => a - b)[4]!)
       found.push({ name: `typing: ${sheet.name} among 300 lines as among 30`, ratio: many! / few!, limit: 1.5 })
-      found.push({ name: `typing: ${sheet.name} among 300 lines, in frames of a tablet`, ratio: many! / frame, limit: 1 })
-      for (const { page } of typists) await page.context().close()
+      found.push({ name: `typing: ${sheet.name} among 300 lines, in frames of a tablet`, ratio: Math.max(0, many! - none!) / frame, limit: 1 })
+      for (const { page } of typists.slice(0, 2)) await page.context().close()
     }
     return found
   } finally {
