@@ -81,7 +81,7 @@ test('a count proposes what fills the shelf, of OEM parts whole cases that the s
   expect([await order('500'), await words('[data-line="2"] .notes')]).toEqual(['0', 'sells about 5.5 a call — a case of 12 is 2 calls of stock'])
   await box('500', 'count').fill('5')
   expect([await order('500'), await row('500').locator('.notes').innerText()]).toEqual(['12', ''])
-  expect(await words('.totals .figures')).toBe('3 of 3 counted 17 items to order 3 lines $106.25 sale $100.00 without spiffs')
+  expect(await words('#v-sheet .figures')).toBe('3 of 3 counted 17 items to order 3 lines $106.25 sale $100.00 without spiffs')
   await box('500', 'order').fill('20')
   await box('500', 'order').blur()
   expect([await order('500'), await said()]).toEqual(['24', '500 is OEM — ordered in whole cases, so 20 became 24 (2 × 12).'])
