@@ -14,6 +14,8 @@ export default defineConfig({
         test: {
           name: 'pages', include: ['tests/pages/**/*.test.ts'], globalSetup: 'tests/pages/setup.ts',
           testTimeout: 90_000, hookTimeout: 180_000,
+          // A file, its backend and its browser keep one and a half cores busy. A limit of its own asks for a group of its own.
+          maxWorkers: '50%', sequence: { groupOrder: 1 },
         },
       },
     ],

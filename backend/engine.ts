@@ -121,11 +121,13 @@ async function wake({ dataDir, from }: Pick<EngineOptions, 'dataDir' | 'from'>):
     const before = stopped.get(lite)
     if (before) throw before
     const answers = await send(...message)
-    const last = answers.find(answer => answer.name === 'error' && 'severity' in answer && answer.severity === 'PANIC')
-    if (!last) return answers
-    stopped.set(lite, last as unknown as Error)
+    const error = answers.find(answer => answer.name === 'error') as unknown as pg.DatabaseError | undefined
+    // Nobody but the limit of time cancels anything here.
+    if (error?.code === '57014') error.message = 'canceling statement due to statement timeout'
+    if (error?.severity !== 'PANIC') return answers
+    stopped.set(lite, error)
     release()
-    throw last as unknown as Error
+    throw error
   }
   return lite
 }

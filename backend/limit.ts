@@ -31,7 +31,9 @@ const isOver = () => {
 function watch(): Worker {
   // The next statement may have begun by the time that this is heard.
   Object.assign(globalThis, { stopStatement: () => { if (isOver()) stop() } })
-  const worker = new Worker(watcher, { eval: true, workerData: due })
+  const worker = new Worker(watcher, { eval: true, workerData: due, execArgv: [] })
+  // A Node without a debugger goes on without a limit.
+  worker.on('error', error => console.warn(`Long statements are not ended: ${error.message}`))
   worker.unref()
   return worker
 }

@@ -5,6 +5,7 @@ import { createServer } from 'node:net'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { install } from './install.ts'
 
 const isRoot = process.getuid?.() === 0
 
@@ -21,16 +22,12 @@ const freePort = () => new Promise<number>(found => {
   })
 })
 
+/** Installs Postgres where it is missing and can be installed. */
+export const readyPostgres = () => !!binaries() || install('postgresql')
+
 /** Answers the server's address and how to stop it; null where there is no Postgres and none can be installed. */
 export async function startPostgres(): Promise<{ url: string, stop: () => void } | null> {
-  if (!binaries() && isRoot && existsSync('/usr/bin/apt-get')) {
-    try {
-      execFileSync('apt-get', ['update', '-qq'], { stdio: 'inherit' })
-      execFileSync('apt-get', ['install', '-y', '-qq', '--no-install-recommends', 'postgresql'], { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } })
-    } catch {
-      return null
-    }
-  }
+  readyPostgres()
   const bin = binaries()
   if (!bin) return null
   const folder = mkdtempSync(join(tmpdir(), 'fieldhand-postgres-'))

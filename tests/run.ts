@@ -3,7 +3,8 @@ import { spawnSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, relative } from 'node:path'
-import { startPostgres } from './postgres.ts'
+import { readyChromium } from './pages/browser.ts'
+import { readyPostgres, startPostgres } from './postgres.ts'
 
 const root = join(import.meta.dirname, '..')
 const out = mkdtempSync(join(tmpdir(), 'fieldhand-tests-'))
@@ -21,7 +22,7 @@ function check(what: string, program: string, args: string[]): void {
 interface Report {
   numPassedTests: number
   numFailedTests: number
-  testResults: { name: string, status: string, assertionResults: { status: string }[] }[]
+  testResults: { name: string, status: string, startTime: number, endTime: number, assertionResults: { status: string }[] }[]
 }
 
 interface Outcome { good: boolean, passed: number, failed: number, files: { path: string, passed: number }[] }
@@ -33,6 +34,9 @@ function vitest(projects: string[], env: NodeJS.ProcessEnv, files: string[], ...
   const good = run('vitest', ['run', ...files, ...projects.flatMap(name => ['--project', name]), '--reporter', 'default', '--reporter', 'json', '--outputFile.json', report, ...flags], env)
   if (!existsSync(report)) return { good: false, passed: 0, failed: 1, files: [] }
   const { numPassedTests: passed, numFailedTests, testResults } = JSON.parse(readFileSync(report, 'utf8')) as Report
+  const slowest = testResults.map(file => ({ path: relative(root, file.name), seconds: Math.round((file.endTime - file.startTime) / 1000) }))
+    .sort((a, b) => b.seconds - a.seconds).slice(0, 8)
+  console.log(`Longest: ${slowest.map(file => `${file.path} ${file.seconds} s`).join(', ')}`)
   return {
     good, passed,
     // A file that breaks before its first test fails the run without failing a test.
@@ -42,14 +46,14 @@ function vitest(projects: string[], env: NodeJS.ProcessEnv, files: string[], ...
   }
 }
 
-/** With a browser on every core a test may run out of time, so files that fail go once more by themselves. What is broken fails again. */
+/** On a busy machine a test may run out of time, so files that fail go once more by themselves. What is broken fails again. */
 function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): void {
   console.log(`\n${what}`)
   let outcome = vitest(projects, env, [])
   if (!outcome.good) {
     const { files, passed } = outcome
     console.log(`\nOnce more, one at a time: ${files.map(file => file.path).join(', ') || 'everything'}`)
-    const again = vitest(projects, env, files.map(file => file.path), '--maxWorkers', '1')
+    const again = vitest(projects, env, files.map(file => file.path), '--no-file-parallelism')
     const kept = files.length ? passed - files.reduce((sum, file) => sum + file.passed, 0) : 0
     outcome = { ...again, passed: kept + again.passed }
   }
@@ -57,6 +61,8 @@ function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): v
   count.failed += outcome.failed
 }
 
+readyChromium()
+readyPostgres()
 check('types', 'tsc', ['--noEmit'])
 check('lint', 'oxlint', ['--type-aware', '--deny-warnings'])
 check('the client’s types are those of the migrations', 'tsx', ['backend/types.ts', '--check'])

@@ -1,8 +1,8 @@
 // A button that opens a menu of the acts a page is not there for. Without anything in it, it does not show.
 import { $ } from '../theme/index.ts'
 
-/** `wrap` holds the button and, behind it, the menu, whose entries may come and go. */
-export function moreMenu(wrap: string): void {
+/** `wrap` holds the button and, behind it, the menu, whose entries may come and go. Answers how to close it. */
+export function moreMenu(wrap: string): () => void {
   const [button, menu] = $(wrap).children as unknown as [HTMLButtonElement, HTMLElement]
   const open = (on: boolean) => {
     menu.hidden = !on
@@ -21,4 +21,5 @@ export function moreMenu(wrap: string): void {
   const follow = () => { $(wrap).hidden = [...menu.children].every(entry => (entry as HTMLElement).hidden) }
   new MutationObserver(follow).observe(menu, { subtree: true, attributeFilter: ['hidden'] })
   follow()
+  return () => open(false)
 }

@@ -79,8 +79,9 @@ test('a statement that runs too long is ended, and nobody waits for it', async (
     return client.query(sql)
   })
   const started = Date.now()
-  await expect(limited('select count(*) from generate_series(1, 100000000)')).rejects.toMatchObject({ code: '57014' })
-  await expect(limited('do $$ begin for i in 1..1000000000 loop end loop; end $$')).rejects.toMatchObject({ code: '57014' })
+  for (const sql of ['select count(*) from generate_series(1, 100000000)', 'do $$ begin for i in 1..1000000000 loop end loop; end $$']) {
+    await expect(limited(sql)).rejects.toMatchObject({ code: '57014', message: 'canceling statement due to statement timeout' })
+  }
   expect(Date.now() - started).toBeLessThan(8000)
   // What has no limit goes on for as long as it needs.
   expect(await backend.sql('select count(*)::int as n from generate_series(1, 2000000)')).toEqual([{ n: 2_000_000 }])

@@ -87,6 +87,8 @@ async function prepared(seeded: boolean): Promise<string> {
   try {
     await fill(engine)
     mkdirSync(cache, { recursive: true })
+    // Else every backend that starts from it repeats whatever happened since the last one.
+    await engine.pool.query('checkpoint')
     const draft = `${file}.${process.pid}`
     writeFileSync(draft, Buffer.from(await (await engine.dump!()).arrayBuffer()))
     renameSync(draft, file)

@@ -1,7 +1,7 @@
 // What the import page takes for 5,000 products on five price lists, against the same rows sent from the same page in one request a table.
 import { build } from 'vite'
 import { aDistributor, type Row } from '../backend/make.ts'
-import { testSite } from '../pages/kit.ts'
+import { keep, loginOf, testSite } from '../pages/kit.ts'
 import { masterHeadings, workbook } from '../pages/workbook.ts'
 
 /** In the order in which their rows lean on each other. */
@@ -22,7 +22,7 @@ export async function benchImport(only: string): Promise<{ name: string, ratio: 
     const { id: distributor_id } = await aDistributor(backend)
     const admin = await backend.login({ role: 'distributor_admin', distributor_id })
     const device = await site.device()
-    await site.signIn(device, admin)
+    await keep(device, loginOf(admin))
 
     const page = await device.newPage()
 

@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aTerritory } from '../backend/make.ts'
-import { testSite, type TestSite } from '../pages/kit.ts'
+import { keep, loginOf, testSite, type TestSite } from '../pages/kit.ts'
 
 /** What a rep does there. Each act runs in the page, and ends when what it asked for is laid out. */
 const acts = {
@@ -30,8 +30,8 @@ async function listOf(stores: number, { backend, ...site }: TestSite): Promise<P
   await backend.sql(`insert into accounts (distributor_id, territory_id, name)
     select $1, $2, 'Store ' || lpad(n::text, 4, '0') from generate_series(1, $3::integer) n`, [id, territory.id, stores])
   const device = await site.device()
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-  await site.signIn(device, await backend.login({ role: 'distributor_admin', distributor_id: String(id) }))
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: String(id) })
+  await keep(device, { ...loginOf(admin), 'rn.motion': 'off' })
   const page = await device.newPage()
   await page.goto(`accounts.html?t=${territory.id}`)
   await page.getByText('No call is overdue.').waitFor()

@@ -1,43 +1,27 @@
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
-import { refusing, type Way } from './line.ts'
+import { frame } from './frame.ts'
+import { settles, tablet } from './kit.ts'
+import { gate, losing, refusing } from './line.ts'
 
-let site: TestSite
+const { site, open: openPage } = frame()
 let territory: Row
 let admin: Login
-let device: BrowserContext
-let trouble: string[]
 
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 beforeEach(async () => {
   const { id: distributor_id } = await aDistributor(site.backend)
   territory = await aTerritory(site.backend, String(distributor_id), { name: '12' })
   admin = await site.backend.login({ role: 'distributor_admin', distributor_id: String(distributor_id), name: 'Ann' })
 })
-afterEach(async () => {
-  site.line.by()
-  await device.close()
-  expect(trouble).toEqual([])
-})
 
 async function open(who = admin, more = '', options = {}): Promise<Page> {
-  device = await site.device(options)
-  await device.clock.setFixedTime('2026-09-25T10:00:00-06:00')
-  await site.signIn(device, who)
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-  trouble = []
-  return another(more)
+  return listed(await openPage(`accounts.html?t=${territory.id}${more}`, { who, now: '2026-09-25T10:00', ...options }))
 }
-
 /** One more tab of the same device. */
-async function another(more = ''): Promise<Page> {
-  const page = await device.newPage()
-  trouble.push(...troubleOn(page))
-  await page.goto(`accounts.html?t=${territory.id}${more}`)
+const another = async (page: Page) => listed(await openPage(`accounts.html?t=${territory.id}`, page.context()))
+async function listed(page: Page): Promise<Page> {
   await page.locator('#v-list.on').waitFor()
   return page
 }
@@ -57,12 +41,6 @@ const text = (page: Page, selector: string) => page.locator(selector).first().in
 const texts = (page: Page, selector: string) => page.locator(selector).allInnerTexts().then(all => all.map(plain))
 const rows = '#accountList [data-id]'
 const names = (page: Page) => texts(page, `${rows} a[href^=accounts]`)
-
-/** Writes to a table arrive, and their answers are lost. A browser may send them once more by itself. */
-const losing = (table: string): Way => async (call, pass) => {
-  const answer = await pass()
-  return call.method === 'POST' && call.path.startsWith(`/rest/v1/${table}`) ? undefined : answer
-}
 
 describe('the list', () => {
   test('shows whose call is overdue and what was begun, in any order', async () => {
@@ -129,7 +107,7 @@ describe('the list', () => {
   test('takes in an account of no territory, once however many claim it', async () => {
     await aRow(site.backend, 'accounts', { ...ours(), name: 'Prairie Pass' })
     const page = await open()
-    const other = await another()
+    const other = await another(page)
     await page.getByText('Move into territory 12').click()
     await settles(() => names(page)).toEqual(['Prairie Pass'])
     expect(await page.locator('#orphans').isVisible()).toBe(false)
@@ -182,7 +160,7 @@ test('a type for all fills blanks only, also those that another tab has filled s
   for (const name of ['Acme', 'Birch']) await store(name, { account_no: name })
   for (const name of ['Cedar', 'Dogwood']) await store(name)
   const page = await open()
-  const other = await another()
+  const other = await another(page)
   expect(await text(page, '#untyped')).toContain('4 accounts in this territory')
   await site.backend.sql(`update rn_account_settings set account_type_id = (select id from rn_account_types t where t.distributor_id = $1 and name = 'Independent')
     where account_no = 'Acme' and distributor_id = $1`, [territory.distributor_id])
@@ -242,10 +220,9 @@ describe('a new account', () => {
   test('takes no keys that it would not write', async () => {
     const page = await open()
     await begin(page, 'Gray Nissan')
-    let go = () => {}
-    const held = new Promise<void>(done => { go = done })
+    const answer = gate()
     site.line.by(async (call, pass) => {
-      if (call.method === 'POST' && call.path.startsWith('/rest/v1/accounts')) await held
+      if (call.method === 'POST' && call.path.startsWith('/rest/v1/accounts')) await answer.opened
       return pass()
     })
     await page.locator('#m_phone').focus()
@@ -254,14 +231,14 @@ describe('a new account', () => {
     await page.keyboard.type('555')
     await page.evaluate(() => window.navigation.back().finished)
     expect([await page.locator('#m_phone').inputValue(), await page.locator('#v-new').isVisible()]).toEqual(['', true])
-    go()
+    answer.open()
     await settles(() => text(page, '#v-detail h1')).toBe('Gray Nissan')
     expect(await page.locator('#f_phone').inputValue()).toBe('')
   })
 
   test('is asked for by a rep, once for a name however often the answer is lost', async () => {
     const page = await open(await aRep())
-    const other = await another()
+    const other = await another(page)
     await begin(page, 'Gray Nissan')
     expect(await text(page, '#create')).toBe('Send for approval')
     await page.locator('#m_people [data-column=email]').nth(1).fill('parts@gray.example')

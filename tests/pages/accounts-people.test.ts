@@ -1,29 +1,21 @@
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
 import { refusing } from './line.ts'
 
-let site: TestSite
+const { site, open: openPage } = frame()
 let territory: Row
 let acme: Row
 let rep: Login
-let device: BrowserContext
-let trouble: string[]
 
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 beforeEach(async () => {
   const { id: distributor_id } = await aDistributor(site.backend)
   territory = await aTerritory(site.backend, String(distributor_id), { name: '12' })
   rep = await site.backend.login({ role: 'fieldhand', distributor_id: territory.distributor_id, territory_id: territory.id, name: 'Rae' })
   acme = await aStore(site.backend, territory, { name: 'Acme Motors' })
-})
-afterEach(async () => {
-  site.line.by()
-  await device.close()
-  expect(trouble).toEqual([])
 })
 
 const add = (table: string, values: Row) => aRow(site.backend, table, { distributor_id: territory.distributor_id, account_id: acme.id, ...values })
@@ -31,18 +23,9 @@ const aPerson = (name: string, kind = 'advisor', values: Row = {}) => add('rn_ac
 const people = (columns = 'name, kind') => site.backend.sql(`select ${columns} from rn_account_employees where account_id = $1 order by sort, name`, [acme.id])
   .then(rows => rows.map(row => Object.values(row).join(' ')))
 
-async function open(card = 'cardPeople', who = rep): Promise<Page> {
-  device = await site.device()
-  await site.signIn(device, who)
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-  trouble = []
-  return another(card)
-}
-/** One more tab of the same device. */
-async function another(card = 'cardPeople'): Promise<Page> {
-  const page = await device.newPage()
-  trouble.push(...troubleOn(page))
-  await page.goto(`accounts.html?a=${acme.id}`)
+/** The account with one of its cards unfolded, on a device of the rep's own or as one more tab. */
+async function open(card = 'cardPeople', on: Parameters<typeof openPage>[1] = { who: rep }): Promise<Page> {
+  const page = await openPage(`accounts.html?a=${acme.id}`, on)
   await page.locator('#v-detail.on').waitFor()
   await page.locator(`#${card} h2`).click()
   return page
@@ -90,7 +73,8 @@ describe('the people of a store', () => {
 
   test('are saved from two tabs, each its own change', async () => {
     await aPerson('Lyle', 'advisor', { phone: '1', email: 'lyle@example.com' })
-    const [one, other] = [await open(), await another()]
+    const one = await open()
+    const other = await open('cardPeople', one.context())
     await (await lineOf(one, 'Lyle')).locator('[data-column=phone]').fill('2')
     await (await lineOf(other, 'Lyle')).locator('[data-column=employee_id]').fill('77')
     expect([await save(one), await save(other)]).toEqual(['Saved.', 'Saved.'])

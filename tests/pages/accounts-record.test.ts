@@ -1,20 +1,17 @@
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
-import { refusing } from './line.ts'
+import { frame } from './frame.ts'
+import { settles, tablet } from './kit.ts'
+import { gate, holding, losing, refusing } from './line.ts'
 
-let site: TestSite
+const { site, open: openPage } = frame()
 let territory: Row
 let acme: Row
 let birch: Row
 let admin: Login
-let device: BrowserContext
-let trouble: string[]
 
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 beforeEach(async () => {
   const { id: distributor_id } = await aDistributor(site.backend)
   territory = await aTerritory(site.backend, String(distributor_id), { name: '12' })
@@ -22,12 +19,6 @@ beforeEach(async () => {
   acme = await aStore(site.backend, territory, { name: 'Acme Motors' })
   birch = await aStore(site.backend, territory, { name: 'Birch Auto' })
   await add('rn_account_settings', { terms: 'Net 30', phone: '555 0100', markup: 0.67 })
-})
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
-  expect(trouble).toEqual([])
 })
 
 const add = (table: string, values: Row, account = acme) =>
@@ -38,13 +29,7 @@ const settings = (columns: string) => one(`select ${columns} from rn_account_set
 const contacts = () => site.backend.sql('select name from rn_account_contacts where account_id = $1 order by sort, name', [acme.id]).then(rows => rows.map(({ name }) => name))
 
 async function open(who = admin, address = `a=${acme.id}`, options = {}): Promise<Page> {
-  device = await site.device(options)
-  await device.clock.setFixedTime('2026-09-25T10:00:00-06:00')
-  await site.signIn(device, who)
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-  const page = await device.newPage()
-  trouble = troubleOn(page)
-  await page.goto(`accounts.html?t=${territory.id}&${address}`)
+  const page = await openPage(`accounts.html?t=${territory.id}&${address}`, { who, now: '2026-09-25T10:00', ...options })
   await page.locator(address ? '#v-detail.on' : '#v-list.on').waitFor()
   return page
 }
@@ -74,22 +59,6 @@ const answer = async (page: Page, button: 'Keep editing' | 'Discard' | 'Save') =
   await question(page).getByRole('button', { name: button, exact: true }).click()
   await question(page).waitFor({ state: 'hidden' })
 }
-
-/** Holds every write up until it is opened. */
-function hold(): () => void {
-  let open = () => {}
-  const opened = new Promise<void>(done => { open = done })
-  site.line.by(async ({ method }, pass) => {
-    if (method !== 'GET' && method !== 'OPTIONS') await opened
-    return pass()
-  })
-  return open
-}
-/** Such writes are carried out and their answers lost, until the line is free again. */
-const lose = (method: string, table: string) => site.line.by(async (call, pass) => {
-  const reply = await pass()
-  return call.method === method && call.path.startsWith(`/rest/v1/${table}`) ? undefined : reply
-})
 
 describe('a save', () => {
   test('writes what was typed here, and leaves what others made of the rest meanwhile', async () => {
@@ -121,12 +90,13 @@ describe('a save', () => {
   test('keeps what is typed while it runs, as unsaved', async () => {
     const page = await open()
     await type(page, { phone: '555 0111' })
-    const letGo = hold()
+    const writes = gate()
+    site.line.by(holding(writes))
     await page.locator('#cardSettings .saveDetail').click()
     await settles(() => said(page)).toBe('Saving…')
     await page.locator('#f_people [data-column=name]').first().fill('Dana')
     await page.locator('#f_phone').fill('555 0112')
-    letGo()
+    writes.open()
     await settles(() => said(page)).toBe('Unsaved changes')
     expect(await settings('phone')).toEqual(['555 0111'])
     expect(await page.locator('#f_people [data-column=name]').first().inputValue()).toBe('Dana')
@@ -144,7 +114,7 @@ describe('a save', () => {
       expect(await save(page)).toBe(`This account's ${what} could not be read, so nothing was saved. Try again when you are back in signal.`)
       site.line.by()
       expect(await save(page)).toBe('Saved.')
-      await device.close()
+      await page.context().close()
     }
     expect([await settings('phone, terms'), await contacts()]).toEqual([['catalogue', 'Net 30'], ['Olga']])
   })
@@ -156,8 +126,7 @@ describe('a save', () => {
       await page.locator('#f_people [data-add]').click()
       await page.locator('#f_people [data-column=role_label]').last().fill('Owner')
       await page.locator('#f_people [data-column=name]').last().fill(what)
-      if (what === 'lost') lose('POST', 'rn_account_contacts')
-      else site.line.by(refusing('rn_account_contacts', 'POST'))
+      site.line.by(what === 'lost' ? losing('rn_account_contacts') : refusing('rn_account_contacts', 'POST'))
       expect(await save(page)).toBe(`Settings saved, but the people failed: ${what === 'lost' ? 'No signal' : 'out of order'}`)
       site.line.by()
       expect(await settings('phone')).toEqual([what])
@@ -168,7 +137,7 @@ describe('a save', () => {
     await page.locator('#f_people [data-add]').click()
     await page.locator('#f_people [data-column=role_label]').last().fill('Owner')
     await page.locator('#f_people [data-column=name]').last().fill('Gone')
-    lose('POST', 'rn_account_contacts')
+    site.line.by(losing('rn_account_contacts'))
     await save(page)
     site.line.by()
     await page.locator('#f_people [data-remove]').last().click()
@@ -184,7 +153,7 @@ test('terms that a rep may not change are asked for, corrected and withdrawn', a
   const page = await open(await aRep())
   const requests = () => one(`select string_agg(new_terms, ',') from rn_term_changes where account_id = $1`)
   await type(page, { terms: 'COD', phone: '1' })
-  lose('POST', 'rn_term_changes')
+  site.line.by(losing('rn_term_changes'))
   expect(await save(page)).toBe('Settings saved, but the terms change could NOT be sent for approval: No signal')
   site.line.by()
   expect(await save(page)).toBe('Saved. Terms change to COD sent for approval — the account keeps Net 30 until it is approved.')
@@ -392,18 +361,17 @@ describe('deleting', () => {
     expect(await page.locator('#removeOk').isDisabled()).toBe(true)
 
     // The slower answer belongs to a choice that no longer stands there.
-    let letGo = () => {}
-    const held = new Promise<void>(done => { letGo = done })
+    const late = gate()
     site.line.by(async ({ path }, pass) => {
-      if (path.includes(String(birch.id))) await held
+      if (path.includes(String(birch.id))) await late.opened
       return pass()
     })
     await choose(birch)
     await choose(cedar)
     await settles(() => text(page, '#proof')).toMatch(/^Not a duplicate/)
-    const late = page.waitForResponse(response => response.url().includes(String(birch.id)))
-    letGo()
-    await (await late).finished()
+    const answered = page.waitForResponse(response => response.url().includes(String(birch.id)))
+    late.open()
+    await (await answered).finished()
     expect(await page.locator('#removeOk').isDisabled()).toBe(true)
 
     await choose(birch)

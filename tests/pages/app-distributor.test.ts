@@ -1,21 +1,15 @@
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory } from '../backend/make.ts'
-import { copied, settles as soon, testSite, troubleOn, type TestSite } from './kit.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, type Device } from './frame.ts'
+import { copied, settles as soon, stopTime } from './kit.ts'
 import { refusing } from './line.ts'
 
-type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
-
-let site: TestSite
+const { site, open: openPage } = frame()
 let marsh: { id: string, t01: Row, t05: Row, t12: Row, alder: Row, ann: Login, sam: Login, rae: Login }
-let device: BrowserContext
-let trouble: string[]
 
 const approvals = ['approve_special_order', 'approve_time_off', 'approve_new_account', 'approve_term_change', 'approve_login_request']
-
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 
 beforeEach(async () => {
   const { backend } = site
@@ -28,24 +22,13 @@ beforeEach(async () => {
     id, t01, t05, t12, alder: await aStore(backend, t12, { name: 'Alder Ford' }),
     ann: await login('distributor_admin', 'Ann'), sam: await login('sales_manager', 'Sam', { territory_id: t05.id }), rae: await login('fieldhand', 'Rae', { territory_id: t12.id }),
   }
-  device = await site.device()
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-})
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
-  expect(trouble).toEqual([])
 })
 
 const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, values)
 const settings = async () => (await sql('select * from rn_distributor_settings where distributor_id = $1', marsh.id))[0]!
 
-async function open(who: Login, view: string): Promise<Page> {
-  await site.signIn(device, who)
-  const page = await device.newPage()
-  trouble = troubleOn(page)
-  await page.goto(`app.html?v=${view}`)
+async function open(who: Login, view: string, options?: Device): Promise<Page> {
+  const page = await openPage(`app.html?v=${view}`, { who, ...options })
   await page.locator(`#v-${view}.on`).waitFor()
   return page
 }
@@ -75,8 +58,7 @@ describe('the distributor’s settings', () => {
     await page.goto('app.html')
     await soon(() => page.locator('#su_prefix').inputValue()).toBe('VOD')
     // The message stands only until the page reloads.
-    await page.clock.install({ time: '2026-09-25T08:00:00-06:00' })
-    await page.clock.pauseAt('2026-09-25T09:00:00-06:00')
+    await stopTime(page)
     await press(page, 'Set it up')
     await soon(() => says(page, 'su_msg')).toMatch(/^Set up\. Documents will be numbered VOD-000001 onward; \d+ role permissions granted\. Reloading…$/)
     const reloaded = page.waitForEvent('load')
@@ -220,11 +202,10 @@ describe('what the distributor tells others', () => {
 
   test('a notice goes on the calendars, is changed and taken off', async () => {
     const event = (title: string, to_date: string, more: object = {}) => aRow(site.backend, 'rn_calendar_events', { distributor_id: marsh.id, title, from_date: '2026-01-05', to_date, ...more })
-    await device.clock.setFixedTime('2026-09-25T08:00:00-06:00')
     await event('Gone', '2026-08-25')
     await event('Lately', '2026-09-24', { territory_ids: [marsh.t12.id, marsh.t01.id] })
     await event('Weekly', '2026-01-05', { repeat: 'weekly' })
-    const page = await open(marsh.ann, 'orgcal')
+    const page = await open(marsh.ann, 'orgcal', { now: '2026-09-25T08:00' })
     const rows = page.locator('#noticeRows tr')
     await soon(() => rows.count()).toBe(2)
     expect([await rows.nth(0).locator('td').nth(2).textContent(), await rows.locator('b').allTextContents(), await page.locator('#noticeRows .past').count()]).toEqual(['01, 12', ['Lately', 'Weekly'], 1])
@@ -330,8 +311,7 @@ describe('requests', () => {
     const request = await ask('rn_account_requests', marsh.rae, json(asked))
     await ask('rn_account_requests', marsh.sam, json({ ...asked, name: 'fern  AUTO', territory_id: marsh.t05.id }))
     const page = await open(marsh.ann, 'orgreq')
-    const other = await device.newPage()
-    await other.goto('app.html?v=orgreq')
+    const other = await openPage('app.html?v=orgreq', page.context())
     await row(other, '12 Fern Auto').waitFor()
 
     // The account is made with its settings and people, and then the line is gone.

@@ -1,19 +1,13 @@
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
-import { copied, settles as soon, testSite, troubleOn, type TestSite } from './kit.ts'
-import { refusing } from './line.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { frame, type Device } from './frame.ts'
+import { copied, settles as soon } from './kit.ts'
+import { gate, losing, refusing } from './line.ts'
 
-type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
-
-let site: TestSite
+const { site, open: openPage } = frame()
 let marsh: { distributor: string, t01: Row, t05: Row, t12: Row, admin: Login, sam: Login, rae: Login, alder: Row }
-let device: BrowserContext
-let trouble: string[]
-
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 
 beforeEach(async () => {
   const { backend } = site
@@ -37,22 +31,12 @@ beforeEach(async () => {
     admin: await login('distributor_admin', 'Ann'), sam: await login('sales_manager', 'Sam'), rae: await login('fieldhand', 'Rae', { territory_id: t12.id }),
     alder: await aStore(backend, t12, { name: 'Alder Ford' }),
   }
-  device = await site.device()
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-})
-afterEach(async () => {
-  site.line.by()
-  await device.close()
-  expect(trouble).toEqual([])
 })
 
 const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, values)
 
-async function open(who: Login, view: string): Promise<Page> {
-  await site.signIn(device, who)
-  const page = await device.newPage()
-  trouble = troubleOn(page)
-  await page.goto(`app.html?v=${view}`)
+async function open(who: Login, view: string, options?: Device): Promise<Page> {
+  const page = await openPage(`app.html?v=${view}`, { who, ...options })
   await page.locator(`#v-${view}.on`).waitFor()
   return page
 }
@@ -69,14 +53,6 @@ async function manage(page: Page, territory: Row): Promise<void> {
 const saved = (page: Page) => page.locator('#mEdit.on').waitFor({ state: 'hidden' })
 
 const refuse = (table: string, method?: string) => site.line.by(refusing(table, method))
-
-/** From now on the backend does what is sent there, and its answers are lost. */
-function loseAnswers(path: string): void {
-  site.line.by(async (call, pass) => {
-    const reply = await pass()
-    return call.method === 'POST' && call.path.startsWith(path) ? undefined : reply
-  })
-}
 
 describe('a territory', () => {
   test('is managed: price lists, delivery, salesperson and reps, each written only where it changed', async () => {
@@ -152,11 +128,10 @@ describe('a territory', () => {
     const page = await open(marsh.admin, 'orgterr')
     await copied(page)
     // While the organisation is read, the answer about the person's own profile is lost.
-    let begin = () => {}
-    const begun = new Promise<void>(done => { begin = done })
+    const begun = gate()
     site.line.by(async ({ path }, pass) => {
-      if (path.startsWith('/rest/v1/profiles?select=*')) return begun.then(() => undefined)
-      if (path.startsWith('/rest/v1/territories')) begin()
+      if (path.startsWith('/rest/v1/profiles?select=*')) return begun.opened.then(() => undefined)
+      if (path.startsWith('/rest/v1/territories')) begun.open()
       if (path.startsWith('/rest/v1/accounts')) await page.waitForFunction(() => window.RN_DATA!.fromCache)
       return pass()
     })
@@ -168,13 +143,12 @@ describe('a territory', () => {
 
   test('whose buttons are pressed twice is not left for its Home', async () => {
     const page = await open(marsh.admin, 'orgterr')
-    let answer = () => {}
-    const held = new Promise<void>(done => { answer = done })
-    site.line.by(async (_, pass) => held.then(pass))
+    const answer = gate()
+    site.line.by(async (_, pass) => answer.opened.then(pass))
     for (const name of ['Make mine', 'Manage']) await rowOf(page, marsh.t12).getByRole('button', { name }).dblclick()
     // The tabs would lead to the territory at once.
     expect(await page.locator('nav a[href*="t="]').count()).toBe(0)
-    answer()
+    answer.open()
   })
 
   test('is made with its van and its throw-away account, also when the first answer was lost; and deleted while it is empty', async () => {
@@ -185,10 +159,10 @@ describe('a territory', () => {
     await press(page, 'Create', '#mNewTerr')
     expect(await says(page, 'ntMsg')).toBe('A territory called "12" already exists.')
     await page.locator('#ntName').fill(' 32 ')
-    loseAnswers('/rest/v1/territories')
+    site.line.by(losing('territories'))
     await press(page, 'Create', '#mNewTerr')
     await soon(() => says(page, 'ntMsg')).toBe('Failed: No signal')
-    loseAnswers('/rest/v1/accounts')
+    site.line.by(losing('accounts'))
     await page.locator('#ntName').press('Enter')
     await soon(() => says(page, 'terrSub')).toMatch(/^Created 32\. Not created: 32 Throw-away — /)
 
@@ -262,7 +236,7 @@ describe('a territory', () => {
     expect(error).toBeNull()
 
     // Whatever becomes of the answers, the list tells who is there.
-    loseAnswers('/functions/v1/admin-users')
+    site.line.by(losing('admin-users'))
     await press(page, 'Delete the login of joy@marsh.example')
     await press(page, 'Delete', '#mConfirm')
     await tick(page, /joy@marsh\.example/).waitFor({ state: 'detached' })
@@ -284,13 +258,13 @@ describe('logins', () => {
     await aRow(site.backend, 'role_assignments', {
       person_id: sam.id, role: 'sales_manager', scope_kind: 'territory', scope_id: t01.id, distributor_id: distributor, starts_on: '2026-01-01',
     })
-    await device.clock.install({ time: new Date(`${new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })}T20:00:00-06:00`) })
-    const page = await open(admin, 'orgusers')
+    const today = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
+    const page = await open(admin, 'orgusers', { now: `${today}T20:00` })
     await press(page, 'Expand all')
     await press(page, 'Manage', '#userTree .node:has-text("Management") .person')
     await tick(page, 'Territory 01').uncheck()
     for (const name of ['05', '12']) await tick(page, `Territory ${name}`).check()
-    loseAnswers('/rest/v1/role_assignments')
+    site.line.by(losing('role_assignments'))
     await press(page, 'Save territories')
     await soon(() => says(page, 'u_covmsg')).toMatch(/^Could not add: /)
     site.line.by()
@@ -360,13 +334,13 @@ describe('logins', () => {
     await press(page, '+ Add a login')
     await page.locator('#u_role').selectOption('driver')
     await page.locator('#u_email').fill('dee@marsh.example')
-    loseAnswers('/functions/v1/admin-users')
+    site.line.by(losing('admin-users'))
     await press(page, 'Create login', '#mUser')
     await soon(() => says(page, 'u_msg')).toMatch(/^Created, but the answer with its password was lost\./)
     site.line.by()
     await press(page, 'Set new password')
     await soon(() => says(page, 'u_msg')).toMatch(/^Password is now /)
-    loseAnswers('/functions/v1/admin-users')
+    site.line.by(losing('admin-users'))
     await press(page, 'Delete login')
     await press(page, 'Delete', '#rnConfirm')
     await page.locator('#mUser.on').waitFor({ state: 'hidden' })

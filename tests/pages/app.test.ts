@@ -1,22 +1,17 @@
-import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan } from '../backend/make.ts'
-import { copied, givePassword, settles as soon, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { frame, type Device } from './frame.ts'
+import { copied, givePassword, settles as soon, tablet } from './kit.ts'
 
-type Row = Awaited<ReturnType<typeof aRow>>
-
-let site: TestSite
+const { site, open } = frame()
 let password: string
 let territories: Record<'01' | '05' | '12', Row>
 let alder: Row, birch: Row, cedar: Row
 let admin: Login, manager: Login, rep: Login, driver: Login, parts: Login, nobody: Login
 
-let device: BrowserContext
-let trouble: string[] = []
-
 beforeAll(async () => {
-  site = await testSite()
   const { backend } = site
   const { id: distributor_id } = await aDistributor(backend, { name: 'Marsh Supply' })
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'MS' })
@@ -39,28 +34,6 @@ beforeAll(async () => {
   nobody = await backend.login({})
   for (const who of [admin, manager, rep, driver, parts, nobody]) password = await givePassword(backend, who)
 })
-afterAll(() => site.stop())
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
-  expect(trouble).toEqual([])
-})
-
-/** Nothing slides from page to page. */
-const still = { 'rn.motion': 'off' }
-
-async function open(address = 'app.html', options?: BrowserContextOptions, stored: Record<string, string> = {}): Promise<Page> {
-  device = await site.device(options)
-  await device.addInitScript(items => {
-    if (!sessionStorage.getItem('begun')) for (const [key, value] of Object.entries(items)) localStorage.setItem(key, value)
-    sessionStorage.setItem('begun', '1')
-  }, stored)
-  const page = await device.newPage()
-  trouble = troubleOn(page)
-  await page.goto(address)
-  return page
-}
 
 async function signIn(page: Page, { email }: Login, typed = password): Promise<void> {
   await page.locator('#email').fill(email)
@@ -68,11 +41,7 @@ async function signIn(page: Page, { email }: Login, typed = password): Promise<v
   await page.locator('#pass').press('Enter')
 }
 
-const enter = async (who: Login, address?: string, options?: BrowserContextOptions, stored?: Record<string, string>) => {
-  const page = await open(address, options, stored)
-  await signIn(page, who)
-  return page
-}
+const enter = (who: Login, address = 'app.html', options: Device = {}) => open(address, { who, ...options })
 
 const query = (page: Page) => new URL(page.url()).search
 const heading = (page: Page) => page.locator('.view.on h1:visible, .view.on h2:visible, #noAccess h1').first().textContent()
@@ -82,7 +51,7 @@ const badges = async (page: Page, ...keys: string[]) => Promise.all(keys.map(key
 
 describe('coming in', () => {
   test('a person signs in, finds everything of theirs, and signs out', async () => {
-    const page = await open()
+    const page = await open('app.html')
     await signIn(page, admin, 'route 67')
     await soon(() => page.locator('#loginMsg').textContent()).toBe('Invalid login credentials')
     expect(await page.locator('#signin').isEnabled()).toBe(true)
@@ -133,7 +102,7 @@ describe('coming in', () => {
   })
 
   test('a store’s login is sent on, and Back does not return', async () => {
-    const page = await open('install.html', {}, still)
+    const page = await open('install.html')
     await page.goto('app.html')
     await signIn(page, parts)
     await page.waitForURL('**/history.html')
@@ -142,7 +111,7 @@ describe('coming in', () => {
   })
 
   test('nobody is stuck on a page that is not there', async () => {
-    const page = await open('app.html', {}, still)
+    const page = await open('app.html')
     await signIn(page, parts)
     await page.waitForURL('**/history.html')
     await page.goto('no-such-page.html')
@@ -232,7 +201,7 @@ describe('without signal', () => {
   })
 
   test('what opened without signal fills once that is back, Home also when somebody was elsewhere', async () => {
-    const page = await enter(admin, 'app.html', {}, still)
+    const page = await enter(admin)
     await soon(() => badges(page, 'orgterr', 'orgwh')).toEqual(['3 territories', 'nothing to deliver'])
     await copied(page)
     await site.line.cut()
@@ -269,9 +238,7 @@ describe('a territory’s day', () => {
     const visit = await aCall(backend, cedar, { visit_date: '2026-09-23', status: 'open' })
     await aDocument(backend, cedar, { visit_id: visit.id, status: 'ordered' })
 
-    const page = await open('app.html', tablet)
-    await page.clock.setFixedTime('2026-09-25T08:00:00-06:00')
-    await signIn(page, rep)
+    const page = await enter(rep, 'app.html', { now: '2026-09-25T08:00', ...tablet })
     await soon(() => heading(page)).toBe('Territory 12')
     expect(await page.locator('#homeSub').textContent()).toBe('3 accounts · 2 with account settings')
     expect(await at(page).locator('.head').innerText()).toContain('Friday, 09/25 · 2 calls planned')
@@ -310,7 +277,7 @@ describe('a territory’s day', () => {
   })
 
   test('an address leads to its territory, its view or its page, and one that names none leads home', async () => {
-    const page = await enter(admin, `app.html?t=${territories['12'].id}`, {}, still)
+    const page = await enter(admin, `app.html?t=${territories['12'].id}`)
     await soon(() => heading(page)).toBe('Territory 12')
     for (const address of ['?v=nothing', '?v=home', `?t=${alder.id}`]) {
       await page.goto(`app.html${address}`)
@@ -322,7 +289,7 @@ describe('a territory’s day', () => {
   })
 
   test('a rep who comes to a view of the distributor’s finds nothing in it, and her own Home behind it', async () => {
-    const page = await enter(rep, 'app.html?v=orgterr', {}, still)
+    const page = await enter(rep, 'app.html?v=orgterr')
     await page.locator('#v-orgterr.on').waitFor()
     expect(await page.locator('#terrRows tr').count()).toBe(0)
     await page.locator('#v-orgterr .orgBack').click()
@@ -337,7 +304,7 @@ describe('a territory’s day', () => {
       return pass()
     })
     const page = await enter(manager, `app.html?t=${territories['12'].id}`)
-    await soon(() => page.locator('.view.on h1').allTextContents()).toEqual(['Territory 12 — yours', 'Marsh Supply — every territory'])
+    await soon(() => page.locator('.view.on .top > :is(h1, h2)').allTextContents()).toEqual(['Territory 12 — yours', 'Marsh Supply — every territory'])
     expect(query(page)).toBe('')
     expect(await page.locator('.view.on #orgTiles .tile').count()).toBe(16)
     await soon(() => page.locator('#mineTiles [data-go=invoices] .badge').textContent()).toBe('2 unsigned')
@@ -376,7 +343,7 @@ describe('the person’s own settings', () => {
   })
 
   test('motion that was turned off by itself says so, and can be turned on again', async () => {
-    const page = await open('app.html?v=settings', {}, { 'rn.motion.boot': '2' })
+    const page = await open('app.html?v=settings', { moves: true, stored: { 'rn.motion.boot': '2' } })
     await signIn(page, rep)
     const says = () => page.locator('#motionMsg').textContent()
     await soon(says).toBe('Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. '

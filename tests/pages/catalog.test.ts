@@ -1,27 +1,18 @@
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
-import { barePage, copied, inPage, settles, tablet, testSite, troubleOn, type TestSite } from './kit.ts'
-import { refusing } from './line.ts'
+import { frame } from './frame.ts'
+import { barePage, copied, inPage, settles, tablet } from './kit.ts'
+import { gate, refusing } from './line.ts'
 
-let site: TestSite
+const { site, device, open: openPage } = frame()
 let distributor: string
 let admin: Login
-let device: BrowserContext
-let trouble: string[]
 
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 beforeEach(async () => {
   distributor = (await aDistributor(site.backend)).id
   admin = await site.backend.login({ role: 'distributor_admin', distributor_id: distributor, name: 'Ann' })
-})
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
-  expect(trouble).toEqual([])
 })
 
 const aProduct = (part_no: string, values = {}) => aRow(site.backend, 'rn_products', { distributor_id: distributor, part_no, ...values })
@@ -31,31 +22,17 @@ const aPrice = (list: { id?: string }, product: { id?: string }, price: number, 
 const stored = (part_no: string) => site.backend.sql('select * from rn_products where distributor_id = $1 and part_no = $2', [distributor, part_no]).then(([row]) => row!)
 
 async function open(who = admin, options = {}): Promise<Page> {
-  device = await site.device(options)
-  await device.clock.setFixedTime('2026-09-25T10:00:00-06:00')
-  await site.signIn(device, who)
-  await device.addInitScript(() => {
-    localStorage.setItem('rn.motion', 'off')
-    // What is said of a save goes by itself, however late somebody looks.
-    new MutationObserver(() => {
-      const words = document.getElementById('saveMsg')?.textContent
-      if (words) document.documentElement.dataset.said = words
-    }).observe(document, { childList: true, subtree: true })
-  })
-  const page = await device.newPage()
-  trouble = troubleOn(page)
-  await page.goto('catalog.html')
+  const on = await device({ who, now: '2026-09-25T10:00', ...options })
+  // What is said of a save goes by itself, however late somebody looks.
+  await on.addInitScript(() => new MutationObserver(() => {
+    const words = document.getElementById('saveMsg')?.textContent
+    if (words) document.documentElement.dataset.said = words
+  }).observe(document, { childList: true, subtree: true }))
+  const page = await openPage('catalog.html', on)
   await settles(() => text(page, '#count')).toMatch(/kits/)
   return page
 }
 const pricesCame = (page: Page) => settles(() => text(page, '#count')).not.toMatch(/prices/)
-
-/** Holds calls up until it is opened. */
-function gate(): { open: () => void, opened: Promise<void> } {
-  let open = () => {}
-  const opened = new Promise<void>(done => { open = done })
-  return { open, opened }
-}
 
 const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(words => words.replace(/\s+/g, ' ').trim())
 const texts = (page: Page, selector: string) => page.locator(selector).allInnerTexts().then(all => all.map(words => words.replace(/\s+/g, ' ').trim()))
@@ -301,7 +278,7 @@ describe('prices', () => {
     expect(await text(page, '#prices h3')).toBe('Price on 1 of 2 sheets')
     expect(await texts(page, '#prices .line')).toEqual(['Fleet · not on this sheet', 'Standard · from 2026-09-26 · manual'])
 
-    await device.clock.setFixedTime('2026-09-26T10:00:00-06:00')
+    await page.clock.setSystemTime('2026-09-26T10:00:00-06:00')
     await page.reload()
     await settles(() => text(page, '#count')).toBe('1 of 1 — 0 kits')
     await page.locator('#listFilter').selectOption('Standard')
@@ -558,10 +535,7 @@ test('thousands of products are listed, searched and walked like a few', async (
 describe('a special order', () => {
   async function bare(): Promise<{ page: Page, store: string }> {
     const store = await aStore(site.backend, await aTerritory(site.backend, distributor), { name: 'Alder Ford' })
-    device = await site.device()
-    await site.signIn(device, admin)
-    const page = await barePage(site, device)
-    trouble = troubleOn(page)
+    const page = await barePage(site, await device({ who: admin }))
     return { page, store: String(store.id) }
   }
   const raise = (page: Page, store: string, part_no: string, rest = {}) => inPage(page, async ({ client, session }, given) => {

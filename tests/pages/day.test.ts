@@ -79,12 +79,12 @@ async function call(page: Page, i: number): Promise<void> {
 }
 
 async function signOnline(page: Page): Promise<void> {
-  await page.waitForURL(/invoice\.html/)
+  await page.waitForURL(/\/invoice\.html/)
   await page.locator('#signDoc').click()
   await page.locator('#mSign.on').waitFor()
   await draw(page, '#signPad')
   await page.locator('#signSubmit').click()
-  await page.waitForURL(/visit\.html/)
+  await page.waitForURL(/\/visit\.html/)
 }
 
 async function signBelow(page: Page): Promise<void> {

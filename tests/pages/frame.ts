@@ -59,7 +59,8 @@ export function frame(): Frame {
   async function device({ who, now, stopped, stored, moves, ...options }: Device = {}): Promise<BrowserContext> {
     const made = await site.device(options)
     devices.push(made)
-    made.on('weberror', error => trouble.push(String(error.error())))
+    // What a test prepares for its pages may fail on the blank one before them.
+    made.on('weberror', error => { if (error.page()?.url() !== 'about:blank') trouble.push(String(error.error())) })
     const time = now ? instantOf(now, options.timezoneId) : Date.now()
     if (stopped) await stopTime(made, time)
     else if (now) await made.clock.install({ time })

@@ -1,28 +1,22 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
+import { frame, type Device } from './frame.ts'
 import { aRound, type Round } from './held.ts'
-import { barePage, copied, givePassword, inPage, settles, testSite, type TestSite, type Tools } from './kit.ts'
+import { barePage, copied, givePassword, inPage, quiet, settles, type Tools } from './kit.ts'
 
-let site: TestSite
+const { site, device } = frame()
 let round: Round
 let manager: Login
 let password: string
-let device: BrowserContext
 
 beforeAll(async () => {
-  site = await testSite()
   round = await aRound(site.backend, ['Alder Ford', 'Birch Auto'])
   manager = await site.backend.login({ role: 'sales_manager', distributor_id: round.distributor, name: 'Sam' })
   password = await givePassword(site.backend, round.rep)
   await givePassword(site.backend, manager)
-})
-afterAll(() => site.stop())
-afterEach(async () => {
-  await site.line.mend()
-  await device.close()
 })
 
 const card = readFileSync(join(import.meta.dirname, '../../public/parts/login.html'), 'utf8')
@@ -50,7 +44,9 @@ function aPage({ client, session }: Tools): void {
   void start()
 }
 
-const open = (address?: string) => barePage(site, device, markup, aPage, address)
+const open = async (options?: Device, address?: string) => barePage(site, await device(options), markup, aPage, address)
+/** One more tab of the same device. */
+const another = (page: Page) => barePage(site, page.context(), markup, aPage)
 const loads = (page: Page) => page.evaluate(() => Number(sessionStorage.getItem('loads')))
 const shows = (page: Page) => page.evaluate(() => ['who', 'stores'].map(id => document.getElementById(id)!.textContent).join(': '))
 const cardSays = (page: Page) => page.evaluate(() => document.getElementById('login')!.style.display === 'flex' && document.getElementById('loginMsg')!.textContent)
@@ -59,20 +55,17 @@ async function signIn(page: Page, { email }: Login): Promise<void> {
   await page.locator('#pass').fill(password)
   await page.locator('#signin').click()
 }
-/** For what must not happen any more; what must happen is waited for. */
-const aWhile = () => new Promise(done => setTimeout(done, 500))
 const timedOut = 'Your session timed out. Sign in to carry on — nothing on screen has been lost.'
 
 describe('whoever signs in', () => {
   test('the same person carries on where the session was lost, anybody else gets the page anew and none of what was read', async () => {
-    device = await site.device()
-    const page = await open('bare.html?t=12&a=7#note')
+    const page = await open({}, 'bare.html?t=12&a=7#note')
     await settles(() => cardSays(page)).toBe('')
     await signIn(page, round.rep)
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
     await page.locator('#count').fill('5')
 
-    const second = await open()
+    const second = await another(page)
     await settles(() => shows(second)).toBe('Rae: Alder Ford, Birch Auto')
     await inPage(second, ({ client }) => client.auth.signOut())
     await settles(() => cardSays(page)).toBe(timedOut)
@@ -104,8 +97,8 @@ describe('whoever signs in', () => {
   })
 
   test('a page that waits for somebody begins when they sign in on another', async () => {
-    device = await site.device()
-    const [page, second] = [await open(), await open()]
+    const page = await open()
+    const second = await another(page)
     for (const tab of [page, second]) await settles(() => cardSays(tab)).toBe('')
     expect(await second.evaluate(() => document.activeElement!.id)).toBe('email')
     await signIn(second, round.rep)
@@ -114,9 +107,8 @@ describe('whoever signs in', () => {
   })
 
   test('somebody without signal can sign out, also where nothing ever answers', async () => {
-    device = await site.device()
-    await device.clock.install()
     const page = await open()
+    await page.clock.install()
     await signIn(page, manager)
     await settles(() => shows(page)).toBe('Sam: none')
     site.line.by(() => new Promise(() => {}))
@@ -133,7 +125,6 @@ describe('whoever signs in', () => {
   })
 
   test('a device whose key storage is full takes another person all the same', async () => {
-    device = await site.device()
     const page = await open()
     await signIn(page, manager)
     await settles(() => shows(page)).toBe('Sam: none')
@@ -151,30 +142,29 @@ describe('whoever signs in', () => {
     const state = async () => [await loads(page) - before, await shows(page)]
     await signIn(page, round.rep)
     await settles(state).toEqual([1, 'Rae: Alder Ford, Birch Auto'])
-    await aWhile()
+    await quiet(page)
     await page.reload()
     await settles(state).toEqual([2, 'Rae: Alder Ford, Birch Auto'])
-    await aWhile()
+    await quiet(page)
     expect(await loads(page) - before).toBe(2)
   })
 
   test('a browser that keeps nothing lets somebody in for as long as the page stands', async () => {
-    device = await site.device()
-    await device.addInitScript(() => {
+    const forgetful = await device()
+    await forgetful.addInitScript(() => {
       const keep = Storage.prototype.setItem // oxlint-disable-line typescript/unbound-method
       Storage.prototype.setItem = function (key, value) {
         if (key !== 'loads') throw new DOMException('Not here.', 'QuotaExceededError')
         keep.call(this, key, value)
       }
     })
-    const page = await open()
+    const page = await barePage(site, forgetful, markup, aPage)
     await signIn(page, round.rep)
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
     expect(await cardSays(page)).toBe(false)
   })
 
   test('a login that the backend refuses brings the card up with its e-mail', async () => {
-    device = await site.device()
     const page = await open()
     await signIn(page, round.rep)
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
@@ -195,7 +185,6 @@ describe('whoever signs in', () => {
   })
 
   test('a reset link opened where somebody else was last is not reloaded away', async () => {
-    device = await site.device()
     const page = await open()
     await signIn(page, round.rep)
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
@@ -205,16 +194,14 @@ describe('whoever signs in', () => {
     await page.goto('about:blank')
     await page.goto(`bare.html#${link}`)
     await settles(() => page.evaluate(() => localStorage.getItem('rn.lastUid'))).toBe(manager.id)
-    await aWhile()
+    await quiet(page)
     expect(await inPage(page, async ({ session }) => [session.RN_RECOVERY_LINK, location.hash])).toEqual([true, ''])
     expect(await loads(page) - before).toBe(1)
   })
 })
 
 test('a profile comes from the device at once, and a fact that changed meanwhile reloads the page once', async () => {
-  device = await site.device()
-  await site.signIn(device, round.rep)
-  const page = await open()
+  const page = await open({ who: round.rep })
   await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
   const change = (column: string, value: string) => site.backend.sql(`update profiles set ${column} = $2 where id = $1`, [round.rep.id, value])
   const state = async () => [await loads(page), await shows(page), await page.evaluate(() => (JSON.parse(localStorage.getItem('rn.me')!) as { emp_id: string }).emp_id)]
@@ -224,13 +211,12 @@ test('a profile comes from the device at once, and a fact that changed meanwhile
   await change('name', 'Rae Lund')
   await page.reload({ waitUntil: 'commit' })
   await settles(state).toEqual([4, 'Rae Lund: Alder Ford, Birch Auto', '77'])
-  await aWhile()
+  await quiet(page)
   expect(await loads(page)).toBe(4)
   await change('name', 'Rae')
 })
 
 test('a password can be shown and hidden again', async () => {
-  device = await site.device()
   const page = await open()
   await page.locator('#pass').fill('secret')
   const eye = page.locator('#pass + button')
@@ -245,8 +231,7 @@ test('a password can be shown and hidden again', async () => {
 
 describe('from page to page', () => {
   test('the way back outlives a rewritten address, and its message is said once', async () => {
-    device = await site.device()
-    const page = await barePage(site, device, '', undefined, 'bare.html?t=1 2&a=7#shelf')
+    const page = await barePage(site, await device(), '', undefined, 'bare.html?t=1 2&a=7#shelf')
     const from = await inPage(page, ({ session }) => session.rnReturnHere())
     expect(from).toBe(`&from=${encodeURIComponent('bare.html?t=1%202&a=7#shelf')}`)
     await page.goto(`bare.html?i=5${from}`)
@@ -263,9 +248,7 @@ describe('from page to page', () => {
   })
 
   test('a territory is picked under the bar, or switched, among those whose stores the login reads', async () => {
-    device = await site.device()
-    await site.signIn(device, round.rep)
-    const page = await barePage(site, device, '<header><nav></nav></header><div id="scope"></div>')
+    const page = await barePage(site, await device({ who: round.rep }), '<header><nav></nav></header><div id="scope"></div>')
     const [other] = await site.backend.sql<{ id: string }>(`insert into territories (distributor_id, name) values ($1, '<b>5') returning id`, [round.distributor])
     const found = await inPage(page, async ({ client, session }, home) => {
       const { data } = await client.from('territories').select('id, name')

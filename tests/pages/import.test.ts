@@ -1,44 +1,30 @@
 import { readFile } from 'node:fs/promises'
 import { CFB, read as readWorkbook } from '@e965/xlsx'
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, type Row } from '../backend/make.ts'
-import { testSite, troubleOn, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
+import { gate } from './line.ts'
 import { masterHeadings as headings, workbook, type Cells } from './workbook.ts'
+
+const { site, open: openPage } = frame()
 
 /** The database judges by its own clock which prices are in force. */
 let today: string
 
-let site: TestSite
 let distributor: string
 let admin: Login
-let device: BrowserContext
 let page: Page
-let trouble: string[]
-
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 
 beforeEach(async () => {
   today = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
   distributor = (await aDistributor(site.backend)).id
   admin = await site.backend.login({ role: 'distributor_admin', name: 'Ann', distributor_id: distributor })
-  device = await site.device()
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-})
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
-  expect(trouble).toEqual([])
 })
 
 async function open(who = admin): Promise<void> {
-  await site.signIn(device, who)
-  page = await device.newPage()
-  trouble = troubleOn(page)
-  await page.goto('import.html')
+  page = await openPage('import.html', { who })
   await page.locator('#who b').waitFor()
 }
 
@@ -231,18 +217,15 @@ describe('kit contents', () => {
   })
   /** Holds up whatever is written to them, and tells when the first of it has come. */
   function heldUp() {
-    let go = () => {}
-    let came = () => {}
-    const gone = new Promise<void>(done => { go = done })
-    const reached = new Promise<void>(done => { came = done })
+    const [first, rest] = [gate(), gate()]
     site.line.by(async ({ method, path }, pass) => {
       if (['POST', 'DELETE'].includes(method) && path.includes('/rn_product_components')) {
-        came()
-        await gone
+        first.open()
+        await rest.opened
       }
       return pass()
     })
-    return { go, reached }
+    return { go: rest.open, reached: first.opened }
   }
 
   test('stand until the new ones do, and whoever leaves is asked first', async () => {

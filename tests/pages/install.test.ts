@@ -1,24 +1,16 @@
-import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
-import { tablet, settles, stopTime, testSite, type TestSite } from './kit.ts'
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { frame, type Device } from './frame.ts'
+import { settles, tablet } from './kit.ts'
 
-let site: TestSite
-let device: BrowserContext
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
-afterEach(async () => {
-  site.files.by()
-  await device.close()
-})
+const { site, device, open: openPage } = frame()
 
-async function open(options: BrowserContextOptions = {}): Promise<Page> {
-  device = await site.device(options)
+async function open(options: Device = {}): Promise<Page> {
   // After four seconds the page speaks by itself.
-  await stopTime(device)
+  const on = await device({ stopped: true, ...options })
   // A pretended tablet takes one finger only.
-  if (options.hasTouch) await device.addInitScript(() => Object.defineProperty(navigator, 'maxTouchPoints', { value: 5 }))
-  const page = await device.newPage()
-  await page.goto('install.html')
+  if (options.hasTouch) await on.addInitScript(() => Object.defineProperty(navigator, 'maxTouchPoints', { value: 5 }))
+  const page = await openPage('install.html', on)
   await page.clock.runFor(1000)
   return page
 }

@@ -1,32 +1,23 @@
 import { readFile } from 'node:fs/promises'
 import type { BrowserContext, Locator, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
-import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
 import { refusing } from './line.ts'
-import { onTheDay, openInvoice, paperCall, type PaperCall } from './paper-call.ts'
+import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
-let site: TestSite
+const { site, device: aDevice } = frame()
 let call: PaperCall
 let device: BrowserContext
 let page: Page
-let trouble: string[]
 
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 beforeEach(async () => { call = await paperCall(site) })
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
-  expect(trouble).toEqual([])
-})
 
 async function begin(address = '', login: Login = call.rep): Promise<void> {
-  device = await onTheDay(site, login)
+  device = await aDevice({ who: login, now: THE_DAY })
   page = await openInvoice(device, address)
-  trouble = troubleOn(page)
 }
 
 const INK = 'data:image/png;base64,iVBORw0KGgo='
@@ -105,15 +96,16 @@ test('a filter with many matches shows the others as the list is scrolled', asyn
 test('printing leaves its mark on committed paper only', async () => {
   await ordered(call.slip)
   await begin(`?i=${call.invoice.id}`)
-  await page.evaluate(() => { window.print = () => { document.title += ' printed' } })
+  await page.evaluate(() => Object.assign(window, { prints: 0, print: () => { (window as unknown as { prints: number }).prints++ } }))
+  const prints = () => page.evaluate('prints')
   const printed = async () => (await site.backend.sql('select printed_at is not null as yes from rn_invoices where account_id = $1 order by document_no', [call.store.id])).map(({ yes }) => yes)
   await page.locator('#printDoc').click()
-  await settles(() => page.title()).toMatch(/ printed$/)
+  await settles(prints).toBe(1)
   expect(await printed()).toEqual([false, false])
   await page.locator('#callStrip').getByText('OEM slip').click()
   await settles(() => words(page.locator('#docStatus'))).toBe('ordered')
   await page.locator('#printDoc').click()
-  await settles(() => page.title()).toMatch(/ printed printed$/)
+  await settles(prints).toBe(2)
   expect(await printed()).toEqual([false, true])
 })
 
@@ -318,7 +310,7 @@ test('who may not read the paper is not told that there is none', async () => {
   await begin(`?t=${call.territory.id}`, await login('fieldhand', { territory_id: south.id }))
   expect(await words(page.locator('#listEmpty'))).toBe('No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.')
   await device.close()
-  device = await onTheDay(site, await login('driver'))
+  device = await aDevice({ who: await login('driver'), now: THE_DAY })
   page = await device.newPage()
   await page.goto('invoice.html')
   await settles(() => words(page.locator('#noAccess'))).toBe('No access Invoices are for reps and distributor admins. Your login is driver. Back')

@@ -18,25 +18,21 @@ export interface TestSite {
   browser: Browser
   /** A device of its own: nothing stored, nobody signed in. */
   device(options?: BrowserContextOptions): Promise<BrowserContext>
-  /** Lets this device find somebody signed in, as if they had typed their password here. */
-  signIn(device: BrowserContext, login: Login): Promise<void>
   stop(): Promise<void>
 }
 
 export const tablet: BrowserContextOptions = { viewport: { width: 820, height: 1180 }, hasTouch: true, isMobile: true }
 
 export async function testSite(): Promise<TestSite> {
-  const backend = await testBackend()
+  const [backend, browser] = await Promise.all([testBackend(), chromium.launch({ executablePath: findChromium() })])
   const line = await lineTo(backend.url)
   const settings = { url: `http://127.0.0.1:${line.port}`, key: backend.keys.publishable }
   const server = await serveFiles({ dir: join(import.meta.dirname, '../../dist'), settings })
   const files = await lineTo(server.url)
   const url = `http://localhost:${files.port}/`
-  const browser = await chromium.launch({ executablePath: findChromium() })
   return {
     backend, files, line, browser, url,
     device: options => browser.newContext({ baseURL: url, viewport: { width: 1280, height: 800 }, locale: 'en-US', timezoneId: 'America/Denver', ...options }),
-    async signIn(device, login) { await keep(device, loginOf(login)) },
     async stop() {
       await browser.close()
       await Promise.all([files.close(), line.close()])
@@ -147,11 +143,4 @@ export async function during<T>(page: Page, doing: Promise<T>): Promise<T> {
   doing.then(end, end)
   await passUntil(page, async () => done)
   return doing
-}
-
-/** Everything that went wrong on a page without anybody seeing it. */
-export function troubleOn(page: Page): string[] {
-  const trouble: string[] = []
-  page.on('pageerror', error => trouble.push(String(error)))
-  return trouble
 }

@@ -76,3 +76,24 @@ export const refusing = (table: string, method = 'GET'): Way => async (call, pas
   const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
   return { status: 500, headers, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
 }
+
+/** A way on which calls arrive and their answers are lost. Browsers may send such a call once more by themselves. */
+export const losing = (what: string, method = 'POST'): Way => async (call, pass) => {
+  const reply = await pass()
+  return call.method === method && call.path.includes(`/v1/${what}`) ? undefined : reply
+}
+
+export interface Gate { open: () => void, opened: Promise<void> }
+
+/** Something to wait at until a test opens it. */
+export function gate(): Gate {
+  let open = () => {}
+  const opened = new Promise<void>(done => { open = done })
+  return { open, opened }
+}
+
+/** A way on which writes wait at a gate. */
+export const holding = ({ opened }: Gate): Way => async ({ method }, pass) => {
+  if (method !== 'GET' && method !== 'OPTIONS') await opened
+  return pass()
+}

@@ -51,14 +51,8 @@ export async function paperCall({ backend }: TestSite, { settings = {}, account 
   return { distributor_id, territory, van, store, call, invoice, slip, rep }
 }
 
-/** A device on which this login is in, on the day of the call. */
-export async function onTheDay(site: TestSite, login: Login): Promise<BrowserContext> {
-  const device = await site.device()
-  await device.clock.install({ time: new Date('2026-10-14T10:00:00-06:00') })
-  await site.signIn(device, login)
-  await device.addInitScript(() => localStorage.setItem('rn.motion', 'off'))
-  return device
-}
+/** When the call was made. */
+export const THE_DAY = '2026-10-14T10:00'
 
 export async function openInvoice(device: BrowserContext, address: string): Promise<Page> {
   const page = await device.newPage()

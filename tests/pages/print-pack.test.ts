@@ -1,17 +1,15 @@
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeAll, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { settles, testSite, troubleOn, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
 
-let site: TestSite
+const { site, device: aDevice } = frame()
 let rep: Login
 let docs: Row[]
-let device: BrowserContext
-let trouble: string[]
 
 beforeAll(async () => {
-  site = await testSite()
   const { backend } = site
   const { id: distributor_id } = await aDistributor(backend, { name: 'Marsh Supply' })
   await aRow(backend, 'rn_distributor_settings', { distributor_id, legal_name: 'Marsh LLC', document_prefix: 'VOD' })
@@ -27,24 +25,16 @@ beforeAll(async () => {
   await aRow(backend, 'rn_payments', { distributor_id, account_id: store.id, invoice_id: docs[0]!.id, method: 'check', amount: 10, reference: '77', received_on: '2026-03-02' })
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
 })
-afterAll(() => site.stop())
-afterEach(async () => {
-  site.line.by()
-  await device.close()
-  expect(trouble).toEqual([])
-})
 
 /** The page as the check-in sheet opens it, counting its prints. */
 async function open(pack: unknown, login: Login | null = rep): Promise<Page> {
-  device = await site.device()
-  if (login) await site.signIn(device, login)
+  const device = await aDevice(login ? { who: login } : {})
   await device.addInitScript(given => {
     if (!sessionStorage.getItem('handed')) localStorage.setItem('rn.printPack', given)
     sessionStorage.setItem('handed', '1')
     Object.assign(window, { prints: 0, RNPrintBridge: { print: () => { (window as unknown as { prints: number }).prints++ } } })
   }, JSON.stringify(pack))
   const page = await device.newPage()
-  trouble = troubleOn(page)
   await page.goto('print-pack.html')
   await page.locator('#msg:not(:empty)').waitFor()
   return page

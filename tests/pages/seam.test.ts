@@ -1,25 +1,18 @@
 import type { BrowserContext, Page, Request } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
+import { frame } from './frame.ts'
 import { aCount, anotherStore, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Round } from './held.ts'
-import { barePage, copied, during, givePassword, inPage, loginKey, pass, passUntil, settles, stopTime, testSite, type TestSite } from './kit.ts'
+import { barePage, copied, during, givePassword, inPage, loginKey, pass, passUntil, settles, stopTime } from './kit.ts'
 import { refusing, type Call } from './line.ts'
 
-let site: TestSite
+const { site, device: aDevice } = frame()
 let device: BrowserContext
 let round: Round
 
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
 beforeEach(async () => {
   round = await aRound(site.backend, ['Alder Ford', 'Birch Auto'])
-  device = await site.device()
-  await site.signIn(device, round.rep)
-})
-afterEach(async () => {
-  site.line.by()
-  await site.line.mend()
-  await device.close()
+  device = await aDevice({ who: round.rep })
 })
 
 const day = '2026-03-06'

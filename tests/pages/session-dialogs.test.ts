@@ -1,23 +1,19 @@
 import { readFileSync } from 'node:fs'
-import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeAll, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory } from '../backend/make.ts'
-import { barePage, inPage, settles, stopTime, tablet, testSite, troubleOn, type TestSite, type Tools } from './kit.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, type Device } from './frame.ts'
+import { barePage, inPage, settles, stopTime, tablet, type Tools } from './kit.ts'
 
-type Row = Awaited<ReturnType<typeof aRow>>
-
-let site: TestSite
+const { site, device } = frame()
 let marsh: Row
 let territories: Row[]
 let alder: Row
 let rep: Login
 let admin: Login
-let device: BrowserContext
-let trouble: string[] = []
 
 beforeAll(async () => {
-  site = await testSite()
   marsh = await aDistributor(site.backend, { name: 'Marsh Supply' })
   territories = []
   for (const name of ['12', '01', '05']) territories.push(await aTerritory(site.backend, marsh.id, { name }))
@@ -25,25 +21,13 @@ beforeAll(async () => {
   rep = await site.backend.login({ role: 'fieldhand', distributor_id: marsh.id, territory_id: territories[0]!.id, name: 'Rae' })
   admin = await site.backend.login({ role: 'distributor_admin', distributor_id: marsh.id, name: 'Ann' })
 })
-afterAll(() => site.stop())
-afterEach(async () => {
-  site.line.by()
-  await device.close()
-  expect(trouble).toEqual([])
-})
 
 /** A page of this markup for somebody, where `answer` hears what the last dialog came to. */
-async function open(login: Login, markup = '', options: BrowserContextOptions = {}, start?: (tools: Tools) => unknown): Promise<Page> {
-  device = await site.device(options)
-  await site.signIn(device, login)
-  await device.addInitScript(() => {
-    localStorage.setItem('rn.motion', 'off')
-    // A dialog loses its patience with a shop's wifi, not with a busy machine.
-    AbortSignal.timeout = () => new AbortController().signal
-  })
-  const page = await barePage(site, device, `<div class="wrap">${markup}</div>`, start)
-  trouble = troubleOn(page)
-  return page
+async function open(who: Login, markup = '', options: Device = {}, start?: (tools: Tools) => unknown): Promise<Page> {
+  const on = await device({ who, ...options })
+  // A dialog loses its patience with a shop's wifi, not with a busy machine.
+  await on.addInitScript(() => { AbortSignal.timeout = () => new AbortController().signal })
+  return barePage(site, on, `<div class="wrap">${markup}</div>`, start)
 }
 
 /** Opens a dialog without waiting for it; `answerOf` does. */
@@ -293,7 +277,7 @@ describe('a short pick', () => {
     // Whoever pulls the order may shorten the delivery, but not rewrite the call.
     await aGrant(site.backend, marsh.id, 'warehouse_manager', 'pull_orders')
     const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: marsh.id })
-    await device.close()
+    await page.context().close()
     const there = await open(warehouse)
     await start(there)
     await pick(there, ['3', '11'])

@@ -1,10 +1,8 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { play } from '../soak/play.ts'
-import { testSite, type TestSite } from './kit.ts'
+import { frame } from './frame.ts'
 
-let site: TestSite
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
+const { site } = frame()
 
 /** Every run plays the same two days; `npm run soak` plays others, for as long as it is told. */
 const minutes = Number(process.env.SOAK_MINUTES ?? 0)

@@ -71,7 +71,7 @@ async function summary(): Promise<void> {
 
 /** What the page that a raise leads to says first. */
 async function raised(): Promise<string> {
-  await page.waitForURL(/invoice\.html/)
+  await page.waitForURL(/\/invoice\.html/)
   await page.locator('#v-doc.on').waitFor()
   return words('#arrive')
 }

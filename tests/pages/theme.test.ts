@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import { stopTime } from './kit.ts'
-import { device, has, open, use, type Trial } from './trial.ts'
+import { has, open, use, type Trial } from './trial.ts'
 
 describe('the first frame of a page', () => {
   test('wears the look and the tabs, and holds the content back', async () => {
@@ -19,7 +19,7 @@ describe('the first frame of a page', () => {
       document.getElementById('who')!.innerHTML = '<b>sam@marsh.example</b>Fieldhand'
     })
     // A slow script must not let the browser paint without it.
-    await device.route('**/theme.js', async route => {
+    await page.context().route('**/theme.js', async route => {
       await new Promise(done => setTimeout(done, 400))
       await route.continue()
     })
@@ -110,7 +110,7 @@ describe('an arriving page', () => {
     expect(await stored(once)).toEqual([null, '2'])
     await once.clock.runFor(3000)
     expect(await stored(once)).toEqual([null, null])
-    await device.close()
+    await once.context().close()
     const twice = await open({ trial: loading }, { moves: true, stored: { 'rn.motion.boot': '2' } })
     await twice.goto('trial.html')
     expect([...await stored(twice), await has(twice, '.rnArriving, #rnMotion')]).toEqual(['tripped', null, false])
@@ -231,7 +231,7 @@ describe('the load bar', () => {
     await page.evaluate(() => dispatchEvent(new PageTransitionEvent('pagehide')))
     expect(JSON.parse((await handed(page))!)).toMatchObject({ p: 90 })
     // In a tab of its own: a page that is left may still be writing when the next one reads.
-    const later = await device.newPage()
+    const later = await page.context().newPage()
     await later.addInitScript(() => sessionStorage.setItem('rn.bar', JSON.stringify({ p: 40, t: Date.now() - 4000 })))
     await later.goto('trial.html')
     expect([await handed(later), await has(later, '#rnLoadBar')]).toEqual([null, false])
@@ -318,7 +318,7 @@ describe('inside a page', () => {
     })
     await act(page)
     expect(await moved(page)).toBe('box:rnRise')
-    await device.close()
+    await page.context().close()
     const still = await watched(views, {}, { reducedMotion: 'reduce' })
     await act(still)
     expect(await moved(still)).toBe('')

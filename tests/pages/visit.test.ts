@@ -4,6 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
+import { gate, holding } from './line.ts'
 
 const { site, open } = frame()
 let territory: Row
@@ -80,7 +81,7 @@ test('a count proposes what fills the shelf, of OEM parts whole cases that the s
   expect([await order('500'), await words('[data-line="2"] .notes')]).toEqual(['0', 'sells about 5.5 a call — a case of 12 is 2 calls of stock'])
   await box('500', 'count').fill('5')
   expect([await order('500'), await row('500').locator('.notes').innerText()]).toEqual(['12', ''])
-  expect(await words('.totals .figures')).toBe('3 of 3 counted 17 items to order 3 lines $106.25 sale $100.00 without spiffs')
+  expect(await words('#v-sheet .figures')).toBe('3 of 3 counted 17 items to order 3 lines $106.25 sale $100.00 without spiffs')
   await box('500', 'order').fill('20')
   await box('500', 'order').blur()
   expect([await order('500'), await said()]).toEqual(['24', '500 is OEM — ordered in whole cases, so 20 became 24 (2 × 12).'])
@@ -117,17 +118,13 @@ test('a store is counted without signal, twice, opened again, and sent when the 
 
 test('what is typed while a save runs stays, is asked about, and goes with the next one', async () => {
   await begin(`?a=${store.id}`)
-  let go = () => {}
-  const held = new Promise<void>(resolve => { go = resolve })
-  site.line.by(async ({ method }, pass) => {
-    if (method !== 'GET') await held
-    return pass()
-  })
+  const writes = gate()
+  site.line.by(holding(writes))
   await box('002310', 'count').fill('1')
   await page.locator('#saveVisit').click()
   await settles(said).toBe('Saving…')
   await box('109', 'count').fill('2')
-  go()
+  writes.open()
   await settles(said).toBe('Saved.')
   expect(await box('109', 'count').inputValue()).toBe('2')
   await page.locator('#crumbSheet .toPick').click()

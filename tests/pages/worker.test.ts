@@ -1,19 +1,13 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import type { BrowserContext, Page } from 'playwright-core'
-import { afterAll, afterEach, beforeAll, describe, expect, test } from 'vitest'
+import type { Page } from 'playwright-core'
+import { beforeAll, describe, expect, test } from 'vitest'
 import { RN_SHELL } from '../../public/sw/shell.ts'
+import { frame } from './frame.ts'
 import { aCount, aRound, save, type Round } from './held.ts'
-import { barePage, inPage, pass, passUntil, settles, stopTime, testSite, type TestSite } from './kit.ts'
+import { barePage, inPage, pass, passUntil, settles } from './kit.ts'
 
-let site: TestSite
-let device: BrowserContext
-beforeAll(async () => { site = await testSite() })
-afterAll(() => site.stop())
-afterEach(async () => {
-  await Promise.all([site.files.mend(), site.line.mend()])
-  await device?.close()
-})
+const { site, device, open } = frame()
 
 const bar = (page: Page) => page.evaluate(() => {
   const found = document.getElementById('rnOffline')
@@ -33,9 +27,7 @@ describe('the application’s files', () => {
   })
 
   test('open without their server, and the page says so until it is back', async () => {
-    device = await site.device()
-    const page = await device.newPage()
-    await page.goto('look.css')
+    const page = await open('look.css')
     await page.evaluate(() => caches.open('an older copy'))
     await page.goto('install.html')
     await page.evaluate(async () => {
@@ -62,14 +54,12 @@ describe('the application’s files', () => {
   })
 
   test('open from the copy also where their server takes every request and answers none', async () => {
-    device = await site.device()
-    const page = await device.newPage()
-    await page.goto('install.html')
+    const page = await open('install.html')
     await page.evaluate(async () => {
       if (!navigator.serviceWorker.controller) await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
     })
     // The worker's time flies.
-    await device.serviceWorkers()[0]!.evaluate(() => {
+    await page.context().serviceWorkers()[0]!.evaluate(() => {
       const wait = setTimeout
       Object.assign(globalThis, { setTimeout: (act: () => void, ms: number, given: unknown) => wait(act, ms / 100, given) })
     })
@@ -77,7 +67,6 @@ describe('the application’s files', () => {
     await page.goto('install.html')
     expect(await page.title()).toBe('Install — Fieldhand')
     await settles(() => bar(page)).toMatchObject(['warn', expect.stringContaining('running from cached files')])
-    site.files.by()
   })
 })
 
@@ -86,10 +75,8 @@ describe('the status bar', () => {
   beforeAll(async () => { round = await aRound(site.backend, ['Alder Ford']) })
 
   test('speaks of unsent work first, of old data next, and goes when nothing is wrong', async () => {
-    device = await site.device()
-    await site.signIn(device, round.rep)
-    await stopTime(device)
-    const page = await barePage(site, device, '<script type="module" src="pwa.js"></script>')
+    const tablet = await device({ who: round.rep, stopped: true })
+    const page = await barePage(site, tablet, '<script type="module" src="pwa.js"></script>')
     const read = (column: string) => inPage(page, async ({ client }, name) => { await client.from('accounts').select(name as 'id') }, column)
     await read('id')
     expect(await bar(page)).toBeNull()
@@ -98,7 +85,7 @@ describe('the status bar', () => {
     await settles(() => bar(page)).toEqual(['warn', expect.stringMatching(/^Offline — showing what was loaded at \d\d:\d\d/)])
     await read('name')
     await settles(() => bar(page)).toEqual(['bad', 'Offline — some of this screen could not load.'])
-    const second = await barePage(site, device, '<script type="module" src="pwa.js"></script>')
+    const second = await barePage(site, tablet, '<script type="module" src="pwa.js"></script>')
     await inPage(page, save, aCount(round.stores[0]!, round.rep, '2026-03-06', [1, 2]))
     for (const tab of [page, second]) {
       await settles(() => bar(tab)).toEqual(['warn', '1 visit is saved on this device and not sent — oldest just now. It sends by itself when the signal returns.'])
@@ -107,7 +94,7 @@ describe('the status bar', () => {
 
     // Browsers empty a full device without a word.
     const held = await inPage(page, ({ data }) => data.rnOutbox.all())
-    await (await device.newCDPSession(page)).send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
+    await (await tablet.newCDPSession(page)).send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
     await pass(page, 61)
     await settles(() => bar(page)).toEqual(['bad', 'Offline — some of this screen could not load.'])
     await inPage(page, ({ data }, [job]) => data.rnOutbox.update(job!), held)

@@ -130,9 +130,10 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   async function aSave(tab: Tab): Promise<void> {
     const store = oneOf(round.stores)
     const known = throws() < .85 ? [...calls.values()].find(call => call.store === store) : undefined
-    const figures = [below(9), below(9)]
+    // A part may be taken off the call, or come back to it. Once there is paper, the order is fixed.
+    const parts = known?.paper ? known.count.payload.rows.length : throws() < .3 ? 1 : 2
+    const figures = Array.from({ length: parts }, () => below(9))
     const count = aCount(store, rep, day, figures, known?.count.payload)
-    // Once there is paper, the order is fixed.
     if (known?.paper) count.payload.rows.forEach((row, i) => { row.ordered = known.count.payload.rows[i]!.ordered })
     await enter(tab, store)
     const outcome = await during(tab, inPage(tab.page, save, count), true)
@@ -146,8 +147,7 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     calls.set(visit, {
       store, paper: before?.paper ?? null,
       count: certain || !before ? count : before.count,
-      // Cut off between a new call and its lines, it stands there without any.
-      figures: certain ? [told] : [...before?.figures ?? ['[]'], told],
+      figures: certain ? [told] : [...before?.figures ?? [], told],
       certain: certain || (before?.certain ?? false),
     })
     if (tabs.includes(tab)) await leave(tab)

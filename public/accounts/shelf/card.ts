@@ -5,6 +5,7 @@ import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnSay } from '../../theme/index.ts'
 import { readMissing, tenant } from '../load.ts'
 import { refill, type RecordCard } from '../record/cards.ts'
+import { saveState } from '../record/save.ts'
 import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
@@ -24,7 +25,11 @@ const faces = { stock: 'Stock', pricing: 'Pricing' }
 const accountBox = (id: string, column: string, words: string, step: number) => html`<label class="f">${words}
   <input id="${id}" data-of="${column}" class="num" type="number" min="0" step="${step}" inputmode="decimal" value="${controlOf('f_', column).value}"></label>`
 
+/** Every line as it would be saved, for as long as the page is at one thing: after a keystroke it is asked for many times in a row. */
+let stands: string | null = null
+
 export function renderShelf(): void {
+  stands = null
   shelfSummary()
   const prices = shelf.SHELF_VIEW === 'pricing'
   document.body.classList.toggle('wideGrid', prices)
@@ -130,6 +135,8 @@ function removeLine(i: number): void {
   const drop = () => {
     shelf.SHELF = shelf.SHELF.filter(other => other !== line)
     renderShelf()
+    // The question was asked outside of the record, where no press tells of a change.
+    saveState()
   }
   if (!line.part_no.trim()) return drop()
   confirmRemove(line.part_no, line.service_label || 'line', drop, html`Its sales history stays — that lives on the visits, not on this list.
@@ -203,6 +210,11 @@ const stated = [
   'additional_parts', 'container_incentive', 'source',
 ] as const
 
+function state(): string {
+  if (stands === null) queueMicrotask(() => { stands = null })
+  return stands ??= JSON.stringify(liveShelf().map(line => [...stated.map(key => line[key] ?? ''), line.in_revenue !== false, line.active !== false]))
+}
+
 export const shelfCard: RecordCard = {
   at: 'shelfList',
   async read(account) {
@@ -214,6 +226,6 @@ export const shelfCard: RecordCard = {
   },
   seed: seedShelf,
   waits: () => shelf.SHELF_SENT.size > 0,
-  state: () => liveShelf().map(line => [...stated.map(key => line[key] ?? ''), line.in_revenue !== false, line.active !== false]),
+  state,
   save: saveShelf,
 }

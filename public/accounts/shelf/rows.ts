@@ -144,13 +144,17 @@ function pricingHead(): Markup {
     </tr><tr>${['Advisor', 'Tech', 'ALT'].map(words => html`<th class="n inc">${words}</th>`)}</tr>`
 }
 
-const widths = [22, 124, 300, 86, 86, 82, 86, 90, 86, 86, 86, 86, 86, 86, 62, 86, 86, 86, 60]
+/** No column is narrower; a wide page spreads over them all. */
+const widths = {
+  stock: [22, 110, 170, 84, 72, 72, 50, 44, 126],
+  pricing: [22, 124, 300, 86, 86, 82, 86, 90, 86, 86, 86, 86, 86, 86, 62, 86, 86, 86, 60],
+}
 
 export function shelfTable(): Markup {
   const prices = shelf.SHELF_VIEW === 'pricing'
   const twice = shelfDupes()
-  return html`<div class="scroll"><table class="emptbl shelftbl${prices && ' pricing'}" data-nosort>
-    ${prices && html`<colgroup>${widths.map(width => html`<col style="width:${width}px">`)}</colgroup>`}
+  const columns = widths[shelf.SHELF_VIEW].map(width => `minmax(${width}px, ${width}fr)`).join(' ')
+  return html`<div class="scroll"><table class="emptbl shelftbl${prices && ' pricing'}" style="--columns: ${columns}" data-nosort>
     <thead>${prices ? pricingHead() : stockHead()}</thead>
     <tbody>${shelf.SHELF.map((line, i) => shelfRowHtml(line, i, twice))}</tbody>
   </table></div>`

@@ -62,7 +62,7 @@ export function shelfPrintBuild(): void {
   const boxes = [...grid.querySelectorAll('input')]
   for (const [i, box] of [...copy.querySelectorAll('input')].entries()) box.replaceWith(textOf(boxes[i]!))
   for (const heading of copy.querySelectorAll('th button')) heading.replaceWith(heading.textContent.replace(' ▾', ''))
-  for (const part of copy.querySelectorAll('colgroup, td button, .grip')) part.remove()
+  for (const part of copy.querySelectorAll('td button, .grip')) part.remove()
   for (const part of [copy, ...copy.querySelectorAll('*')]) {
     part.removeAttribute('title')
     part.removeAttribute('style')

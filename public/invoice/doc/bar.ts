@@ -1,5 +1,5 @@
 // What can be done with a document as it stands. Its one last step, Submit, stands apart once it can be taken.
-import { client, pressed } from '../../page/index.ts'
+import { client, moreMenu, pressed } from '../../page/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
 import { inked, page, whenChanged, type Doc, type Line } from '../state.ts'
 import { back, doneWithCall } from '../way.ts'
@@ -42,20 +42,14 @@ function notes(doc: Doc, lines: Line[]) {
 function drawBar(): void {
   const doc = page.SHOWING!
   for (const [id, shows] of Object.entries(offers(doc))) $(id).hidden = !shows
-  $('docMoreWrap').hidden = !$('docMoreMenu').querySelector('button:not([hidden])')
-  openMore(false)
+  closeMore()
   const submit = $<HTMLButtonElement>('issueDoc')
   submit.disabled = !inked(doc)
   submit.title = submitHint(doc)
   draw($('docNote'), notes(doc, page.LINES))
 }
 
-const isMoreOpen = () => $('docMore').ariaExpanded === 'true'
-
-function openMore(isOpen: boolean): void {
-  $('docMoreMenu').hidden = !isOpen
-  $('docMore').setAttribute('aria-expanded', String(isOpen))
-}
+let closeMore: () => void
 
 /** Paper that nobody has committed, or that is no longer in force, claims no printed copy. */
 async function print(): Promise<void> {
@@ -73,13 +67,5 @@ export function wireBar(): void {
   $('backList').addEventListener('click', back)
   $('doneCall').addEventListener('click', () => void pressed('doneCall', null, doneWithCall))
   $('printDoc').addEventListener('click', () => void pressed('printDoc', null, print))
-  $('docMore').addEventListener('click', () => openMore(!isMoreOpen()))
-  document.addEventListener('click', event => {
-    if (!(event.target as Element).closest('#docMore')) openMore(false)
-  })
-  $('docMoreWrap').addEventListener('keydown', event => {
-    if (event.key !== 'Escape' || !isMoreOpen()) return
-    openMore(false)
-    $('docMore').focus()
-  })
+  closeMore = moreMenu('docMoreWrap')
 }

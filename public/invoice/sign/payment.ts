@@ -45,7 +45,7 @@ export function drawPayment({ kind }: Doc, sum: number, { method, cod, shop, tak
   if (kind === 'oem') return
   if (kind === 'credit') return how(html`${done('Credit memo — nothing is collected.')} ${money(Math.abs(total))} is credited to the account.`)
   if (shop) askPayPick(shop.last as Choice | null)
-  else if (method === 'net30') offerPayNow()
+  else if (method === 'net30') sayBilled(!taken)
   else {
     how(`${cod ? 'This account is COD — collect at signature.' : `This account pays by ${byWords[method]}.`} ${blank}`)
     openFields(method, total)
@@ -55,8 +55,9 @@ export function drawPayment({ kind }: Doc, sum: number, { method, cod, shop, tak
 }
 
 /** A store that is billed sometimes hands something over for one document. */
-function offerPayNow(): void {
-  how(html`${done('Billed — this account is Net 30.')} Nothing is collected at signature. `)
+function sayBilled(offersToPay: boolean): void {
+  how(html`${done('Billed — this account is Net 30.')}${offersToPay && ' Nothing is collected at signature. '}`)
+  if (!offersToPay) return
   const button = element(html`<button type="button" class="btn sm">Paid now instead…</button>`)
   button.addEventListener('click', () => {
     button.remove()
@@ -68,7 +69,6 @@ function offerPayNow(): void {
 
 /** The money of a void document counts once: it moves to the one that replaces it. */
 function bringAlong({ invoice_id, method, amount, reference }: Payment): void {
-  $('payHow').querySelector('button')?.remove()
   if (PAY_PICK) pickPay(method as Choice)
   openFields(method, amount, reference ?? '')
   const from = page.ROWS.find(({ id }) => id === invoice_id)?.document_no ?? 'the void document'

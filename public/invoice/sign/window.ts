@@ -2,9 +2,9 @@
 import { boxOf, pressed, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnKindLabel, rnSignPad, type SignPad } from '../../session/index.ts'
 import { $, html, rnConfirm } from '../../theme/index.ts'
-import { again, say } from '../doc/open.ts'
+import { acting, again, openDoc, say } from '../doc/open.ts'
 import { usDate } from '../figures.ts'
-import { changed, page, type Doc, type Line } from '../state.ts'
+import { changed, inked, page, type Doc } from '../state.ts'
 import { submitAll } from '../submit/after.ts'
 import { askSerials, equipLinesOf, serialsMissing } from '../submit/serials.ts'
 import { still } from '../submit/still.ts'
@@ -21,11 +21,16 @@ let pad: SignPad
 /** Something may have been written: the document behind the window no longer shows what is on file. */
 let isBehind = false
 
-export async function openSign(doc: Doc, lines: Line[]): Promise<void> {
-  const asked = readTerms(doc)
+const MOVED = 'This document changed under you — reloading.'
+
+export async function openSign(seen: Doc): Promise<void> {
+  // Whoever signs does so for what is on file by now.
+  const [terms] = await Promise.all([readTerms(seen), openDoc(seen.id)])
+  const { SHOWING: doc, LINES: lines } = page
+  if (doc?.id !== seen.id) return
+  if (inked(doc) || !['draft', 'issued', 'ordered'].includes(doc.status)) return say(MOVED)
   const machines = await equipLinesOf(doc, lines)
   if (serialsMissing(machines)) await askSerials(machines)
-  const terms = await asked
   if (page.SHOWING?.id !== doc.id) return
   SIGN_FOR = doc
   isBehind = false
@@ -77,7 +82,7 @@ async function sign(doc: Doc, drawn: Ink): Promise<Signed | null> {
   if (!landed) {
     close()
     await again(doc)
-    say('This document changed under you — reloading.')
+    say(MOVED)
     return null
   }
 
@@ -107,8 +112,7 @@ async function goOn(signed: Signed, submit: boolean): Promise<void> {
 }
 
 async function payAgain(signed: Signed, submit: boolean): Promise<void> {
-  $<HTMLButtonElement>('payAgain').disabled = true
-  signed.unpaid = await recordPayment(signed.doc, signed.taking!)
+  signed.unpaid = await acting(() => recordPayment(signed.doc, signed.taking!))
   await goOn(signed, submit)
 }
 
@@ -133,15 +137,21 @@ async function cancel(event: MouseEvent): Promise<void> {
   // Escape and Back press the button, too, and a hand that signs may brush the edge of the screen.
   const isMeant = event.isTrusted || !pad.isInked()
   if (!isMeant && !await rnConfirm('Discard this signature?\n\nIt has not been saved yet.')) return
-  const doc = SIGN_FOR
+  const [doc, paid] = [SIGN_FOR, paidNow()]
   close()
-  if (isBehind && doc) await again(doc)
+  if (!isBehind || !doc) return
+  await again(doc)
+  const now = page.SHOWING
+  if (now?.id !== doc.id || !inked(now)) return
+  // Only the answer was lost, and with it the money would be.
+  const unpaid = paid && { why: 'The signature saved but the payment did not.', again: true }
+  await goOn({ doc: now, ids: [now.id], words: 'Signed. Submit commits it.', taking: paid && takingOf(paid), unpaid, remark: '' }, false)
 }
 
 export function wireSign(): void {
   wirePayment()
-  $('signDoc').addEventListener('click', () => void pressed('signDoc', null, () => openSign(page.SHOWING!, page.LINES)))
-  $('signClear').addEventListener('click', () => void clearSign(page.SHOWING!))
+  $('signDoc').addEventListener('click', () => void pressed('signDoc', null, () => openSign(page.SHOWING!)))
+  $('signClear').addEventListener('click', () => void pressed('signClear', null, () => clearSign(page.SHOWING!)))
   pad = rnSignPad($<HTMLCanvasElement>('signPad'))
   $('signWipe').addEventListener('click', pad.wipe)
   $('signCancel').addEventListener('click', event => void cancel(event))

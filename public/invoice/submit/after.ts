@@ -20,7 +20,8 @@ async function submitOne(id: string): Promise<Doc | HeldBack> {
       client.from('rn_invoice_lines').select('*').eq('invoice_id', id).order('sort'),
     ])
     const error = answers[0].error ?? answers[1].error
-    if (error) return { why: `Could not submit: ${error.message}` }
+    const named = page.ROWS.find(row => row.id === id)
+    if (error) return { why: `Could not submit ${named ? `the ${nameOf(named)}` : 'the other document'}: ${error.message}` }
     ;[doc, lines] = [answers[0].data, answers[1].data]
   }
   return await issueDoc(doc!, lines!) ?? doc!

@@ -5,7 +5,7 @@ import { CHANGED } from '../doc/clear.ts'
 import { inked, page, type Doc, type Line } from '../state.ts'
 import { confirmSubmit } from './check.ts'
 import { isWriteoff } from './store.ts'
-import { checkVan } from './van.ts'
+import { checkVan, type VanCheck } from './van.ts'
 
 /** Why a document was not submitted, empty when somebody went back. `moved`: it no longer stands as it was shown. */
 export interface HeldBack { why: string, moved?: boolean }
@@ -17,7 +17,7 @@ const table = () => client.from('rn_invoices')
 /** Null when the document is signed and on file. */
 export async function issueDoc(doc: Doc, lines: Line[]): Promise<HeldBack | null> {
   if (!inked(doc)) return { why: 'Capture the signature first — Submit is the last step.' }
-  const { refusal: short, question = '' } = await checkVan(doc, lines)
+  const { refusal: short, question = '' } = await askVan(doc, lines)
   if (short) return { why: short }
   const writeoff = await isWriteoff(doc.account_id)
   if (writeoff || question) {
@@ -27,6 +27,13 @@ export async function issueDoc(doc: Doc, lines: Line[]): Promise<HeldBack | null
     if (unsaved) return { why: unsaved }
   }
   return await issue(doc) ?? handOver(doc)
+}
+
+/** What is missing may be what this very document took: in another tab, or by a press whose answer was lost. */
+async function askVan(doc: Doc, lines: Line[]): Promise<VanCheck> {
+  const check = await checkVan(doc, lines)
+  const now = check.refusal || check.question ? await standing(doc) : null
+  return now && now.status !== 'draft' ? {} : check
 }
 
 /** Before the status moves: a note that is refused stays in the rep's hands, and nothing is committed. */

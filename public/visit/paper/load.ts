@@ -32,6 +32,8 @@ export function keepPaper({ docs, by, error }: CallPaper): void {
 }
 
 let asked = 0
+/** The newest reading whose answer is in the page. */
+let kept = 0
 
 /**
  * Reads the open call's paper anew: the rep may have signed or voided some on another page or device. What is known stays until the answer is
@@ -41,8 +43,11 @@ export async function loadPaper(): Promise<string | null> {
   const visit = page.VISIT
   const mine = ++asked
   const paper = await readPaper(visit?.id ?? null)
-  if (page.VISIT !== visit || mine !== asked) return paper.error
-  if (!paper.error) keepPaper(paper)
+  if (page.VISIT !== visit || mine < kept) return paper.error
+  if (!paper.error) {
+    kept = mine
+    keepPaper(paper)
+  }
   await changed('paper')
   return paper.error
 }

@@ -10,7 +10,7 @@ export function throwValueCell(line: Line): Markup {
   const price = throwValueOf(line)
   if (price === null) return html`<span class="muted" title="Not on the price list, so it carries no value">no price</span>`
   const each = html`<small class="muted">${usd(price)} each</small>`
-  return line.ordered ? html`${usd(price * line.ordered)}${each}` : each
+  return line.ordered ? html`${usd(price * line.ordered)}<br>${each}` : each
 }
 
 const row = (line: Line, i: number): Markup => html`<tr data-line="${i}">

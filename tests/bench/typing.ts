@@ -1,0 +1,99 @@
+// What a keystroke takes on a shelf and on a count sheet of 300 lines, on a tablet: against one among 30 lines, and how much of a frame
+// it takes beyond a keystroke on an empty page, which is the browser's own.
+import type { CDPSession, Page } from 'playwright-core'
+import { build } from 'vite'
+import { aDistributor, aStore, aTerritory, aVan } from '../backend/make.ts'
+import { keep, loginOf, tablet, testSite, type TestSite } from '../pages/kit.ts'
+
+const frame = 1000 / 60
+
+/** The boxes typed into, and what has to be pressed before they show. */
+const sheets = [
+  { name: 'a part number on the shelf', address: 'accounts.html', box: '#shelfList [data-k=part_no]', press: ['#cardShelf h2'] },
+  { name: 'an incentive on the shelf', address: 'accounts.html', box: '#shelfList [data-k=advisor_incentive]', press: ['#cardShelf h2', '[data-sview=pricing]'] },
+  { name: 'a count', address: 'visit.html', box: '#sheetRows [data-box=count]', press: [] },
+]
+
+interface Typist { page: Page, session: CDPSession }
+
+/** Somebody with the cursor in the midst of so many lines. */
+async function among(lines: number, { address, box, press }: typeof sheets[number], { backend, ...site }: TestSite): Promise<Typist> {
+  const { id: distributor_id } = await aDistributor(backend)
+  const territory = await aTerritory(backend, String(distributor_id))
+  await aVan(backend, territory)
+  const store = await aStore(backend, territory)
+  await backend.sql(`with parts as (insert into rn_products (distributor_id, part_no) select $1, 'K' || n from generate_series(1, 1500) n returning *),
+    list as (insert into rn_price_lists (distributor_id, name) values ($1, 'West') returning id),
+    prices as (insert into rn_price_list_items (distributor_id, price_list_id, product_id, effective_from, price)
+      select distributor_id, list.id, parts.id, '2020-01-01', 20 from parts, list),
+    settings as (insert into rn_account_settings (distributor_id, account_id, price_list_id, labor_rate) select $1, $2, id, 120 from list)
+    insert into rn_account_products (distributor_id, account_id, part_no, product_id, service_label, par, advisor_incentive, labor_time, sort)
+    select distributor_id, $2, part_no, id, 'Flush', 6, 2.5, 0.5, row_number() over () from parts limit $3`, [distributor_id, store.id, lines])
+  const device = await site.device({ ...tablet, reducedMotion: 'reduce' })
+  const rep = await backend.login({ role: 'fieldhand', distributor_id: String(distributor_id), territory_id: territory.id })
+  await keep(device, { ...loginOf(rep), 'rn.motion': 'off' })
+  const page = await device.newPage()
+  await page.goto(`${address}?t=${territory.id}&a=${store.id}`)
+  for (const step of press) await page.locator(step).click()
+  await page.locator(box).nth(lines / 2).click()
+  await page.waitForLoadState('networkidle')
+  return slowed(page)
+}
+
+async function slowed(page: Page): Promise<Typist> {
+  const session = await page.context().newCDPSession(page)
+  // What others do on the machine takes none of this time.
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  await session.send('Emulation.setCPUThrottlingRate', { rate: 6 })
+  return { page, session }
+}
+
+async function worked({ session }: Typist): Promise<number> {
+  const { metrics } = await session.send('Performance.getMetrics')
+  return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
+}
+
+/** How long the page works on one key until its frame is out. */
+async function stroke(typist: Typist, key: string): Promise<number> {
+  const before = await worked(typist)
+  await typist.page.keyboard.press(key)
+  await typist.page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
+  const took = await worked(typist) - before
+  await typist.page.waitForTimeout(300)
+  return took
+}
+
+async function onEmptyPage(site: TestSite): Promise<Typist> {
+  const page = await (await site.device({ ...tablet, reducedMotion: 'reduce' })).newPage()
+  await page.setContent('<input autofocus>')
+  await page.locator('input').click()
+  return slowed(page)
+}
+
+export async function benchTyping(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
+  const wanted = sheets.filter(({ name }) => `typing: ${name}`.includes(only))
+  if (!wanted.length) return []
+  await build()
+  const site = await testSite()
+  try {
+    const found = []
+    const empty = await onEmptyPage(site)
+    for (const sheet of wanted) {
+      const typists = [await among(300, sheet, site), await among(30, sheet, site), empty]
+      const times: number[][] = [[], [], []]
+      for (let turn = 0; turn < 16; turn++) {
+        for (const [i, typist] of typists.entries()) {
+          await typist.page.bringToFront()
+          times[i]!.push(await stroke(typist, turn % 2 ? 'Backspace' : '7'))
+        }
+      }
+      const [many, few, none] = times.map(list => list.sort((a, b) => a - b)[4]!)
+      found.push({ name: `typing: ${sheet.name} among 300 lines as among 30`, ratio: many! / few!, limit: 1.5 })
+      found.push({ name: `typing: ${sheet.name} among 300 lines, in frames of a tablet`, ratio: Math.max(0, many! - none!) / frame, limit: 1 })
+      for (const { page } of typists.slice(0, 2)) await page.context().close()
+    }
+    return found
+  } finally {
+    await site.stop()
+  }
+}

@@ -1,0 +1,196 @@
+import { readFileSync } from 'node:fs'
+import { read, utils } from '@e965/xlsx'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { cases, terms } from '../pricing.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
+import { refusing } from './line.ts'
+
+const { site, device: aDevice } = frame()
+let territory: Row
+let store: Row
+let list: Row
+let admin: Login
+let rep: Login
+
+beforeEach(async () => {
+  const { backend } = site
+  const distributor_id = String((await aDistributor(backend)).id)
+  territory = await aTerritory(backend, distributor_id, { name: 'North' })
+  store = await aStore(backend, territory, { name: 'Main St. Motors' })
+  list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id, ...terms })
+  admin = await backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann' })
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
+})
+
+/** A line of the shelf; with a price its product is on the store's list. */
+async function aLine(part_no: string, values: Row = {}, price: number | null = null): Promise<Row> {
+  const { distributor_id } = territory
+  const known = price === null ? null : await aRow(site.backend, 'rn_products', { distributor_id, part_no })
+  if (known) await aRow(site.backend, 'rn_price_list_items', { price_list_id: list.id, product_id: known.id, price, effective_from: '2020-01-01' })
+  return aRow(site.backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no, product_id: known?.id ?? null, ...values })
+}
+
+/** The store's record, its shelf unfolded. */
+async function open(who: Login, { day = '2026-09-25', face = 'Stock', account = store } = {}): Promise<Page> {
+  const device = await aDevice({ who })
+  await device.clock.setFixedTime(`${day}T10:00:00-06:00`)
+  const page = await device.newPage()
+  await page.goto(`accounts.html?t=${territory.id}&a=${account.id}`)
+  await page.locator('#v-detail.on').waitFor()
+  if (account === store) await page.locator('#cardShelf h2').click()
+  if (face === 'Pricing') await page.locator('[data-sview=pricing]').click()
+  return page
+}
+
+const box = (page: Page, key: string, i = 0) => page.locator(`#shelfList [data-s="${i}"][data-k=${key}]`)
+const words = (page: Page, selector: string) => page.locator(selector).first().innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const grey = (page: Page, key: string) => box(page, key).getAttribute('placeholder')
+async function save(page: Page): Promise<string | null> {
+  const said = () => page.locator('#cardShelf .saveMsg').textContent()
+  await page.locator('#cardShelf .saveDetail').click()
+  await settles(said).not.toMatch(/^(Saving…|Unsaved changes)$/)
+  return said()
+}
+const stored = (columns: string) => site.backend.sql(`select ${columns} from rn_account_products where account_id = $1 order by sort, part_no`, [store.id])
+  .then(rows => rows.map(row => Object.values(row)))
+
+const drum = { size_gallons: 16, qts_per_service: 2, advisor_incentive: 2.5, tech_incentive: 2.5, labor_time: 0.5, additional_parts: 3 }
+
+test('a drum is priced while it is typed, and the documents are billed the same', async () => {
+  await aLine('D16', drum, 640)
+  const page = await open(admin, { face: 'Pricing' })
+  const figures = async () => [
+    await words(page, '.c-cost'), await words(page, '.c-basis'), await grey(page, 'retail_price'), await grey(page, 'container_incentive'),
+    await words(page, '.c-allin'), await grey(page, 'labor_price'), await words(page, '.c-total'),
+  ]
+  expect(await figures()).toEqual(['$640.00 16 gal', '$25.00', '41.75', '160.00', '$800.00', '60.00', '$104.75'])
+  await box(page, 'container_incentive').fill('150')
+  expect((await figures()).slice(1, 5)).toEqual(['$24.69', '41.23', '160.00', '$790.00'])
+  expect(await page.locator('.c-gap span').getAttribute('title')).toBe('Billing 150.00 a unit but paying 160.00 — costs you 10.00 each')
+  await box(page, 'container_incentive').fill('')
+  await box(page, 'retail_price').fill('50')
+  expect([await box(page, 'markup').inputValue(), await box(page, 'markup').isEditable(), await words(page, '.c-total')]).toEqual(['100', false, '$113.00'])
+  expect(await save(page)).toBe('Saved.')
+  const { data } = await rep.client.from('rn_account_pricing').select('container_cost, incentive_per_container, retail_parts, total_service').eq('account_id', store.id)
+  expect(data).toEqual([{ container_cost: 640, incentive_per_container: 160, retail_parts: 50, total_service: 113 }])
+})
+
+test('the printed shelf and its workbook show what every line comes to', async () => {
+  for (const [sort, [part_no, price, holds]] of cases.entries()) await aLine(part_no, { sort, ...holds }, price)
+  const page = await open(admin, { day: '2026-10-01', face: 'Pricing' })
+  await page.evaluate(() => { window.print = () => { document.title = 'printed' } })
+  await page.locator('#shPrint').click()
+  expect(await page.title()).toBe('printed')
+  const printed = () => page.locator('#shelfPrint tbody tr').evaluateAll(rows => rows.map(row => [...(row as HTMLTableRowElement).cells].map(cell => cell.textContent.trim())))
+  const paper = await printed()
+  const money = (figure: number | null, none = '—') => (figure === null ? none : figure === 0 ? '' : `$${figure.toFixed(2)}`)
+  const typed = (figure: number | undefined, comes: number | null) => (figure === 0 ? '$0.00' : money(comes, ''))
+  expect(paper.map(cells => [0, 3, 5, 10, 11, 14, 15].map(i => cells[i]))).toEqual(cases.map(([part_no, , holds, comes]) => [
+    part_no, money(comes.basis), comes.retail === null && holds.retail_price ? money(holds.retail_price) : typed(holds.retail_price, comes.retail),
+    typed(holds.container_incentive, comes.incentive), money(comes.unit), typed(holds.labor_price, comes.labor), money(comes.total),
+  ]))
+  expect(await page.locator('#shelfPrint .ph').textContent())
+    .toBe(`Main St. Motors — products & pricing${cases.length} lines · labor 120/hr · markup 67% · 10/1/2026`)
+
+  await page.evaluate(() => document.getElementById('shelfPrint')!.replaceChildren())
+  const pdf = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
+  expect(pdf).toMatch(/\/MediaBox \[0 0 (792 612|842 595)/)
+  expect(await printed()).toEqual(paper)
+
+  const [download] = await Promise.all([page.waitForEvent('download'), page.locator('#shExport').click()])
+  expect(download.suggestedFilename()).toBe('main-st-motors-pricing-2026-10-01.xlsx')
+  const book = read(readFileSync(await download.path()))
+  const rows = utils.sheet_to_json<Row>(book.Sheets['Main St. Motors']!, { defval: null })
+  expect([book.SheetNames, Object.keys(rows[0]!).length]).toEqual([['Main St. Motors'], 28])
+  expect(rows[0]).toMatchObject({ 'Part #': 'DRUM', Retail: 41.75, 'Retail set by hand': '', 'Cost + inc': 25 })
+  for (const [i, [part_no, , , comes]] of cases.entries()) {
+    const cents = (figure: number | null) => figure === null ? null : Math.round(Number((figure * 100).toFixed(4))) / 100
+    expect.soft([rows[i]!.Retail, rows[i]!['Inc/unit'], rows[i]!['Total service']].map(cents), part_no).toEqual([comes.retail, comes.incentive, comes.total])
+  }
+})
+
+test('a changed incentive waits for approval, is corrected, and is withdrawn', async () => {
+  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: true })
+  await aGrant(site.backend, territory.distributor_id, 'distributor_admin', 'approve_spiff_change')
+  await aLine('A1', { advisor_incentive: 5, tech_incentive: 2 })
+  const asked = () => site.backend.sql('select new_advisor::float, status from rn_spiff_changes where account_id = $1', [store.id])
+  const shows = async (page: Page) => [await box(page, 'advisor_incentive').inputValue(), await box(page, 'advisor_incentive').getAttribute('title')]
+  const page = await open(rep, { face: 'Pricing' })
+  await box(page, 'advisor_incentive').fill('6')
+  expect(await save(page)).toBe('Saved. 1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.')
+  expect(await stored('advisor_incentive::float')).toEqual([[5]])
+  expect(await shows(page)).toEqual(['6', 'Waiting for approval — invoicing still uses $5.00 until it is approved'])
+  const approver = await open(admin, { face: 'Pricing' })
+  await settles(() => shows(approver)).toEqual(['5', 'A change to $6.00 is waiting for approval on the Requests card'])
+  await box(page, 'advisor_incentive').fill('7')
+  await save(page)
+  expect(await asked()).toEqual([{ new_advisor: 7, status: 'requested' }])
+  await box(page, 'advisor_incentive').fill('5')
+  expect(await save(page)).toBe('Saved. 1 request withdrawn (typed back to the value in force).')
+  await page.locator('[data-sadd]').click()
+  await box(page, 'part_no', 1).fill('NEW')
+  await box(page, 'advisor_incentive', 1).fill('9')
+  expect(await save(page)).toBe('Saved.')
+  expect([await stored('part_no, advisor_incentive::float'), await asked()]).toEqual([[['A1', 5], ['NEW', 9]], []])
+})
+
+test('a product that stands twice is red on both lines, and keeps the shelf from being saved', async () => {
+  const page = await open(rep)
+  for (const [i, part] of ['12', '0012'].entries()) {
+    await page.locator('[data-sadd]').click()
+    await box(page, 'part_no', i).fill(part)
+  }
+  const red = () => page.locator('#shelfList .dupe').count()
+  expect([await red(), await words(page, '#shelfSub .msg')]).toEqual([2, '12 listed more than once — this list cannot save until that is fixed.'])
+  expect(await save(page)).toBe('Saved, but the shelf failed: this account lists "12" more than once. A part can only appear once — merge the lines or remove one.')
+  await box(page, 'part_no', 1).fill('0013')
+  expect(await red()).toBe(0)
+  expect([await save(page), await stored('part_no')]).toEqual(['Saved.', [['12'], ['0013']]])
+})
+
+test('a save leaves what a call has made of the shelf meanwhile, and says when a line could not be taken off', async () => {
+  for (const [sort, part] of ['115', '203'].entries()) await aLine(part, { sort, par: 6 })
+  const page = await open(rep)
+  await aLine('310', { sort: 2, source: 'visit' })
+  await site.backend.sql(`update rn_account_products set par = 8 where account_id = $1 and part_no = '115'`, [store.id])
+  await box(page, 'service_label', 1).fill('Flush')
+  expect(await save(page)).toBe('Saved.')
+  const shelf = [['115', 8, null], ['203', 6, 'Flush'], ['310', null, null]]
+  expect(await stored('part_no, par::float, service_label')).toEqual(shelf)
+  site.line.by(refusing('rn_account_products', 'DELETE'))
+  await page.locator('[data-remove="1"]').click()
+  await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  expect(await save(page)).toBe('Saved, but the shelf failed: out of order')
+  expect(await stored('part_no, par::float, service_label')).toEqual(shelf)
+})
+
+test('the promo budget runs from month to month, and a credit takes from the sales', async () => {
+  const { backend } = site
+  const own = await aStore(backend, territory, { name: 'North Throw-away' })
+  await aRow(backend, 'rn_account_settings', { distributor_id: territory.distributor_id, account_id: own.id, internal_kind: 'writeoff' })
+  await aRow(backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, fiscal_year_start: '11-01', promo_budget_pct: 0.04 })
+  const paper = async (account: Row, doc_date: string, amount: number, values: Row = {}) => {
+    const delivered_at = `${doc_date}T12:00:00Z`
+    const doc = await aDocument(backend, account, { doc_date, status: 'signed', signed_on_paper: true, delivered_at, ...values })
+    await aRow(backend, 'rn_invoice_lines', {
+      distributor_id: territory.distributor_id, invoice_id: doc.id, account_id: account.id, part_no: 'A', qty: amount < 0 ? -1 : 1, unit_price: Math.abs(amount), unit_incentive: 9,
+    })
+  }
+  await paper(store, '2025-11-10', 2000)
+  await paper(store, '2026-03-02', -500, { kind: 'credit' })
+  await paper(own, '2025-12-05', 25)
+  await paper(own, '2026-01-05', 10, { product_kind: 'promo' })
+  await paper(own, '2026-02-05', 99, { status: 'draft', signed_on_paper: false, delivered_at: null })
+  const page = await open(admin, { day: '2026-03-15', account: own })
+  await settles(() => page.locator('#promoCnt').textContent()).toBe('· $35.00 of $60.00 used')
+  expect(await page.locator('#promoBody tbody tr').evaluateAll(rows => rows.map(row => {
+    const cells = [...(row as HTMLTableRowElement).cells]
+    return `${cells[0]!.textContent} ${cells.at(-1)!.textContent}`
+  }))).toEqual(['Nov 2025 $80.00', 'Dec 2025 $55.00', 'Jan 2026 $45.00', 'Feb 2026 $45.00', 'Mar 2026 $25.00'])
+  expect(await words(page, '#promoBody p')).toBe('1 draft is on this account and not counted until issued.')
+})
