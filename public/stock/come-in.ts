@@ -9,7 +9,7 @@ import { show } from './views.ts'
 
 const ofStores = ['manager', 'advisor', 'parts']
 
-/** Sheets and cards that read behind the list. */
+/** Sheets and cards that read behind the list. A territory may have no van. */
 const behind: (() => unknown)[] = []
 export const alsoRead = (read: () => unknown): void => void behind.push(read)
 
@@ -81,13 +81,13 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     return noAccess(html`<p>Inventory is for reps and distributor admins. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`)
   } else if (!await openVan(me)) return
   if (document.getElementById('noAccess')) return
+  for (const read of behind) void read()
   if (!page.LOC) {
     draw($('handSub'), html`${page.WH ? 'That warehouse location does not exist.' : 'This territory has no inventory location on file.'}
       <span class="pill gold">nothing to count</span>`)
     $<HTMLButtonElement>('countBtn').disabled = true
     return show('hand')
   }
-  for (const read of behind) void read()
   await readHand()
   show('hand')
 }

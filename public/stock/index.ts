@@ -1,9 +1,24 @@
 // What a van holds, counted, loaded and handed on; or the warehouse behind all vans.
 import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
+import { wireAdd } from './count/add.ts'
+import { wireLeave } from './count/leave.ts'
+import { wirePost } from './count/post.ts'
+import { wirePosting } from './count/posting.ts'
+import { wireSheet } from './count/sheet.ts'
+import { wireStart } from './count/start.ts'
 import { wireLevels } from './hand/levels.ts'
 import { wireHand } from './hand/list.ts'
+import { wireAsk } from './specials/ask.ts'
+import { wireList } from './specials/list.ts'
 import { page } from './state.ts'
+import { wireOpen } from './transfer/open.ts'
+import { wireSend } from './transfer/send.ts'
+import { wireSign } from './transfer/sign.ts'
+import { wireWaiting } from './transfer/waiting.ts'
 
 for (const wire of [wireHand, wireLevels]) wire()
+for (const wire of [wireSheet, wireAdd, wirePosting, wirePost, wireStart, wireLeave]) wire()
+for (const wire of [wireSend, wireOpen, wireSign, wireWaiting]) wire()
+for (const wire of [wireAsk, wireList]) wire()
 startPage({ name: 'Inventory', page, open: comeIn })

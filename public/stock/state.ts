@@ -12,6 +12,18 @@ export interface OnHand { part_no: string, on_hand: number, last_moved: string |
 /** What a full van carries of a part. */
 export type StockLevel = Pick<Row<'rn_van_par'>, 'id' | 'part_no' | 'par'>
 
+/** What the count sheet is open for. */
+export type CountMode = 'count' | 'transfer' | 'receive'
+
+export interface CountRow {
+  /** As the ledger spells it. */
+  part_no: string
+  /** What the ledger held when the sheet opened. */
+  expected: number
+  /** What the box holds. Blank is not counted; 0 is. */
+  counted: string
+}
+
 export const page = {
   ME: null as Partial<Profile> | null,
   TERR: null as { id: string, name: string } | null,
@@ -32,6 +44,12 @@ export const page = {
   PAR: new Map<string, StockLevel>(),
   /** The list shows what the van has ever carried, not only what it holds. */
   HAND_ALL: device.read('rnHandAll') === '1',
+
+  /** The count sheet, a row a product. */
+  COUNT_MODE: 'count' as CountMode,
+  ROWS: [] as CountRow[],
+  /** Whoever counted has chosen to leave: the browser shall not ask again. */
+  COUNT_LEAVING: false,
 }
 
 /** `hand`: what is on board, or its levels, were read anew. */

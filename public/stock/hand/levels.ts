@@ -4,6 +4,7 @@ import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { num, tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
+import { walkBoxes } from '../walk.ts'
 import { renderHand } from './list.ts'
 import { readHand } from './read.ts'
 
@@ -67,15 +68,7 @@ async function setAll(): Promise<void> {
 }
 
 export function wireLevels(): void {
-  const rows = $('handRows')
-  const boxes = () => [...rows.querySelectorAll<HTMLInputElement>('[data-level]')]
-  rows.addEventListener('focusin', ({ target }) => (target as HTMLInputElement).select())
-  rows.addEventListener('change', ({ target }) => void typed(target as HTMLInputElement))
-  rows.addEventListener('keydown', event => {
-    const step = { Enter: 1, ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (!step) return
-    event.preventDefault()
-    boxes()[boxes().indexOf(event.target as HTMLInputElement) + step]?.focus()
-  })
+  $('handRows').addEventListener('change', ({ target }) => void typed(target as HTMLInputElement))
+  walkBoxes('handRows')
   $('setLevels').addEventListener('click', () => void pressed('setLevels', null, setAll))
 }

@@ -32,7 +32,7 @@ export function drawHeading(): void {
 }
 
 export function renderHand(): void {
-  const query = boxOf('q').value
+  const query = boxOf('handQ').value
   const [found, moved] = [handMatches(query), page.HAND.filter(({ on_hand }) => on_hand !== 0)]
   const rows = found ?? (page.HAND_ALL ? page.HAND : moved)
   const zeros = page.HAND.length - moved.length
@@ -62,10 +62,10 @@ const isTyping = () => !!document.activeElement?.matches('#handRows input')
 
 export function wireHand(): void {
   whenChanged(['hand'], () => { if (!isTyping()) renderHand() })
-  $('q').addEventListener('input', renderHand)
-  $('q').addEventListener('keydown', event => {
-    if (event.key !== 'Escape' || !boxOf('q').value) return
-    boxOf('q').value = ''
+  $('handQ').addEventListener('input', renderHand)
+  $('handQ').addEventListener('keydown', event => {
+    if (event.key !== 'Escape' || !boxOf('handQ').value) return
+    boxOf('handQ').value = ''
     renderHand()
   })
   $('handAll').addEventListener('click', () => {

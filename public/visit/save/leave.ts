@@ -1,4 +1,5 @@
 // Every way off a sheet with unsaved work asks first.
+import { linkAway } from '../../page/index.ts'
 import { rnBackLayerLeft, $, counted, html } from '../../theme/index.ts'
 import { askVisit } from '../ask.ts'
 import { setLeaving, sheetDirty } from '../draft.ts'
@@ -21,18 +22,10 @@ export async function leaveSheet(): Promise<boolean> {
   return answer === 'leave'
 }
 
-/** A plain press on a link that leads off this sheet. */
-function leadsAway(event: MouseEvent, link: HTMLAnchorElement): boolean {
-  const isPlain = !event.defaultPrevented && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey
-  const address = link.getAttribute('href') ?? ''
-  return isPlain && !!address && !/^(#|javascript:|tel:|mailto:)/i.test(address) && !link.target && !link.hasAttribute('download')
-    && link.origin === location.origin
-}
-
 export function wireLeave(): void {
   document.addEventListener('click', event => {
-    const link = (event.target as Element).closest('a')
-    if (!link || !leadsAway(event, link)) return
+    const link = linkAway(event)
+    if (!link) return
     const toPick = link.matches('.toPick')
     if (!toPick && !sheetDirty()) return
     event.preventDefault()

@@ -1,0 +1,41 @@
+// One sheet for several questions: what each of them asks, and what comes of an answer.
+import { html, type Markup } from '../../theme/index.ts'
+import { exactly, tidy } from '../figures.ts'
+import type { CountMode } from '../state.ts'
+
+interface Mode {
+  title: string
+  sub: Markup
+  /** Over the ledger's figure, over the box, and over what comes of the two. */
+  heads: [string, string, string]
+  /** What the bar counts, and what it adds up. */
+  totals: [string, string]
+  post: string
+  crumb: string
+  /** What is lost when somebody leaves without posting it. */
+  word: string
+  outcome: (expected: number, typed: number) => string
+}
+
+export const signed = (difference: number): string => `${difference > 0 ? '+' : ''}${tidy(difference)}`
+
+export const MODES: Record<CountMode, Mode> = {
+  count: {
+    title: 'Count inventory',
+    sub: html`Type what you actually have. <b>Leave a line blank if you did not count it</b> — blank means untouched, not zero.`,
+    heads: ['Expected', 'Counted', 'Difference'], totals: ['counted', 'net units'], post: 'Post the count', crumb: 'Count', word: 'count',
+    outcome: (expected, typed) => signed(exactly(typed - expected)),
+  },
+  transfer: {
+    title: 'Transfer to another territory',
+    sub: html`Type how many of each part <b>leave this van for the other one</b>. Leave a line blank if none of it goes. Both vans move in one step.`,
+    heads: ['On hand', 'Sending', 'After'], totals: ['lines', 'units sent'], post: 'Post the transfer', crumb: 'Transfer', word: 'transfer',
+    outcome: (expected, typed) => tidy(expected - typed),
+  },
+  receive: {
+    title: 'Receive stock',
+    sub: html`Type how many of each part <b>arrived from the supplier</b>. Leave a line blank if nothing came for it.`,
+    heads: ['On hand', 'Arrived', 'After'], totals: ['lines', 'units arrived'], post: 'Post the receipt', crumb: 'Receive', word: 'receipt',
+    outcome: (expected, typed) => tidy(expected + typed),
+  },
+}

@@ -1,0 +1,30 @@
+// The sheet's Post button. What it does is told by whoever the sheet is open for.
+import { pressed } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+import { page, type CountMode } from '../state.ts'
+import { say } from './sheet.ts'
+
+const acts = new Map<CountMode, () => Promise<void>>()
+export const postsBy = (mode: CountMode, act: () => Promise<void>): void => void acts.set(mode, act)
+
+let underWay: Promise<void> | null = null
+export const isPosting = (): boolean => !!underWay
+
+/** Ends when the sheet has been posted, or has said why not. A second press joins the first. */
+export const postSheet = (): Promise<void> => underWay ??= acts.get(page.COUNT_MODE)!().finally(() => { underWay = null })
+
+/** Writes what is on the sheet. Whatever were typed meanwhile would not go along. */
+export async function writing<T>(doing: string, write: () => Promise<T>): Promise<T> {
+  const sheet = $('v-count')
+  const box = document.activeElement
+  say(doing, 'busy')
+  sheet.inert = true
+  try {
+    return await pressed('countPost', null, write)
+  } finally {
+    sheet.inert = false
+    if (box instanceof HTMLElement && document.activeElement === document.body) box.focus({ preventScroll: true })
+  }
+}
+
+export const wirePosting = (): void => $('countPost').addEventListener('click', () => void postSheet())

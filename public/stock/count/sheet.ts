@@ -1,0 +1,107 @@
+// The sheet itself: a row a part, a box a row. It keeps nothing on the device.
+import { boxOf, tell } from '../../page/index.ts'
+import { rnKeypad } from '../../session/index.ts'
+import { $, draw, html, rnBackLayerLeft, rnBackLayerOpened, type Markup } from '../../theme/index.ts'
+import { exactly, num, tidy } from '../figures.ts'
+import { billOf, containsOf, nameOf, prodOf } from '../parts.ts'
+import { page, type CountMode, type CountRow } from '../state.ts'
+import { show, whenLeaving } from '../views.ts'
+import { walkBoxes } from '../walk.ts'
+import { MODES, signed } from './modes.ts'
+
+export const say = (words: string, tone?: 'ok' | 'busy'): void => tell('countMsg', words, tone)
+
+/** What a figure comes to, and whether it is another one than the ledger's. */
+function outcome({ expected, counted }: CountRow): { words: string, differs: boolean } {
+  const typed = num(counted)
+  return { words: typed === null ? '' : MODES[page.COUNT_MODE].outcome(expected, typed), differs: typed !== null && exactly(typed - expected) !== 0 }
+}
+
+function row(line: CountRow, i: number): Markup {
+  const { part_no, expected, counted } = line
+  const [bill, contains, { words, differs }] = [billOf(part_no), containsOf(part_no), outcome(line)]
+  return html`<tr data-i="${i}">
+    <td class="mono">${bill}</td><td>${nameOf(part_no)}</td><td class="contains" title="${contains}">${contains}</td><td class="n">${tidy(expected)}</td>
+    <td class="n"><input type="number" step="any" inputmode="decimal" autocomplete="off" class="num" value="${counted}"
+      aria-label="${MODES[page.COUNT_MODE].heads[1]}: ${bill}"></td>
+    <td class="n diff${differs && ' gold'}">${words}</td></tr>`
+}
+
+export function renderCount(): void {
+  const sought = boxOf('q').value.trim().toLowerCase()
+  const names = (part: string) => [part, billOf(part), prodOf(part)?.short ?? '', nameOf(part)]
+  const shown = page.ROWS.map((line, i) => ({ line, i })).filter(({ line }) => !sought || names(line.part_no).some(name => name.toLowerCase().includes(sought)))
+  draw($('countRows'), html`${shown.map(({ line, i }) => row(line, i))}`)
+  $('countTable').hidden = !shown.length
+  $('countNone').hidden = shown.length > 0
+  $('countNone').textContent = sought ? 'No line here matches that.' : 'Nothing is listed yet. Add a line below.'
+  rnKeypad.claim($('countRows'))
+  countTotals()
+}
+
+export function countTotals(): void {
+  const isCount = page.COUNT_MODE === 'count'
+  const typed = page.ROWS.flatMap(({ expected, counted }) => {
+    const figure = num(counted)
+    return figure === null || !isCount && figure <= 0 ? [] : [isCount ? exactly(figure - expected) : figure]
+  })
+  const sum = typed.reduce((total, figure) => total + figure, 0)
+  $('cDone').textContent = String(typed.length)
+  $('cDiff').textContent = String(typed.filter(difference => difference !== 0).length)
+  $('cNet').textContent = isCount ? signed(exactly(sum)) : tidy(sum)
+}
+
+function typedIn(box: HTMLInputElement): void {
+  const line = page.ROWS[Number(box.closest('tr')!.dataset.i)]!
+  // The browser keeps to itself what is no number. It is typed all the same.
+  line.counted = box.validity.badInput ? '?' : box.value
+  const cell = box.closest('tr')!.querySelector('.diff')!
+  const { words, differs } = outcome(line)
+  cell.textContent = words
+  cell.classList.toggle('gold', differs)
+  countTotals()
+}
+
+/** Turning the wheel counts by ones; nobody counts below none with it. */
+function wheel(event: WheelEvent): void {
+  const box = event.target
+  if (!(box instanceof HTMLInputElement) || box !== document.activeElement || !event.deltaY) return
+  event.preventDefault()
+  box.value = tidy(Math.max(0, (num(box.value) ?? 0) + (event.deltaY < 0 ? 1 : -1)))
+  typedIn(box)
+}
+
+export function openSheet(mode: CountMode, rows: CountRow[]): void {
+  const { title, sub, heads, totals, post, crumb } = MODES[mode]
+  Object.assign(page, { COUNT_MODE: mode, ROWS: rows, COUNT_LEAVING: false })
+  $('countTitle').textContent = title
+  draw($('countSub'), sub)
+  for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!
+  for (const [i, id] of ['cDoneL', 'cNetL'].entries()) $(id).textContent = totals[i]!
+  $('cDiffWrap').hidden = mode !== 'count'
+  $('xferToWrap').hidden = mode !== 'transfer'
+  $('countPost').textContent = post
+  const here = page.WH ? page.LOC!.name || 'Warehouse' : `Territory ${page.TERR!.name} inventory`
+  draw($('crumbCount'), html`<a href="app.html">Home</a> › <a href="#" class="toHand">${here}</a> › ${crumb}`)
+  boxOf('addPart').value = ''
+  tell('addMsg', '')
+  say('')
+  renderCount()
+  show('count')
+  rnBackLayerOpened()
+}
+
+export function exitCount(): void {
+  page.ROWS = []
+  show('hand')
+}
+
+export function wireSheet(): void {
+  const rows = $('countRows')
+  rows.addEventListener('input', ({ target }) => typedIn(target as HTMLInputElement))
+  rows.addEventListener('wheel', wheel, { passive: false })
+  walkBoxes('countRows')
+  $('q').addEventListener('input', renderCount)
+  // Whatever takes the sheet's place, its entry in the history goes with it.
+  whenLeaving('count', () => void rnBackLayerLeft())
+}

@@ -1,0 +1,54 @@
+// Opens the sheet: what is on board, and what the shelves hold that has never moved.
+import { lots, rnFetchAll } from '../../data/index.ts'
+import { client, pressed, tell } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+import { readHand } from '../hand/read.ts'
+import { byBill, canonOf, keyOf, LABEL } from '../parts.ts'
+import { page, type CountMode, type CountRow } from '../state.ts'
+import { isShowing } from '../views.ts'
+import { lookForEarlier } from './ledger.ts'
+import { openSheet, say } from './sheet.ts'
+
+/** What stands on the shelves that this van serves; the warehouse serves them all. */
+async function readShelves() {
+  const stores = await rnFetchAll(() => {
+    const every = client.from('accounts').select('id')
+    return page.WH ? every : every.eq('territory_id', page.TERR!.id)
+  })
+  const shelves = await Promise.all(lots(stores.data).map(some => rnFetchAll(() => client.from('rn_account_products')
+    .select('part_no, service_label').eq('active', true).in('account_id', some.map(({ id }) => id)))))
+  return { lines: shelves.flatMap(({ data }) => data), error: [stores, ...shelves].find(({ error }) => error)?.error ?? null }
+}
+
+function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves>>['lines']): CountRow[] {
+  const aboard = mode === 'transfer' ? page.HAND.filter(({ on_hand }) => on_hand > 0) : page.HAND
+  const rows = new Map(aboard.map(({ part_no, on_hand }) => [keyOf(part_no), { part_no, expected: on_hand, counted: '' }]))
+  for (const { part_no, service_label } of shelves) {
+    const key = keyOf(part_no)
+    // What was never on the van can't leave it.
+    if (mode !== 'transfer' && !rows.has(key)) rows.set(key, { part_no: canonOf(part_no), expected: 0, counted: '' })
+    const label = service_label?.trim()
+    if (label && !LABEL.has(key)) LABEL.set(key, label)
+  }
+  return [...rows.values()].sort(byBill)
+}
+
+/** The sheet posts differences, so it opens on nothing but what the ledger has just said. */
+export async function startCount(mode: CountMode = 'count'): Promise<void> {
+  tell('stockMsg', '')
+  const earlier = await lookForEarlier()
+  const [unread, shelves] = await Promise.all([readHand(), readShelves()])
+  const why = 'why' in earlier ? earlier.why : unread
+  if (why) return tell('stockMsg', `Could not read the stock: ${why}`)
+  if (!isShowing('hand')) return
+  openSheet(mode, rowsFor(mode, shelves.lines))
+  if (shelves.error && mode !== 'transfer') say(`The shelves could not be read, so only what has been on board is listed: ${shelves.error.message}`)
+  else if ('words' in earlier) say(earlier.words, 'ok')
+}
+
+export const startReceive = (): Promise<void> => startCount('receive')
+
+export function wireStart(): void {
+  $('countBtn').addEventListener('click', () => void pressed('countBtn', null, () => startCount()))
+  $('receiveBtn').addEventListener('click', () => void pressed('receiveBtn', null, startReceive))
+}

@@ -1,0 +1,204 @@
+// Counting a van. It holds A 5 and B −3, C is in a shelf and has never moved, and the distributor has called a count.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
+import { refusing } from './line.ts'
+
+const { site, open } = frame()
+
+let territory: Row
+let van: Row
+let admin: Login
+let page: Page
+
+beforeEach(async () => {
+  const { backend } = site
+  const { id: distributor_id } = await aDistributor(backend)
+  territory = await aTerritory(backend, distributor_id, { name: '12' })
+  van = await aVan(backend, territory)
+  admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id: territory.id })
+  const store = await aStore(backend, territory)
+  for (const part_no of ['A', 'B', 'C', '0071', '71', 'D']) await aRow(backend, 'rn_products', { distributor_id, part_no, description: `Part ${part_no}` })
+  await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no: 'c' })
+  for (const [part_no, qty] of [['A', 5], ['B', -3]]) await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason: 'count' })
+  await aRow(backend, 'rn_territory_counts', { distributor_id, territory_id: territory.id })
+})
+
+const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const row = (part: string) => page.locator('#countRows tr', { has: page.locator('td:first-child', { hasText: new RegExp(`^${part}$`) }) })
+const shows = (view: string) => page.locator(`#v-${view}.on`).waitFor()
+
+async function startCount(figures: Record<string, string> = {}): Promise<void> {
+  if (!page || page.isClosed()) page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await page.locator('#countBtn').click()
+  await shows('count')
+  for (const [part, figure] of Object.entries(figures)) await row(part).locator('input').fill(figure)
+}
+
+async function post(): Promise<void> {
+  await page.locator('#countPost').click()
+  await page.locator('#rnConfYes').click()
+}
+
+const counts = () => site.backend.sql('select notes from rn_stock_docs where location_id = $1', [van.id]).then(docs => docs.map(({ notes }) => notes))
+const moves = () => site.backend.sql(`select part_no, qty::float, counted::float, expected::float from rn_stock_moves
+  where location_id = $1 and stock_doc_id is not null order by part_no, created_at`, [van.id])
+
+/** An insert arrives, its answer does not, and from then on there is no signal. */
+function loseAnswer(table: string): void {
+  let isGone = false
+  site.line.by(async ({ method, path }, pass) => {
+    if (isGone) return undefined
+    isGone = method === 'POST' && path.split('?')[0]!.endsWith(`/${table}`)
+    const reply = await pass()
+    return isGone ? undefined : reply
+  })
+}
+
+test('a count, and the way out through a tab that asks for it to be posted', async () => {
+  await startCount({ A: '0', B: '2' })
+  expect(await page.locator('#countRows tr').evaluateAll(rows => rows.map(row => (row as HTMLElement).innerText.trim().split(/\s+/).at(-1)))).toEqual(['-5', '+5', '0'])
+  expect(await words('#v-count .figures')).toBe('2 counted 2 lines differ 0 net units')
+  await page.locator('nav a', { hasText: 'Visits' }).click()
+  expect(await words('#countAsk')).toBe('Post this count before you leave? 2 lines have a number typed and nothing is posted yet. '
+    + 'Leaving this sheet loses what you typed — it is not kept anywhere. Keep counting Leave without posting Post the count')
+  await page.locator('#countAsk [value=post]').click()
+  expect(await words('#rnConfirm')).toMatch(/^Post this count\? 2 lines counted, 2 differ from what the ledger expected\. Lines you left blank are untouched\./)
+  // Who thinks again stays, with the figures.
+  await page.locator('#rnConfNo').click()
+  expect(await row('B').locator('input').inputValue()).toBe('2')
+  await page.locator('nav a', { hasText: 'Visits' }).click()
+  await page.locator('#countAsk [value=post]').click()
+  await page.locator('#rnConfYes').click()
+  await page.waitForURL(/visit\.html/)
+  expect(await counts()).toEqual(['2 counted, 2 adjusted'])
+  expect(await moves()).toEqual([{ part_no: 'A', qty: -5, counted: 0, expected: 5 }, { part_no: 'B', qty: 5, counted: 2, expected: -3 }])
+})
+
+test.each([['rn_stock_docs'], ['rn_stock_moves']])('the answer to the insert into %s is lost: nothing moves twice', async table => {
+  await startCount({ A: '0', B: '2' })
+  loseAnswer(table)
+  await post()
+  await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
+  site.line.by()
+  // Somebody looks again before pressing once more.
+  await row('B').locator('input').fill('1')
+  await post()
+  await shows('hand')
+  expect(await counts()).toHaveLength(1)
+  expect(await site.backend.sql('select part_no, sum(qty)::float as n from rn_stock_moves where location_id = $1 group by 1 order by 1', [van.id]))
+    .toEqual([{ part_no: 'A', n: 0 }, { part_no: 'B', n: 1 }])
+  await startCount()
+  expect(await words('#countMsg')).toBe('')
+})
+
+test('a sheet left after a lost answer says, when it opens again, what became of the count', async () => {
+  await startCount({ A: '0' })
+  loseAnswer('rn_stock_moves')
+  await post()
+  await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
+  await page.locator('#countCancel').click()
+  await page.locator('#countAsk [value=leave]').click()
+  await shows('hand')
+  await page.locator('#countBtn').click()
+  await settles(() => words('#stockMsg')).toMatch(/^Could not read the stock: /)
+  site.line.by()
+  await startCount()
+  expect(await words('#countMsg')).toBe('The one before went through after all: 1 counted, 1 adjusted.')
+  expect(await row('A').locator('td').nth(3).innerText()).toBe('0')
+})
+
+test('refused movements leave no document, and without the ledger there is no sheet', async () => {
+  await startCount({ A: '0' })
+  site.line.by(refusing('rn_stock_moves', 'POST'))
+  await post()
+  await settles(() => words('#countMsg')).toBe('Failed: out of order')
+  expect([await counts(), await row('A').locator('input').inputValue()]).toEqual([[], '0'])
+  site.line.by()
+  await page.locator('#countCancel').click()
+  await page.locator('#countAsk [value=leave]').click()
+  await shows('hand')
+
+  site.line.by(refusing('rn_stock_on_hand'))
+  await page.locator('#countBtn').click()
+  await settles(() => words('#stockMsg')).toBe('Could not read the stock: out of order')
+  await shows('hand')
+  expect(await page.locator('#handRows tr td:nth-child(4)').allTextContents()).toEqual(['5', '-3'])
+})
+
+test('the doors of the sheet: Cancel, Back and links', async () => {
+  await startCount()
+  await page.locator('#countCancel').click()
+  await shows('hand')
+  await startCount()
+  await page.goBack()
+  await shows('hand')
+  expect(page.url()).toContain('stock.html')
+
+  await startCount({ A: '1' })
+  const question = page.locator('#countAsk')
+  await page.goBack()
+  await question.waitFor()
+  expect(await words('#countAskText')).toContain('1 line has a number typed')
+  await page.keyboard.press('Escape')
+  expect(await question.isVisible()).toBe(true)
+  await page.goBack()
+  await question.waitFor({ state: 'hidden' })
+  expect(await row('A').locator('input').inputValue()).toBe('1')
+  // The question of the post itself is closed first, too.
+  await page.locator('#countPost').click()
+  await page.goBack()
+  await page.locator('#rnConfirm').waitFor({ state: 'hidden' })
+  expect(await question.isVisible()).toBe(false)
+  await page.goBack()
+  await page.locator('#countAsk [value=leave]').click()
+  await shows('hand')
+  expect(await counts()).toEqual([])
+
+  await startCount({ A: '1' })
+  const tab = page.context().waitForEvent('page')
+  await page.locator('nav a', { hasText: 'Visits' }).click({ modifiers: ['Control'] })
+  await (await tab).close()
+  expect(await question.isVisible()).toBe(false)
+  await page.locator('nav a', { hasText: 'Visits' }).click()
+  await page.locator('#countAsk [value=leave]').click()
+  await page.waitForURL(/visit\.html/)
+})
+
+test('lines are added, found, and walked by keys and wheel', async () => {
+  await startCount()
+  const add = async (part: string) => {
+    await page.locator('#addPart').fill(part)
+    await page.locator('#addPart').press('Enter')
+    return words('#addMsg')
+  }
+  expect(await add('nix')).toBe('No product called “nix”. Check the number, or add it in the catalogue first.')
+  expect(await add('00071')).toBe('More than one product answers to “00071”. Type the full part number.')
+  expect(await add('c')).toBe('C is already on this sheet — change its count instead.')
+  await page.locator('#q').fill('part b')
+  expect(await page.locator('#countRows tr').count()).toBe(1)
+  expect(await add('d')).toBe('Added D.')
+  expect(await page.locator('#countRows td:first-child').allInnerTexts()).toEqual(['A', 'B', 'C', 'D'])
+
+  const box = row('D').locator('input')
+  const has = (part: string) => row(part).locator('input').evaluate(input => input === document.activeElement)
+  expect(await has('D')).toBe(true)
+  await box.hover()
+  await page.mouse.wheel(0, -100)
+  await settles(() => box.inputValue()).toBe('1')
+  for (const value of ['0', '0']) {
+    await page.mouse.wheel(0, 100)
+    await settles(() => box.inputValue()).toBe(value)
+  }
+  await page.keyboard.press('Enter')
+  expect(await has('D')).toBe(true)
+  await page.keyboard.press('ArrowUp')
+  expect([await has('C'), await box.inputValue()]).toEqual([true, '0'])
+  expect(await words('#v-count .figures')).toBe('1 counted 0 lines differ 0 net units')
+  await post()
+  await shows('hand')
+  expect([await counts(), await moves()]).toEqual([['1 counted, 0 adjusted'], []])
+})
