@@ -52,6 +52,8 @@ export const loadProducts = (): Promise<void> => reading ??= (async () => {
   take(data)
 })()
 
+/** Every product once, however many spellings lead to it. */
+export const allProducts = (): Product[] => [...new Map([...exact.values()].map(product => [product.id, product])).values()]
 export const prodOf = (part: string): Product | null => exact.get(exactPart(part)) ?? loose.get(normPart(part)) ?? null
 /** The spelling that the ledger gets. */
 export const canonOf = (part: string): string => prodOf(part)?.part_no ?? part

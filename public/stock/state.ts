@@ -3,6 +3,7 @@ import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnCanWork, rnParam, type Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
+import type { Load, LoadLine } from './load/ticket.ts'
 
 export type Location = Row<'rn_stock_locations'>
 
@@ -32,9 +33,13 @@ export const page = {
   PAR: new Map<string, StockLevel>(),
   /** The list shows what the van has ever carried, not only what it holds. */
   HAND_ALL: device.read('rnHandAll') === '1',
+
+  /** The load ticket that is worked on, and its lines as they stand on the screen. */
+  LOAD: null as Load | null,
+  LROWS: [] as LoadLine[],
 }
 
-/** `hand`: what is on board, or its levels, were read anew. */
-export const { changed, whenChanged } = changes<'hand'>()
+/** `hand`: what is on board, or its levels, were read anew. `waiting`: what waits for this location may have changed. */
+export const { changed, whenChanged } = changes<'hand' | 'waiting'>()
 
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)

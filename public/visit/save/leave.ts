@@ -1,4 +1,5 @@
 // Every way off a sheet with unsaved work asks first.
+import { leadsAway } from '../../page/index.ts'
 import { rnBackLayerLeft, $, counted, html } from '../../theme/index.ts'
 import { askVisit } from '../ask.ts'
 import { setLeaving, sheetDirty } from '../draft.ts'
@@ -19,14 +20,6 @@ export async function leaveSheet(): Promise<boolean> {
   if (answer === 'save') return !!await persist('open', 'sheetMsg', { noReload: true })
   if (answer === 'leave') setLeaving(true)
   return answer === 'leave'
-}
-
-/** A plain press on a link that leads off this sheet. */
-function leadsAway(event: MouseEvent, link: HTMLAnchorElement): boolean {
-  const isPlain = !event.defaultPrevented && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey
-  const address = link.getAttribute('href') ?? ''
-  return isPlain && !!address && !/^(#|javascript:|tel:|mailto:)/i.test(address) && !link.target && !link.hasAttribute('download')
-    && link.origin === location.origin
 }
 
 export function wireLeave(): void {
