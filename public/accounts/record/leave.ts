@@ -1,4 +1,5 @@
 // Every way out of a record asks before unsaved work is lost.
+import { linkAway } from '../../page/index.ts'
 import { closeModal, openModal, rnParam, rnPushView, rnReturnUrl } from '../../session/index.ts'
 import { $, rnBackLayerLeft } from '../../theme/index.ts'
 import { accountWith, page } from '../state.ts'
@@ -105,14 +106,6 @@ async function followAddress(): Promise<void> {
   show('list')
 }
 
-/** For a plain press on a link that leads away from this page. */
-function leadsAway(event: MouseEvent, link: HTMLAnchorElement): boolean {
-  const plain = !event.defaultPrevented && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey
-  const address = link.getAttribute('href') ?? ''
-  return plain && !!address && !/^(#|javascript:|tel:|mailto:)/i.test(address)
-    && (!link.target || link.target === '_self') && !link.hasAttribute('download')
-}
-
 async function guardLink(link: HTMLAnchorElement): Promise<void> {
   if (await leaveDetail()) location.assign(link.href)
 }
@@ -135,13 +128,13 @@ export function wireLeave(): void {
   window.rnScreenGuard = rnScreenGuard
   $('backBtn').addEventListener('click', () => void leaveToList())
   document.addEventListener('click', event => {
-    const link = (event.target as Element).closest('a')
+    const link = linkAway(event)
     if (!link || !isShowing('detail')) return
-    if (link.matches('.toList') && leadsAway(event, link)) {
+    if (link.matches('.toList')) {
       event.preventDefault()
       return void leaveToList()
     }
-    if (!leadsAway(event, link) || !isDirty()) return
+    if (!isDirty()) return
     event.preventDefault()
     event.stopPropagation()
     void guardLink(link)

@@ -1,5 +1,5 @@
 // A ticket with changes that are not saved is not left without a word, by whatever door.
-import { leadsAway } from '../../page/index.ts'
+import { linkAway } from '../../page/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
@@ -41,11 +41,13 @@ export function wireLeaving(): void {
     void toHand()
   })
   document.addEventListener('click', event => {
-    const link = (event.target as Element).closest('a')
-    if (!link || !leadsAway(event, link) || !loadDirty()) return
+    const link = loadDirty() ? linkAway(event) : null
+    if (!link) return
     event.preventDefault()
     event.stopPropagation()
     void leaveLoad().then(goes => { if (goes) location.assign(link.href) })
   }, true)
   addEventListener('beforeunload', event => { if (loadDirty()) event.preventDefault() })
+  // The browser may bring the page back as it was left.
+  addEventListener('pageshow', () => { LOAD_LEAVING = false })
 }

@@ -75,10 +75,15 @@ async function move(load: Load): Promise<string | null> {
   if (recorded) return `Could not record what arrived: ${recorded}`
   for (const { line, qty } of lines) line.stored!.received = qty
   const arrived = lines.filter(({ qty }) => qty > 0)
-  const moved = refusal(await client.from('rn_stock_moves').insert(arrived.map(({ part_no, qty }) => ({
-    distributor_id, location_id, product_id: prodOf(part_no)?.id ?? null, part_no, qty, reason: 'load', stock_doc_id: load.id, created_by: page.ME!.id,
-  }))).select('id'), arrived.length)
-  return moved && `Failed: ${moved}`
+  const moves = arrived.map(({ part_no, qty }) => ({
+    id: crypto.randomUUID(), distributor_id, location_id, product_id: prodOf(part_no)?.id ?? null, part_no, qty, reason: 'load',
+    stock_doc_id: load.id, created_by: page.ME!.id,
+  }))
+  const refused = refusal(await client.from('rn_stock_moves').insert(moves).select('id'), moves.length)
+  if (!refused) return null
+  // A browser sends a request again whose connection broke, and the second one is refused because the first has landed.
+  const landed = await client.from('rn_stock_moves').select('id').eq('id', moves[0]!.id)
+  return landed.data?.length ? null : `Failed: ${refused}`
 }
 
 async function receive(load: Load): Promise<boolean> {

@@ -45,7 +45,7 @@ function discarding(ticket: Ticket): Markup {
 
 const row = (ticket: Ticket): Markup => html`<li data-id="${ticket.id}"${isPulled(ticket) && html` class="next"`}>
   <span class="words">Written ${ticket.doc_date} · ${held(ticket)}</span>${discarding(ticket)}
-  <button type="button" class="btn sm go" data-act="open">${isPulled(ticket) ? 'Receive' : 'Open'}</button></li>`
+  <button type="button" class="btn sm${isPulled(ticket) && ' go'}" data-act="open">${isPulled(ticket) ? 'Receive' : 'Open'}</button></li>`
 
 /** A load that has come is what somebody opens this page for. Where cards are screens, the heading's button has to do. */
 function openHand(): void {
@@ -66,7 +66,7 @@ const loadOpenLoads = newest(
     if (answer.error) return false
     LOADS_WAITING = answer.data
     $('loadsWait').hidden = !LOADS_WAITING.length
-    draw($('loadsWait'), html`<h2>Loads waiting</h2><ul class="waiting">${LOADS_WAITING.map(row)}</ul>`)
+    draw($('loadsWait'), html`<h2>Loads waiting</h2><ul class="lines">${LOADS_WAITING.map(row)}</ul>`)
     drawHeading()
     openHand()
   },

@@ -1,5 +1,5 @@
 // Every way off a sheet with unsaved work asks first.
-import { leadsAway } from '../../page/index.ts'
+import { linkAway } from '../../page/index.ts'
 import { rnBackLayerLeft, $, counted, html } from '../../theme/index.ts'
 import { askVisit } from '../ask.ts'
 import { setLeaving, sheetDirty } from '../draft.ts'
@@ -24,8 +24,8 @@ export async function leaveSheet(): Promise<boolean> {
 
 export function wireLeave(): void {
   document.addEventListener('click', event => {
-    const link = (event.target as Element).closest('a')
-    if (!link || !leadsAway(event, link)) return
+    const link = linkAway(event)
+    if (!link) return
     const toPick = link.matches('.toPick')
     if (!toPick && !sheetDirty()) return
     event.preventDefault()

@@ -62,10 +62,7 @@ function nothing(pool: PoolRow[] | null): string {
 }
 
 export function renderPicker(): void {
-  for (const button of $('lPools').querySelectorAll<HTMLElement>('[data-pool]')) {
-    button.classList.toggle('on', button.dataset.pool === mode)
-    button.ariaPressed = String(button.dataset.pool === mode)
-  }
+  for (const button of $('lPools').querySelectorAll<HTMLElement>('[data-pool]')) button.ariaPressed = String(button.dataset.pool === mode)
   const pool = pickPool(mode)
   const rows = found(pool ?? [])
   const onTicket = new Map<string, LoadLine>()
