@@ -9,10 +9,10 @@ import { renderLoad } from './table.ts'
 import { isReceiving } from './ticket.ts'
 import { loadThruDefault } from './through.ts'
 
-const build = html`<tr><th class="part">Part</th><th>Description</th><th class="n spare ordered">Ordered</th><th class="n spare expected">Expected</th>
-  <th class="n have">On hand</th><th class="n spare need">Need</th><th class="n qty">Request</th><th class="case">Cases</th></tr>`
-const receive = html`<tr><th class="part"><label class="tick"><input type="checkbox" aria-label="Tick every line"><span>Select all</span></label></th>
-  <th>Description</th><th class="n asked">Asked</th><th class="n qty">Received</th><th class="case">Cases</th></tr>`
+const build = html`<tr><th>Part</th><th>Description</th><th class="n spare">Ordered</th><th class="n spare">Expected</th><th class="n">On hand</th>
+  <th class="n spare">Need</th><th class="n">Request</th><th class="case">Cases</th></tr>`
+const receive = html`<tr><th><label class="tick"><input type="checkbox" aria-label="Tick every line"><span>Select all</span></label></th>
+  <th>Description</th><th class="n">Asked</th><th class="n">Received</th><th class="case">Cases</th></tr>`
 
 /** Everything around the lines, and the lines. */
 export function drawLoad(): void {

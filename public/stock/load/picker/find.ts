@@ -24,5 +24,9 @@ export function findInPicker(step: -1 | 0 | 1, scroll = true): void {
   const row = all[FIND_AT]
   if (!row) return
   row.classList.add('found')
-  if (scroll) $('lpRows').scrollTop += row.getBoundingClientRect().top - $('lpHead').getBoundingClientRect().bottom
+  if (!scroll) return
+  const toTop = () => { $('lpRows').scrollTop += row.getBoundingClientRect().top - $('lpHead').getBoundingClientRect().bottom }
+  toTop()
+  // Rows on the way may turn out higher than they were taken for.
+  requestAnimationFrame(toTop)
 }

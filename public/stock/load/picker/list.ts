@@ -39,9 +39,9 @@ function row({ key, part_no, note }: PoolRow, onTicket: Map<string, LoadLine>): 
 }
 
 const heading = (): Markup => (isReceiving()
-  ? html`<tr><th class="part">Part</th><th>Description</th><th class="n asked">On hand</th><th class="n qty">Request</th><th class="case">Cases</th></tr>`
-  : html`<tr><th class="part">Part</th><th>Description</th><th class="spare ordered"></th><th class="spare expected"></th><th class="n have">On hand</th>
-    <th class="spare need"></th><th class="n qty">Request</th><th class="case">Cases</th></tr>`)
+  ? html`<tr><th>Part</th><th>Description</th><th class="n">On hand</th><th class="n">Request</th><th class="case">Cases</th></tr>`
+  : html`<tr><th>Part</th><th>Description</th><th class="spare"></th><th class="spare"></th><th class="n">On hand</th><th class="spare"></th><th class="n">Request</th>
+    <th class="case">Cases</th></tr>`)
 
 /** As many rows as a filter shows; without one the search jumps about in the whole list. */
 const filtered = 200
@@ -72,9 +72,12 @@ export function renderPicker(): void {
   draw($('lpHead'), heading())
   draw($('lpBody'), html`${rows.map(one => row(one, onTicket))}`)
   rnKeypad.claim($('lpBody'))
-  const first = $('lpBody').firstElementChild
   // Nine rows, whatever height they have on this device.
-  if (first) $('lpRows').style.maxHeight = `${9 * first.getBoundingClientRect().height + $('lpHead').getBoundingClientRect().height}px`
+  const high = $('lpBody').firstElementChild?.getBoundingClientRect().height
+  if (high) {
+    $('lpBody').style.setProperty('--high', `${high}px`)
+    $('lpRows').style.maxHeight = `${9 * high + $('lpHead').getBoundingClientRect().height}px`
+  }
   findInPicker(0, false)
 }
 
