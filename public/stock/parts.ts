@@ -1,5 +1,5 @@
 // Which product a spelling means on this page, and how it is named, billed and packed. The ledger was written under many spellings.
-import { rnFetchAll, type Row } from '../data/index.ts'
+import { rnFetchAll, type ReadError, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { exactPart, normPart } from '../session/index.ts'
 
@@ -43,18 +43,20 @@ function take(rows: Spelled[]): void {
   }
 }
 
-let reading: Promise<void> | null = null
+let reading: Promise<ReadError | null> | null = null
 
-/** One read for everybody who asks; all of it, because no filter ignores case. */
-export const loadProducts = (): Promise<void> => reading ??= (async () => {
-  const { data } = await rnFetchAll(() => client.from('rn_products')
+/** One read for everybody who asks; all of it, because no filter ignores case, and half of it would match spellings to the wrong products. */
+export const loadProducts = (): Promise<ReadError | null> => reading ??= (async () => {
+  const { data, error } = await rnFetchAll(() => client.from('rn_products')
     .select('id, part_no, part_short, description, category, contains_raw, bill_no, case_qty, oem').order('part_no'))
-  take(data)
+  if (error) reading = null
+  else take(data)
+  return error
 })()
 
-/** Every product once, however many spellings lead to it. */
-export const allProducts = (): Product[] => [...new Map([...exact.values()].map(product => [product.id, product])).values()]
 export const prodOf = (part: string): Product | null => exact.get(exactPart(part)) ?? loose.get(normPart(part)) ?? null
+/** Several products answer to it once its leading zeros are off. */
+export const isShared = (part: string): boolean => loose.get(normPart(part)) === null
 /** The spelling that the ledger gets. */
 export const canonOf = (part: string): string => prodOf(part)?.part_no ?? part
 /** What two spellings of one product share. */
@@ -79,3 +81,6 @@ export const byBill = (a: { part_no: string }, b: { part_no: string }): number =
   const [one, other] = [billOf(a.part_no), billOf(b.part_no)]
   return one < other ? -1 : one > other ? 1 : 0
 }
+
+/** Every product once, however many spellings lead to it. */
+export const allProducts = (): Product[] => [...new Map([...exact.values()].map(product => [product.id, product])).values()]

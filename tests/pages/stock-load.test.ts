@@ -258,6 +258,47 @@ test('goods that came unasked are put on, and received with the rest', async () 
   expect(await lines()).toMatchObject([{ part_no: 'A' }, { part_no: 'B', asked: 0, received: 4 }])
 })
 
+test('the picker lists what was ordered before and what the calls ahead stock, and tells no failure as none', async () => {
+  const { backend } = site
+  const [near, far] = [await aStore(backend, territory, { name: 'Main St.' }), await aStore(backend, territory, { name: 'Far Out' })]
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: far.id, is_delivery: true })
+  const ordered = async (account: Row, visit_date: string, quantities: Record<string, number>) => {
+    const call = await aCall(backend, account, { visit_date })
+    for (const [part_no, qty] of Object.entries(quantities)) await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, ordered: qty })
+  }
+  await ordered(near, '2026-09-28', { A: 4, B: 4 })
+  await ordered(far, '2026-10-12', { A: 50, C: 1 })
+  await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'A', qty: 3, reason: 'count' })
+  await aRow(backend, 'rn_account_products', { distributor_id, account_id: near.id, part_no: 'A', par: 6 })
+  await aRow(backend, 'rn_account_products', { distributor_id, account_id: far.id, part_no: 'a' })
+  for (const [account, planned_on] of [[near, '2026-10-15'], [far, '2026-10-14'], [far, '2026-10-17']] as const) {
+    await aRow(backend, 'rn_planned_calls', { distributor_id, territory_id: territory.id, account_id: account.id, planned_on })
+  }
+  const list = async () => Promise.all((await page.locator('#lpBody tr').all()).map(async one => {
+    const [part, about, , , van] = await one.locator('td').all()
+    return [await part!.innerText(), await about!.getAttribute('title'), await van!.innerText()]
+  }))
+
+  await enter()
+  await page.locator('#loadBtn').click()
+  await shows('load')
+  expect(await list()).toEqual([
+    ['A', 'Main St., 4, 2 weeks ago', '3 on the van'], ['B', 'Main St., 4, 2 weeks ago', 'not counted'], ['C', 'delivery accounts only', ''],
+  ])
+  site.line.by(refusing('rn_planned_calls'))
+  await page.locator('[data-pool=coming]').click()
+  await settles(() => words('#lpMsg')).toBe('Could not read the calendar: out of order')
+  expect(await words('#lpNone')).toBe('')
+  site.line.by()
+  await page.locator('[data-pool=coming]').click()
+  await settles(() => words('#lpMsg')).toBe('2 calls on the calendar through Fri, 10/16 — 1 part on their cards.')
+  expect(await list()).toEqual([['A', 'Far Out (Wed, 10/14, delivery account); Main St. (Thu, 10/15, stock level 6)', '3 on the van']])
+
+  site.line.by(refusing('rn_stock_on_hand'))
+  await page.locator('#loadRestock').click()
+  await says('Could not read the stock: out of order')
+})
+
 test('OEM goods go by the case, in the picker and on the ticket', async () => {
   await enter()
   await ask({ X1: '2' })

@@ -27,13 +27,13 @@ export async function readHand(): Promise<string | null> {
   const place = page.LOC
   if (!place) return 'This territory has no inventory location on file.'
   const mine = ++asked
-  const [hand, levels] = await Promise.all([
+  const [hand, levels, unknown] = await Promise.all([
     rnFetchAll(() => client.from('rn_stock_on_hand').select('location_id, part_no, on_hand, last_moved').eq('location_id', place.id), ['location_id', 'part_no']),
     rnFetchAll(() => client.from('rn_van_par').select('id, part_no, par').eq('location_id', place.id), ['location_id', 'part_no']),
     loadProducts(),
   ])
   const failed = [hand, levels].find(answer => !isLive(answer))
-  const why = failed ? failed.error?.message ?? 'no signal' : null
+  const why = failed ? failed.error?.message ?? 'no signal' : unknown?.message ?? null
   if (mine !== asked) return why
   page.UNREAD = why ?? ''
   if (!hand.error) {

@@ -1,6 +1,7 @@
 // Whole cases on a load: how many a quantity is, and the arrows to the next one. A load never brings less than is needed.
 import { roundToCase } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
+import { exactly } from '../figures.ts'
 import { caseOf, isOemPart, oemCaseSnap } from '../parts.ts'
 import { figure, type LoadLine } from './ticket.ts'
 
@@ -34,7 +35,6 @@ export const halfCaseUp = (qty: number, size: number | null): number =>
 
 /** What to ask for where that much of a part is lacking. */
 export function requestFor(part: string, need: number, size = caseOf(part)): string {
-  // Sums of decimals end a hair beside the unit that they mean.
-  const qty = halfCaseUp(Number(need.toFixed(3)), size)
+  const qty = halfCaseUp(exactly(need), size)
   return String(isOemPart(part) ? oemCaseSnap(qty, size) : qty)
 }

@@ -37,11 +37,11 @@ export function asking(): () => boolean {
 async function read(id: string): Promise<true | void> {
   const isWanted = asking()
   tell('stockMsg', '')
-  const [doc, lines] = await Promise.all([
+  const [doc, lines, unknown] = await Promise.all([
     client.from('rn_stock_docs').select('id, doc_date, notes, pulled_at').eq('id', id).maybeSingle(), readLines(id), loadProducts(),
   ])
   if (!isWanted()) return
-  if (!doc.data) return tell('stockMsg', `Could not open the ticket: ${doc.error?.message ?? 'it is not there any more'}`)
+  if (!doc.data || unknown) return tell('stockMsg', `Could not open the ticket: ${(doc.error ?? unknown)?.message ?? 'it is not there any more'}`)
   if (lines.error) {
     return tell('stockMsg', `The ticket is there but its lines could not be read: ${lines.error.message} — try again with signal; nothing on it has changed.`)
   }

@@ -2,7 +2,7 @@
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
-import { tidy } from '../figures.ts'
+import { exactly, tidy } from '../figures.ts'
 import { readHand } from '../hand/read.ts'
 import { byBill, caseOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
@@ -39,7 +39,7 @@ function withMissing(sold: Sold | null) {
   const counts = { again: page.LROWS.length - own.length, kept: 0, full: 0, gone: 0 }
   for (const [key, { part_no, par }] of page.PAR) {
     const [level, have, gone] = [Number(par), page.VANQTY.get(key) ?? 0, sold?.parts.get(key) ?? 0]
-    const need = Number((level - have).toFixed(3))
+    const need = exactly(level - have)
     counts.gone += gone
     if (need <= 0) {
       counts.full += 1

@@ -3,7 +3,7 @@
 import { lots, NO_SIGNAL, type Insert } from '../../data/index.ts'
 import { client, pressed, refusal, removal, tell } from '../../page/index.ts'
 import { rnSay } from '../../theme/index.ts'
-import { billOf, canonOf, prodOf } from '../parts.ts'
+import { billOf, canonOf, loadProducts, prodOf } from '../parts.ts'
 import { changed, page } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { settle, signature } from './leave.ts'
@@ -123,14 +123,13 @@ async function write(load: Load): Promise<boolean> {
   }
   const wanted = new Map(said.map((line, sort) => [line, storedOf(line, sort)]))
   tell('loadMsg', 'Saving…', 'busy')
-  if (!load.isSaved) {
-    const why = await writeTicket(load, said.length)
-    if (why) {
-      if (page.LOAD === load) tell('loadMsg', `Could not save: ${why}`)
-      return false
-    }
-    Object.assign(load, { isSaved: true, noted: said.length })
+  // The catalogue says under which spelling a part is written.
+  const unready = (await loadProducts())?.message ?? (load.isSaved ? null : await writeTicket(load, said.length))
+  if (unready) {
+    if (page.LOAD === load) tell('loadMsg', `Could not save: ${unready}`)
+    return false
   }
+  if (!load.isSaved) Object.assign(load, { isSaved: true, noted: said.length })
   const why = await writeLines(load, wanted)
   if (why) {
     if (page.LOAD === load) await sayUnwritten(why, load.isFilled)

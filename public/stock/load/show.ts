@@ -29,6 +29,8 @@ export function drawLoad(): void {
   for (const id of ['loadSuggest', 'loadRestock', 'loadThruWrap', 'pctRow']) $(id).hidden = isIn
   boxOf('loadThru').value ||= loadThruDefault()
   paintPct()
+  $('loadSave').classList.toggle('go', !isIn)
+  $('loadReceive').classList.toggle('go', isIn)
   $('loadSave').textContent = isIn ? 'Save changes' : 'Save ticket'
   $('loadReceive').textContent = isIn ? 'Receive it' : 'Start receiving'
   $('loadReceive').title = isIn ? 'Put what arrived on hand. The stock moves now.' : 'Switch to counting in what actually came back. Nothing moves yet.'
