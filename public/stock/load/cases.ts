@@ -15,8 +15,8 @@ export function caseNote(size: number, value: string): string {
 }
 
 function arrow(step: 1 | -1, to: number | null, title: string): Markup {
-  const sign = step > 0 ? '▲' : '▼'
-  return html`<button type="button" class="btn sm" data-step="${step}" data-to="${to}" title="${title}"${to === null && html` disabled`}>${sign}${to !== null && ` ${to}`}</button>`
+  const words = `${step > 0 ? '▲' : '▼'} ${to ?? ''}`
+  return html`<button type="button" class="btn sm" data-step="${step}" data-to="${to}" title="${title}"${to === null && html` disabled`}>${words}</button>`
 }
 
 /** Its parts stand in fixed places, so that a second tap meets the arrow that the first one met. */
@@ -26,7 +26,8 @@ export function caseCellHtml({ cq }: Pick<LoadLine, 'cq'>, value: string): Marku
   const down = isBlank ? null : roundToCase(figure(value), cq, -1)
   const up = isBlank ? cq : roundToCase(figure(value), cq, 1)!
   const downTitle = down === null ? 'Nothing to take off' : down ? `Down to ${casesIn(down, cq)}` : 'Down to nothing — takes the line off'
-  return html`<div class="cases"><span class="note">${caseNote(cq, value)}</span>${arrow(-1, down, downTitle)}${arrow(1, up, `Up to ${casesIn(up, cq)}`)}</div>`
+  const arrows = html`${arrow(-1, down, downTitle)}${arrow(1, up, `Up to ${casesIn(up, cq)}`)}`
+  return html`<div class="cases"><span class="note">${caseNote(cq, value)}</span>${arrows}</div>`
 }
 
 /** Up to half a case rides loose; anything more fills the last one. */

@@ -26,8 +26,9 @@ const loadDirty = (): boolean => isShowing('load') && !LOAD_LEAVING && page.LROW
 async function leaveLoad(): Promise<boolean> {
   if (!loadDirty()) return true
   const n = page.LROWS.length
-  LOAD_LEAVING = await rnConfirm(`Leave this load ticket without saving?\n\n${counted(n, 'line')} ${n === 1 ? 'is' : 'are'} on it and the changes are not saved. `
-    + 'Leaving throws them away — press Save ticket first to keep them.', { ok: 'Leave without saving', cancel: 'Keep working', danger: true })
+  const words = `${counted(n, 'line')} ${n === 1 ? 'is' : 'are'} on it and the changes are not saved. `
+    + 'Leaving throws them away — press Save ticket first to keep them.'
+  LOAD_LEAVING = await rnConfirm(`Leave this load ticket without saving?\n\n${words}`, { ok: 'Leave without saving', cancel: 'Keep working', danger: true })
   return LOAD_LEAVING
 }
 

@@ -26,6 +26,10 @@ export function lineOf({ id, part_no, qty_requested, qty_received, sort, note, s
 /** How many lines a ticket was saved with, as its note says. */
 export const linesNoted = (note: string | null): number => Number(/^(\d+) lines? requested/.exec(note ?? '')?.[1] ?? 0)
 
+const neverWritten = (noted: number, isPulled: boolean) => `This ticket was saved as ${noted} lines and holds NONE — the lines were never written `
+  + '(the save that made it must have reported "Could not save the lines"). '
+  + `${isPulled ? 'Nothing was pulled against it: ' : ''}add the parts again and save, or discard it and build the load again.`
+
 let wishes = 0
 
 /** What somebody asks for last is shown, and nothing once they have gone elsewhere. */
@@ -41,9 +45,12 @@ async function read(id: string): Promise<true | void> {
     client.from('rn_stock_docs').select('id, doc_date, notes, pulled_at').eq('id', id).maybeSingle(), readLines(id), loadProducts(),
   ])
   if (!isWanted()) return
-  if (!doc.data || unknown) return tell('stockMsg', `Could not open the ticket: ${(doc.error ?? unknown)?.message ?? 'it is not there any more'}`)
+  if (!doc.data || unknown) {
+    return tell('stockMsg', `Could not open the ticket: ${(doc.error ?? unknown)?.message ?? 'it is not there any more'}`)
+  }
   if (lines.error) {
-    return tell('stockMsg', `The ticket is there but its lines could not be read: ${lines.error.message} — try again with signal; nothing on it has changed.`)
+    return tell('stockMsg', `The ticket is there but its lines could not be read: ${lines.error.message} — try again with signal; `
+      + 'nothing on it has changed.')
   }
   const { doc_date, notes, pulled_at } = doc.data
   const [noted, isEmpty] = [linesNoted(notes), !lines.data.length]
@@ -52,8 +59,7 @@ async function read(id: string): Promise<true | void> {
     id, doc_date, pulled_at, noted, isSaved: true, isFilled: !isEmpty || !!pulled_at, mode: pulled_at ? 'receive' : 'build',
     had: new Set(lines.data.map(line => line.id)),
   }
-  tell('loadMsg', isEmpty && noted > 0 ? `This ticket was saved as ${noted} lines and holds NONE — the lines were never written (the save that made it must have reported "Could not save the lines"). ${
-    pulled_at ? 'Nothing was pulled against it: ' : ''}add the parts again and save, or discard it and build the load again.` : '')
+  tell('loadMsg', isEmpty && noted > 0 ? neverWritten(noted, !!pulled_at) : '')
   showLoad()
   return true
 }

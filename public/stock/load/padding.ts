@@ -3,7 +3,8 @@ import { boxOf } from '../../page/index.ts'
 import { $, device } from '../../theme/index.ts'
 
 export const PCT_STOPS = [
-  { name: 'Lean', times: 0.75 }, { name: 'Normal', times: 1 }, { name: 'Padded', times: 1.25 }, { name: 'Heavy', times: 1.5 }, { name: 'Loaded', times: 2 },
+  { name: 'Lean', times: 0.75 }, { name: 'Normal', times: 1 }, { name: 'Padded', times: 1.25 }, { name: 'Heavy', times: 1.5 },
+  { name: 'Loaded', times: 2 },
 ]
 
 const normal = 1

@@ -35,7 +35,8 @@ function objection(load: Load): string | null {
   if (!load.isSaved) return 'Save the ticket first.'
   if (!page.LROWS.some(hasArrived)) return 'Nothing received yet.'
   const [n, ticked] = [page.LROWS.length, page.LROWS.filter(({ checked }) => checked).length]
-  return ticked === n ? null : `Tick each line as it goes on the van — ${ticked} of ${n} ticked. Change the number on any that came short, or tick Select all at the top if it is all there.`
+  return ticked === n ? null : `Tick each line as it goes on the van — ${ticked} of ${n} ticked. `
+    + 'Change the number on any that came short, or tick Select all at the top if it is all there.'
 }
 
 /** The ticket may have moved on while it was open. Answers whether its stock has moved already; null when that is the end of it, and said. */
@@ -86,6 +87,9 @@ async function move(load: Load): Promise<string | null> {
   return landed.data?.length ? null : `Failed: ${refused}`
 }
 
+const tooLate = 'This load was on hand already, as it was counted first. Numbers changed since were not taken: '
+  + 'count the van if it holds something else.'
+
 async function receive(load: Load): Promise<boolean> {
   // Whoever has gone on to another ticket is told nothing there, and nothing of that one is written here.
   const isOpen = () => page.LOAD === load
@@ -103,10 +107,11 @@ async function receive(load: Load): Promise<boolean> {
     const why = await move(load)
     if (why) return fail(why)
   }
-  const closed = await client.from('rn_stock_docs').update({ status: 'posted', posted_at: new Date().toISOString() }).eq('id', load.id).eq('status', 'draft').select('id')
+  const closed = await client.from('rn_stock_docs').update({ status: 'posted', posted_at: new Date().toISOString() })
+    .eq('id', load.id).eq('status', 'draft').select('id')
   if (closed.error) return fail(`Stock is on hand, but the ticket did not close: ${closed.error.message}`)
   const isLate = isOpen() && page.LROWS.some(({ stored, received }) => (stored?.received ?? 0) !== figure(received))
-  await backToHand(load, isLate ? 'This load was on hand already, as it was counted first. Numbers changed since were not taken: count the van if it holds something else.' : '')
+  await backToHand(load, isLate ? tooLate : '')
   return true
 }
 
@@ -119,7 +124,8 @@ export async function receiveLoad(): Promise<boolean> {
   }
   const arrived = page.LROWS.filter(hasArrived).length
   const short = page.LROWS.filter(({ request, received }) => figure(received) < figure(request)).length
-  const goes = await rnConfirm(`Receive this load?\n\n${counted(arrived, 'line')} onto the van${short ? `, ${short} short of what was asked` : ''}.\n\nThe stock goes on hand now.`)
+  const what = `${counted(arrived, 'line')} onto the van${short ? `, ${short} short of what was asked` : ''}.`
+  const goes = await rnConfirm(`Receive this load?\n\n${what}\n\nThe stock goes on hand now.`)
   return goes && writing(() => receive(load))
 }
 

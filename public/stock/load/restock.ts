@@ -10,8 +10,8 @@ import { requestFor } from './cases.ts'
 import { renderLoad } from './table.ts'
 import { newLine } from './ticket.ts'
 
-const noLevel = 'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press "Set stock levels from what\'s on board" '
-  + 'on a day the van is full -- and Restock will bring it back to those numbers.'
+const noLevel = 'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press '
+  + '"Set stock levels from what\'s on board" on a day the van is full -- and Restock will bring it back to those numbers.'
 
 interface Sold { since: string, parts: Map<string, number> }
 
@@ -29,7 +29,8 @@ async function readSold(): Promise<Sold | null> {
   if (sales.error) return null
   const parts = new Map<string, number>()
   for (const { part_no, qty } of sales.data) parts.set(keyOf(part_no), (parts.get(keyOf(part_no)) ?? 0) + Math.max(0, -Number(qty)))
-  return { since: at ? `the load on ${new Date(at).toLocaleDateString('en-US', { month: '2-digit', day: '2-digit' })}` : 'the ledger began', parts }
+  const day = at && new Date(at).toLocaleDateString('en-US', { month: '2-digit', day: '2-digit' })
+  return { since: day ? `the load on ${day}` : 'the ledger began', parts }
 }
 
 function withMissing(sold: Sold | null) {
@@ -46,8 +47,11 @@ function withMissing(sold: Sold | null) {
     } else if (there.has(key)) {
       counts.kept += 1
     } else {
-      const why = `stock level ${tidy(level)} · on the van ${tidy(have)} · ${tidy(need)} short${gone ? ` — sold ${tidy(gone)} since ${sold!.since}` : ''}`
-      lines.push(newLine(part_no, { demand: 0, forecast: 0, have, need, cq: caseOf(part_no), why, from: 'restock', request: requestFor(part_no, need) }))
+      const out = gone ? ` — sold ${tidy(gone)} since ${sold!.since}` : ''
+      lines.push(newLine(part_no, {
+        demand: 0, forecast: 0, have, need, cq: caseOf(part_no), from: 'restock', request: requestFor(part_no, need),
+        why: `stock level ${tidy(level)} · on the van ${tidy(have)} · ${tidy(need)} short${out}`,
+      }))
     }
   }
   return { lines: lines.sort(byBill), added: lines.length - own.length, ...counts }
@@ -59,7 +63,8 @@ function outcome({ added, again, kept, full, gone }: ReturnType<typeof withMissi
       kept ? `, ${kept} already on the ticket and left alone` : ''}${full ? `; ${counted(full, 'part')} at or above stock level` : ''}.`
     : kept ? `Everything below its stock level is already on the ticket; ${counted(full, 'part')} at or above stock level.`
       : `Nothing to restock: all ${counted(full, 'part')} with a stock level are at or above it.`
-  return `${said}${gone ? ` ${tidy(gone)} ${gone === 1 ? 'unit' : 'units'} sold off the van since ${sold!.since}.` : ''} Restock reads the van; Suggest reads the calls ahead.`
+  const out = gone ? ` ${tidy(gone)} ${gone === 1 ? 'unit' : 'units'} sold off the van since ${sold!.since}.` : ''
+  return `${said}${out} Restock reads the van; Suggest reads the calls ahead.`
 }
 
 export const restockLoad = (): Promise<void> => pressed('loadRestock', null, async () => {

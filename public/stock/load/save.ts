@@ -40,8 +40,8 @@ const storedOf = (line: LoadLine, sort: number): Stored => ({
 /** Only the ticket's own columns: what the warehouse has noted on a line stays. */
 function recordOf({ id: stock_doc_id, mode }: Load, { id, part_no }: LoadLine, { asked, received, sort }: Stored): Insert<'rn_stock_doc_lines'> {
   return {
-    id, stock_doc_id, distributor_id: page.LOC!.distributor_id, product_id: prodOf(part_no)?.id ?? null, part_no: canonOf(part_no), qty_requested: asked, sort,
-    ...(mode === 'receive' && { qty_received: received }),
+    id, stock_doc_id, distributor_id: page.LOC!.distributor_id, product_id: prodOf(part_no)?.id ?? null, part_no: canonOf(part_no),
+    qty_requested: asked, sort, ...(mode === 'receive' && { qty_received: received }),
   }
 }
 
@@ -80,7 +80,8 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<s
   if (!gone.length) return null
   if (wanted.size < load.noted) {
     // First the note: a ticket with fewer lines than it speaks of reads as one whose lines were lost.
-    const why = refusal(await client.from('rn_stock_docs').update({ notes: noteOf(wanted.size) }).eq('id', load.id).eq('status', 'draft').select('id'))
+    const noted = await client.from('rn_stock_docs').update({ notes: noteOf(wanted.size) }).eq('id', load.id).eq('status', 'draft').select('id')
+    const why = refusal(noted)
     if (why) return why
     load.noted = wanted.size
   }
@@ -105,7 +106,8 @@ async function sayUnwritten(why: string, wasFilled: boolean): Promise<void> {
 
 function outcome(blank: LoadLine[], unremoved: string | null): [words: string, tone?: 'ok'] {
   if (unremoved) {
-    return [`Saved, but the previous lines could not be cleared (${unremoved}). The ticket is carrying both versions — save again before printing.`]
+    return [`Saved, but the previous lines could not be cleared (${unremoved}). `
+      + 'The ticket is carrying both versions — save again before printing.']
   }
   if (!blank.length) return ['Ticket saved — print it for the warehouse.', 'ok']
   return [`Ticket saved. ${blank.map(({ part_no }) => billOf(part_no)).join(', ')} had ${
@@ -143,7 +145,8 @@ async function write(load: Load): Promise<boolean> {
   // Whoever has typed on meanwhile finds it as they left it, and it is not saved yet.
   const isProposed = (line: LoadLine) => before.has(line) && !isSaid(line) && line.from !== 'manual'
   const there = new Set(page.LROWS)
-  page.LROWS = [...new Set([...said.filter(line => there.has(line)), ...blank.filter(line => there.has(line)), ...page.LROWS])].filter(line => !isProposed(line))
+  const written = [...said, ...blank].filter(line => there.has(line))
+  page.LROWS = [...new Set([...written, ...page.LROWS])].filter(line => !isProposed(line))
   const clean = [...said, ...blank].map(line => {
     const isUntouched = signature(line) === before.get(line)
     if (load.pulled_at && !line.received.trim() && isUntouched) line.received = line.request

@@ -5,6 +5,7 @@ import { page } from '../state.ts'
 import { show } from '../views.ts'
 import { settle } from './leave.ts'
 import { paintPct } from './padding.ts'
+import { renderPicker } from './picker/list.ts'
 import { renderLoad } from './table.ts'
 import { isReceiving } from './ticket.ts'
 import { loadThruDefault } from './through.ts'
@@ -41,5 +42,7 @@ export function drawLoad(): void {
 export function showLoad(): void {
   drawLoad()
   show('load')
+  // Its rows are measured, and it may have been drawn for another ticket.
+  if (!$('lPicker').hidden) renderPicker()
   settle()
 }

@@ -4,7 +4,7 @@ import { rnToday } from '../../session/index.ts'
 import { $, rnBarDone, rnLoading } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { asking } from './open.ts'
-import { readPool, setPickMode } from './picker/list.ts'
+import { readPool } from './picker/list.ts'
 import { showLoad } from './show.ts'
 
 export async function startLoad(): Promise<void> {
@@ -27,6 +27,5 @@ export async function startLoad(): Promise<void> {
     id: crypto.randomUUID(), isSaved: false, isFilled: false, mode: 'build', doc_date: rnToday(), pulled_at: null, noted: 0, had: new Set(),
   }
   showLoad()
-  await setPickMode()
   $('lps').focus()
 }

@@ -2,6 +2,7 @@
 import { boxOf, client, tell } from '../../page/index.ts'
 import { rnMidday } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
+import { exactly } from '../figures.ts'
 import { byBill, caseOf, isOemPart, keyOf, oemCaseSnap } from '../parts.ts'
 import { page } from '../state.ts'
 import { requestFor } from './cases.ts'
@@ -11,7 +12,15 @@ import { renderLoad } from './table.ts'
 import { daysAhead } from './through.ts'
 import { newLine, type LoadLine } from './ticket.ts'
 
-interface Suggested { part_no: string, committed: number, forecast: number, on_hand: number, case_qty: number | null, why: string | null, load_qty: number }
+interface Suggested {
+  part_no: string
+  committed: number
+  forecast: number
+  on_hand: number
+  case_qty: number | null
+  why: string | null
+  load_qty: number
+}
 
 function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty }: Suggested): LoadLine {
   const cq = caseOf(part_no) ?? case_qty
@@ -44,7 +53,10 @@ function withSuggested(rows: Suggested[], carried: Carried) {
       line.why = [line.why, why].filter(Boolean).join(' · ')
       counts.carried += 1
     } else if (qty > have) {
-      add(newLine(part_no, { demand: qty, forecast: 0, have, need: qty - have, cq: caseOf(part_no), why, from: 'suggest', request: requestFor(part_no, qty - have) }))
+      const need = exactly(qty - have)
+      add(newLine(part_no, {
+        demand: qty, forecast: 0, have, need, cq: caseOf(part_no), why, from: 'suggest', request: requestFor(part_no, need),
+      }))
       counts.carried += 1
     } else {
       counts.covered += 1
@@ -58,10 +70,12 @@ function outcome({ added, again, kept, carried, covered }: ReturnType<typeof wit
   const date = rnMidday(through)
   const day = `${date.toLocaleDateString('en-US', { weekday: 'short' })}, ${through.slice(5, 7)}/${through.slice(8)}`
   const said = added
-    ? `${counted(added, 'line')}, ${pctNow().name.toLowerCase()} (${timesNow()}), for the calls through ${day}${again ? `, ${again} re-suggested` : ''}${kept ? `, ${kept} of yours left alone` : ''}.`
+    ? `${counted(added, 'line')}, ${pctNow().name.toLowerCase()} (${timesNow()}), for the calls through ${day}${
+      again ? `, ${again} re-suggested` : ''}${kept ? `, ${kept} of yours left alone` : ''}.`
     : kept ? 'Nothing to add — the rest of the ticket is yours and was left alone.'
       : `Nothing to add for the calls through ${day}: the van already covers them, and there are no open orders to carry.`
-  const own = calls ? ` ${counted(calls, 'call')} you are carrying yourself: ${counted(carried, 'part')} counted against the van${covered ? `, ${covered} already covered by it` : ''}.` : ''
+  const own = calls ? ` ${counted(calls, 'call')} you are carrying yourself: ${counted(carried, 'part')} counted against the van${
+    covered ? `, ${covered} already covered by it` : ''}.` : ''
   return said + own + (unread ? ` The orders you carry yourself could not be read: ${unread}` : '')
 }
 

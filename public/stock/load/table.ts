@@ -7,6 +7,7 @@ import { billOf, isOemPart, keyOf, nameOf, oemOf } from '../parts.ts'
 import { drawRows } from '../rows.ts'
 import { page } from '../state.ts'
 import { caseCellHtml } from './cases.ts'
+import { followTicket } from './picker/list.ts'
 import { boxField, figure, isReceiving, type LoadLine } from './ticket.ts'
 import { toneTitle, vanTone } from './usual.ts'
 
@@ -18,7 +19,8 @@ export const isLocked = ({ part_no, cq }: LoadLine): boolean => !isReceiving() &
 
 function box(line: LoadLine): Markup {
   const [bill, value] = [billOf(line.part_no), line[boxField()]]
-  const locked = isLocked(line) && html` readonly title="${oemOf(line.part_no)} — ordered in whole cases of ${line.cq}, so it moves by the case arrows rather than being typed."`
+  const why = `${oemOf(line.part_no)} — ordered in whole cases of ${line.cq}, so it moves by the case arrows rather than being typed.`
+  const locked = isLocked(line) && html` readonly title="${why}"`
   return html`<td class="n"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}"
     aria-label="${isReceiving() ? 'Received' : 'Request'} of ${bill}"${locked}></td>`
 }
@@ -42,7 +44,8 @@ const asked = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
   ${box(line)}<td class="case">${caseCellHtml(line, line.request)}</td></tr>`
 
 const received = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
-  <td class="mono"><label class="tick" title="On the van"><input type="checkbox" data-tick${line.checked && html` checked`}><span>${billOf(line.part_no)}</span></label></td>
+  <td class="mono"><label class="tick" title="On the van">
+    <input type="checkbox" data-tick${line.checked && html` checked`}><span>${billOf(line.part_no)}</span></label></td>
   ${described(line)}<td class="n">${tidy(figure(line.request))}</td>${box(line)}<td class="case">${caseCellHtml(line, line.received)}</td></tr>`
 
 const contains = (text: string) => ({ part_no }: LoadLine) =>
@@ -56,6 +59,7 @@ export function renderLoad(): void {
   $('loadEmpty').textContent = isReceiving() ? 'This ticket has no lines on it.' : 'Empty ticket. Add a part number, or press Suggest.'
   paintCheckAll()
   loadTotals()
+  followTicket()
 }
 
 export function loadTotals(): void {

@@ -7,7 +7,8 @@ import { addNotice, drawHeading } from '../hand/list.ts'
 import { page, whenChanged } from '../state.ts'
 import { linesNoted, openLoad } from './open.ts'
 
-type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_at' | 'discard_requested_at'> & { rn_stock_doc_lines?: { count: number }[] }
+type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_at' | 'discard_requested_at'>
+  & { rn_stock_doc_lines?: { count: number }[] }
 
 let LOADS_WAITING: Ticket[] = []
 let HAND_AUTO_OPENED = false
@@ -30,7 +31,8 @@ function held({ rn_stock_doc_lines, notes }: Ticket): Markup {
   const count = rn_stock_doc_lines?.[0]?.count
   const noted = linesNoted(notes)
   if (count === undefined) return html`${notes}`
-  return html`${counted(count, 'line')} on it${count < noted && html`<span class="gold"> · saved as ${noted} — ${count ? 'some' : 'the'} lines were never written</span>`}`
+  const lost = html`<span class="gold"> · saved as ${noted} — ${count ? 'some' : 'the'} lines were never written</span>`
+  return html`${counted(count, 'line')} on it${count < noted && lost}`
 }
 
 function discarding(ticket: Ticket): Markup {
@@ -56,10 +58,13 @@ function openHand(): void {
   rnShutSet().add('!handCard')
 }
 
+const readWaiting = (van: string) => client.from('rn_stock_docs')
+  .select('id, doc_date, notes, pulled_at, discard_requested_at, rn_stock_doc_lines(count)')
+  .eq('location_id', van).eq('kind', 'load').eq('status', 'draft')
+  .order('doc_date', { ascending: false }).order('created_at', { ascending: false })
+
 const loadOpenLoads = newest(
-  async () => page.LOC && !page.WH ? client.from('rn_stock_docs')
-    .select('id, doc_date, notes, pulled_at, discard_requested_at, rn_stock_doc_lines(count)')
-    .eq('location_id', page.LOC.id).eq('kind', 'load').eq('status', 'draft').order('doc_date', { ascending: false }).order('created_at', { ascending: false }) : null,
+  async () => page.LOC && !page.WH ? readWaiting(page.LOC.id) : null,
   answer => {
     if (!answer) return
     // The last good list stays: whatever is pressed in it asks the database anyway.

@@ -10,7 +10,8 @@ function matches(text: string): HTMLElement[] {
   const spellings = ({ dataset: { part = '' } }: HTMLElement) => [part, billOf(part)].map(words => words.toLowerCase())
   const begins = rows.filter(row => spellings(row).some(words => words.startsWith(text)))
   const known = new Set(begins)
-  const holds = rows.filter(row => !known.has(row) && [...spellings(row), nameOf(row.dataset.part!).toLowerCase()].some(words => words.includes(text)))
+  const names = (row: HTMLElement) => [...spellings(row), nameOf(row.dataset.part!).toLowerCase()]
+  const holds = rows.filter(row => !known.has(row) && names(row).some(words => words.includes(text)))
   return [...begins, ...holds]
 }
 

@@ -6,7 +6,7 @@ import { tidy } from '../../figures.ts'
 import { billOf, caseOf, isOemPart, keyOf, nameOf, oemOf } from '../../parts.ts'
 import { page } from '../../state.ts'
 import { caseCellHtml } from '../cases.ts'
-import { boxField, isReceiving, type LoadLine } from '../ticket.ts'
+import { boxField, isReceiving } from '../ticket.ts'
 import { toneTitle, vanTone } from '../usual.ts'
 import { findInPicker } from './find.ts'
 import { loadComing, loadPrevious, pickPool, type Pool, type PoolRow } from './pools.ts'
@@ -24,24 +24,31 @@ function vanSpan(key: string): Markup {
 }
 
 /** What turned up unasked goes on by a tap on its number; everything else that came is typed on the ticket. */
-const partCell = (bill: string) => (isReceiving()
-  ? html`<button type="button" class="btn quiet sm" data-unasked title="It came without being asked for: put it on the ticket">${bill}</button>` : html`${bill}`)
+const partCell = (bill: string) => html`${isReceiving()
+  ? html`<button type="button" class="btn quiet sm" data-unasked title="It came without being asked for: put it on the ticket">${bill}</button>` : bill}`
 
-function row({ key, part_no, note }: PoolRow, onTicket: Map<string, LoadLine>): Markup {
+/** Of two lines of one part the first one shows. */
+function quantities(): Map<string, string> {
+  const onTicket = new Map<string, string>()
+  for (const line of page.LROWS) if (!onTicket.has(keyOf(line.part_no))) onTicket.set(keyOf(line.part_no), line[boxField()])
+  return onTicket
+}
+
+function row({ key, part_no, note }: PoolRow, onTicket: Map<string, string>): Markup {
   const [bill, cq, isIn] = [billOf(part_no), caseOf(part_no), isReceiving()]
-  const value = onTicket.get(key)?.[boxField()] ?? ''
+  const value = onTicket.get(key) ?? ''
   const about = [note, isOemPart(part_no) && (cq ?? 0) > 1 && `${oemOf(part_no)} — whole cases of ${cq}`].filter(Boolean).join(' · ')
   return html`<tr data-part="${part_no}"><td class="mono">${partCell(bill)}</td><td title="${about}">${nameOf(part_no)}</td>
     ${!isIn && html`<td class="spare"></td><td class="spare"></td>`}<td class="n have">${vanSpan(key)}</td>${!isIn && html`<td class="spare"></td>`}
-    <td class="n"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}" aria-label="Request of ${bill}"${
-      isIn && html` disabled title="Received quantities are typed on the ticket below"`}></td>
+    <td class="n"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}"
+      aria-label="Request of ${bill}"${isIn && html` disabled title="Received quantities are typed on the ticket below"`}></td>
     <td class="case">${!isIn && caseCellHtml({ cq }, value)}</td></tr>`
 }
 
 const heading = (): Markup => (isReceiving()
   ? html`<tr><th>Part</th><th>Description</th><th class="n">On hand</th><th class="n">Request</th><th class="case">Cases</th></tr>`
-  : html`<tr><th>Part</th><th>Description</th><th class="spare"></th><th class="spare"></th><th class="n">On hand</th><th class="spare"></th><th class="n">Request</th>
-    <th class="case">Cases</th></tr>`)
+  : html`<tr><th>Part</th><th>Description</th><th class="spare"></th><th class="spare"></th><th class="n">On hand</th><th class="spare"></th>
+    <th class="n">Request</th><th class="case">Cases</th></tr>`)
 
 /** As many rows as a filter shows; without one the search jumps about in the whole list. */
 const filtered = 200
@@ -65,8 +72,7 @@ export function renderPicker(): void {
   for (const button of $('lPools').querySelectorAll<HTMLElement>('[data-pool]')) button.ariaPressed = String(button.dataset.pool === mode)
   const pool = pickPool(mode)
   const rows = found(pool ?? [])
-  const onTicket = new Map<string, LoadLine>()
-  for (const line of page.LROWS) if (!onTicket.has(keyOf(line.part_no))) onTicket.set(keyOf(line.part_no), line)
+  const onTicket = quantities()
   $('lpNone').textContent = rows.length ? '' : nothing(pool)
   $('lpRows').hidden = !rows.length
   draw($('lpHead'), heading())
@@ -79,6 +85,20 @@ export function renderPicker(): void {
     $('lpRows').style.maxHeight = `${9 * high + $('lpHead').getBoundingClientRect().height}px`
   }
   findInPicker(0, false)
+}
+
+/** Lines have come or gone on the ticket: the list says so too, but for the box in use. */
+export function followTicket(): void {
+  if ($('lPicker').hidden) return
+  const onTicket = quantities()
+  for (const one of $('lpBody').querySelectorAll<HTMLElement>('[data-part]')) {
+    const box = one.querySelector<HTMLInputElement>('[data-box]')!
+    const part = one.dataset.part!
+    const value = onTicket.get(keyOf(part)) ?? ''
+    if (box === document.activeElement || box.value === value) continue
+    box.value = value
+    if (!isReceiving()) draw(one.querySelector('.case')!, caseCellHtml({ cq: caseOf(part) }, value))
+  }
 }
 
 export const readPool = async (): Promise<void> => {

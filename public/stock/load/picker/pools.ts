@@ -64,9 +64,10 @@ async function readComing(through: string) {
   const stores = await readStores()
   const ids = stores.data.map(({ id }) => id)
   const [calls, settings] = await Promise.all([
-    forIds(ids, some => rnFetchAll(() => client.from('rn_planned_calls').select('account_id, planned_on').in('account_id', some).eq('status', 'planned')
-      .gte('planned_on', rnToday()).lte('planned_on', through))),
-    forIds(ids, some => rnFetchAll(() => client.from('rn_account_settings').select('account_id, is_delivery').in('account_id', some), 'account_id')),
+    forIds(ids, some => rnFetchAll(() => client.from('rn_planned_calls').select('account_id, planned_on')
+      .in('account_id', some).eq('status', 'planned').gte('planned_on', rnToday()).lte('planned_on', through))),
+    forIds(ids, some => rnFetchAll(() => client.from('rn_account_settings').select('account_id, is_delivery')
+      .in('account_id', some), 'account_id')),
   ])
   const first = new Map<string, string>()
   for (const { account_id, planned_on } of calls.data) if (!(first.get(account_id)! <= planned_on)) first.set(account_id, planned_on)
@@ -94,7 +95,9 @@ export async function loadComing(): Promise<void> {
   const parts = new Map<string, { part_no: string, who: Stocked[] }>()
   for (const { account_id, part_no, par } of shelves.data) {
     const part = parts.get(keyOf(part_no)) ?? { part_no: canonOf(part_no), who: [] }
-    part.who.push({ store: names.get(account_id) ?? '', day: first.get(account_id)!, par: par === null ? null : Number(par), isDelivery: driven.has(account_id) })
+    part.who.push({
+      store: names.get(account_id) ?? '', day: first.get(account_id)!, par: par === null ? null : Number(par), isDelivery: driven.has(account_id),
+    })
     parts.set(keyOf(part_no), part)
   }
   COMING = { through, rows: [...parts].map(([key, { part_no, who }]) => ({ key, part_no, note: who.sort(byCall).map(stockedNote).join('; ') })) }
@@ -108,7 +111,8 @@ export function pickPool(mode: Pool): PoolRow[] | null {
   if (mode === 'previous') return PREV
   if (mode === 'coming') return COMING && COMING.rows
   if (mode === 'available') {
-    return page.HAND.map(({ part_no, last_moved }) => ({ key: keyOf(part_no), part_no, note: last_moved ? `last moved ${rnIsoOf(new Date(last_moved))}` : '' }))
+    const moved = (at: string | null) => (at ? `last moved ${rnIsoOf(new Date(at))}` : '')
+    return page.HAND.map(({ part_no, last_moved }) => ({ key: keyOf(part_no), part_no, note: moved(last_moved) }))
   }
   return allProducts().map(({ part_no, caseQty }) => ({ key: keyOf(part_no), part_no, note: caseQty ? `${tidy(caseQty)}/case` : '' }))
 }

@@ -37,18 +37,14 @@ function takeOff(part: string, cell: Element): void {
 
 /** `isDone` once the box is left, or by an arrow: a key may be the first of several. */
 function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void {
-  const cell = box.closest('tr')!.querySelector('.case')!
   if (!page.LOAD || isReceiving()) return
-  if (!figure(box.value)) return isDone ? takeOff(part, cell) : undefined
+  const [typed, cell] = [box.value, box.closest('tr')!.querySelector('.case')!]
+  if (figure(typed) <= 0) return isDone ? takeOff(part, cell) : undefined
   const line = addPartToLoad(part)
-  const typed = box.value
-  if (isDone && oemOf(part) && (line.cq ?? 0) > 1) {
-    const whole = oemCaseSnap(figure(typed), line.cq)
-    if (whole !== figure(typed)) {
-      box.value = String(whole)
-      tell('loadMsg', `${billOf(part)} is ${oemOf(part)} — whole cases of ${line.cq}, so ${typed} became ${whole}.`, 'busy')
-    }
-  }
+  const [oem, size] = [oemOf(part), line.cq ?? 0]
+  const whole = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
+  if (whole !== figure(typed)) tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${whole}.`, 'busy')
+  box.value = whole === figure(typed) ? typed : String(whole)
   Object.assign(line, { request: box.value, from: 'manual' })
   const own = rowOf(line)?.querySelector<HTMLInputElement>('[data-box]')
   if (own) own.value = box.value
