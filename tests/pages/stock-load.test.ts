@@ -219,9 +219,12 @@ test.each([
   await says(why)
   site.line.by()
   await page.locator('#rnOffline').waitFor({ state: 'hidden' })
+  await box('B').fill('1')
   await receive()
   await shows('hand')
+  await settles(() => words('#stockMsg')).toMatch(/^This load was on hand already, as it was counted first\./)
   expect(await moved(van)).toBe('A 12, B 3')
+  expect(await lines()).toMatchObject([{ received: 12 }, { received: 3 }])
   expect(await tickets()).toMatchObject([{ status: 'posted' }])
 })
 

@@ -4,7 +4,7 @@ import { client, tell } from '../../page/index.ts'
 import { rnLoading } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { caseOf, keyOf, loadProducts } from '../parts.ts'
-import { page } from '../state.ts'
+import { changed, page } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { showLoad } from './show.ts'
 import { newLine, type LoadLine } from './ticket.ts'
@@ -42,11 +42,15 @@ async function read(id: string): Promise<true | void> {
   const isWanted = asking()
   tell('stockMsg', '')
   const [doc, lines, unknown] = await Promise.all([
-    client.from('rn_stock_docs').select('id, doc_date, notes, pulled_at').eq('id', id).maybeSingle(), readLines(id), loadProducts(),
+    client.from('rn_stock_docs').select('id, status, doc_date, notes, pulled_at').eq('id', id).maybeSingle(), readLines(id), loadProducts(),
   ])
   if (!isWanted()) return
   if (!doc.data || unknown) {
     return tell('stockMsg', `Could not open the ticket: ${(doc.error ?? unknown)?.message ?? 'it is not there any more'}`)
+  }
+  if (doc.data.status !== 'draft') {
+    void changed('waiting')
+    return tell('stockMsg', 'This load is already on your van.')
   }
   if (lines.error) {
     return tell('stockMsg', `The ticket is there but its lines could not be read: ${lines.error.message} — try again with signal; `

@@ -8,7 +8,7 @@ import { byBill, caseOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { requestFor } from './cases.ts'
 import { renderLoad } from './table.ts'
-import { newLine } from './ticket.ts'
+import { inPlaceOf, newLine } from './ticket.ts'
 
 const noLevel = 'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press '
   + '"Set stock levels from what\'s on board" on a day the van is full -- and Restock will bring it back to those numbers.'
@@ -36,6 +36,7 @@ async function readSold(): Promise<Sold | null> {
 function withMissing(sold: Sold | null) {
   const own = page.LROWS.filter(({ from }) => from !== 'restock')
   const there = new Set(own.map(({ part_no }) => keyOf(part_no)))
+  const before = new Map(page.LROWS.filter(({ from }) => from === 'restock').map(line => [keyOf(line.part_no), line]))
   const lines = [...own]
   const counts = { again: page.LROWS.length - own.length, kept: 0, full: 0, gone: 0 }
   for (const [key, { part_no, par }] of page.PAR) {
@@ -48,10 +49,10 @@ function withMissing(sold: Sold | null) {
       counts.kept += 1
     } else {
       const out = gone ? ` — sold ${tidy(gone)} since ${sold!.since}` : ''
-      lines.push(newLine(part_no, {
+      lines.push(inPlaceOf(before.get(key), newLine(part_no, {
         demand: 0, forecast: 0, have, need, cq: caseOf(part_no), from: 'restock', request: requestFor(part_no, need),
         why: `stock level ${tidy(level)} · on the van ${tidy(have)} · ${tidy(need)} short${out}`,
-      }))
+      })))
     }
   }
   return { lines: lines.sort(byBill), added: lines.length - own.length, ...counts }

@@ -128,12 +128,14 @@ async function write(load: Load): Promise<boolean> {
   // The catalogue says under which spelling a part is written.
   const unready = (await loadProducts())?.message ?? (load.isSaved ? null : await writeTicket(load, said.length))
   if (unready) {
+    void changed('waiting')
     if (page.LOAD === load) tell('loadMsg', `Could not save: ${unready}`)
     return false
   }
   if (!load.isSaved) Object.assign(load, { isSaved: true, noted: said.length })
   const why = await writeLines(load, wanted)
   if (why) {
+    void changed('waiting')
     if (page.LOAD === load) await sayUnwritten(why, load.isFilled)
     return false
   }

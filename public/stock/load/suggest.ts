@@ -1,7 +1,7 @@
 // Suggest: what the calls ahead need, as lines of the ticket. Lines that are the rep's stay as they are.
 import { boxOf, client, tell } from '../../page/index.ts'
 import { rnMidday } from '../../session/index.ts'
-import { $, counted } from '../../theme/index.ts'
+import { $, counted, grouped } from '../../theme/index.ts'
 import { exactly } from '../figures.ts'
 import { byBill, caseOf, isOemPart, keyOf, oemCaseSnap } from '../parts.ts'
 import { page } from '../state.ts'
@@ -10,7 +10,7 @@ import { carriedDemand, type Carried } from './carried.ts'
 import { pctNow, timesNow } from './padding.ts'
 import { renderLoad } from './table.ts'
 import { daysAhead } from './through.ts'
-import { newLine, type LoadLine } from './ticket.ts'
+import { inPlaceOf, newLine, type LoadLine } from './ticket.ts'
 
 interface Suggested {
   part_no: string
@@ -33,11 +33,12 @@ function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty
 
 /** The ticket's lines with these in place of the last suggestion, and what became of it. */
 function withSuggested(rows: Suggested[], carried: Carried) {
-  const lines = new Map<string, LoadLine[]>()
-  const add = (line: LoadLine) => lines.set(keyOf(line.part_no), [...lines.get(keyOf(line.part_no)) ?? [], line])
-  for (const line of page.LROWS) if (line.from !== 'suggest') add(line)
-  const [kept, on] = [new Set<string>(), page.LROWS.filter(({ from }) => from !== 'suggest').length]
-  const counts = { again: page.LROWS.length - on, added: 0, carried: 0, covered: 0 }
+  const own = page.LROWS.filter(({ from }) => from !== 'suggest')
+  const before = new Map(page.LROWS.filter(({ from }) => from === 'suggest').map(line => [keyOf(line.part_no), line]))
+  const lines = grouped(own, ({ part_no }) => keyOf(part_no))
+  const add = (line: LoadLine) => lines.set(keyOf(line.part_no), [inPlaceOf(before.get(keyOf(line.part_no)), line)])
+  const kept = new Set<string>()
+  const counts = { again: before.size, carried: 0, covered: 0 }
   for (const row of rows) {
     if (lines.has(keyOf(row.part_no))) kept.add(keyOf(row.part_no))
     else add(lineOf(row))
@@ -63,7 +64,7 @@ function withSuggested(rows: Suggested[], carried: Carried) {
     }
   }
   const all = [...lines.values()].flat()
-  return { all: all.sort(byBill), kept: kept.size, ...counts, added: all.length - on }
+  return { all: all.sort(byBill), kept: kept.size, ...counts, added: all.length - own.length }
 }
 
 function outcome({ added, again, kept, carried, covered }: ReturnType<typeof withSuggested>, { calls, unread }: Carried, through: string): string {

@@ -49,6 +49,10 @@ export const newLine = (part_no: string, values: Partial<LoadLine>): LoadLine =>
   from: 'manual', why: '', special: false, checked: false, stored: null, ...values,
 })
 
+/** A part proposed anew stays the line that it is on file, with whatever the warehouse has noted on it. */
+export const inPlaceOf = (before: LoadLine | undefined, line: LoadLine): LoadLine =>
+  (before ? { ...line, id: before.id, stored: before.stored } : line)
+
 export const isReceiving = (): boolean => page.LOAD?.mode === 'receive'
 
 /** What the line's box is about. */
