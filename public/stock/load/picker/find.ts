@@ -15,6 +15,13 @@ function matches(text: string): HTMLElement[] {
   return [...begins, ...holds]
 }
 
+/** Rows turn out higher or lower than they were taken for once they come near: it takes a few frames until they stand. */
+function toTop(row: Element, frames = 8): void {
+  if (!row.matches('.found')) return
+  $('lpRows').scrollTop += row.getBoundingClientRect().top - $('lpHead').getBoundingClientRect().bottom
+  if (frames) requestAnimationFrame(() => toTop(row, frames - 1))
+}
+
 /** Finds afresh (0), or goes on to the next match (1) or the one before (-1). */
 export function findInPicker(step: -1 | 0 | 1, scroll = true): void {
   $('lpBody').querySelector('.found')?.classList.remove('found')
@@ -25,9 +32,5 @@ export function findInPicker(step: -1 | 0 | 1, scroll = true): void {
   const row = all[FIND_AT]
   if (!row) return
   row.classList.add('found')
-  if (!scroll) return
-  const toTop = () => { $('lpRows').scrollTop += row.getBoundingClientRect().top - $('lpHead').getBoundingClientRect().bottom }
-  toTop()
-  // Rows on the way may turn out higher than they were taken for.
-  requestAnimationFrame(toTop)
+  if (scroll) toTop(row)
 }

@@ -81,7 +81,7 @@ export function renderPicker(): void {
   // Nine rows, whatever height they have on this device.
   const high = $('lpBody').firstElementChild?.getBoundingClientRect().height
   if (high) {
-    $('lpBody').style.setProperty('--high', `${high}px`)
+    $('lpBody').style.setProperty('--high', `${high - 1}px`)
     $('lpRows').style.maxHeight = `${9 * high + $('lpHead').getBoundingClientRect().height}px`
   }
   findInPicker(0, false)
