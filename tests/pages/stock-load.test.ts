@@ -142,6 +142,23 @@ test.each([['the ticket', 'rn_stock_docs'], ['its lines', 'rn_stock_doc_lines']]
   }))
 })
 
+test('a ticket that was left after a lost answer is told of when the next one begins', async () => {
+  await enter()
+  await ask({ A: '12', B: '3' })
+  goneWith('POST', 'rn_stock_doc_lines')
+  await page.locator('#loadSave').click()
+  await page.locator('#rnSayOk').click()
+  await page.locator('#loadCancel').click()
+  await page.locator('#rnConfYes').click()
+  site.line.by()
+  await page.locator('#rnOffline').waitFor({ state: 'hidden' })
+  await page.locator('#loadBtn').click()
+  await says('The one before was saved after all, with 2 lines on it: it stands under Loads waiting.')
+  expect(await page.locator('#loadRows tr').count()).toBe(0)
+  await page.locator('#loadCancel').click()
+  await settles(() => words('#loadsWait li .words')).toBe('Written 2026-10-13 · 2 lines on it')
+})
+
 test('a later save takes off what the rep took off, and nothing that others put on', async () => {
   await enter()
   await ask({ A: '12', B: '3', C: '2' })

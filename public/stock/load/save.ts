@@ -2,7 +2,7 @@
 // nothing, and the next press does what is missing.
 import { lots, NO_SIGNAL, type Insert } from '../../data/index.ts'
 import { client, pressed, refusal, removal, tell } from '../../page/index.ts'
-import { rnSay } from '../../theme/index.ts'
+import { counted, rnSay } from '../../theme/index.ts'
 import { billOf, canonOf, loadProducts, prodOf } from '../parts.ts'
 import { changed, page } from '../state.ts'
 import { isShowing } from '../views.ts'
@@ -115,6 +115,18 @@ function outcome(blank: LoadLine[], unremoved: string | null): [words: string, t
     isReceiving() ? 'type how many arrived' : 'type how many to ask for'} and save again.`]
 }
 
+/** The ticket whose last save got no answer. */
+let unsure: string | null = null
+
+/** Somebody went on before it was known whether a ticket had been saved. Answers what became of it. */
+export async function lookForEarlier(): Promise<string> {
+  if (!unsure) return ''
+  const { data, error } = await client.from('rn_stock_docs').select('rn_stock_doc_lines(count)').eq('id', unsure).maybeSingle()
+  if (error) return ''
+  unsure = null
+  return data ? `The one before was saved after all, with ${counted(data.rn_stock_doc_lines[0]!.count, 'line')} on it: it stands under Loads waiting.` : ''
+}
+
 async function write(load: Load): Promise<boolean> {
   const before = new Map(page.LROWS.map(line => [line, signature(line)]))
   const said = page.LROWS.filter(isSaid)
@@ -127,6 +139,7 @@ async function write(load: Load): Promise<boolean> {
   tell('loadMsg', 'Saving…', 'busy')
   // The catalogue says under which spelling a part is written.
   const unready = (await loadProducts())?.message ?? (load.isSaved ? null : await writeTicket(load, said.length))
+  unsure = unready === NO_SIGNAL ? load.id : null
   if (unready) {
     void changed('waiting')
     if (page.LOAD === load) tell('loadMsg', `Could not save: ${unready}`)
@@ -134,6 +147,7 @@ async function write(load: Load): Promise<boolean> {
   }
   if (!load.isSaved) Object.assign(load, { isSaved: true, noted: said.length })
   const why = await writeLines(load, wanted)
+  unsure = why === NO_SIGNAL ? load.id : null
   if (why) {
     void changed('waiting')
     if (page.LOAD === load) await sayUnwritten(why, load.isFilled)

@@ -5,6 +5,7 @@ import { $, rnBarDone, rnLoading } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { asking } from './open.ts'
 import { readPool } from './picker/list.ts'
+import { lookForEarlier } from './save.ts'
 import { showLoad } from './show.ts'
 
 export async function startLoad(): Promise<void> {
@@ -15,8 +16,9 @@ export async function startLoad(): Promise<void> {
   $('lPicker').hidden = false
   // The ticket comes with its picker filled, so that nothing moves under the eye afterwards.
   rnLoading(true)
+  let earlier = ''
   try {
-    await readPool()
+    [earlier] = await Promise.all([lookForEarlier(), readPool()])
   } finally {
     rnLoading(false)
   }
@@ -27,5 +29,6 @@ export async function startLoad(): Promise<void> {
     id: crypto.randomUUID(), isSaved: false, isFilled: false, mode: 'build', doc_date: rnToday(), pulled_at: null, noted: 0, had: new Set(),
   }
   showLoad()
+  tell('loadMsg', earlier, 'ok')
   $('lps').focus()
 }
