@@ -163,6 +163,9 @@ test('a later save takes off what the rep took off, and nothing that others put 
   await enter()
   await ask({ A: '12', B: '3', C: '2' })
   await save()
+  await page.locator('#loadCancel').click()
+  await page.locator('#loadsWait [data-act=open]').click()
+  await shows('load')
   const [{ id }] = await tickets() as [Row]
   await aRow(site.backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: id, part_no: 'X1', qty_requested: 12, sort: 3, added_at: '2026-10-13' })
   await site.backend.sql(`update rn_stock_doc_lines set qty_requested = 7 where stock_doc_id = $1 and part_no = 'A'`, [id])
@@ -264,8 +267,9 @@ test('a load that moved on while it was open', async () => {
 })
 
 test('goods that came unasked are put on, and received with the rest', async () => {
-  await aPulledLoad({ A: 12 })
+  await aPulledLoad({ A: 12, C: 5 })
   await atReceipt()
+  await box('C').fill('')
   await page.locator('#lPick').click()
   await page.locator('[data-pool=all]').click()
   expect(await box('B', '#lpBody').isDisabled()).toBe(true)
@@ -275,7 +279,7 @@ test('goods that came unasked are put on, and received with the rest', async () 
   await receive()
   await shows('hand')
   expect(await moved(van)).toBe('A 12, B 4')
-  expect(await lines()).toMatchObject([{ part_no: 'A' }, { part_no: 'B', asked: 0, received: 4 }])
+  expect(await lines()).toMatchObject([{ part_no: 'A' }, { part_no: 'C', asked: 5, received: 0 }, { part_no: 'B', asked: 0, received: 4 }])
 })
 
 test('the picker lists what was ordered before and what the calls ahead stock, and tells no failure as none', async () => {

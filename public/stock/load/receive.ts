@@ -5,7 +5,7 @@ import { readHand } from '../hand/read.ts'
 import { canonOf, prodOf } from '../parts.ts'
 import { changed, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
-import { settleMore } from './leave.ts'
+import { settle, settleMore } from './leave.ts'
 import { lineOf, readLines } from './open.ts'
 import { saveNow, writing } from './save.ts'
 import { showLoad } from './show.ts'
@@ -22,7 +22,10 @@ function startReceiving(load: Load): void {
 
 async function backToHand(load: Load, words = ''): Promise<void> {
   const isHere = page.LOAD === load && isShowing('load')
-  if (page.LOAD === load) Object.assign(page, { LOAD: null, LROWS: [] })
+  if (page.LOAD === load) {
+    Object.assign(page, { LOAD: null, LROWS: [] })
+    settle()
+  }
   await Promise.all([readHand(), changed('waiting')])
   if (isHere) show('hand')
   tell('stockMsg', words)
@@ -101,7 +104,8 @@ async function receive(load: Load): Promise<boolean> {
   const state = await look(load)
   if (!state || !isOpen()) return false
   if (!state.hasMoved) {
-    // What the rep says has arrived belongs on the ticket first.
+    // What the rep says has arrived belongs on the ticket first. A blank is nothing here: a save would take it for a full pull.
+    for (const line of page.LROWS) line.received = line.received.trim() || '0'
     if (page.LROWS.some(line => !line.stored && hasArrived(line)) && !await saveNow() || !isOpen()) return false
     tell('loadMsg', 'Receiving…', 'busy')
     const why = await move(load)

@@ -33,9 +33,12 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
 }
 
 const storedOf = (line: LoadLine, sort: number): Stored => ({
-  asked: Math.max(0, figure(line.request)), sort,
+  asked: Math.max(0, figure(line.request)),
   received: !isReceiving() ? line.stored?.received ?? null : line.received.trim() ? figure(line.received) : null,
+  sort,
 })
+
+const isSame = (one: Stored, other: Stored) => one.asked === other.asked && one.received === other.received && one.sort === other.sort
 
 /** Only the ticket's own columns: what the warehouse has noted on a line stays. */
 function recordOf({ id: stock_doc_id, mode }: Load, { id, part_no }: LoadLine, { asked, received, sort }: Stored): Insert<'rn_stock_doc_lines'> {
@@ -48,7 +51,7 @@ function recordOf({ id: stock_doc_id, mode }: Load, { id, part_no }: LoadLine, {
 /** Writes the lines that are new or read otherwise than on file; answers what kept them from being written. */
 async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<string | null> {
   const all = [...wanted]
-  const kept = all.filter(([line, now]) => line.stored && JSON.stringify(line.stored) !== JSON.stringify(now))
+  const kept = all.filter(([line, now]) => line.stored && !isSame(line.stored, now))
   const added = all.filter(([line]) => !line.stored)
   const records = (some: typeof all) => some.map(([line, now]) => recordOf(load, line, now))
   if (kept.length) {
@@ -77,7 +80,6 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
 async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<string | null> {
   const stays = new Set([...wanted.keys()].map(({ id }) => id))
   const gone = [...load.had].filter(id => !stays.has(id))
-  if (!gone.length) return null
   if (wanted.size < load.noted) {
     // First the note: a ticket with fewer lines than it speaks of reads as one whose lines were lost.
     const noted = await client.from('rn_stock_docs').update({ notes: noteOf(wanted.size) }).eq('id', load.id).eq('status', 'draft').select('id')
@@ -138,6 +140,7 @@ async function write(load: Load): Promise<boolean> {
   const wanted = new Map(said.map((line, sort) => [line, storedOf(line, sort)]))
   tell('loadMsg', 'Saving…', 'busy')
   // The catalogue says under which spelling a part is written.
+  if (!load.isSaved) load.noted = Math.max(load.noted, said.length)
   const unready = (await loadProducts())?.message ?? (load.isSaved ? null : await writeTicket(load, said.length))
   unsure = unready === NO_SIGNAL ? load.id : null
   if (unready) {
@@ -145,7 +148,7 @@ async function write(load: Load): Promise<boolean> {
     if (page.LOAD === load) tell('loadMsg', `Could not save: ${unready}`)
     return false
   }
-  if (!load.isSaved) Object.assign(load, { isSaved: true, noted: said.length })
+  load.isSaved = true
   const why = await writeLines(load, wanted)
   unsure = why === NO_SIGNAL ? load.id : null
   if (why) {
