@@ -266,6 +266,25 @@ test('a load that moved on while it was open', async () => {
   expect(await moved(van)).toBe('A 12, B 2')
 })
 
+test('a rep who pulls alone counts in what the ticket asks for by then', async () => {
+  await site.backend.sql('update rn_distributor_settings set reps_pull_own_loads = true where distributor_id = $1', [distributor_id])
+  await enter()
+  await ask({ A: '12', B: '3' })
+  expect(await page.locator('#loadReceive').isVisible()).toBe(false)
+  await save()
+  await page.locator('#loadCancel').click()
+  await page.locator('#loadsWait [data-act=open]').click()
+  await shows('load')
+  await box('A').fill('24')
+  await page.locator('#loadReceive', { hasText: 'Start receiving' }).click()
+  await says('Counting in what came back — type what actually arrived.')
+  expect([await box('A').inputValue(), await box('B').inputValue()]).toEqual(['24', '3'])
+  await page.locator('#loadHead input').click()
+  await receive()
+  await shows('hand')
+  expect(await moved(van)).toBe('A 24, B 3')
+})
+
 test('goods that came unasked are put on, and received with the rest', async () => {
   await aPulledLoad({ A: 12, C: 5 })
   await atReceipt()

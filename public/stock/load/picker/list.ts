@@ -47,7 +47,7 @@ function row({ key, part_no, note }: PoolRow, onTicket: Map<string, string>): Ma
 
 const heading = (): Markup => (isReceiving()
   ? html`<tr><th>Part</th><th>Description</th><th class="n">On hand</th><th class="n">Request</th><th class="case">Cases</th></tr>`
-  : html`<tr><th>Part</th><th>Description</th><th class="spare"></th><th class="spare"></th><th class="n">On hand</th><th class="spare"></th>
+  : html`<tr><th>Part</th><th>Description</th><td class="spare"></td><td class="spare"></td><th class="n">On hand</th><td class="spare"></td>
     <th class="n">Request</th><th class="case">Cases</th></tr>`)
 
 /** As many rows as a filter shows; without one the search jumps about in the whole list. */
