@@ -9,7 +9,7 @@ export { RN_DATA, type Ledger } from './ledger.ts'
 export {
   rnOutbox, type DocumentsLabel, type HeldDocuments, type HeldVisit, type Job, type OutboxSummary, type Settled, type VisitLabel,
 } from './outbox.ts'
-export { isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
+export { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'
 export { rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'
 export { rnCleanName, rnLoadSigners, rnRememberSigner, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'

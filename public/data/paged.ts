@@ -48,3 +48,12 @@ export async function rnFetchAll<Query extends PromiseLike<{ data: unknown[] | n
 /** Lists of ids travel in the address, which holds only so much. */
 export const lots = <T>(list: T[], size = 150): T[][] =>
   Array.from({ length: Math.ceil(list.length / size) }, (_, i) => list.slice(i * size, (i + 1) * size))
+
+/** Every row for these ids, in as many requests as their number needs; the order within each holds. */
+export async function forIds<Row, Answer extends Reading & { data: Row[] }>(
+  ids: string[], read: (some: string[]) => Promise<Answer>,
+): Promise<Reading & { data: Answer['data'] }> {
+  const answers = await Promise.all(lots(ids).map(read))
+  const error = answers.find(answer => answer.error)?.error ?? null
+  return { data: answers.flatMap(({ data }) => data), error, statusText: answers.every(isLive) ? '' : 'cached' }
+}

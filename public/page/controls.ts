@@ -27,7 +27,7 @@ export async function pressed<T>(id: string, doing: string | null, work: () => P
     return await work()
   } finally {
     button.disabled = false
-    button.textContent = label
+    if (doing) button.textContent = label
     // A button that is disabled loses the focus. Somebody may have gone on elsewhere since.
     if (holdsFocus && document.activeElement === document.body) button.focus({ preventScroll: true })
   }

@@ -9,6 +9,7 @@ import { wireSheet } from './count/sheet.ts'
 import { wireStart } from './count/start.ts'
 import { wireLevels } from './hand/levels.ts'
 import { wireHand } from './hand/list.ts'
+import { wireLoad } from './load/index.ts'
 import { wireAsk } from './specials/ask.ts'
 import { wireList } from './specials/list.ts'
 import { page } from './state.ts'
@@ -17,7 +18,7 @@ import { wireSend } from './transfer/send.ts'
 import { wireSign } from './transfer/sign.ts'
 import { wireWaiting } from './transfer/waiting.ts'
 
-for (const wire of [wireHand, wireLevels]) wire()
+for (const wire of [wireHand, wireLevels, wireLoad]) wire()
 for (const wire of [wireSheet, wireAdd, wirePosting, wirePost, wireStart, wireLeave]) wire()
 for (const wire of [wireSend, wireOpen, wireSign, wireWaiting]) wire()
 for (const wire of [wireAsk, wireList]) wire()

@@ -81,3 +81,6 @@ export const byBill = (a: { part_no: string }, b: { part_no: string }): number =
   const [one, other] = [billOf(a.part_no), billOf(b.part_no)]
   return one < other ? -1 : one > other ? 1 : 0
 }
+
+/** Every product once, however many spellings lead to it. */
+export const allProducts = (): Product[] => [...new Map([...exact.values()].map(product => [product.id, product])).values()]

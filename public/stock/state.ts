@@ -3,6 +3,7 @@ import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnCanWork, rnParam, type Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
+import type { Load, LoadLine } from './load/ticket.ts'
 
 export type Location = Row<'rn_stock_locations'>
 
@@ -50,9 +51,13 @@ export const page = {
   ROWS: [] as CountRow[],
   /** Whoever counted has chosen to leave: the browser shall not ask again. */
   COUNT_LEAVING: false,
+
+  /** The load ticket that is worked on, and its lines as they stand on the screen. */
+  LOAD: null as Load | null,
+  LROWS: [] as LoadLine[],
 }
 
-/** `hand`: what is on board, or its levels, were read anew. */
-export const { changed, whenChanged } = changes<'hand'>()
+/** `hand`: what is on board, or its levels, were read anew. `waiting`: what waits for this location may have changed. */
+export const { changed, whenChanged } = changes<'hand' | 'waiting'>()
 
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)

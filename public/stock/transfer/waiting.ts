@@ -2,7 +2,7 @@
 import { client, newest } from '../../page/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { alsoRead } from '../come-in.ts'
-import { page } from '../state.ts'
+import { page, whenChanged } from '../state.ts'
 import { openXfer, vanNames } from './open.ts'
 
 async function read() {
@@ -34,6 +34,7 @@ export const loadOpenXfers = newest(read, ({ data, error, nameOf }) => {
 
 export function wireWaiting(): void {
   alsoRead(loadOpenXfers)
+  whenChanged(['waiting'], loadOpenXfers)
   $('openXferList').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
     if (button) void openXfer(button.value)

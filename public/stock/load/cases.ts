@@ -1,0 +1,41 @@
+// Whole cases on a load: how many a quantity is, and the arrows to the next one. A load never brings less than is needed.
+import { roundToCase } from '../../session/index.ts'
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { exactly } from '../figures.ts'
+import { caseOf, isOemPart, oemCaseSnap } from '../parts.ts'
+import { figure, type LoadLine } from './ticket.ts'
+
+const short = (n: number) => Number(n.toFixed(2))
+const casesIn = (qty: number, size: number) => `${short(qty / size)} case${qty === size ? '' : 's'}`
+
+export function caseNote(size: number, value: string): string {
+  if (!value.trim()) return `${size}/case`
+  const cases = figure(value) / size
+  return Number.isInteger(cases) ? counted(cases, 'case') : `${short(cases)} of ${size}`
+}
+
+function arrow(step: 1 | -1, to: number | null, title: string): Markup {
+  const words = `${step > 0 ? '▲' : '▼'} ${to ?? ''}`
+  return html`<button type="button" class="btn sm" data-step="${step}" data-to="${to}" title="${title}"${to === null && html` disabled`}>${words}</button>`
+}
+
+/** Its parts stand in fixed places, so that a second tap meets the arrow that the first one met. */
+export function caseCellHtml({ cq }: Pick<LoadLine, 'cq'>, value: string): Markup {
+  if (!cq || cq < 2) return html`<span class="note">—</span>`
+  const isBlank = !value.trim()
+  const down = isBlank ? null : roundToCase(figure(value), cq, -1)
+  const up = isBlank ? cq : roundToCase(figure(value), cq, 1)!
+  const downTitle = down === null ? 'Nothing to take off' : down ? `Down to ${casesIn(down, cq)}` : 'Down to nothing — takes the line off'
+  const arrows = html`${arrow(-1, down, downTitle)}${arrow(1, up, `Up to ${casesIn(up, cq)}`)}`
+  return html`<div class="cases"><span class="note">${caseNote(cq, value)}</span>${arrows}</div>`
+}
+
+/** Up to half a case rides loose; anything more fills the last one. */
+export const halfCaseUp = (qty: number, size: number | null): number =>
+  (size && size >= 2 && qty > size / 2 ? Math.ceil(qty / size) * size : Math.ceil(qty))
+
+/** What to ask for where that much of a part is lacking. */
+export function requestFor(part: string, need: number, size = caseOf(part)): string {
+  const qty = halfCaseUp(exactly(need), size)
+  return String(isOemPart(part) ? oemCaseSnap(qty, size) : qty)
+}

@@ -1,0 +1,78 @@
+// Brings a saved ticket onto the screen.
+import type { Row } from '../../data/index.ts'
+import { client, tell } from '../../page/index.ts'
+import { rnLoading } from '../../theme/index.ts'
+import { tidy } from '../figures.ts'
+import { caseOf, keyOf, loadProducts } from '../parts.ts'
+import { changed, page } from '../state.ts'
+import { isShowing } from '../views.ts'
+import { showLoad } from './show.ts'
+import { newLine, type LoadLine } from './ticket.ts'
+
+type OnFile = Pick<Row<'rn_stock_doc_lines'>, 'id' | 'part_no' | 'qty_requested' | 'qty_received' | 'sort' | 'note' | 'special_order_id'>
+
+export const readLines = (ticket: string) => client.from('rn_stock_doc_lines')
+  .select('id, part_no, qty_requested, qty_received, sort, note, special_order_id').eq('stock_doc_id', ticket).order('sort')
+
+/** Of a load that was pulled: a full pull needs no typing. */
+export function lineOf({ id, part_no, qty_requested, qty_received, sort, note, special_order_id }: OnFile, isPulled: boolean): LoadLine {
+  const [asked, received] = [Number(qty_requested), qty_received === null ? null : Number(qty_received)]
+  return newLine(part_no, {
+    id, have: page.VANQTY.get(keyOf(part_no)) ?? null, cq: caseOf(part_no), request: tidy(asked),
+    received: tidy(received ?? (isPulled ? asked : null)), why: note ?? '', special: !!special_order_id, stored: { asked, received, sort },
+  })
+}
+
+/** How many lines a ticket was saved with, as its note says. */
+export const linesNoted = (note: string | null): number => Number(/^(\d+) lines? requested/.exec(note ?? '')?.[1] ?? 0)
+
+const neverWritten = (noted: number, isPulled: boolean) => `This ticket was saved as ${noted} lines and holds NONE — the lines were never written `
+  + '(the save that made it must have reported "Could not save the lines"). '
+  + `${isPulled ? 'Nothing was pulled against it: ' : ''}add the parts again and save, or discard it and build the load again.`
+
+let wishes = 0
+
+/** What somebody asks for last is shown, and nothing once they have gone elsewhere. */
+export function asking(): () => boolean {
+  const mine = ++wishes
+  return () => mine === wishes && isShowing('hand')
+}
+
+async function read(id: string): Promise<true | void> {
+  const isWanted = asking()
+  tell('stockMsg', '')
+  const [doc, lines, unknown] = await Promise.all([
+    client.from('rn_stock_docs').select('id, status, doc_date, notes, pulled_at').eq('id', id).maybeSingle(), readLines(id), loadProducts(),
+  ])
+  if (!isWanted()) return
+  if (!doc.data || unknown) {
+    return tell('stockMsg', `Could not open the ticket: ${(doc.error ?? unknown)?.message ?? 'it is not there any more'}`)
+  }
+  if (doc.data.status !== 'draft') {
+    void changed('waiting')
+    return tell('stockMsg', 'This load is already on your van.')
+  }
+  if (lines.error) {
+    return tell('stockMsg', `The ticket is there but its lines could not be read: ${lines.error.message} — try again with signal; `
+      + 'nothing on it has changed.')
+  }
+  const { doc_date, notes, pulled_at } = doc.data
+  const [noted, isEmpty] = [linesNoted(notes), !lines.data.length]
+  page.LROWS = lines.data.map(line => lineOf(line, !!pulled_at))
+  page.LOAD = {
+    id, doc_date, pulled_at, noted, isSaved: true, isFilled: !isEmpty || !!pulled_at, mode: pulled_at ? 'receive' : 'build',
+    had: new Set(lines.data.map(line => line.id)),
+  }
+  tell('loadMsg', isEmpty && noted > 0 ? neverWritten(noted, !!pulled_at) : '')
+  showLoad()
+  return true
+}
+
+export async function openLoad(id: string): Promise<true | void> {
+  rnLoading(true)
+  try {
+    return await read(id)
+  } finally {
+    rnLoading(false)
+  }
+}

@@ -1,0 +1,99 @@
+// A quantity typed in the picker stands on the ticket at once.
+import { boxOf, tell } from '../../../page/index.ts'
+import { $ } from '../../../theme/index.ts'
+import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../../parts.ts'
+import { page } from '../../state.ts'
+import { paintCell, paintLine, renderLoad, rowOf, workRow } from '../table.ts'
+import { figure, isReceiving, newLine, type LoadLine } from '../ticket.ts'
+import { walk } from '../typed.ts'
+import { findInPicker } from './find.ts'
+import { isComing, renderPicker, setPickMode } from './list.ts'
+import type { Pool } from './pools.ts'
+
+const lineFor = (part: string): LoadLine | undefined => page.LROWS.find(({ part_no }) => keyOf(part_no) === keyOf(part))
+
+function addPartToLoad(part: string): LoadLine {
+  const there = lineFor(part)
+  if (there) return there
+  boxOf('lq').value = ''
+  const line = newLine(canonOf(part), {
+    demand: 0, forecast: 0, need: 0, have: page.VANQTY.get(keyOf(part)) ?? 0, cq: caseOf(part),
+    why: isReceiving() ? 'Added when receiving — it was not on the ticket.' : 'Added by hand.',
+  })
+  page.LROWS.push(line)
+  renderLoad()
+  tell('loadMsg', prodOf(part) ? '' : `${billOf(part)} is not in the catalogue — check the number.`)
+  return line
+}
+
+function takeOff(part: string, cell: Element): void {
+  const line = lineFor(part)
+  if (line) {
+    page.LROWS = page.LROWS.filter(other => other !== line)
+    renderLoad()
+  }
+  paintCell(cell, { cq: caseOf(part) }, '')
+}
+
+/** `isDone` once the box is left, or by an arrow: a key may be the first of several. */
+function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void {
+  if (!page.LOAD || isReceiving()) return
+  const [typed, cell] = [box.value, box.closest('tr')!.querySelector('.case')!]
+  if (figure(typed) <= 0) return isDone ? takeOff(part, cell) : undefined
+  const line = addPartToLoad(part)
+  const [oem, size] = [oemOf(part), line.cq ?? 0]
+  const whole = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
+  if (whole !== figure(typed)) tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${whole}.`, 'busy')
+  box.value = whole === figure(typed) ? typed : String(whole)
+  Object.assign(line, { request: box.value, from: 'manual' })
+  const own = rowOf(line)?.querySelector<HTMLInputElement>('[data-box]')
+  if (own) own.value = box.value
+  paintLine(line)
+  paintCell(cell, line, box.value)
+}
+
+const partAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-part]')!.dataset.part!
+
+function pressed({ target }: Event): void {
+  const button = (target as Element).closest('button')
+  if (!button) return
+  const row = button.closest('tr')!
+  workRow(row)
+  if (button.dataset.unasked !== undefined) return rowOf(addPartToLoad(partAt(row)))?.querySelector<HTMLInputElement>('[data-box]')?.focus()
+  const box = row.querySelector<HTMLInputElement>('[data-box]')!
+  box.value = button.dataset.to!
+  pickRequest(partAt(row), box, true)
+}
+
+function wireSearch(): void {
+  $('lpFind').addEventListener('input', () => findInPicker(0))
+  $('lpFind').addEventListener('keydown', event => {
+    if (event.key === 'Enter') findInPicker(event.shiftKey ? -1 : 1)
+    else if (event.key === 'ArrowDown') $('lpBody').querySelector<HTMLInputElement>('.found [data-box]')?.focus()
+    else return
+    event.preventDefault()
+  })
+}
+
+export function wirePicker(): void {
+  const rows = $('lpBody')
+  rows.addEventListener('focusin', ({ target }) => {
+    workRow((target as Element).closest('tr')!)
+    if ((target as Element).matches('[data-box]')) (target as HTMLInputElement).select()
+  })
+  rows.addEventListener('input', ({ target }) => pickRequest(partAt(target), target as HTMLInputElement, false))
+  rows.addEventListener('change', ({ target }) => pickRequest(partAt(target), target as HTMLInputElement, true))
+  rows.addEventListener('keydown', event => walk(event, rows, boxOf('lps')))
+  rows.addEventListener('click', pressed)
+  $('lps').addEventListener('input', renderPicker)
+  $('lPools').addEventListener('click', ({ target }) => {
+    const { pool } = (target as Element).closest<HTMLElement>('[data-pool]')?.dataset ?? {}
+    if (pool) void setPickMode(pool as Pool)
+  })
+  $('lPick').addEventListener('click', () => {
+    $('lPicker').hidden = !$('lPicker').hidden
+    if (!$('lPicker').hidden) void setPickMode().then(() => $('lps').focus())
+  })
+  $('loadThru').addEventListener('change', () => { if (isComing()) void setPickMode() })
+  wireSearch()
+}

@@ -1,0 +1,185 @@
+// Writes the ticket. There is no transaction around its requests: they are ordered so that a break leaves too much on it rather than
+// nothing, and the next press does what is missing.
+import { lots, NO_SIGNAL, type Insert } from '../../data/index.ts'
+import { client, pressed, refusal, removal, tell } from '../../page/index.ts'
+import { counted, rnSay } from '../../theme/index.ts'
+import { billOf, canonOf, loadProducts, prodOf } from '../parts.ts'
+import { changed, page } from '../state.ts'
+import { isShowing } from '../views.ts'
+import { settle, signature } from './leave.ts'
+import { drawLoad } from './show.ts'
+import { figure, isReceiving, type Load, type LoadLine, type Stored } from './ticket.ts'
+
+const lines = () => client.from('rn_stock_doc_lines')
+
+/** While a ticket is built, a figure that came counts only if the warehouse has written it. */
+const isSaid = ({ request, received, stored }: LoadLine) =>
+  figure(request) > 0 || (isReceiving() ? figure(received) : stored?.received ?? 0) > 0
+const noteOf = (n: number) => `${n} lines requested`
+
+/** Answers why there is no ticket to write lines on. */
+async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | null> {
+  const { id: location_id, distributor_id } = page.LOC!
+  const warehouse = await client.from('rn_stock_locations').select('id')
+    .eq('distributor_id', distributor_id).eq('kind', 'warehouse').eq('active', true).limit(1)
+  // Without it nothing would ever come off the warehouse's stock.
+  if (warehouse.error) return warehouse.error.message
+  const made = await client.from('rn_stock_docs').insert({
+    id, distributor_id, location_id, counterparty_location_id: warehouse.data[0]?.id ?? null, kind: 'load', status: 'draft', doc_date,
+    created_by: page.ME!.id, notes: noteOf(n),
+  }).select('id')
+  // An earlier press may have landed without an answer.
+  return made.error?.code === '23505' ? null : refusal(made)
+}
+
+const storedOf = (line: LoadLine, sort: number): Stored => ({
+  asked: Math.max(0, figure(line.request)),
+  received: !isReceiving() ? line.stored?.received ?? null : line.received.trim() ? figure(line.received) : null,
+  sort,
+})
+
+const isSame = (one: Stored, other: Stored) => one.asked === other.asked && one.received === other.received && one.sort === other.sort
+
+/** Only the ticket's own columns: what the warehouse has noted on a line stays. */
+function recordOf({ id: stock_doc_id, mode }: Load, { id, part_no }: LoadLine, { asked, received, sort }: Stored): Insert<'rn_stock_doc_lines'> {
+  return {
+    id, stock_doc_id, distributor_id: page.LOC!.distributor_id, product_id: prodOf(part_no)?.id ?? null, part_no: canonOf(part_no),
+    qty_requested: asked, sort, ...(mode === 'receive' && { qty_received: received }),
+  }
+}
+
+/** Writes the lines that are new or read otherwise than on file; answers what kept them from being written. */
+async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<string | null> {
+  const all = [...wanted]
+  const kept = all.filter(([line, now]) => line.stored && !isSame(line.stored, now))
+  const added = all.filter(([line]) => !line.stored)
+  const records = (some: typeof all) => some.map(([line, now]) => recordOf(load, line, now))
+  if (kept.length) {
+    const why = refusal(await lines().upsert(records(kept)).select('id'), kept.length)
+    if (why) return why
+    for (const [line, now] of kept) line.stored = now
+  }
+  if (!added.length) return null
+  for (const [{ id }] of added) load.had.add(id)
+  const added_at = load.isFilled ? new Date().toISOString() : null
+  const made = await lines().insert(records(added).map(record => ({ ...record, added_at }))).select('id')
+  if (made.error?.code === '23505') {
+    // Some have landed with an earlier press that got no answer. From here on they are lines on file, whatever they say.
+    const landed = await lines().select('id').eq('stock_doc_id', load.id)
+    const there = new Set(landed.data?.map(({ id }) => id))
+    const found = added.filter(([{ id }]) => there.has(id))
+    for (const [line] of found) line.stored = { asked: NaN, received: null, sort: -1 }
+    return found.length ? writeLines(load, wanted) : refusal(landed)
+  }
+  const why = refusal(made, added.length)
+  if (!why) for (const [line, now] of added) line.stored = now
+  return why
+}
+
+/** Takes off what the rep has taken off. What the warehouse has added meanwhile stays. */
+async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<string | null> {
+  const stays = new Set([...wanted.keys()].map(({ id }) => id))
+  const gone = [...load.had].filter(id => !stays.has(id))
+  if (wanted.size < load.noted) {
+    // First the note: a ticket with fewer lines than it speaks of reads as one whose lines were lost.
+    const noted = await client.from('rn_stock_docs').update({ notes: noteOf(wanted.size) }).eq('id', load.id).eq('status', 'draft').select('id')
+    const why = refusal(noted)
+    if (why) return why
+    load.noted = wanted.size
+  }
+  for (const some of lots(gone)) {
+    const why = await removal(await lines().delete().in('id', some).select('id'), some.length, () => lines().select('id').in('id', some))
+    if (why) return why
+    for (const id of some) load.had.delete(id)
+  }
+  // One that is still on the screen is written anew once it says something.
+  for (const line of page.LROWS) if (gone.includes(line.id)) line.stored = null
+  return null
+}
+
+async function sayUnwritten(why: string, wasFilled: boolean): Promise<void> {
+  const state = why === NO_SIGNAL ? ' — whether they arrived is not known. Save again once you are back in signal.'
+    : wasFilled ? ' — the ticket still holds what it had.' : ' — the ticket was created EMPTY. Nothing on it can be pulled until this saves.'
+  const words = `Could not save the lines: ${why}${state}`
+  tell('loadMsg', words)
+  await rnSay('The load did not save',
+    `${words}\n\nThe parts and quantities are still on this screen. Try Save again; if it refuses again, send the words above to Tobin.`)
+}
+
+function outcome(blank: LoadLine[], unremoved: string | null): [words: string, tone?: 'ok'] {
+  if (unremoved) {
+    return [`Saved, but the previous lines could not be cleared (${unremoved}). `
+      + 'The ticket is carrying both versions — save again before printing.']
+  }
+  if (!blank.length) return ['Ticket saved — print it for the warehouse.', 'ok']
+  return [`Ticket saved. ${blank.map(({ part_no }) => billOf(part_no)).join(', ')} had ${
+    blank.length === 1 ? 'no quantity, so it was not saved' : 'no quantities, so they were not saved'} — ${
+    isReceiving() ? 'type how many arrived' : 'type how many to ask for'} and save again.`]
+}
+
+/** The ticket whose last save got no answer. */
+let unsure: string | null = null
+
+/** Somebody went on before it was known whether a ticket had been saved. Answers what became of it. */
+export async function lookForEarlier(): Promise<string> {
+  if (!unsure) return ''
+  const { data, error } = await client.from('rn_stock_docs').select('rn_stock_doc_lines(count)').eq('id', unsure).maybeSingle()
+  if (error) return ''
+  unsure = null
+  return data ? `The one before was saved after all, with ${counted(data.rn_stock_doc_lines[0]!.count, 'line')} on it: it stands under Loads waiting.` : ''
+}
+
+async function write(load: Load): Promise<boolean> {
+  const before = new Map(page.LROWS.map(line => [line, signature(line)]))
+  const said = page.LROWS.filter(isSaid)
+  const blank = page.LROWS.filter(line => !isSaid(line) && line.from === 'manual')
+  if (!said.length) {
+    tell('loadMsg', 'Nothing to ask for.')
+    return false
+  }
+  const wanted = new Map(said.map((line, sort) => [line, storedOf(line, sort)]))
+  tell('loadMsg', 'Saving…', 'busy')
+  // The catalogue says under which spelling a part is written.
+  if (!load.isSaved) load.noted = Math.max(load.noted, said.length)
+  const unready = (await loadProducts())?.message ?? (load.isSaved ? null : await writeTicket(load, said.length))
+  unsure = unready === NO_SIGNAL ? load.id : null
+  if (unready) {
+    void changed('waiting')
+    if (page.LOAD === load) tell('loadMsg', `Could not save: ${unready}`)
+    return false
+  }
+  load.isSaved = true
+  const why = await writeLines(load, wanted)
+  unsure = why === NO_SIGNAL ? load.id : null
+  if (why) {
+    void changed('waiting')
+    if (page.LOAD === load) await sayUnwritten(why, load.isFilled)
+    return false
+  }
+  load.isFilled = true
+  const unremoved = await removeLines(load, wanted)
+  void changed('waiting')
+  if (page.LOAD !== load) return true
+
+  // Whoever has typed on meanwhile finds it as they left it, and it is not saved yet.
+  const isProposed = (line: LoadLine) => before.has(line) && !isSaid(line) && line.from !== 'manual'
+  const there = new Set(page.LROWS)
+  const written = [...said, ...blank].filter(line => there.has(line))
+  page.LROWS = [...new Set([...written, ...page.LROWS])].filter(line => !isProposed(line))
+  const clean = [...said, ...blank].map(line => {
+    const isUntouched = signature(line) === before.get(line)
+    if (load.pulled_at && !line.received.trim() && isUntouched) line.received = line.request
+    return isUntouched ? signature(line) : before.get(line)!
+  })
+  if (!isShowing('load')) return true
+  drawLoad()
+  settle(clean)
+  tell('loadMsg', ...outcome(blank, unremoved))
+  return true
+}
+
+/** Neither Save nor Receive can be pressed while one of them writes. */
+export const writing = <T>(work: () => Promise<T>): Promise<T> => pressed('loadSave', null, () => pressed('loadReceive', null, work))
+
+export const saveNow = (): Promise<boolean> => write(page.LOAD!)
+export const saveLoad = (): Promise<boolean> => writing(saveNow)

@@ -1,0 +1,34 @@
+// A new ticket. It begins empty, with the picker open: somebody may have come for one part.
+import { boxOf, tell } from '../../page/index.ts'
+import { rnToday } from '../../session/index.ts'
+import { $, rnBarDone, rnLoading } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { asking } from './open.ts'
+import { readPool } from './picker/list.ts'
+import { lookForEarlier } from './save.ts'
+import { showLoad } from './show.ts'
+
+export async function startLoad(): Promise<void> {
+  if (!page.LOC) return
+  const isWanted = asking()
+  tell('loadMsg', '')
+  for (const id of ['lq', 'lps', 'lpFind']) boxOf(id).value = ''
+  $('lPicker').hidden = false
+  // The ticket comes with its picker filled, so that nothing moves under the eye afterwards.
+  rnLoading(true)
+  let earlier = ''
+  try {
+    [earlier] = await Promise.all([lookForEarlier(), readPool()])
+  } finally {
+    rnLoading(false)
+  }
+  await rnBarDone()
+  if (!isWanted()) return
+  page.LROWS = []
+  page.LOAD = {
+    id: crypto.randomUUID(), isSaved: false, isFilled: false, mode: 'build', doc_date: rnToday(), pulled_at: null, noted: 0, had: new Set(),
+  }
+  showLoad()
+  tell('loadMsg', earlier, 'ok')
+  $('lps').focus()
+}

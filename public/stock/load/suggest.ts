@@ -1,0 +1,104 @@
+// Suggest: what the calls ahead need, as lines of the ticket. Lines that are the rep's stay as they are.
+import { boxOf, client, tell } from '../../page/index.ts'
+import { rnMidday } from '../../session/index.ts'
+import { $, counted, grouped } from '../../theme/index.ts'
+import { exactly } from '../figures.ts'
+import { byBill, caseOf, isOemPart, keyOf, oemCaseSnap } from '../parts.ts'
+import { page } from '../state.ts'
+import { requestFor } from './cases.ts'
+import { carriedDemand, type Carried } from './carried.ts'
+import { pctNow, timesNow } from './padding.ts'
+import { renderLoad } from './table.ts'
+import { daysAhead } from './through.ts'
+import { inPlaceOf, newLine, type LoadLine } from './ticket.ts'
+
+interface Suggested {
+  part_no: string
+  committed: number
+  forecast: number
+  on_hand: number
+  case_qty: number | null
+  why: string | null
+  load_qty: number
+}
+
+function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty }: Suggested): LoadLine {
+  const cq = caseOf(part_no) ?? case_qty
+  const [demand, expected, have, qty] = [committed, forecast, on_hand, load_qty].map(Number) as [number, number, number, number]
+  return newLine(part_no, {
+    demand, forecast: expected, have, need: Math.max(0, demand + expected - have), cq, why: why ?? '', from: 'suggest',
+    request: String(isOemPart(part_no) ? oemCaseSnap(qty, cq) : qty),
+  })
+}
+
+/** The ticket's lines with these in place of the last suggestion, and what became of it. */
+function withSuggested(rows: Suggested[], carried: Carried) {
+  const own = page.LROWS.filter(({ from }) => from !== 'suggest')
+  const before = new Map(page.LROWS.filter(({ from }) => from === 'suggest').map(line => [keyOf(line.part_no), line]))
+  const lines = grouped(own, ({ part_no }) => keyOf(part_no))
+  const add = (line: LoadLine) => lines.set(keyOf(line.part_no), [inPlaceOf(before.get(keyOf(line.part_no)), line)])
+  const kept = new Set<string>()
+  const counts = { again: before.size, carried: 0, covered: 0 }
+  for (const row of rows) {
+    if (lines.has(keyOf(row.part_no))) kept.add(keyOf(row.part_no))
+    else add(lineOf(row))
+  }
+  for (const [key, { part_no, qty, why }] of carried.parts) {
+    const [line, have] = [lines.get(key)?.[0], page.VANQTY.get(key) ?? 0]
+    if (line && line.from !== 'suggest') {
+      kept.add(key)
+    } else if (line) {
+      line.demand! += qty
+      line.need = Math.max(0, line.demand! + line.forecast! - have)
+      line.request = requestFor(line.part_no, line.need, line.cq)
+      line.why = [line.why, why].filter(Boolean).join(' · ')
+      counts.carried += 1
+    } else if (qty > have) {
+      const need = exactly(qty - have)
+      add(newLine(part_no, {
+        demand: qty, forecast: 0, have, need, cq: caseOf(part_no), why, from: 'suggest', request: requestFor(part_no, need),
+      }))
+      counts.carried += 1
+    } else {
+      counts.covered += 1
+    }
+  }
+  const all = [...lines.values()].flat()
+  return { all: all.sort(byBill), kept: kept.size, ...counts, added: all.length - own.length }
+}
+
+function outcome({ added, again, kept, carried, covered }: ReturnType<typeof withSuggested>, { calls, unread }: Carried, through: string): string {
+  const date = rnMidday(through)
+  const day = `${date.toLocaleDateString('en-US', { weekday: 'short' })}, ${through.slice(5, 7)}/${through.slice(8)}`
+  const said = added
+    ? `${counted(added, 'line')}, ${pctNow().name.toLowerCase()} (${timesNow()}), for the calls through ${day}${
+      again ? `, ${again} re-suggested` : ''}${kept ? `, ${kept} of yours left alone` : ''}.`
+    : kept ? 'Nothing to add — the rest of the ticket is yours and was left alone.'
+      : `Nothing to add for the calls through ${day}: the van already covers them, and there are no open orders to carry.`
+  const own = calls ? ` ${counted(calls, 'call')} you are carrying yourself: ${counted(carried, 'part')} counted against the van${
+    covered ? `, ${covered} already covered by it` : ''}.` : ''
+  return said + own + (unread ? ` The orders you carry yourself could not be read: ${unread}` : '')
+}
+
+let asked = 0
+
+/** Changes the ticket in one go, once everything is known: somebody may be typing in it. */
+export async function suggestLoad(): Promise<void> {
+  const [mine, load] = [++asked, page.LOAD]
+  const button = $<HTMLButtonElement>('loadSuggest')
+  button.disabled = true
+  tell('loadMsg', 'Working it out…', 'busy')
+  const { from, through, days } = daysAhead()
+  const [carried, { data, error }] = await Promise.all([
+    carriedDemand(), client.rpc('rn_suggest_load', { p_territory: page.TERR!.id, p_from: from, p_days: days, p_pct: pctNow().times }),
+  ])
+  if (mine !== asked) return
+  button.disabled = false
+  if (page.LOAD !== load || load?.mode !== 'build') return
+  if (error) return tell('loadMsg', `Could not suggest: ${error.message}`)
+  const result = withSuggested(data as unknown as Suggested[], carried)
+  page.LROWS = result.all
+  boxOf('lq').value = ''
+  renderLoad()
+  tell('loadMsg', outcome(result, carried, through), 'ok')
+}

@@ -1,0 +1,100 @@
+// The ticket's lines, drawn: what to ask for while it is built, what came while it is received.
+import { typedIn } from '../../page/index.ts'
+import { rnKeypad } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { tidy } from '../figures.ts'
+import { billOf, isOemPart, keyOf, nameOf, oemOf } from '../parts.ts'
+import { drawRows } from '../rows.ts'
+import { page } from '../state.ts'
+import { caseCellHtml } from './cases.ts'
+import { followTicket } from './picker/list.ts'
+import { boxField, figure, isReceiving, type LoadLine } from './ticket.ts'
+import { toneTitle, vanTone } from './usual.ts'
+
+/** Parts whose reason is unfolded. */
+export const OPENWHY = new Set<string>()
+
+/** OEM goods are asked for in whole cases, by the arrows alone. What turned up is counted as it is. */
+export const isLocked = ({ part_no, cq }: LoadLine): boolean => !isReceiving() && isOemPart(part_no) && (cq ?? 0) > 1
+
+function box(line: LoadLine): Markup {
+  const [bill, value] = [billOf(line.part_no), line[boxField()]]
+  const why = `${oemOf(line.part_no)} — ordered in whole cases of ${line.cq}, so it moves by the case arrows rather than being typed.`
+  const locked = isLocked(line) && html` readonly title="${why}"`
+  return html`<td class="n"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}"
+    aria-label="${isReceiving() ? 'Received' : 'Request'} of ${bill}"${locked}></td>`
+}
+
+function described({ part_no, why, special }: LoadLine): Markup {
+  const isOpen = OPENWHY.has(keyOf(part_no))
+  return html`<td class="what"><span title="${why}">${nameOf(part_no)}</span>${why && (special || !isReceiving()) && html`
+    <button type="button" class="why" title="Why this line is suggested" aria-label="Why this line is suggested" aria-expanded="${isOpen}">i</button>
+    <small class="reason"${!isOpen && html` hidden`}>${why}</small>`}</td>`
+}
+
+function onVan({ part_no, have }: LoadLine): Markup {
+  const key = keyOf(part_no)
+  const tone = have === null ? null : vanTone(key, have)
+  return html`<td class="n have"><span class="${tone}" title="${toneTitle(key, tone)}">${tone === 'unknown' ? '—' : tidy(have)}</span></td>`
+}
+
+const asked = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
+  <td class="mono">${billOf(line.part_no)}</td>${described(line)}
+  <td class="n spare">${tidy(line.demand)}</td><td class="n spare">${tidy(line.forecast)}</td>${onVan(line)}<td class="n spare">${tidy(line.need)}</td>
+  ${box(line)}<td class="case">${caseCellHtml(line, line.request)}</td></tr>`
+
+const received = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
+  <td class="mono"><label class="tick" title="On the van">
+    <input type="checkbox" data-tick${line.checked && html` checked`}><span>${billOf(line.part_no)}</span></label></td>
+  ${described(line)}<td class="n">${tidy(figure(line.request))}</td>${box(line)}<td class="case">${caseCellHtml(line, line.received)}</td></tr>`
+
+const contains = (text: string) => ({ part_no }: LoadLine) =>
+  [part_no, billOf(part_no), nameOf(part_no)].some(words => words.toLowerCase().includes(text))
+
+export function renderLoad(): void {
+  const shown = page.LROWS.filter(contains(typedIn('lq').toLowerCase()))
+  drawRows($('loadRows'), html`${shown.map(isReceiving() ? received : asked)}`)
+  rnKeypad.claim($('loadRows'), 'input.num:not([readonly])')
+  $('loadEmpty').hidden = page.LROWS.length > 0
+  $('loadEmpty').textContent = isReceiving() ? 'This ticket has no lines on it.' : 'Empty ticket. Add a part number, or press Suggest.'
+  paintCheckAll()
+  loadTotals()
+  followTicket()
+}
+
+export function loadTotals(): void {
+  const lines = page.LROWS.map(line => ({ qty: figure(line[boxField()]), cq: line.cq }))
+  $('lLines').textContent = String(lines.filter(({ qty }) => qty > 0).length)
+  $('lUnits').textContent = tidy(lines.reduce((sum, { qty }) => sum + qty, 0))
+  $('lCases').textContent = String(lines.reduce((sum, { qty, cq }) => sum + (cq ? Math.floor(qty / cq) : 0), 0))
+}
+
+export function paintCheckAll(): void {
+  const all = $('loadHead').querySelector('input')
+  if (!all) return
+  const [n, ticked] = [page.LROWS.length, page.LROWS.filter(({ checked }) => checked).length]
+  all.checked = n > 0 && ticked === n
+  all.indeterminate = ticked > 0 && ticked < n
+  all.closest('label')!.title = `${ticked} of ${n} ticked — ${all.checked ? 'untick to clear them all' : 'tick to tick every line'}`
+}
+
+/** A case cell for another quantity; the arrow that was pressed stays under the finger and the key. */
+export function paintCell(cell: Element, line: Pick<LoadLine, 'cq'>, value: string): void {
+  const step = cell.contains(document.activeElement) && (document.activeElement as HTMLElement).dataset.step
+  draw(cell, caseCellHtml(line, value))
+  if (step) cell.querySelector<HTMLElement>(`[data-step="${step}"]:enabled`)?.focus({ preventScroll: true })
+}
+
+export const rowOf = ({ id }: LoadLine): HTMLElement | null => $('loadRows').querySelector(`[data-id="${id}"]`)
+
+/** Everything of a line that follows its quantity, while somebody may be typing it. */
+export function paintLine(line: LoadLine): void {
+  const cell = rowOf(line)?.querySelector('.case')
+  if (cell) paintCell(cell, line, line[boxField()])
+  loadTotals()
+}
+
+/** The row that is worked on, until another one of its table is. */
+export function workRow(row: Element): void {
+  for (const other of row.parentElement!.children) other.classList.toggle('worked', other === row)
+}

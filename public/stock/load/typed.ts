@@ -1,0 +1,101 @@
+// What is typed and pressed in the ticket's lines.
+import { rnKeepInView } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { keyOf } from '../parts.ts'
+import { page } from '../state.ts'
+import { OPENWHY, paintCheckAll, paintLine, renderLoad, rowOf, workRow } from './table.ts'
+import { boxField, figure, isReceiving, type LoadLine } from './ticket.ts'
+
+const lineAt = (target: EventTarget | null): LoadLine | undefined => {
+  const id = (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
+  return page.LROWS.find(line => line.id === id)
+}
+
+export function dropLoadRow(line: LoadLine): void {
+  if (isReceiving()) return
+  page.LROWS = page.LROWS.filter(other => other !== line)
+  renderLoad()
+}
+
+function typed(line: LoadLine, value: string): void {
+  line[boxField()] = value
+  if (!isReceiving()) line.from = 'manual'
+  paintLine(line)
+}
+
+function setLoadQty(line: LoadLine, qty: string): void {
+  workRow(rowOf(line)!)
+  typed(line, qty)
+  if (!isReceiving() && !Number(qty)) return dropLoadRow(line)
+  rowOf(line)!.querySelector<HTMLInputElement>('[data-box]')!.value = qty
+}
+
+/** Down the column and up again, and from its end into the picker. */
+export function walk(event: KeyboardEvent, rows: HTMLElement, end: HTMLInputElement): void {
+  const step = { Enter: 1, ArrowDown: 1, ArrowUp: -1 }[event.key]
+  const box = event.target as HTMLInputElement
+  if (!step || !box.matches('[data-box]')) return
+  event.preventDefault()
+  const boxes = [...rows.querySelectorAll<HTMLInputElement>('[data-box]:not([readonly])')]
+  const next = boxes[boxes.indexOf(box) + step] ?? (step > 0 && end.checkVisibility() ? end : null)
+  next?.focus({ preventScroll: true })
+  next?.select()
+  rnKeepInView(next)
+  // At the end the keypad has done its work.
+  if (!next && event.key === 'Enter') box.blur()
+}
+
+function turn(event: WheelEvent): void {
+  const box = event.target as HTMLInputElement
+  if (box !== document.activeElement || !box.matches('[data-box]:not([readonly])')) return
+  event.preventDefault()
+  box.value = String(Math.max(0, figure(box.value) - Math.sign(event.deltaY)))
+  box.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
+function pressed({ target }: Event): void {
+  const line = lineAt(target)
+  const button = (target as Element).closest('button')
+  if (!line || !button) return
+  if (button.dataset.to) return setLoadQty(line, button.dataset.to)
+  const key = keyOf(line.part_no)
+  if (!OPENWHY.delete(key)) OPENWHY.add(key)
+  for (const other of page.LROWS.filter(({ part_no }) => keyOf(part_no) === key)) {
+    const cell = rowOf(other)?.querySelector('.what')
+    cell?.querySelector('.why')?.setAttribute('aria-expanded', String(OPENWHY.has(key)))
+    cell?.querySelector('.reason')?.toggleAttribute('hidden', !OPENWHY.has(key))
+  }
+}
+
+export function wireLines(): void {
+  const rows = $('loadRows')
+  rows.addEventListener('focusin', ({ target }) => {
+    if (!(target as Element).matches('[data-box]')) return
+    (target as HTMLInputElement).select()
+    workRow((target as Element).closest('tr')!)
+  })
+  rows.addEventListener('input', ({ target }) => {
+    const line = (target as Element).matches('[data-box]') && lineAt(target)
+    if (line) typed(line, (target as HTMLInputElement).value)
+  })
+  // Not before the box is left: zero may be the beginning of something.
+  rows.addEventListener('focusout', ({ target }) => {
+    const line = lineAt(target)
+    const box = target as HTMLInputElement
+    if (line && box.matches('[data-box]') && box !== document.activeElement && box.value.trim() && !Number(box.value)) dropLoadRow(line)
+  })
+  rows.addEventListener('keydown', event => walk(event, rows, $<HTMLInputElement>('lps')))
+  rows.addEventListener('wheel', turn, { passive: false })
+  rows.addEventListener('click', pressed)
+  rows.addEventListener('change', ({ target }) => {
+    const line = (target as Element).matches('[data-tick]') && lineAt(target)
+    if (!line) return
+    line.checked = (target as HTMLInputElement).checked
+    paintCheckAll()
+  })
+  $('loadHead').addEventListener('change', ({ target }) => {
+    for (const line of page.LROWS) line.checked = (target as HTMLInputElement).checked
+    renderLoad()
+  })
+  $('lq').addEventListener('input', renderLoad)
+}

@@ -1,0 +1,20 @@
+// What the van holds of a part, against what usually goes out of it at a time. Never counted is not run out.
+import { tidy } from '../figures.ts'
+import { page } from '../state.ts'
+
+/** Average quantity of an order, by the parts' keys. */
+export const USUAL = new Map<string, number>()
+
+export type Tone = 'unknown' | 'out' | 'low'
+
+export function vanTone(key: string, qty: number): Tone | null {
+  const usual = USUAL.get(key)
+  if (!usual) return null
+  if (!page.VANQTY.has(key)) return 'unknown'
+  return qty <= 0 ? 'out' : qty < usual ? 'low' : null
+}
+
+export function toneTitle(key: string, tone: Tone | null): string {
+  const usually = `Usually ${tidy(Number((USUAL.get(key) ?? 0).toFixed(1)))} go out at a time`
+  return tone === 'unknown' ? `Never counted on this van, so nobody knows. ${usually}.` : tone ? usually : ''
+}

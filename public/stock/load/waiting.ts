@@ -1,0 +1,130 @@
+// The van's tickets that are not on board yet: in a list, and in the heading that a shut card still shows.
+import type { Row } from '../../data/index.ts'
+import { client, newest, refusal } from '../../page/index.ts'
+import { $, counted, draw, html, rnConfirm, rnSay, rnScreenWanted, rnShutSet, type Markup } from '../../theme/index.ts'
+import { alsoRead } from '../come-in.ts'
+import { addNotice, drawHeading } from '../hand/list.ts'
+import { page, whenChanged } from '../state.ts'
+import { linesNoted, openLoad } from './open.ts'
+
+type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_at' | 'discard_requested_at'>
+  & { rn_stock_doc_lines?: { count: number }[] }
+
+let LOADS_WAITING: Ticket[] = []
+let HAND_AUTO_OPENED = false
+
+const isAsked = ({ discard_requested_at }: Ticket) => !!discard_requested_at
+const isPulled = (ticket: Ticket) => !!ticket.pulled_at && !isAsked(ticket)
+
+function notice(): Markup | false {
+  const [pulled, asked] = [LOADS_WAITING.filter(isPulled), LOADS_WAITING.filter(isAsked).length]
+  const rest = LOADS_WAITING.length - pulled.length - asked
+  const words = [
+    pulled.length && `${counted(pulled.length, 'load')} pulled`, asked && `${asked} waiting on the warehouse to discard`,
+    rest && `${counted(rest, 'load ticket')} waiting`,
+  ].filter(Boolean).join(' · ')
+  return words !== '' && html`<span class="pill${pulled.length > 0 && ' gold'}">${words}</span>${pulled.length > 0 && html`
+    <button type="button" class="btn sm noprint" data-receive="${pulled[0]!.id}">Receive</button>`}`
+}
+
+function held({ rn_stock_doc_lines, notes }: Ticket): Markup {
+  const count = rn_stock_doc_lines?.[0]?.count
+  const noted = linesNoted(notes)
+  if (count === undefined) return html`${notes}`
+  const lost = html`<span class="gold"> · saved as ${noted} — ${count ? 'some' : 'the'} lines were never written</span>`
+  return html`${counted(count, 'line')} on it${count < noted && lost}`
+}
+
+function discarding(ticket: Ticket): Markup {
+  if (!ticket.pulled_at) return html`<button type="button" class="btn sm" data-act="discard">Discard</button>`
+  if (!ticket.discard_requested_at) {
+    return html`<button type="button" class="btn sm" data-act="ask" title="It has been pulled, so only the warehouse can discard it">Ask to discard</button>`
+  }
+  const day = new Date(ticket.discard_requested_at)
+  return html`<span class="gold">Discard asked ${day.getMonth() + 1}/${day.getDate()}</span>
+    <button type="button" class="btn sm" data-act="withdraw" title="Take the request back; the load stays">Withdraw</button>`
+}
+
+const row = (ticket: Ticket): Markup => html`<li data-id="${ticket.id}"${isPulled(ticket) && html` class="next"`}>
+  <span class="words">Written ${ticket.doc_date} · ${held(ticket)}</span>${discarding(ticket)}
+  <button type="button" class="btn sm${isPulled(ticket) && ' go'}" data-act="open">${isPulled(ticket) ? 'Receive' : 'Open'}</button></li>`
+
+/** A load that has come is what somebody opens this page for. Where cards are screens, the heading's button has to do. */
+function openHand(): void {
+  if (HAND_AUTO_OPENED || !LOADS_WAITING.some(isPulled)) return
+  HAND_AUTO_OPENED = true
+  if (!$('handCard').matches('.shut') || rnScreenWanted()) return
+  $('handCard').classList.remove('shut')
+  rnShutSet().add('!handCard')
+}
+
+const readWaiting = (van: string) => client.from('rn_stock_docs')
+  .select('id, doc_date, notes, pulled_at, discard_requested_at, rn_stock_doc_lines(count)')
+  .eq('location_id', van).eq('kind', 'load').eq('status', 'draft')
+  .order('doc_date', { ascending: false }).order('created_at', { ascending: false })
+
+const loadOpenLoads = newest(
+  async () => page.LOC && !page.WH ? readWaiting(page.LOC.id) : null,
+  answer => {
+    if (!answer) return
+    // The last good list stays: whatever is pressed in it asks the database anyway.
+    if (answer.error) return false
+    LOADS_WAITING = answer.data
+    $('loadsWait').hidden = !LOADS_WAITING.length
+    draw($('loadsWait'), html`<h2>Loads waiting</h2><ul class="lines">${LOADS_WAITING.map(row)}</ul>`)
+    drawHeading()
+    openHand()
+  },
+)
+
+async function discard(id: string): Promise<void> {
+  const riding = await client.from('rn_invoices').select('document_no').eq('rides_on', id)
+  if (riding.error) return rnSay('Not discarded', riding.error.message)
+  const n = riding.data.length
+  const rides = n ? ` ${counted(n, 'delivery', 'deliveries')} ${n === 1 ? 'rides' : 'ride'} on it (${
+    riding.data.map(({ document_no }) => document_no).join(', ')}) and would go back to the driver's queue.` : ''
+  if (!await rnConfirm(`Discard this load ticket? Nothing has moved, so nothing is lost.${rides}`)) return
+  const gone = await client.from('rn_stock_docs').delete().eq('id', id).eq('status', 'draft').select('id')
+  if (refusal(gone)) await rnSay('Not discarded', gone.error?.message ?? 'It may have been pulled or received since this list was drawn.')
+}
+
+async function request(id: string, by: string | null): Promise<void> {
+  if (by && !await rnConfirm('Ask the warehouse to discard this load?\n\nIt has been pulled, so only the warehouse can discard it. '
+    + 'They will see your request on the Warehouse page; the load stays here until they do.', { ok: 'Yes' })) return
+  const { error } = await client.from('rn_stock_docs').update({ discard_requested_by: by }).eq('id', id).eq('status', 'draft').select('id')
+  if (error) await rnSay('Not changed', error.message)
+}
+
+const acts: Record<string, (id: string) => Promise<unknown>> = {
+  discard, ask: id => request(id, page.ME!.id!), withdraw: id => request(id, null),
+}
+
+async function press(button: HTMLButtonElement): Promise<void> {
+  const id = button.closest<HTMLElement>('[data-id]')!.dataset.id!
+  const act = acts[button.dataset.act!]
+  if (!act) {
+    await openLoad(id)
+    return
+  }
+  button.disabled = true
+  try {
+    await act(id)
+  } finally {
+    button.disabled = false
+  }
+  await loadOpenLoads()
+}
+
+export function wireWaiting(): void {
+  addNotice(notice)
+  alsoRead(loadOpenLoads)
+  whenChanged(['waiting'], loadOpenLoads)
+  $('loadsWait').addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLButtonElement>('[data-act]')
+    if (button) void press(button)
+  })
+  $('handHead').addEventListener('click', ({ target }) => {
+    const { receive } = (target as Element).closest<HTMLElement>('[data-receive]')?.dataset ?? {}
+    if (receive) void openLoad(receive)
+  })
+}
