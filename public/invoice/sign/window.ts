@@ -136,7 +136,7 @@ async function save(how: 'pad' | 'paper', submit = false): Promise<void> {
 async function cancel(event: MouseEvent): Promise<void> {
   // Escape and Back press the button, too, and a hand that signs may brush the edge of the screen.
   const isMeant = event.isTrusted || !pad.isInked()
-  if (!isMeant && !await rnConfirm('Discard this signature?\n\nIt has not been saved yet.')) return
+  if (!isMeant && !await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')) return
   const [doc, paid] = [SIGN_FOR, paidNow()]
   close()
   if (!isBehind || !doc) return
