@@ -159,12 +159,11 @@ test('a signature is not brushed away, and one that landed unheard is not left w
   await page.keyboard.press('Escape')
   await page.locator('#rnConfNo').click()
   const signature = /^\/rest\/v1\/rn_invoices\?(id=in|select=id%2Csigned_at)/
-  site.line.by(async ({ path }, pass) => {
+  site.line.by(async ({ method, path }, pass) => {
     const reply = await pass()
-    return signature.test(path) ? undefined : reply
+    return method !== 'OPTIONS' && signature.test(path) ? undefined : reply
   })
-  const slip = page.locator('#signDocs input[type=checkbox]:enabled')
-  await slip.uncheck()
+  await page.locator('#signDocs input[type=checkbox]:enabled').uncheck()
   await page.locator('#signSave').click()
   await settles(() => words('#signMsg')).toBe('Could not save: No signal')
   site.line.by()
