@@ -139,6 +139,29 @@ test('money that could not be recorded is said, holds back Submit, and is taken 
   expect(await statuses()).toEqual(['signed', 'draft'])
 })
 
+test('a signature is not brushed away, and one that landed unheard is not left without its money', async () => {
+  await begin({ account: { terms: 'Cash' } })
+  await open(call.invoice)
+  await openWindow()
+  await draw()
+  await page.keyboard.press('Escape')
+  await page.locator('#rnConfNo').click()
+  const signature = /^\/rest\/v1\/rn_invoices\?(id=in|select=id%2Csigned_at)/
+  site.line.by(async ({ method, path }, pass) => {
+    const reply = await pass()
+    return method !== 'OPTIONS' && signature.test(path) ? undefined : reply
+  })
+  await page.locator('#signDocs input[type=checkbox]:enabled').uncheck()
+  await page.locator('#signSave').click()
+  await settles(() => words('#signMsg')).toBe('Could not save: No signal')
+  site.line.by()
+  await page.locator('#signCancel').click()
+  await settles(said).toBe('Signed. The signature saved but the payment did not. Try again')
+  await page.locator('#payAgain').click()
+  await settles(said).toBe('Signed. Submit commits it.')
+  expect(await payments()).toEqual([{ invoice_id: call.invoice.id, method: 'cash', amount: 127.5, reference: null }])
+})
+
 test('two tabs and hasty fingers sign and submit once', async () => {
   await begin({ account: { terms: 'COD' } })
   const first = await open(call.invoice)

@@ -11,7 +11,7 @@ import { still } from '../submit/still.ts'
 import { clearSign } from './clear.ts'
 import { landInk, type Ink } from './ink.ts'
 import { drawSignDocs, signDocsChosen, signPoFirst } from './papers.ts'
-import { drawPayment, paidNow, payProblem, wirePayment, withPaidBy } from './payment.ts'
+import { drawPayment, paidNow, payProblem, wirePayment, withPaidBy, type Paid } from './payment.ts'
 import { recordPayment, takingOf, type Taking, type Unpaid } from './record.ts'
 import { loadSignNames, rememberSigner } from './signer.ts'
 import { readTerms } from './terms.ts'
@@ -136,14 +136,20 @@ async function save(how: 'pad' | 'paper', submit = false): Promise<void> {
 async function cancel(event: MouseEvent): Promise<void> {
   // Escape and Back press the button, too, and a hand that signs may brush the edge of the screen.
   const isMeant = event.isTrusted || !pad.isInked()
-  if (!isMeant && !await rnConfirm('Discard this signature?\n\nIt has not been saved yet.')) return
+  if (!isMeant && !await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')) return
   const [doc, paid] = [SIGN_FOR, paidNow()]
   close()
-  if (!isBehind || !doc) return
+  if (isBehind && doc) await lookAfter(doc, paid)
+}
+
+/** The window was left without knowing what was written: the signature may have landed, and its money would be forgotten. */
+async function lookAfter(doc: Doc, paid: Paid | null): Promise<void> {
+  const before = page.SHOWING
+  if (before?.id !== doc.id) return
   await again(doc)
   const now = page.SHOWING
+  if (now === before) return addEventListener('rn-data-again', () => void lookAfter(doc, paid), { once: true })
   if (now?.id !== doc.id || !inked(now)) return
-  // Only the answer was lost, and with it the money would be.
   const unpaid = paid && { why: 'The signature saved but the payment did not.', again: true }
   await goOn({ doc: now, ids: [now.id], words: 'Signed. Submit commits it.', taking: paid && takingOf(paid), unpaid, remark: '' }, false)
 }
