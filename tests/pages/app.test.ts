@@ -337,7 +337,7 @@ describe('a territory’s day', () => {
       return pass()
     })
     const page = await enter(manager, `app.html?t=${territories['12'].id}`)
-    await soon(() => page.locator('.view.on h1').allTextContents()).toEqual(['Territory 12 — yours', 'Marsh Supply — every territory'])
+    await soon(() => page.locator('.view.on .top > :is(h1, h2)').allTextContents()).toEqual(['Territory 12 — yours', 'Marsh Supply — every territory'])
     expect(query(page)).toBe('')
     expect(await page.locator('.view.on #orgTiles .tile').count()).toBe(16)
     await soon(() => page.locator('#mineTiles [data-go=invoices] .badge').textContent()).toBe('2 unsigned')
