@@ -16,33 +16,30 @@ export function enterPresses(box: string, button: string): void {
   $(box).addEventListener('keydown', event => { if (event.key === 'Enter') $(button).click() })
 }
 
+/**
+ * These controls are out of reach while something is under way. One that is disabled loses the focus: it gets it back, unless somebody has
+ * gone on elsewhere.
+ */
+export async function whileOff<T>(controls: Iterable<HTMLButtonElement | HTMLInputElement>, work: () => PromiseLike<T>): Promise<T> {
+  const off = [...controls]
+  const last = off.find(control => control === document.activeElement)
+  for (const control of off) control.disabled = true
+  try {
+    return await work()
+  } finally {
+    for (const control of off) control.disabled = false
+    if (document.activeElement === document.body) last?.focus({ preventScroll: true })
+  }
+}
+
 /** A button is out of reach, and says what it does, while its request is out. */
 export async function pressed<T>(id: string, doing: string | null, work: () => PromiseLike<T>): Promise<T> {
   const button = $<HTMLButtonElement>(id)
   const label = button.textContent
-  const holdsFocus = button === document.activeElement
-  button.disabled = true
   if (doing) button.textContent = doing
-  try {
-    return await work()
-  } finally {
-    button.disabled = false
-    if (doing) button.textContent = label
-    // A button that is disabled loses the focus. Somebody may have gone on elsewhere since.
-    if (holdsFocus && document.activeElement === document.body) button.focus({ preventScroll: true })
-  }
+  return whileOff([button], work).finally(() => { if (doing) button.textContent = label })
 }
 
 /** Nothing else in a dialog can be pressed while it works: the answer belongs to what stands there now. */
-export async function working<T>(id: string, work: () => PromiseLike<T>): Promise<T> {
-  const buttons = [...$(id).querySelectorAll<HTMLButtonElement>('button:enabled')]
-  const last = buttons.find(button => button === document.activeElement)
-  for (const button of buttons) button.disabled = true
-  try {
-    return await work()
-  } finally {
-    for (const button of buttons) button.disabled = false
-    // A button that is disabled loses the focus.
-    last?.focus({ preventScroll: true })
-  }
-}
+export const working = <T>(id: string, work: () => PromiseLike<T>): Promise<T> =>
+  whileOff($(id).querySelectorAll<HTMLButtonElement>('button:enabled'), work)

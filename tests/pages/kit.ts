@@ -23,8 +23,8 @@ export interface TestSite {
 
 export const tablet: BrowserContextOptions = { viewport: { width: 820, height: 1180 }, hasTouch: true, isMobile: true }
 
-export async function testSite(): Promise<TestSite> {
-  const [backend, browser] = await Promise.all([testBackend(), chromium.launch({ executablePath: findChromium() })])
+export async function testSite(options?: Parameters<typeof testBackend>[0]): Promise<TestSite> {
+  const [backend, browser] = await Promise.all([testBackend(options), chromium.launch({ executablePath: findChromium() })])
   const line = await lineTo(backend.url)
   const settings = { url: `http://127.0.0.1:${line.port}`, key: backend.keys.publishable }
   const server = await serveFiles({ dir: join(import.meta.dirname, '../../dist'), settings })

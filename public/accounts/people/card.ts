@@ -57,7 +57,7 @@ function group({ kind, label, one }: typeof KINDS[number]): Markup {
       <button type="button" class="btn quiet sm" data-act="address" aria-expanded="${String(isOpen)}">Address ${isOpen ? '▾' : '▸'}${
         missing > 0 && html` <span class="gold">${missing} missing</span>`}</button>`}</div>
     ${people.length ? html`<div class="scroll"><table data-nosort>
-      <thead><tr>${columns.map(column => html`<th>${EMP_COLS[column]}</th>`)}<th>Group</th><th></th></tr></thead>
+      <thead><tr>${columns.map(column => html`<th>${EMP_COLS[column]}</th>`)}<th>Group</th><td></td></tr></thead>
       <tbody>${people.map(person => line(person, columns))}</tbody></table></div>` : html`<p class="muted">Nobody yet.</p>`}
     <button type="button" class="btn sm" data-act="add">+ Add ${one.toLowerCase()}</button>
   </section>`

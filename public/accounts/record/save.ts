@@ -1,4 +1,5 @@
 // The one save of an account's record: each card's step in a fixed order. Nothing is rolled back; what stands is named.
+import { whileOff } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { readCatalogue, readMissing, wrote } from '../load.ts'
 import { changed, page, type Account } from '../state.ts'
@@ -31,9 +32,9 @@ export const isDirty = (): boolean => !!saving || detailDirty() || spiffDirty()
 
 const isWaiting = () => theCards().some(card => card.waits?.())
 
-/** Each Save shows only while it has something to save. */
+/** Each Save shows only while it has something to save, or would take the keyboard's place along. */
 export function rnPaintSaves(): void {
-  for (const button of buttons()) button.hidden = !detailDirty() && !isWaiting()
+  for (const button of buttons()) button.hidden = !detailDirty() && !isWaiting() && !button.matches(':focus-visible')
   const counts = document.getElementById('spiffSave')
   if (counts) counts.hidden = !spiffDirty()
 }
@@ -59,12 +60,10 @@ async function saveNow(): Promise<boolean> {
     sayOfSave('Nothing has changed — it is all saved.', 'ok')
     return true
   }
-  for (const button of buttons()) button.disabled = true
   sayOfSave('Saving…', 'busy')
   const notes: string[] = []
-  const failed = await saveCards(account, notes).catch((error: unknown) =>
-    `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`)
-  for (const button of buttons()) button.disabled = false
+  const failed = await whileOff(buttons(), () => saveCards(account, notes).catch((error: unknown) =>
+    `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`))
   refused = failed ? allStates() : ''
   if (failed) sayOfSave(failed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
@@ -108,6 +107,7 @@ export function wireSave(): void {
       event.stopPropagation()
       void saveDetail()
     })
+    button.addEventListener('blur', () => void setTimeout(rnPaintSaves))
   }
   // After the page's own handlers have changed the state.
   for (const type of ['input', 'change', 'click']) {

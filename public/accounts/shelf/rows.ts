@@ -128,19 +128,19 @@ const sortable = (key: NonNullable<typeof shelf.SHELF_SORT>, words: string, rows
 const seasonal = 'Stocked here. Untick for something seasonal -- it keeps its stock level, spiffs and prices but drops off the count sheet.'
 
 const stockHead = (): Markup => html`<tr>
-  <th></th>${sortable('part_no', 'Part #')}${sortable('service_label', 'Description')}${sortable('par', 'Stock level')}
+  <td></td>${sortable('part_no', 'Part #')}${sortable('service_label', 'Description')}${sortable('par', 'Stock level')}
   <th class="n" title="Container size, for a bulk fluid">Gallons</th><th class="n" title="How many quarts one service uses">Qts/svc</th>
-  <th title="${seasonal}">Active</th><th title="Counted in revenue reporting">Rev</th><th></th></tr>`
+  <th title="${seasonal}">Active</th><th title="Counted in revenue reporting">Rev</th><td></td></tr>`
 
 function pricingHead(): Markup {
   const head = (words: string, title = '') => html`<th class="n" rowspan="2" title="${title}">${words}</th>`
   return html`<tr>
-      <th rowspan="2"></th>${sortable('part_no', 'Part #', 2)}${sortable('service_label', 'Description', 2)}
+      <td rowspan="2"></td>${sortable('part_no', 'Part #', 2)}${sortable('service_label', 'Description', 2)}
       ${head('Cost')}${head('Cost + inc')}${head('Markup %')}${head('Retail $')}${head("Add'l parts $")}
       <th class="grouphd inc" colspan="3" title="Per account per part — these three are one pot split three ways">Incentive $</th>
       ${head('Inc/unit $', 'The spiff on one container — what the invoice bills. Blank follows the per-service figures; type one to decide it.')}
       ${head('Cost/unit', 'What one container costs the account, spiff included')}${head('Labor $/hr')}${head('Time')}${head('Labor $')}
-      ${head('Total svc')}${head('Cost/svc')}<th rowspan="2"></th>
+      ${head('Total svc')}${head('Cost/svc')}<td rowspan="2"></td>
     </tr><tr>${['Advisor', 'Tech', 'ALT'].map(words => html`<th class="n inc">${words}</th>`)}</tr>`
 }
 

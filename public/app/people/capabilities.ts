@@ -1,6 +1,6 @@
 // What each role may do, ticked by the distributor's admins. A grant is a row; no row denies.
 import { isLive } from '../../data/index.ts'
-import { client, newest, removal, tell } from '../../page/index.ts'
+import { client, newest, removal, tell, whileOff } from '../../page/index.ts'
 import { rnIsAdmin, rnRoleLabel } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -144,9 +144,7 @@ async function write(role: string, capability: string, isGranted: boolean): Prom
 async function save(box: HTMLInputElement): Promise<void> {
   const { checked } = box
   const { role, cap } = box.dataset as { role: string, cap: string }
-  box.disabled = true
-  const problem = await write(role, cap, checked)
-  box.disabled = false
+  const problem = await whileOff([box], () => write(role, cap, checked))
   if (problem !== null) {
     box.checked = !checked
     return tell('capNote', `Could not save: ${problem}`)

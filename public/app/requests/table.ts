@@ -1,5 +1,6 @@
 // The Requests view: what waits, what was decided lately, and the buttons for it.
 import type { Row } from '../../data/index.ts'
+import { whileOff } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -88,14 +89,15 @@ function drawRequests(): void {
 async function press(button: HTMLButtonElement): Promise<void> {
   const { act: does, kind, id } = button.dataset as { act: Act, kind: string, id: string }
   if (!isKind(kind)) return
-  button.disabled = true
-  try {
+  const table = button.closest('table')!
+  const line = button.closest('tr')!.sectionRowIndex
+  await whileOff([button], async () => {
     if (does === 'approve' && kind === 'new_account') await approveNewAccount(id)
     else if (does === 'approve' && kind === 'login_request') await approveLoginRequest(id)
     else await decide(does, kind, id)
-  } finally {
-    button.disabled = false
-  }
+  })
+  // The line has gone; whoever works by keyboard goes on with the one that has taken its place.
+  if (document.activeElement === document.body) table.tBodies[0]!.rows[line]?.querySelector<HTMLElement>('[data-act]:enabled')?.focus()
 }
 
 export const requestTable: Card = {
