@@ -68,7 +68,7 @@ export function linesTable(lines: PaperLine[], face: Face): Markup {
   const rows = face.name === 'agreement' ? lines : lines.toSorted((a, b) => collator.compare(a.part_no ?? '', b.part_no ?? ''))
   const aligned = ({ isFigure }: Column) => isFigure && html` class="num"`
   return html`<table class="lines">
-    <thead><tr>${columns.map(column => html`<th${aligned(column)}>${column.heading}</th>`)}</tr></thead>
+    <thead><tr>${columns.map(column => (column.heading ? html`<th${aligned(column)}>${column.heading}</th>` : html`<td></td>`))}</tr></thead>
     <tbody>${rows.length
       ? rows.map(line => html`<tr>${columns.map(column => html`<td${aligned(column)}>${column.cell(line)}</td>`)}</tr>`)
       : html`<tr><td colspan="${columns.length}">${gap('No lines.')}</td></tr>`}</tbody>

@@ -29,9 +29,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
 
   ['joy', 'visit.html'], ['joy', 'visit.html', '#pickRows [data-past]'], ['joy', 'visit.html', '#pickRows [data-open]'],
   ['joy', 'visit.html', '#openList [data-cancel]'], ['joy', 'visit.html', '#pickRows [data-open]', '#noSaleBtn'],
-  ['joy', 'visit.html', '#pickRows [data-open]', '#toSummary'], ['joy', 'visit.html', '#pickRows [data-open]', '#toSummary', '#sumMore'],
+  ['joy', 'visit.html', '#openList [data-open]', '#toSummary'], ['joy', 'visit.html', '#openList [data-open]', '#toSummary', '#sumMore'],
 
-  ['joy', 'invoice.html'], ['joy', 'invoice.html', '#listRows .doc a'], ['joy', 'invoice.html', '#listRows .doc:has-text("draft") a', '#signDoc'],
+  ['joy', 'invoice.html'], ['joy', 'invoice.html', '#listRows .doc a'], ['joy', 'invoice.html', '#listRows .doc a', '#docMore'],
   ['joy', 'stock.html'], ['joy', 'stock.html', '#handCard h2'], ['joy', 'stock.html', '#soCard h2'], ['joy', 'stock.html', '#loadBtn'],
   ['joy', 'stock.html', '#xferBtn'], ['joy', 'print-pack.html'],
 ]
