@@ -27,10 +27,10 @@ function barOver(box: Element, y: number): DOMRect | null {
 
 function uncover(box: Element): void {
   const { top, bottom } = box.getBoundingClientRect()
-  const above = barOver(box, top + 1)
-  const below = above ? null : barOver(box, bottom - 1)
-  if (above) scrollAround(box, top - above.bottom - 8)
-  if (below) scrollAround(box, bottom - below.top + 8)
+  const bar = barOver(box, top + 1) ?? barOver(box, bottom - 1)
+  if (!bar) return
+  const isHead = bar.top + bar.bottom < innerHeight
+  scrollAround(box, isHead ? top - bar.bottom - 8 : bottom - bar.top + 8)
 }
 
 export function setUpSight(): void {

@@ -22,6 +22,9 @@ describe('a list', () => {
     expect(await by('Date')).toBe('MS-2 MS-3 MS-10 Number Date ▲ Total Store')
     expect(await by('Paper')).toBe('MS-2 MS-3 MS-10 Number Date ▲ Total Store')
     expect(await page.locator('th', { hasText: 'Total' }).getAttribute('title')).toBe('Sort by this column')
+    const sorted = () => page.locator('tr:last-child > th').evaluateAll(cells => cells.map(cell => cell.ariaSort))
+    await page.locator('th[tabindex]', { hasText: 'Number' }).press('Enter')
+    expect([await page.locator('tbody td:first-child').allInnerTexts(), await sorted()]).toEqual([['MS-2', 'MS-3', 'MS-10'], ['ascending', 'none', 'none', 'none']])
   })
 
   test.each([
