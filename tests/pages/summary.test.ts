@@ -4,9 +4,9 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
+import { settles, tablet } from './kit.ts'
 
-const { site, open } = frame()
+const { site, device, open } = frame()
 
 let distributor_id: string
 let territory: Row
@@ -210,4 +210,76 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   expect((await papers()).map(({ kind, status, qty }) => [kind, status, qty])).toEqual([['product', 'signed', 2], ['oem', 'draft', 24], ['credit', 'draft', -1]])
   expect(await backend.sql('select reason, qty::float from rn_stock_moves where location_id = $1 and reason = $2', [van.id, 'sale'])).toEqual([{ reason: 'sale', qty: -2 }])
   expect(await backend.sql('select method, amount::float from rn_payments where account_id = $1', [store.id])).toEqual([{ method: 'check', amount: 45 }])
+})
+
+test('what has arrived for the store is billed once, and comes back when its paper is voided', async () => {
+  const { backend } = site
+  await onVan({ A: 20 })
+  await aSavedCall({ A: 6 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  await aRow(backend, 'rn_special_orders', {
+    distributor_id, territory_id: territory.id, account_id: store.id, product_id: products.S!.id, part_no: 'S', qty: 12, status: 'fulfilled', requested_by: rep.id,
+    fulfilled_at: '2026-10-12T12:00:00Z',
+  })
+  await onSheet()
+  const s = () => row('S', '#sheetRows').locator('[data-box=order]').inputValue()
+  expect(await s()).toBe('12')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/Invoice VOD-000001: S added, 12\.$/)
+
+  await backend.sql(`update rn_invoices set signed_on_paper = true, signed_at = now() where account_id = $1`, [store.id])
+  await backend.sql(`update rn_invoices set status = 'issued' where account_id = $1`, [store.id])
+  await backend.sql(`update rn_invoices set status = 'signed', delivered_at = now() where account_id = $1`, [store.id])
+  await onSheet()
+  expect(await s()).toBe('')
+
+  await backend.sql(`update rn_invoices set status = 'void', voided_at = now() where account_id = $1`, [store.id])
+  await onSheet()
+  expect(await s()).toBe('12')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 2 lines, $195.00. Special order delivered off the request: 12 × S.')
+  expect(await backend.sql('select count(*)::int as n from rn_special_orders where account_id = $1', [store.id])).toEqual([{ n: 1 }])
+})
+
+test('an order that a driver delivers goes to the warehouse, and what comes back stays a draft', async () => {
+  const { backend } = site
+  await aRow(backend, 'rn_territory_settings', { distributor_id, territory_id: territory.id, delivery_mode: 'rep_orders' })
+  await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
+  await aSavedCall({ A: 6, Q: 24, R: -1 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumDeliver').click()
+  expect(await words('#rnConfirm')).toMatch(/^Submit 2 lines for delivery\? This raises TWO documents — an invoice for 1 line and an OEM slip for 1 and hands them to the warehouse\./)
+  await page.locator('#rnConfYes').click()
+  expect(await raised()).toMatch(/^Sent to the warehouse — invoice, 1 line, \$135\.00 · OEM slip, 1 line · credit memo, 1 line, \$32\.15\. The credit memo was NOT sent/)
+  expect((await papers()).map(({ kind, status }) => [kind, status])).toEqual([['product', 'ordered'], ['oem', 'ordered'], ['credit', 'draft']])
+})
+
+test('the warehouse hears of an order for the next load, and the store of its call', async () => {
+  await aSavedCall({ A: 6, B: 3, Q: 24 })
+  const pad = await device({ who: rep, now: '2026-10-13T10:00', ...tablet })
+  // Tablets hand files on; the browser of the tests doesn't.
+  await pad.addInitScript(() => Object.assign(navigator, { share: async () => {} }))
+  page = await open(`visit.html?t=${territory.id}&a=${store.id}`, pad)
+  await page.locator('#v-sheet.on').waitFor()
+  await summary()
+  const more = async (entry: string) => {
+    await page.locator('#sumMore').click()
+    await page.locator(entry).click()
+    await page.locator('#rnMail [name=subject]').waitFor()
+  }
+  const text = () => page.locator('#rnMail [name=text]').inputValue()
+  await more('#sumWh')
+  expect(await page.locator('#rnMail [name=to]:checked').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))).toEqual(['a@x.com', 'b@y.com'])
+  expect(await page.locator('#rnMail [name=subject]').inputValue()).toBe('Order for a load — Main St. Motors — territory 12')
+  expect(await text()).toMatch(/^Order for Main St\. Motors — saved for my next load, not a delivery\.\nTerritory 12 · from Rae · 10\/13\/2026\n\nAttached: the order and the OEM order — 33 units on 3 lines\.\n/)
+  await settles(() => words('#rnMail')).toContain('Order for a load - Main St. Motors - 2026-10-13.pdf — ready')
+  expect(await words('#sumMsg')).toBe('Saved — it will show up when you build a load.')
+  await page.locator('#rnMail [name=cancel]').click()
+  await more('#sumEmail')
+  expect(await text()).toMatch(/^Hi there,[^]*the start of your KX program/)
 })
