@@ -12,6 +12,12 @@ export function tell(id: string, message: Markup | string, tone: Tone = 'bad'): 
 export const boxOf = (id: string): HTMLInputElement => $<HTMLInputElement>(id)
 export const typedIn = (id: string): string => boxOf(id).value.trim()
 
+/** What a box says; null when that is no figure. Blank is not zero. */
+export function numberIn(text: string): number | null {
+  const figure = text.trim() === '' ? NaN : Number(text)
+  return Number.isFinite(figure) ? figure : null
+}
+
 export function enterPresses(box: string, button: string): void {
   $(box).addEventListener('keydown', event => { if (event.key === 'Enter') $(button).click() })
 }

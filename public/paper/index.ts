@@ -2,7 +2,7 @@
 import type { Markup } from '../theme/index.ts'
 import type { PaperDocument, PaperLine, PaperOptions } from './document.ts'
 import type { Letterhead } from './letterhead.ts'
-import { rnPrintDone, rnPrintPrep } from './print.ts'
+import { afterPrint, rnPrintDone, rnPrintPrep } from './print.ts'
 import { receipt, type Receipt } from './receipt.ts'
 import { sheet } from './sheet.ts'
 import { rnPaperStyle } from './style.ts'
@@ -13,7 +13,7 @@ export { rnPaperPayments, rnPayMethodOf, type PaidWith } from './payments.ts'
 export { rnPaperPdf, rnPdfLib, rnPdfName } from './pdf.ts'
 export type { Receipt } from './receipt.ts'
 export { rnPaperDate } from './sheet.ts'
-export { rnPaperStyle, rnPrintDone, rnPrintPrep }
+export { afterPrint, rnPaperStyle, rnPrintDone, rnPrintPrep }
 
 const isReceipt = (inv: PaperDocument | Receipt): inv is Receipt => inv.kind === 'payment'
 

@@ -18,7 +18,20 @@ export function rnPrintPrep(): boolean {
   return true
 }
 
-/** The Android shell never says that it has printed: the first tap after the one that asked for it does. */
+const ends = ['afterprint', 'pointerdown', 'keydown']
+
+/** Once the page has been printed. The Android shell never says so: there the first tap does, after the one that asked for it. */
+export function afterPrint(act: () => void): void {
+  const since = Date.now()
+  const end = ({ type }: Event) => {
+    if (type !== 'afterprint' && Date.now() - since < 1000) return
+    for (const one of ends) removeEventListener(one, end, true)
+    act()
+  }
+  for (const one of ends) addEventListener(one, end, true)
+}
+
+/** The marks of a page may be made anew before it has printed. */
 function clearLater(): void {
   const since = Date.now()
   const clear = () => { if (Date.now() - since >= 1000) rnPrintDone() }

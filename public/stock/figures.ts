@@ -1,10 +1,4 @@
-// How this page reads and writes quantities.
-
-/** What a box says; null when that is no figure. Blank is not zero. */
-export function num(text: string): number | null {
-  const figure = text.trim() === '' ? NaN : Number(text)
-  return Number.isFinite(figure) ? figure : null
-}
+// How this page writes quantities.
 
 export const tidy = (qty: number | string | null | undefined): string =>
   (qty === null || qty === undefined || qty === '' ? '' : String(Number(Number(qty).toFixed(3))))

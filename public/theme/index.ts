@@ -15,7 +15,7 @@ export { rnCollapseReset, rnScreenOpen, rnScreenShut, rnScreenShutAll, rnScreenS
 export { markSorted } from './sort.ts'
 export { rnWhoStyle } from './start.ts'
 export { device, parsed, tab } from './storage.ts'
-export { counted } from './words.ts'
+export { capital, counted } from './words.ts'
 
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') start()

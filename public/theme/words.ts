@@ -1,2 +1,5 @@
 /** A number with its thing, one or many. */
 export const counted = (n: number, one: string, many = `${one}s`): string => `${n} ${n === 1 ? one : many}`
+
+/** To begin a sentence with. */
+export const capital = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1)

@@ -26,11 +26,12 @@ async function save(): Promise<void> {
   const saved = await pressed('saveVisit', null, () => persist('open'))
   // Whoever has counted on or gone elsewhere is left alone.
   if (saved !== 'sent' || page.VISIT !== visit || !visit?.id || !isShowing('sheet') || sheetChanged()) return
-  const [inBox, onPage, note] = [$('sheetBox').scrollTop, scrollY, page.PAPER_NOTE]
+  const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
+  const { PAPER_NOTE: note, PAPER_FAILED: failed } = page
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
   $('sheetBox').scrollTop = inBox
   scrollTo(0, onPage)
-  tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}`, 'ok')
+  tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}`, failed ? 'bad' : 'ok')
 }
 
 function pickClick(event: Event): void {

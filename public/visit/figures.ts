@@ -3,12 +3,6 @@ import { rnToday } from '../session/index.ts'
 
 const shortest = (n: number, places: number) => String(Number((Math.round(n * 10 ** places) / 10 ** places).toFixed(places)))
 
-/** What a box says; null when that is no figure. */
-export function numberIn(text: string): number | null {
-  const figure = text.trim() === '' ? NaN : Number(text)
-  return Number.isFinite(figure) ? figure : null
-}
-
 /** A count or a fill; nothing for none. */
 export const tidy = (n: number | null | undefined): string => (n === null || n === undefined ? '' : shortest(n, 2))
 export const tidyQty = (n: number): string => shortest(n, 3)

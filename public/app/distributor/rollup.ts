@@ -3,7 +3,7 @@
 import { isLive } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { rnPayWeek, rnToday } from '../../session/index.ts'
-import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { $, capital, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { NOT_YOURS, reaches } from '../people/reach.ts'
 import { areStoresUnread, changed, page, whenChanged, type Territory } from '../state.ts'
@@ -53,7 +53,7 @@ function table(leadsTo: string, columns: Column[]): Markup {
 const muted = () => 'muted'
 
 const documents = (status: typeof STATUSES[number]): Column => ({
-  head: status[0]!.toUpperCase() + status.slice(1), figure: ({ inv }) => inv[status],
+  head: capital(status), figure: ({ inv }) => inv[status],
   ...status === 'void' && { tone: muted },
 })
 

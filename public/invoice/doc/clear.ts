@@ -1,7 +1,6 @@
 // Takes one document out of force: a draft is deleted, anything committed is voided. Only as it was seen: somebody may have signed or
 // submitted it since.
 import { client } from '../../page/index.ts'
-import { rnKindWord } from '../../session/index.ts'
 import type { Sibling } from './call.ts'
 
 export const CHANGED = 'This document changed under you — reloading it.'
@@ -27,6 +26,3 @@ export async function clear(doc: Clearable): Promise<string | null> {
   const isDone = isDraft ? !left.error && !left.data : !!left.data && isVoidedHere(left.data)
   return isDone ? null : error?.message ?? CHANGED
 }
-
-/** invoice VOD-000001 */
-export const nameOf = ({ kind, document_no }: Pick<Sibling, 'kind' | 'document_no'>): string => [rnKindWord(kind), document_no].filter(Boolean).join(' ')

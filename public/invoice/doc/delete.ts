@@ -1,12 +1,12 @@
 // Deletes a draft: nothing ever moved, and no record is kept.
 import { client, pressed } from '../../page/index.ts'
-import { rnKindWord } from '../../session/index.ts'
+import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { money } from '../figures.ts'
 import { load } from '../list/read.ts'
 import { page, type Doc } from '../state.ts'
 import { backToList, originUrl } from '../way.ts'
-import { CHANGED, clear, nameOf } from './clear.ts'
+import { CHANGED, clear } from './clear.ts'
 import { acting, again, say } from './open.ts'
 
 async function delDoc(doc: Doc): Promise<void> {
@@ -23,7 +23,7 @@ async function delDoc(doc: Doc): Promise<void> {
     return say(page.SHOWING?.status === 'draft' ? CHANGED : 'This is no longer a draft — reloading it.')
   }
   if (why) return say(`Could not delete: ${why}`)
-  const words = `Deleted the draft ${nameOf(doc)}.`
+  const words = `Deleted the draft ${rnDocName(doc)}.`
   if (!originUrl()) await load()
   if (page.SHOWING?.id === doc.id) backToList(words)
   if (!page.SHOWING) say(words, 'ok')

@@ -1,9 +1,8 @@
 // Undo after Submit: the link behind it comes here once, with the document and whatever was submitted under the same signature.
 import { client } from '../../page/index.ts'
-import { rnKindWord } from '../../session/index.ts'
+import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
-import { nameOf } from './clear.ts'
 import { acting, again, say, type Said } from './open.ts'
 import { leftOver, openAgain, paperOf, takeBack, voidDoc } from './void.ts'
 
@@ -15,7 +14,7 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
   for (const one of [doc, ...others]) {
     const paper = await paperOf(one)
     const back = typeof paper === 'string' ? { why: paper, kept: [] } : await takeBack(paper)
-    if (back.why) kept.push(`the ${nameOf(one)}: ${back.why}`)
+    if (back.why) kept.push(`the ${rnDocName(one)}: ${back.why}`)
     else voided.push(one.document_no ?? rnKindWord(one.kind))
     kept.push(...back.kept)
   }

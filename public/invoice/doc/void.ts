@@ -1,10 +1,10 @@
 // Voids a committed document, and with it the paper of its call that nobody has signed for: one call, one delivery.
 import { client, pressed, refusal } from '../../page/index.ts'
-import { rnKindWord } from '../../session/index.ts'
+import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { readCall, settleVisit, type Sibling } from './call.ts'
-import { CHANGED, clear, isVoidedHere, nameOf } from './clear.ts'
+import { CHANGED, clear, isVoidedHere } from './clear.ts'
 import { acting, again, say, type Said } from './open.ts'
 
 interface Paper {
@@ -22,7 +22,7 @@ export interface TakenBack {
   kept: string[]
 }
 
-const inFull = (doc: Sibling) => `the ${nameOf(doc)} (${doc.status})`
+const inFull = (doc: Sibling) => `the ${rnDocName(doc)} (${doc.status})`
 const listed = (docs: Sibling[]) => docs.map(inFull).join(', ')
 
 /** The call's paper as it stands now, or why that is not known. */

@@ -1,11 +1,11 @@
 // A copy of a completed document for the store's people: the paper that the rep is looking at.
 import { client, pressed } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
-import { mailText, rnKindWord, rnMailDialog, toCents } from '../../session/index.ts'
+import { mailText, rnDocName, rnDocTitle, rnMailDialog, toCents } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { money, usDate } from '../figures.ts'
 import { inked, page, type Doc, type Line } from '../state.ts'
-import { storeOf, thanks, titleOf } from './words.ts'
+import { storeOf, thanks } from './words.ts'
 
 function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
   if (kind === 'oem') return []
@@ -28,7 +28,7 @@ async function emailCopy(doc: Doc): Promise<void> {
   const people = (data ?? []).filter(({ email }) => email?.includes('@'))
   const isParts = (title: string | null) => /parts/i.test(title ?? '')
   const store = storeOf(doc)
-  const name = rnPdfName(`${titleOf(doc)} - ${store}`)
+  const name = rnPdfName(`${rnDocTitle(doc)} - ${store}`)
   await rnMailDialog({
     title: `Email a copy to ${store}?`,
     sub: 'The parts manager is ticked by default; tick anyone else who should have it. Opens in your mail app with the PDF attached; nothing is sent from here.',
@@ -37,9 +37,9 @@ async function emailCopy(doc: Doc): Promise<void> {
       : 'No contact on this account has an email on file — add the parts manager\'s email on the account page, or type the address in your mail app.',
     note: people.length && !people.some(({ role_label }) => isParts(role_label))
       ? 'No contact with an email is titled Parts — tick who should have it, or add the parts manager\'s email on the account page.' : undefined,
-    subject: `${titleOf(doc)} — ${store} — ${usDate(doc.doc_date)}`,
+    subject: `${rnDocTitle(doc)} — ${store} — ${usDate(doc.doc_date)}`,
     body: mailText(
-      `Attached is the completed ${[rnKindWord(doc.kind), doc.document_no].filter(Boolean).join(' ')} for ${store}, dated ${usDate(doc.doc_date)}.`,
+      `Attached is the completed ${rnDocName(doc)} for ${store}, dated ${usDate(doc.doc_date)}.`,
       handover(doc), ...totalLine(doc, lines), '', `The signed original is on file with ${page.DIST.name || 'your KX distributor'}.`, '', ...thanks()),
     attach: { name, make: () => rnPaperPdf([sheet], name) },
   }).done

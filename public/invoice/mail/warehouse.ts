@@ -1,13 +1,13 @@
 // The order that the warehouse pulls, as an e-mail: everything of the call that goes out on one trip, without prices.
 import { client, pressed } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
-import { addressesIn, mailText, noWarehouseMail, orderInText, rnMailDialog, rnToday, type OrderPage } from '../../session/index.ts'
-import { $, counted } from '../../theme/index.ts'
+import { addressesIn, mailText, noWarehouseMail, orderInText, rnDocTitle, rnMailDialog, rnToday, type OrderPage } from '../../session/index.ts'
+import { $, capital, counted } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
 import { again, say } from '../doc/open.ts'
 import { usDate } from '../figures.ts'
 import { page, type Doc, type Line } from '../state.ts'
-import { storeOf, thanks, titleOf } from './words.ts'
+import { storeOf, thanks } from './words.ts'
 
 /** What of the call is still to be delivered: the warehouse pulls it for one trip. */
 function readTrip({ id, visit_id }: Doc) {
@@ -18,7 +18,7 @@ function readTrip({ id, visit_id }: Doc) {
 const letters = new Intl.Collator(undefined, { sensitivity: 'base' })
 
 const inOrder = (docs: Doc[], lines: Line[]): OrderPage[] => docs.map(doc => ({
-  heading: titleOf(doc),
+  heading: rnDocTitle(doc),
   lines: lines.filter(({ invoice_id }) => invoice_id === doc.id).sort((a, b) => letters.compare(a.part_no, b.part_no)),
 }))
 
@@ -38,16 +38,16 @@ async function emailWarehouse(doc: Doc): Promise<void> {
   const sum = `${counted(pulled.reduce((units, { qty }) => units + Number(qty), 0), 'unit')} on ${counted(pulled.length, 'line')}`
   const from = [territory, page.ME?.name && `submitted by ${page.ME.name}`, usDate(rnToday())].filter(Boolean).join(' · ')
   const body = (order: string) => mailText(
-    `Delivery order for ${store}`, from[0]!.toUpperCase() + from.slice(1), doc.customer_po ? `Customer PO: ${doc.customer_po}` : '', '', order,
+    `Delivery order for ${store}`, capital(from), doc.customer_po ? `Customer PO: ${doc.customer_po}` : '', '', order,
     'It is also on the Warehouse screen in Fieldhand to pull and print.', '', ...thanks())
   const name = rnPdfName(['Delivery order', store, numbers.join(' ')].filter(Boolean).join(' - '))
   rnMailDialog({
     title: 'Email this order to the warehouse',
     to: addressesIn(page.DIST.warehouse_email),
     none: noWarehouseMail(page.ME?.role),
-    note: trip.error ? `The call's other documents could not be read, so this is ${titleOf(doc)} alone: ${trip.error.message}` : undefined,
+    note: trip.error ? `The call's other documents could not be read, so this is ${rnDocTitle(doc)} alone: ${trip.error.message}` : undefined,
     subject: [`Delivery order — ${store}`, numbers.join(', '), territory].filter(Boolean).join(' — '),
-    body: body(`Attached: ${docs.map(titleOf).join(' and ')} — ${sum}.`),
+    body: body(`Attached: ${docs.map(rnDocTitle).join(' and ')} — ${sum}.`),
     bodyPlain: body(`${sum}:\n${orderInText(inOrder(docs, pulled))}`),
     attach: {
       name,

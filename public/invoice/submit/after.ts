@@ -1,9 +1,8 @@
 // Submits documents in turn, offers to take that back, and shows the rep what comes next.
 import { client } from '../../page/index.ts'
-import { rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
+import { rnDocName, rnKindWord, rnOfferUndo, rnReturnTo, rnViewUrl } from '../../session/index.ts'
 import { $, counted, html } from '../../theme/index.ts'
 import { readCall, settleVisit } from '../doc/call.ts'
-import { nameOf } from '../doc/clear.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
 import { load } from '../list/read.ts'
 import { page, type Doc, type Line } from '../state.ts'
@@ -21,7 +20,7 @@ async function submitOne(id: string): Promise<Doc | HeldBack> {
     ])
     const error = answers[0].error ?? answers[1].error
     const named = page.ROWS.find(row => row.id === id)
-    if (error) return { why: `Could not submit ${named ? `the ${nameOf(named)}` : 'the other document'}: ${error.message}` }
+    if (error) return { why: `Could not submit ${named ? `the ${rnDocName(named)}` : 'the other document'}: ${error.message}` }
     ;[doc, lines] = [answers[0].data, answers[1].data]
   }
   return await issueDoc(doc!, lines!) ?? doc!
@@ -57,7 +56,7 @@ function offerUndo(docs: Doc[]): void {
   const numbers = docs.flatMap(({ document_no }) => document_no ?? []).join(', ')
   const label = more.length
     ? `Submitted ${docs.length} documents${numbers && `: ${numbers}`}.`
-    : `Submitted ${nameOf(first)}.`
+    : `Submitted ${rnDocName(first)}.`
   rnOfferUndo(label, rnViewUrl({ t: page.TERR?.id ?? first.territory_id, i: first.id, more: more.map(({ id }) => id).join(',') }))
 }
 

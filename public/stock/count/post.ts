@@ -1,7 +1,7 @@
 // What posting the sheet comes to: a count, or a receipt of what the supplier brought.
-import { tell } from '../../page/index.ts'
+import { numberIn, tell } from '../../page/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
-import { exactly, num, tidy } from '../figures.ts'
+import { exactly, tidy } from '../figures.ts'
 import { readHand } from '../hand/read.ts'
 import { page, type CountRow } from '../state.ts'
 import { enter, type Entry } from './ledger.ts'
@@ -23,23 +23,23 @@ async function post(entry: Entry): Promise<boolean> {
 }
 
 const differenceOf = ({ expected, counted }: CountRow): number => {
-  const typed = num(counted)
+  const typed = numberIn(counted)
   return typed === null ? 0 : exactly(typed - expected)
 }
 
 export async function postCount(): Promise<void> {
-  const n = page.ROWS.filter(row => num(row.counted) !== null).length
+  const n = page.ROWS.filter(row => numberIn(row.counted) !== null).length
   const m = page.ROWS.filter(row => differenceOf(row) !== 0).length
   if (!n) return say('Nothing counted yet.')
   const what = `${counted(n, 'line')} counted, ${m} ${m === 1 ? 'differs' : 'differ'} from what the ledger expected.`
   if (!await rnConfirm(['Post this count?', what, untouched].join('\n\n'), { ok: 'Post' })) return
   await post({
     kind: 'count', reason: 'count', notes: `${n} counted, ${m} adjusted`, due: differenceOf,
-    about: (row, moved) => ({ counted: num(row.counted), expected: exactly(row.expected + moved) }),
+    about: (row, moved) => ({ counted: numberIn(row.counted), expected: exactly(row.expected + moved) }),
   })
 }
 
-const arrived = ({ counted }: CountRow) => Math.max(0, num(counted) ?? 0)
+const arrived = ({ counted }: CountRow) => Math.max(0, numberIn(counted) ?? 0)
 
 export async function postReceipt(): Promise<void> {
   const n = page.ROWS.filter(row => arrived(row) > 0).length

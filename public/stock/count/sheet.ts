@@ -1,8 +1,8 @@
 // The sheet itself: a row a part, a box a row. It keeps nothing on the device.
-import { boxOf, tell } from '../../page/index.ts'
+import { boxOf, numberIn, tell } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, rnBackLayerOpened, type Markup } from '../../theme/index.ts'
-import { exactly, num, tidy } from '../figures.ts'
+import { exactly, tidy } from '../figures.ts'
 import { billOf, containsOf, nameOf, prodOf } from '../parts.ts'
 import { page, type CountMode, type CountRow } from '../state.ts'
 import { show, whenLeaving } from '../views.ts'
@@ -13,7 +13,7 @@ export const say = (words: string, tone?: 'ok' | 'busy'): void => tell('countMsg
 
 /** What a figure comes to, and whether it is another one than the ledger's. */
 function outcome({ expected, counted }: CountRow): { words: string, differs: boolean } {
-  const typed = num(counted)
+  const typed = numberIn(counted)
   return { words: typed === null ? '' : MODES[page.COUNT_MODE].outcome(expected, typed), differs: typed !== null && exactly(typed - expected) !== 0 }
 }
 
@@ -42,7 +42,7 @@ export function renderCount(): void {
 export function countTotals(): void {
   const isCount = page.COUNT_MODE === 'count'
   const typed = page.ROWS.flatMap(({ expected, counted }) => {
-    const figure = num(counted)
+    const figure = numberIn(counted)
     return figure === null || !isCount && figure <= 0 ? [] : [isCount ? exactly(figure - expected) : figure]
   })
   const sum = typed.reduce((total, figure) => total + figure, 0)
@@ -67,7 +67,7 @@ function wheel(event: WheelEvent): void {
   const box = event.target
   if (!(box instanceof HTMLInputElement) || box !== document.activeElement || !event.deltaY) return
   event.preventDefault()
-  box.value = tidy(Math.max(0, (num(box.value) ?? 0) + (event.deltaY < 0 ? 1 : -1)))
+  box.value = tidy(Math.max(0, (numberIn(box.value) ?? 0) + (event.deltaY < 0 ? 1 : -1)))
   typedIn(box)
 }
 

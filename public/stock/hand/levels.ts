@@ -1,7 +1,7 @@
 // What a full van carries of each part. Blank is no level, and 0 is one: carry none.
-import { client, pressed, refusal, removal } from '../../page/index.ts'
+import { client, numberIn, pressed, refusal, removal } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
-import { num, tidy } from '../figures.ts'
+import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { walkBoxes } from '../walk.ts'
@@ -38,7 +38,7 @@ async function write(part: string, par: number): Promise<void> {
 
 async function typed(box: HTMLInputElement): Promise<void> {
   const part = canonOf(box.closest<HTMLElement>('[data-part]')!.dataset.part!)
-  const par = num(box.value)
+  const par = numberIn(box.value)
   if (par === null && !box.validity.badInput) return clear(part)
   if (par !== null && par >= 0) return write(part, par)
   box.value = tidy(page.PAR.get(keyOf(part))?.par)

@@ -1,5 +1,5 @@
 // A load ticket: what a van asks the warehouse for, and then what came of it.
-import { num } from '../figures.ts'
+import { numberIn } from '../../page/index.ts'
 import { page } from '../state.ts'
 
 export interface Load {
@@ -59,4 +59,4 @@ export const isReceiving = (): boolean => page.LOAD?.mode === 'receive'
 export const boxField = (): 'request' | 'received' => (isReceiving() ? 'received' : 'request')
 
 /** A box that holds no number counts as nothing. */
-export const figure = (text: string): number => num(text) ?? 0
+export const figure = (text: string): number => numberIn(text) ?? 0

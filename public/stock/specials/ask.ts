@@ -1,12 +1,12 @@
 // Asks for a part that has to be ordered in, when no call is open: so everything has to be said.
 import { rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, enterPresses, newest, pressed, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, enterPresses, newest, numberIn, pressed, tell, typedIn } from '../../page/index.ts'
 import {
   normPart, RN_CANON_LOOSE, RN_REQ_WORDS, rnCanonRow, rnIsAdmin, rnLoadCanon, rnRaiseSpecialOrder, rnRepsTerritory,
 } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { alsoRead } from '../come-in.ts'
-import { num, tidy } from '../figures.ts'
+import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
 import { renderSpecialOrders } from './list.ts'
 import { SO_ACCTS, SO_NAMES } from './state.ts'
@@ -67,7 +67,7 @@ export function soHint(): void {
 
 export async function raiseSpecialOrder(): Promise<void> {
   tell('soMsg', '')
-  const [account_id, part_no, qty] = [boxOf('soAcct').value, typedIn('soPart'), num(boxOf('soQty').value)]
+  const [account_id, part_no, qty] = [boxOf('soAcct').value, typedIn('soPart'), numberIn(boxOf('soQty').value)]
   const store = SO_ACCTS.get(account_id)
   if (!store) return tell('soMsg', 'Pick the account this is for.')
   if (!part_no) return tell('soMsg', 'A part number is needed.')

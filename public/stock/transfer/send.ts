@@ -1,12 +1,12 @@
 // Stock for another van: the sender's half. Nothing moves before the other rep has signed.
 import type { Insert } from '../../data/index.ts'
-import { boxOf, client, pressed, tell } from '../../page/index.ts'
+import { boxOf, client, numberIn, pressed, tell } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { postsBy, writing } from '../count/posting.ts'
 import { exitCount, say } from '../count/sheet.ts'
 import { startCount } from '../count/start.ts'
-import { exactly, num, tidy } from '../figures.ts'
+import { exactly, tidy } from '../figures.ts'
 import { billOf, prodOf } from '../parts.ts'
 import { page, type Location } from '../state.ts'
 import { openXfer } from './open.ts'
@@ -80,7 +80,7 @@ async function send(next: Sending, notes: string): Promise<'sent' | 'sent before
 export async function postTransfer(): Promise<void> {
   const van = XFER_LOCS.find(({ id }) => id === boxOf('xferTo').value)
   if (!van) return say('Pick the van it is going to.')
-  const rows = page.ROWS.map(row => ({ ...row, qty: exactly(num(row.counted) ?? 0) })).filter(({ qty }) => qty > 0)
+  const rows = page.ROWS.map(row => ({ ...row, qty: exactly(numberIn(row.counted) ?? 0) })).filter(({ qty }) => qty > 0)
   if (!rows.length) return say('Nothing is marked to go — type how many of each part leaves.')
   const short = rows.filter(({ qty, expected }) => qty > exactly(expected))
   if (short.length) {

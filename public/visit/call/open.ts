@@ -83,7 +83,7 @@ async function open(account: Account, how: How): Promise<void> {
   Object.assign(page, {
     VISIT: visit, LINES: lines, READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,
   })
-  Object.assign(page, { ARRIVED: new Map(), REQS: new Map(), PAPER_NOTE: '' })
+  Object.assign(page, { ARRIVED: new Map(), REQS: new Map(), PAPER_NOTE: '', PAPER_FAILED: false })
   keepPaper(paper)
   keepRequests(requests)
   arrivedFill()

@@ -1,7 +1,7 @@
 // The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
 import { rnOutbox, type HeldDocuments } from '../../data/index.ts'
 import { pressed, tell } from '../../page/index.ts'
-import { rnPaperStyle, type Letterhead } from '../../paper/index.ts'
+import { afterPrint, rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnPayWeek, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
@@ -33,7 +33,7 @@ async function toSheet(): Promise<void> {
   await sayHeldDocs()
 }
 
-export const sizeOf = (doc: Held): string => `${counted(doc.lines.length, 'line')}${doc.head.kind === 'oem' ? '' : ` · ${usd(heldTotal(doc))}`}`
+const sizeOf = (doc: Held): string => `${counted(doc.lines.length, 'line')}${doc.head.kind === 'oem' ? '' : ` · ${usd(heldTotal(doc))}`}`
 
 const stateOf = ({ ink, submit }: Held): Markup => (submit
   ? html`<span class="pill good">submitted</span> commits when the signal returns`
@@ -112,14 +112,9 @@ async function submit(i: number): Promise<void> {
 
 /** One document alone: a customer signs the printed copy in ink. */
 function print(i: number): void {
-  const host = $('heldPrintHost')
-  draw(host, html`<div class="rnPdf">${heldPaperOf(heldDoc(i)!, HELD_DIST ?? {})}</div>`)
-  host.hidden = false
+  draw($('heldPrintHost'), html`<div class="rnPdf">${heldPaperOf(heldDoc(i)!, HELD_DIST ?? {})}</div>`)
   document.body.classList.add('rnPrintSheet')
-  addEventListener('afterprint', () => {
-    document.body.classList.remove('rnPrintSheet')
-    host.hidden = true
-  }, { once: true })
+  afterPrint(() => document.body.classList.remove('rnPrintSheet'))
   window.print()
 }
 

@@ -1,7 +1,7 @@
 // The Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnKindWord, rnLevel, rnReturnHere } from '../../session/index.ts'
+import { rnDocName, rnLevel, rnReturnHere } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { clockOf, mdOf, shortDate, tidyQty } from '../figures.ts'
 import { page, type Account, type PastVisit } from '../state.ts'
@@ -14,7 +14,7 @@ function arrivedRow(order: Arrived): Markup {
   const { account_id, part_no, description, qty, fulfilled_at, loaded_at, doc } = order
   const isOpen = openOf(account_id).length > 0
   const where = doc
-    ? html` · <span class="good">${[rnKindWord(doc.kind), doc.document_no].filter(Boolean).join(' ')} raised when the load was received — the product is
+    ? html` · <span class="good">${rnDocName(doc)} raised when the load was received — the product is
       on your van; sign it at the shop</span>`
     : loaded_at && isOpen
       ? html` · <span class="good">on your van — a visit is started for it; resume it, add what else the store needs, then Invoice — or Submit for

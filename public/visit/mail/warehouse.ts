@@ -3,7 +3,7 @@ import { isLive } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
 import { addressesIn, mailText, noWarehouseMail, orderInText, rnMailDialog } from '../../session/index.ts'
-import { $, counted } from '../../theme/index.ts'
+import { $, capital, counted } from '../../theme/index.ts'
 import { tidyQty, usDateOf } from '../figures.ts'
 import { distReads } from '../held/paper.ts'
 import { customerNo, docLineOf, type DocLine, type Settings } from '../paper/build.ts'
@@ -12,8 +12,6 @@ import { arrivedFor } from '../requests/known.ts'
 import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
 import { backToSheet, openSummary } from '../summary/open.ts'
-
-const capital = (words: string) => words.charAt(0).toUpperCase() + words.slice(1)
 
 interface LoadPage { kind: 'product' | 'oem', name: string, heading: string, lines: DocLine[] }
 

@@ -1,16 +1,15 @@
 // Says which paper a call has, on both its heads and under every line that stands on some.
-import { rnKindLabel } from '../../session/index.ts'
+import { rnDocName, rnDocTitle } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
 import { page, whenChanged, type Paper } from '../state.ts'
 import { sumAction } from '../summary/action.ts'
 import { isShowing } from '../views.ts'
-import { inOthersHands, paperName } from './standing.ts'
+import { inOthersHands } from './standing.ts'
 
-const link = ({ id, kind, document_no, status, line_count, invoice_total }: Paper): Markup => html`<a href="#" data-doc="${id}">${
-  [rnKindLabel(kind), document_no].filter(Boolean).join(' ')}</a> ${status}, ${counted(line_count ?? 0, 'line')}${
-  kind !== 'oem' && invoice_total !== null && `, ${usd(Number(invoice_total))}`}`
+const link = (doc: Paper): Markup => html`<a href="#" data-doc="${doc.id}">${rnDocTitle(doc)}</a> ${doc.status}, ${counted(doc.line_count ?? 0, 'line')}${
+  doc.kind !== 'oem' && doc.invoice_total !== null && `, ${usd(Number(doc.invoice_total))}`}`
 
 function docsSentence(): Markup | null {
   const docs = page.PAPER
@@ -25,7 +24,7 @@ export function paintPaperNotes(): void {
   for (const note of document.querySelectorAll<HTMLElement>('[data-paper]')) {
     const line = page.LINES[Number(note.dataset.paper)]
     const doc = line && (page.PAPERBY.get(line.id ?? '') ?? page.PAPERBY.get(keyOf(line.part_no)))
-    note.textContent = doc ? `on ${paperName(doc)} — ${doc.status}` : ''
+    note.textContent = doc ? `on ${rnDocName(doc)} — ${doc.status}` : ''
   }
 }
 

@@ -1,5 +1,5 @@
 // The paper that a call stands on, and what of the call it fixes.
-import { rnKindLabel, rnKindWord, rnReturnTo, rnReturnUrl } from '../../session/index.ts'
+import { rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl } from '../../session/index.ts'
 import { isOem } from '../catalogue.ts'
 import { page, type Line, type Paper } from '../state.ts'
 
@@ -28,7 +28,6 @@ export const isOnPaper = (line: OrderOf): boolean => holds(page.PAPER, line)
 /** Paper that is still the rep's to change. */
 export const freePaper = (): boolean => page.PAPER.some(doc => (doc.ordered_at ? !inOthersHands(doc) : doc.status === 'draft'))
 
-const named = ({ kind, document_no }: Paper) => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
 const lineWords: Record<string, string> = { product: 'product', oem: 'OEM', credit: 'returned' }
 
 export interface Standing { text: string, strong: string }
@@ -38,7 +37,7 @@ export function paperStanding(): Standing | null {
   const [all, fixed] = [submitted(), locked()]
   const docs = fixed.length ? fixed : all
   if (!docs.length) return null
-  const names = docs.map(named).join(' and ')
+  const names = docs.map(rnDocTitle).join(' and ')
   const have = docs.length > 1 ? 'have been' : 'has been'
   if (!fixed.length) {
     const pulling = all.some(({ pulled_at }) => pulled_at) ? ' and you are pulling it' : ', and nobody has pulled it yet'
@@ -57,12 +56,9 @@ export function paperStanding(): Standing | null {
   }
 }
 
-/** invoice MS-000012 */
-export const paperName = ({ kind, document_no }: Pick<Paper, 'kind' | 'document_no'>): string => [rnKindWord(kind), document_no].filter(Boolean).join(' ')
-
 /** A document as questions name it: invoice MS-000012 (ordered, pulled). */
 export const docNamed = ({ kind, document_no, status, pulled_at }: Pick<Paper, 'kind' | 'document_no' | 'status' | 'pulled_at'>): string =>
-  `${paperName({ kind, document_no })} (${status}${pulled_at ? ', pulled' : ''})`
+  `${rnDocName({ kind, document_no })} (${status}${pulled_at ? ', pulled' : ''})`
 
 /** Leads to a document; Back there comes to where this call began. */
 export function goToDoc(id: string, note = ''): void {

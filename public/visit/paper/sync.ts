@@ -1,7 +1,7 @@
 // Writes the saved sheet onto paper that is still the rep's own, so that nobody pulls or signs for an older order.
 import { isLive, type Row } from '../../data/index.ts'
 import { client, refusal } from '../../page/index.ts'
-import { rnKindLabel, rnKindWord } from '../../session/index.ts'
+import { rnDocTitle, rnKindWord } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { tidyQty } from '../figures.ts'
 import { page, type Account, type Paper, type Visit } from '../state.ts'
@@ -14,8 +14,6 @@ type OnDoc = Pick<Row<'rn_invoice_lines'>, 'id' | 'visit_line_id' | 'part_no' | 
 
 /** Ends the writing; what was written until then stands. */
 const stopped = (why: string) => new Error(why)
-
-const nameOf = ({ kind, document_no }: Paper) => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
 
 const isFree = (doc: Paper) => (doc.ordered_at ? doc.kind !== 'credit' && !inOthersHands(doc)
   : doc.status === 'draft' && (doc.kind !== 'credit' || !inOthersHands(doc)))
@@ -35,7 +33,7 @@ function partnerOf(line: Ordered, onDoc: OnDoc[], prodBy: Map<string, Product>):
 async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Promise<string[]> {
   const table = () => client.from('rn_invoice_lines')
   const read = await table().select('id, visit_line_id, part_no, qty, sort, note').eq('invoice_id', doc.id).order('sort')
-  if (read.error) throw stopped(` ${nameOf(doc)} could NOT be read: ${read.error.message}`)
+  if (read.error) throw stopped(` ${rnDocTitle(doc)} could NOT be read: ${read.error.message}`)
   const left = new Set(read.data)
   const changes: string[] = []
   let sort = read.data.length
@@ -45,7 +43,7 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
     if (!there) {
       const made = docLineOf(line, sort++, inputs)
       const why = refusal(await table().insert({ ...made, invoice_id: doc.id }).select('id'))
-      if (why) throw stopped(` ${nameOf(doc)}: ${made.part_no} could NOT be added — ${why}`)
+      if (why) throw stopped(` ${rnDocTitle(doc)}: ${made.part_no} could NOT be added — ${why}`)
       changes.push(`${made.part_no} added, ${tidyQty(qty)}${!made.oem && made.unit_price === null ? ' (no price on file)' : ''}`)
       continue
     }
@@ -54,17 +52,17 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
       // The rep has asked anew: what an earlier pick was short of counts no more.
       const change = { qty, qty_asked: null, short_note: null, visit_line_id: line.id }
       const why = refusal(await table().update(change).eq('id', there.id).select('id'))
-      if (why) throw stopped(` ${nameOf(doc)}: ${there.part_no} could NOT be changed — ${why}`)
+      if (why) throw stopped(` ${rnDocTitle(doc)}: ${there.part_no} could NOT be changed — ${why}`)
       changes.push(`${there.part_no} ${tidyQty(Number(there.qty))} → ${tidyQty(qty)}`)
     }
     if ((there.note ?? '') !== (line.note ?? '')) {
       const why = refusal(await table().update({ note: line.note }).eq('id', there.id).select('id'))
-      if (why) throw stopped(` ${nameOf(doc)}: ${there.part_no}'s note could NOT be changed — ${why}`)
+      if (why) throw stopped(` ${rnDocTitle(doc)}: ${there.part_no}'s note could NOT be changed — ${why}`)
     }
   }
   if (left.size) {
     const why = refusal(await table().delete().in('id', [...left].map(({ id }) => id)).select('id'), left.size)
-    if (why) throw stopped(` ${nameOf(doc)}: ${[...left].map(({ part_no }) => part_no).join(', ')} could NOT be taken off — ${why}`)
+    if (why) throw stopped(` ${rnDocTitle(doc)}: ${[...left].map(({ part_no }) => part_no).join(', ')} could NOT be taken off — ${why}`)
     for (const { part_no } of left) changes.push(`${part_no} taken off`)
   }
   return changes
@@ -93,7 +91,7 @@ async function sync(visit: Visit, account: Account, arrived: typeof page.ARRIVED
   for (const doc of free.filter(({ kind }) => !several.includes(kind))) {
     const own = wanted.filter(line => kindOf(line) === doc.kind)
     const changes = await writeOnto(doc, own, inputs)
-    if (changes.length) notes.push(`${nameOf(doc)}: ${changes.join(', ')}${own.length ? '' : ' — it now carries NOTHING; void it on the Invoices tab'}`)
+    if (changes.length) notes.push(`${rnDocTitle(doc)}: ${changes.join(', ')}${own.length ? '' : ' — it now carries NOTHING; void it on the Invoices tab'}`)
   }
   if (several.length) {
     notes.push(`this call has more than one ${several.map(rnKindWord).join(' and ')} still open, so those were left as they are — check them on the Invoices tab`)
@@ -108,11 +106,11 @@ async function sync(visit: Visit, account: Account, arrived: typeof page.ARRIVED
 }
 
 /** Answers what to say after "Saved."; a failure is said there, too, since the save itself stands. The rep may be at another store by then. */
-export async function syncPaper(visit: Visit, account: Account): Promise<string> {
+export async function syncPaper(visit: Visit, account: Account): Promise<{ note: string, failed: boolean }> {
   try {
-    return await sync(visit, account, page.ARRIVED)
+    return { note: await sync(visit, account, page.ARRIVED), failed: false }
   } catch (error) {
     const why = error instanceof Error ? error.message : String(error)
-    return why.startsWith(' ') ? why : ` The delivery paper could NOT be updated: ${why}`
+    return { note: why.startsWith(' ') ? why : ` The delivery paper could NOT be updated: ${why}`, failed: true }
   }
 }

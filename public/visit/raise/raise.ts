@@ -28,9 +28,15 @@ async function savedOrder(visit: Visit): Promise<Billable[]> {
   return billable
 }
 
+/** Browsers go back at any time. What the page knows then is of another call, whose paper and order this one must not be judged by. */
+function stayOn(visit: Visit): void {
+  if (page.VISIT !== visit) throw ended()
+}
+
 /** Saves the call. Answers the standing documents whose kinds are not to be raised again. */
-async function prepare(forDelivery: boolean): Promise<Paper[]> {
+async function prepare(visit: Visit, forDelivery: boolean): Promise<Paper[]> {
   const unread = await loadPaper()
+  stayOn(visit)
   const standing = unread ? null : await settleStanding(forDelivery)
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
@@ -40,6 +46,7 @@ async function prepare(forDelivery: boolean): Promise<Paper[]> {
   if (standing) return standing
   // Unknown paper is not none: the store would be billed twice.
   const why = await loadPaper()
+  stayOn(visit)
   if (why) throw refuse(`Could not read the paper of this call: ${why}`)
   return settleStanding(forDelivery)
 }
@@ -66,7 +73,9 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     throw ended('This call already has documents held on this device.')
   }
   if (visit.source === 'import') throw refuse(isImported)
-  const standing = await prepare(forDelivery)
+  const standing = await prepare(visit, forDelivery)
+  // Documents that could not be brought up to date stand beside those that are made now.
+  const unwritten = page.PAPER_FAILED ? page.PAPER_NOTE : ''
   let billable = await savedOrder(visit)
   tell('sumMsg', 'Raising…', 'busy')
   const inputs = await paperInputs(account, billable)
@@ -79,14 +88,16 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (!forDelivery) {
     const why = await loadPaper()
     if (why) throw refuse(`Could not read the paper of this call: ${why}`)
+    stayOn(visit)
     billable = await settleShort(billable)
   }
   await settlePrices(billable, inputs)
+  stayOn(visit)
   const { made, said } = await writeDocuments({ visit, billable, standing, forDelivery, specialNote: specials.note }, inputs)
-  if (!made.length) return { said, isGood: true }
+  if (!made.length) return { said: said + unwritten, isGood: !unwritten }
   await reopen(visit)
   const first = made.find(({ kind }) => kind === 'product') ?? made.find(({ kind }) => kind === 'credit') ?? made[0]!
-  return { said, isGood: true, doc: first.id }
+  return { said: said + unwritten, isGood: true, doc: first.id }
 }
 
 /** Null when the person declined, or was told on the sheet's own line. */

@@ -1,6 +1,6 @@
 // The call may have its paper already: then it is brought up to date and opened, and nothing is billed twice.
 import { client, refusal } from '../../page/index.ts'
-import { rnKindLabel, rnKindWord } from '../../session/index.ts'
+import { rnDocTitle, rnKindWord } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
 import { raiseOffline } from '../held/make.ts'
@@ -10,11 +10,9 @@ import { persist } from '../save/persist.ts'
 import { page, type Paper } from '../state.ts'
 import { ended, Ended, refuse } from './outcome.ts'
 
-export const numbered = ({ kind, document_no }: Pick<Paper, 'kind' | 'document_no'>): string => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
-
 /** Invoice VOD-000012 — 3 lines, $120.00 */
 const described = (doc: Paper): string =>
-  `${numbered(doc)} — ${counted(doc.line_count ?? 0, 'line')}${doc.kind === 'oem' ? '' : `, ${doc.invoice_total === null ? '—' : usd(Number(doc.invoice_total))}`}`
+  `${rnDocTitle(doc)} — ${counted(doc.line_count ?? 0, 'line')}${doc.kind === 'oem' ? '' : `, ${doc.invoice_total === null ? '—' : usd(Number(doc.invoice_total))}`}`
 
 const isOpen = ({ status, pulled_at }: Paper) => status !== 'signed' && !pulled_at
 const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a credit memo' }
@@ -46,10 +44,12 @@ async function bringUpToDate(open: Paper[], first: Paper, forDelivery: boolean):
   const saved = await persist('open', 'sheetMsg', { noReload: true })
   if (saved === 'queued') throw new Ended(await raiseOffline(forDelivery))
   if (saved !== 'sent') throw ended()
+  // The warehouse would pull, and the customer sign for, an older order.
+  if (page.PAPER_FAILED) throw refuse(`The sheet is saved.${page.PAPER_NOTE}`)
   const drafts = forDelivery ? open.filter(({ status, kind }) => status === 'draft' && kind !== 'credit') : []
   await sendDrafts(drafts)
   throw ended(drafts.length
-    ? `Submitted for delivery — ${drafts.map(numbered).join(' and ')} ${drafts.length > 1 ? 'are' : 'is'} with the warehouse now, and says what the sheet says.`
+    ? `Submitted for delivery — ${drafts.map(rnDocTitle).join(' and ')} ${drafts.length > 1 ? 'are' : 'is'} with the warehouse now, and says what the sheet says.`
     : `The paper already raised on this call now says what the sheet says.${page.PAPER_NOTE || ' Nothing on it needed changing.'}`, first.id)
 }
 

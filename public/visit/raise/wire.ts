@@ -1,13 +1,15 @@
 // The two buttons that end a call.
 import { client, tell } from '../../page/index.ts'
-import { rnKindLabel } from '../../session/index.ts'
+import { rnDocTitle } from '../../session/index.ts'
 import { $, counted, rnConfirm, rnLoading } from '../../theme/index.ts'
 import { goToDoc, inOthersHands } from '../paper/standing.ts'
 import { page } from '../state.ts'
-import { sumAction } from '../summary/action.ts'
+import { renderSummary } from '../summary/draw.ts'
+import { backToSheet } from '../summary/open.ts'
+import { sortOrder } from '../summary/order.ts'
+import { isShowing } from '../views.ts'
 import { raiseInvoices } from './raise.ts'
 
-const buttons = ['sumInvoice', 'sumDeliver']
 /** One press at a time: two would each raise a set. */
 let isRaising = false
 
@@ -16,19 +18,23 @@ async function run(forDelivery: boolean): Promise<void> {
   isRaising = true
   // What was typed now would be on no paper.
   $('v-sum').inert = true
-  const wasOff = buttons.map(id => $<HTMLButtonElement>(id).disabled)
-  for (const id of buttons) $<HTMLButtonElement>(id).disabled = true
   tell('sheetMsg', '')
   rnLoading(true)
   const outcome = await raiseInvoices(forDelivery)
   rnLoading(false)
   isRaising = false
   $('v-sum').inert = false
-  for (const [i, id] of buttons.entries()) $<HTMLButtonElement>(id).disabled = wasOff[i]!
-  sumAction()
   if (outcome?.doc) return goToDoc(outcome.doc, outcome.said)
+  if (!isShowing('sum')) return
   const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')
-  tell('sumMsg', outcome?.said ?? why, outcome?.isGood ? 'ok' : 'bad')
+  const said = [outcome?.said ?? why, outcome?.isGood ? 'ok' : 'bad'] as const
+  // Lost sales have come off the order, and requests were filed.
+  if (sortOrder()) {
+    renderSummary()
+    return tell('sumMsg', ...said)
+  }
+  backToSheet()
+  tell('sheetMsg', ...said)
 }
 
 /** What pressing will send, and to whom. */
@@ -49,7 +55,7 @@ async function askToDeliver(): Promise<boolean | string> {
     const isDraft = own.some(({ status }) => status === 'draft')
     return rnConfirm([
       isDraft ? 'Send the paper already raised on this call to the warehouse?' : 'Update the paper already raised on this call?',
-      own.map(({ kind, document_no, status }) => `  ${[rnKindLabel(kind), document_no].filter(Boolean).join(' ')} — ${status}`).join('\n'),
+      own.map(doc => `  ${rnDocTitle(doc)} — ${doc.status}`).join('\n'),
       `What the sheet says now is written onto it, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
     ].join('\n\n'))
   }

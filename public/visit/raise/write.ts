@@ -1,11 +1,10 @@
 // Writes the documents, one for each kind, and says what was made.
 import { client, refusal } from '../../page/index.ts'
-import { rnKindWord } from '../../session/index.ts'
-import { counted } from '../../theme/index.ts'
+import { rnDocName, rnKindWord } from '../../session/index.ts'
+import { capital, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { tidyQty, usd } from '../figures.ts'
 import { customerNo, docGroupsOf, docHeadOf, docLineOf, type DocGroup, type PaperInputs } from '../paper/build.ts'
-import { paperName } from '../paper/standing.ts'
 import { loadRequests } from '../requests/load.ts'
 import { page, type Paper, type Visit } from '../state.ts'
 import { refuse } from './outcome.ts'
@@ -53,8 +52,6 @@ function saidOf({ kind, product_kind, lines }: DocGroup): string {
     unpriced.length ? ` (${unpriced.length} with no price: ${unpriced.map(({ part_no }) => part_no).join(', ')})` : ''}`
 }
 
-export const capital = (words: string): string => words.charAt(0).toUpperCase() + words.slice(1)
-
 /** Arrived special orders are billed by now; the database marks them with their paper. */
 async function arrivedWords(billable: Billable[], made: Made[]): Promise<string> {
   const onPaper = new Set(made.flatMap(({ lines }) => lines.map(({ visit_line_id }) => visit_line_id)))
@@ -76,7 +73,7 @@ export async function writeDocuments({ visit, billable, standing, forDelivery, s
   for (const group of groups) {
     const doc = standsFor(group)
     if (doc) {
-      stood.push(`the ${paperName(doc)} already stands for this call (${doc.status}), so its ${counted(group.lines.length, 'line')} ${
+      stood.push(`the ${rnDocName(doc)} already stands for this call (${doc.status}), so its ${counted(group.lines.length, 'line')} ${
         group.lines.length > 1 ? 'were' : 'was'} not raised again`)
     } else {
       made.push({ ...group, id: await write(visit, group, inputs, forDelivery) })

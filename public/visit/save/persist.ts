@@ -101,9 +101,9 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     Object.assign(visit, answer.saved)
     settleShelf(lines, job, answer.shelf)
     if (isHere()) page.BORN_HERE = false
-    const note = hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : ''
-    if (isHere()) page.PAPER_NOTE = note
-    tell(msg, `${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, 'ok')
+    const { note, failed } = hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : { note: '', failed: false }
+    if (isHere()) Object.assign(page, { PAPER_NOTE: note, PAPER_FAILED: failed })
+    tell(msg, `${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, failed ? 'bad' : 'ok')
   }
   if (isHere()) markSheetSaved(isSame ? sheetSnapshot() : sent)
   settleDraft(account.id, visit.id!, job.head.updated_at!)

@@ -1,9 +1,8 @@
 // What a rep types and presses on the sheet.
-import { boxOf, enterPresses, tell, typedIn } from '../../page/index.ts'
+import { boxOf, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { numberIn } from '../figures.ts'
 import { looseLine, settleOrder, suggestedOrder } from '../lines.ts'
 import { submittedFor } from '../paper/standing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'

@@ -1,5 +1,5 @@
 // The summary's main button says what a press will do next.
-import { rnKindWord } from '../../session/index.ts'
+import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { inOthersHands, kindOfLine } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
@@ -29,7 +29,7 @@ function labelOf(order: Line[], over: Short[]): Label {
   const next = unsigned.find(({ status }) => status === 'draft') ?? unsigned[0]
   if (next) {
     const more = unsigned.length > 1 ? ` · then ${unsigned.length - 1} more` : ''
-    const words = `Sign ${[rnKindWord(next.kind), next.document_no].filter(Boolean).join(' ')}${more}`
+    const words = `Sign ${rnDocName(next)}${more}`
     return next.status === 'draft' && !$('sumDeliver').hidden
       ? { words: `${words} here instead`, title: 'Sign it at the counter and hand it over yourself — it never goes to the warehouse. Submit for delivery sends it to be pulled.' }
       : { words, title: 'Every document this order needs already stands; this one is not signed yet. Changes on the sheet are written onto it first.' }

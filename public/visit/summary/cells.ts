@@ -12,11 +12,9 @@ import { page, type Line } from '../state.ts'
 
 export const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line)
 
-export const tidyCases = tidy
-
 export const casesCell = (line: Line): string => {
   const size = caseOf(line)
-  return size && (line.ordered ?? 0) > 0 ? `${tidyCases(line.ordered! / size)} of ${size}/case` : '—'
+  return size && (line.ordered ?? 0) > 0 ? `${tidy(line.ordered! / size)} of ${size}/case` : '—'
 }
 
 /** Another quantity at one press: the next whole case, or the same goods coming back. */
@@ -28,7 +26,7 @@ export function sumChips(line: Line): Markup {
     : html`<button type="button" class="btn sm" data-turn title="Coming back: this many returned by the store, on a credit memo">↩ Return</button>`)
   if (!size || qty < 0) return html`${turn}`
   // Behind the arrows: its coming and going moves none of them under a finger.
-  const exactly = qty > 0 && qty % size === 0 && html`<span class="muted">${tidyCases(qty / size)} case${qty !== size && 's'} exactly</span>`
+  const exactly = qty > 0 && qty % size === 0 && html`<span class="muted">${tidy(qty / size)} case${qty !== size && 's'} exactly</span>`
   return html`${rnCaseChips(qty, size, { glow: true })} ${exactly} ${turn}`
 }
 

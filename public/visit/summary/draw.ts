@@ -1,9 +1,9 @@
 // Draws the order summary, and repaints one row in place while somebody types.
-import { rnKeypad } from '../../session/index.ts'
+import { rnDocName, rnKeypad } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
 import { tidyQty } from '../figures.ts'
-import { inOthersHands, kindOfLine, lockedFor, paperName } from '../paper/standing.ts'
+import { inOthersHands, kindOfLine, lockedFor } from '../paper/standing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
 import { availLine } from '../sheet/van.ts'
@@ -47,7 +47,7 @@ const dayOf = (instant: string | null): string => {
 function onPaper(kind: string, lines: Line[]): Markup {
   const docs = page.PAPER.filter(doc => doc.kind === kind)
   const doc = docs.find(inOthersHands) ?? docs[0]
-  const name = doc ? html`On <a href="#" data-doc="${doc.id}">${paperName(doc)}</a>` : html`On ${paperName({ kind, document_no: null })}`
+  const name = doc ? html`On <a href="#" data-doc="${doc.id}">${rnDocName(doc)}</a>` : html`On ${rnDocName({ kind, document_no: null })}`
   const units = lines.reduce((sum, { ordered }) => sum + Math.abs(ordered!), 0)
   return html`<div class="inset"><p><b>${name}</b> ${doc && html`<span class="good">${stateOf(doc)}${dayOf(doc.delivered_at ?? doc.signed_at)}</span>`}
     <span class="muted">· ${counted(lines.length, 'line')}, ${tidyQty(units)} units — already billed, not part of the order above</span></p>

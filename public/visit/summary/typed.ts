@@ -1,9 +1,8 @@
 // What a rep types and presses in the rows of the summary.
-import { tell } from '../../page/index.ts'
+import { numberIn, tell } from '../../page/index.ts'
 import { rnKeepInView } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
-import { numberIn } from '../figures.ts'
 import { settleOrder } from '../lines.ts'
 import { editRequest, raiseRequest } from '../requests/ask.ts'
 import { page } from '../state.ts'
