@@ -22,18 +22,30 @@ function drawHead(crumb: ReturnType<typeof html>, title: string): void {
   $('handTitle').textContent = title
 }
 
-async function openWarehouse(role: string | null | undefined): Promise<void> {
+/** A place that could not be read is not one that does not exist. Answers false. */
+function startLater(why: string): false {
+  draw($('handSub'), html`<span class="msg">Could not read the stock: ${why}</span>`)
+  $<HTMLButtonElement>('countBtn').disabled = true
+  show('hand')
+  addEventListener('rn-data-again', () => location.reload(), { once: true })
+  return false
+}
+
+/** Answers false where there is nothing to go on with. */
+async function openWarehouse(role: string | null | undefined): Promise<boolean> {
   if (!rnIsAdmin(role) && role !== 'warehouse_manager') {
-    return noAccess(html`<p>The warehouse is counted by a distributor admin or the warehouse manager. Your login is <b>${rnRoleLabel(role)}</b>.</p>
+    noAccess(html`<p>The warehouse is counted by a distributor admin or the warehouse manager. Your login is <b>${rnRoleLabel(role)}</b>.</p>
       <p><a class="btn" href="${role === 'driver' ? 'warehouse.html' : 'app.html'}">Back</a></p>`, 'Not this login')
+    return false
   }
   rnNav('stock.html', role)
   hide('loadBtn', 'xferBtn', 'soCard', 'catalogLink')
   document.body.classList.add('warehouse')
   void client.rpc('rn_can', { cap: 'build_stock_order' }).then(({ data }) => { $('orderLink').hidden = data !== true })
-  const { data } = await client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle()
+  const { data, error } = await client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle()
   page.LOC = data
   drawHead(html`<a href="app.html?v=orginv">Warehouse</a>`, data?.name ?? 'Warehouse')
+  return error ? startLater(error.message) : true
 }
 
 /** Where nobody has said, reps pull their own loads as long as there is no warehouse to do it. */
@@ -45,7 +57,6 @@ async function settlePulling(distributor: string): Promise<void> {
   if (!settings.error && !warehouse.error) page.REPS_PULL = settings.data?.reps_pull_own_loads ?? !warehouse.data.length
 }
 
-/** Answers false where a territory has to be chosen first. */
 async function openVan({ role, territory_id, distributor_id }: Partial<Profile>): Promise<boolean> {
   const want = rnParam('t') ?? territory_id ?? null
   void loadProducts()
@@ -57,8 +68,10 @@ async function openVan({ role, territory_id, distributor_id }: Partial<Profile>)
   ])
   page.TERR = territories.data?.find(({ id }) => id === want) ?? null
   rnNav('stock.html', role, page.TERR?.id, territory_id)
+  const unread = territories.error ?? van?.error
+  if (unread) return startLater(unread.message)
   if (!page.TERR) {
-    rnPickTerritory(territories.data ?? [], 'stock.html', 'Van stock is what one territory is carrying')
+    rnPickTerritory(territories.data!, 'stock.html', 'Van stock is what one territory is carrying')
     return false
   }
   const { id, name } = page.TERR
@@ -76,11 +89,10 @@ async function openVan({ role, territory_id, distributor_id }: Partial<Profile>)
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role } = me
   if (ofStores.includes(role ?? '')) return location.replace('history.html')
-  if (page.WH) await openWarehouse(role)
-  else if (!canWrite()) {
+  if (!page.WH && !canWrite()) {
     return noAccess(html`<p>Inventory is for reps and distributor admins. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`)
-  } else if (!await openVan(me)) return
-  if (document.getElementById('noAccess')) return
+  }
+  if (!await (page.WH ? openWarehouse(role) : openVan(me))) return
   for (const read of behind) void read()
   if (!page.LOC) {
     draw($('handSub'), html`${page.WH ? 'That warehouse location does not exist.' : 'This territory has no inventory location on file.'}
