@@ -5,6 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles, tablet } from './kit.ts'
+import { refusing } from './line.ts'
 
 const { site, device, open } = frame()
 
@@ -159,6 +160,23 @@ test('a change that is saved later is written onto paper that is still the rep�
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(/^Saved .*\. Delivery paper updated — Invoice VOD-000001: A 6 → 4, R added, 2, B taken off\.$/)
   expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 4], ['R', 2]])
+})
+
+test('paper that refuses a change is not called up to date, and the next press writes it', async () => {
+  await aSavedCall({ A: 6 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  await onSheet({ A: 4 })
+  await summary()
+  site.line.by(refusing('rn_invoice_lines', 'PATCH'))
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#sumMsg')).toBe('The sheet is saved. Invoice VOD-000001: A could NOT be changed — out of order')
+  site.line.by()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('The paper already raised on this call now says what the sheet says. Delivery paper updated — Invoice VOD-000001: A 6 → 4.')
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 4]])
 })
 
 test('a whole call without signal: made, signed, paid and submitted here, and sent once', async () => {
