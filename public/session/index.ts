@@ -13,7 +13,7 @@ export {
 export { RN_INTERNAL, rnCompleted, rnDocName, rnDocTitle, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from './documents.ts'
 export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './eml.ts'
 export { rnEyes } from './eyes.ts'
-export { toCents } from './figures.ts'
+export { tidy, toCents } from './figures.ts'
 export { RN_RECOVERY_LINK, rnProfile, rnSessionGuard, rnSessionSwapped, rnSignIn, rnSignOut, type Guard, type Profile } from './guard.ts'
 export { rnKeepInView } from './keep-in-view.ts'
 export { rnKeypad } from './keypad.ts'

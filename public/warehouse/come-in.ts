@@ -1,0 +1,47 @@
+// From the person who has signed in to the cards that are theirs. Every reading goes out at once; the answers are used in a fixed order.
+import { client } from '../page/index.ts'
+import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
+import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
+import { takeBackVerify } from './load/undo.ts'
+import { beginQueue, loadQueue } from './queue/read.ts'
+import { beginRound, loadRound } from './round/read.ts'
+import { page } from './state.ts'
+import { show } from './views.ts'
+
+const can = async (cap: string) => (await client.rpc('rn_can', { cap })).data === true
+
+const readWarehouse = () => client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle()
+
+function showStock({ id, name }: { id: string, name: string | null }): void {
+  $<HTMLAnchorElement>('whStock').href = `stock.html?w=${id}`
+  if (name) $('whStockSub').textContent = `${name} — count it, count what arrived, and see what every van load has drawn down.`
+  $('whStockCard').hidden = false
+}
+
+export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
+  const isAdmin = rnIsAdmin(role)
+  rnNav('warehouse.html', role, null, territory_id)
+  window.RN_CARD_SCREENS = true
+  for (const card of ['pullCard', 'roundCard']) rnMakeCollapsible(card)
+  draw($('crumbQueue'), isAdmin ? html`<a href="app.html">Home</a> › Warehouse` : html`Warehouse`)
+
+  beginQueue()
+  beginRound()
+  const warehouse = isAdmin || role === 'warehouse_manager' ? readWarehouse().then(({ data }) => data) : null
+  const letterhead = client.from('rn_letterhead').select('*').limit(1).maybeSingle().then(({ data }) => data)
+  const weekEnd = rnLoadWeekEnd(client, distributor_id)
+  void can('build_stock_order').then(may => { $('whOrderCard').hidden = !may })
+  const [pull, verify, deliver, pullOrders] = await Promise.all(['pull_bulk', 'verify', 'deliver', 'pull_orders'].map(can))
+  page.CAN = { pull: !!pull, verify: !!verify, deliver: !!deliver || isAdmin, pullOrders: !!pullOrders || isAdmin }
+  $('pullCard').hidden = !(pull || verify || isAdmin)
+  const location = await warehouse
+  if (location) showStock(location)
+
+  await weekEnd
+  await loadQueue()
+  show('queue')
+  await takeBackVerify()
+  if (!page.CAN.deliver) return
+  page.LETTERHEAD = await letterhead
+  await loadRound()
+}

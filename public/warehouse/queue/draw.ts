@@ -1,0 +1,44 @@
+// Loads to pull: those still to be worked in plain sight, the others folded away by the day they were done.
+import { tidy } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { foldedRows, grouped, localDay, wireGroups } from '../folds.ts'
+import { openDoc } from '../load/open.ts'
+import { page, whenChanged, type Load } from '../state.ts'
+import { openIfWaiting } from '../waiting.ts'
+
+const isDone = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at
+const doneOn = ({ verified_at, pulled_at }: Load) => localDay(verified_at) ?? localDay(pulled_at)
+
+function stateOf({ id, status, verified_at, pulled_at }: Load): Markup {
+  if (status !== 'posted' && page.DISCARD_ASKS.has(id)) return html`<span class="pill gold">discard asked</span>`
+  if (status === 'posted') return html`<span class="pill good">on the van</span>`
+  if (verified_at) return html`<span class="pill good">verified</span>`
+  return pulled_at ? html`<span class="pill gold">pulled, not verified</span>` : html`<span class="pill">waiting</span>`
+}
+
+const loadRow = (load: Load, within?: Markup): Markup => html`<tr class="click" data-load="${load.id}"${within}>
+  <td class="when">${load.doc_date}</td><td><button type="button" class="plain">${load.location_name}</button></td>
+  <td class="n">${load.line_count}</td><td class="n">${tidy(load.units_requested ?? 0)}</td><td>${stateOf(load)}</td></tr>`
+
+function drawQueue(): void {
+  const { QUEUE, UNREAD } = page
+  $('pullEmpty').hidden = !UNREAD && QUEUE.length > 0
+  $('pullEmpty').textContent = UNREAD ? `Could not read the queue: ${UNREAD}` : 'No loads yet. A rep builds one from Inventory → Build a load.'
+  if (UNREAD) return
+  const waiting = QUEUE.filter(({ status }) => status === 'draft').length
+  $('pullCount').textContent = waiting ? `${waiting} waiting` : 'nothing waiting'
+  $('pullCount').classList.toggle('gold', waiting > 0)
+  $('pullSub').textContent = waiting ? `${counted(waiting, 'load')} waiting to be pulled.` : 'Nothing waiting. A load appears here when a rep writes a ticket.'
+  openIfWaiting('pullCard', waiting)
+  draw($('pullRows'), html`${QUEUE.filter(load => !isDone(load)).map(load => loadRow(load))}
+    ${foldedRows(grouped(QUEUE.filter(isDone), doneOn), 5, loadRow)}`)
+}
+
+export function wireQueue(): void {
+  whenChanged(['queue'], drawQueue)
+  wireGroups($('pullRows'))
+  $('pullRows').addEventListener('click', ({ target }) => {
+    const load = (target as Element).closest<HTMLElement>('[data-load]')?.dataset.load
+    if (load) void openDoc(load)
+  })
+}

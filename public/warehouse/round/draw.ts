@@ -1,0 +1,2 @@
+export function wireRound(): void {
+}

@@ -1,0 +1,28 @@
+// What the warehouse's page knows: who works here, the loads to pull and the one that is open, the round and the delivery that is open.
+import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
+import type { Letterhead } from '../paper/index.ts'
+import type { Profile } from '../session/index.ts'
+
+/** A rep's load ticket as the queue has it. */
+export type Load = Row<'rn_pull_queue'>
+export type Ask = Pick<Row<'rn_stock_docs'>, 'id' | 'discard_requested_at' | 'discard_requested_by_name'>
+
+export const page = {
+  ME: null as Partial<Profile> | null,
+  /** What this login may do here. */
+  CAN: { pull: false, verify: false, deliver: false, pullOrders: false },
+
+  QUEUE: [] as Load[],
+  /** Why it could not be read anew; it is that of the last time. */
+  UNREAD: '',
+  /** Loads that their reps ask the warehouse to discard, by the load's id. */
+  DISCARD_ASKS: new Map<string, Ask>(),
+  /** Whether verifying a load puts it on the van; null until somebody has read it. */
+  POST_ON_VERIFY: null as boolean | null,
+
+  LETTERHEAD: null as Letterhead | null,
+}
+
+/** `queue`: the loads to pull, or what their reps ask; `round`: the deliveries. */
+export const { changed, whenChanged } = changes<'queue' | 'round'>()

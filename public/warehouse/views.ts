@@ -1,0 +1,41 @@
+// The queue, one load or one delivery, of which one shows. However deep somebody goes, one Back leads to the queue, and the next one away.
+import { rnScreenOpen, rnScreenShutAll } from '../theme/index.ts'
+
+type View = 'queue' | 'sheet' | 'drop'
+
+/** The history stands on an entry that this page has made. */
+let WH_PUSHED = false
+/** The card that filled the screen of a small device when somebody went on from it. */
+let screen: HTMLElement | null = null
+
+const isAtQueue = () => !!document.querySelector('#v-queue.on')
+const isOwn = (state: unknown) => typeof state === 'object' && state !== null && 'rnWh' in state
+
+export function show(view: View): void {
+  if (view !== 'queue' && isAtQueue()) {
+    if (!WH_PUSHED) history.pushState({ rnWh: view }, '')
+    WH_PUSHED = true
+    screen = document.querySelector('.card.rnScreen')
+    rnScreenShutAll()
+  }
+  for (const one of document.querySelectorAll('.view')) one.classList.toggle('on', one.id === `v-${view}`)
+  scrollTo(0, 0)
+  if (view !== 'queue' || !screen) return
+  // Its own entry is the one that the history stands on now.
+  rnScreenOpen(screen, true)
+  screen = null
+}
+
+export function backToQueue(): void {
+  if (WH_PUSHED && isOwn(history.state)) return history.back()
+  WH_PUSHED = false
+  show('queue')
+}
+
+export function wireViews(): void {
+  addEventListener('popstate', () => {
+    if (!WH_PUSHED) return
+    WH_PUSHED = false
+    show('queue')
+  })
+}

@@ -1,0 +1,12 @@
+// A card with work waiting opens by itself, once: whoever shuts it has it shut.
+import { $, rnScreenWanted, rnShutSet } from '../theme/index.ts'
+
+const AUTO_OPENED = new Set<string>()
+
+export function openIfWaiting(cardId: string, n: number): void {
+  if (AUTO_OPENED.has(cardId)) return
+  AUTO_OPENED.add(cardId)
+  if (!n || rnScreenWanted()) return
+  $(cardId).classList.remove('shut')
+  rnShutSet().add(`!${cardId}`)
+}
