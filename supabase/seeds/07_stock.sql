@@ -110,6 +110,9 @@ cross join lateral (select line ->> 'part_no' as part_no, (line ->> 'load_qty'):
                     from jsonb_array_elements(lines) with ordinality e (line, place)) l
 join rn_products p on p.distributor_id = seed.id(1) and p.part_no = l.part_no;
 
+-- What Rae's stores have ordered for delivery goes out with her load.
+update rn_invoices set rides_on = seed.id(621) where status = 'ordered' and territory_id = seed.id(112);
+
 -- Ned has sent Rae two cans, which she still has to sign for; an earlier transfer went through, and one was declined.
 insert into rn_stock_docs (id, distributor_id, location_id, counterparty_location_id, kind, status, doc_date, notes, created_by, created_at,
   posted_at, sent_at, sent_by, received_at, received_by)
