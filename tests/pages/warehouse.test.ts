@@ -1,0 +1,106 @@
+// The warehouse's page as its people find it. It is Monday 2026-09-28, and weeks end on Friday.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aGrant, aRow, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { settles, tablet } from './kit.ts'
+import { refusing } from './line.ts'
+
+const { site, open } = frame()
+
+let distributor_id: string
+let van: Row
+let page: Page
+
+beforeEach(async () => {
+  distributor_id = String((await aDistributor(site.backend)).id)
+  van = await aVan(site.backend, await aTerritory(site.backend, distributor_id, { name: '12' }))
+})
+
+const worker = async (role: string, ...capabilities: string[]): Promise<Login> => {
+  await aGrant(site.backend, distributor_id, role, ...capabilities)
+  return site.backend.login({ role, distributor_id })
+}
+const enter = async (who: Login, device = {}) => {
+  page = await open('warehouse.html', { who, now: '2026-09-28T09:00', ...device })
+  await page.locator('#v-queue.on').waitFor()
+}
+const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const cards = async () => {
+  const ids = await page.locator('#v-queue > .card:visible').evaluateAll(all => all.map(({ id }) => id))
+  return ids.join(' ')
+}
+
+const aLoad = (values: Row = {}) => aRow(site.backend, 'rn_stock_docs',
+  { distributor_id, location_id: van.id, kind: 'load', status: 'draft', doc_date: '2026-09-28', notes: '0 lines requested', ...values })
+
+test.each([
+  ['driver', ['deliver', 'pull_orders'], 'roundCard'],
+  ['warehouse_manager', ['pull_bulk', 'build_stock_order'], 'pullCard whOrderCard whStockCard'],
+  ['distributor_admin', [], 'pullCard roundCard whStockCard'],
+  ['fieldhand', [], ''],
+])('a %s who may %j sees the cards of that work', async (role, capabilities, seen) => {
+  await aWarehouse(site.backend, distributor_id)
+  await enter(await worker(role, ...capabilities))
+  await settles(cards).toBe(seen)
+})
+
+test('a building without a name of its own is not offered', async () => {
+  await enter(await worker('warehouse_manager', 'verify'))
+  await page.waitForLoadState('networkidle')
+  expect(await cards()).toBe('pullCard')
+  expect([await words('#pullCount'), await words('#pullSub'), await words('#pullEmpty')]).toEqual([
+    'nothing waiting', 'Nothing waiting. A load appears here when a rep writes a ticket.',
+    'No loads yet. A rep builds one from Inventory → Build a load.'])
+})
+
+test('loads that wait stand in sight, those that are done fold under their day', async () => {
+  const puller = await worker('warehouse_manager', 'pull_bulk')
+  const pulled = { pulled_by: puller.id, pulled_at: '2026-09-28T14:00:00Z' }
+  await aLoad({ doc_date: '2026-09-24' })
+  await aLoad({ doc_date: '2026-09-25', ...pulled })
+  await aLoad({ doc_date: '2026-09-26', ...pulled, discard_requested_by: puller.id, discard_requested_at: '2026-09-28T15:00:00Z' })
+  // Verified, and not on the van yet: it waits, and has nothing left to do here.
+  await aLoad({ doc_date: '2026-09-23', ...pulled, verified_by: puller.id, verified_at: '2026-09-28T16:00:00Z' })
+  await aLoad({ doc_date: '2026-08-24', status: 'posted', posted_at: '2026-09-10T12:00:00Z', ...pulled, pulled_at: '2026-09-09T14:00:00Z' })
+  await enter(puller)
+  const rows = () => page.locator('#pullRows tr:visible').evaluateAll(all => all.map(row => (row as HTMLElement).innerText.replace(/\s+/g, ' ').trim()))
+  expect(await rows()).toEqual([
+    '2026-09-26 12 0 0 discard asked', '2026-09-25 12 0 0 pulled, not verified', '2026-09-24 12 0 0 waiting',
+    '▸ Mon, 09/28/2026 · 1', '▸ Week ending 09/11/2026 · 1'])
+  expect([await words('#pullCount'), await words('#pullSub')]).toEqual(['4 waiting', '4 loads waiting to be pulled.'])
+  await page.getByRole('button', { name: 'Mon, 09/28/2026' }).click()
+  expect((await rows()).slice(3, 5)).toEqual(['▾ Mon, 09/28/2026 · 1', '2026-09-23 12 0 0 verified'])
+  await page.getByRole('button', { name: 'Mon, 09/28/2026' }).click()
+  expect(await rows()).toHaveLength(5)
+})
+
+test('a queue that could not be read says so, and comes by itself later', async () => {
+  await aLoad()
+  const puller = await worker('warehouse_manager', 'pull_bulk')
+  site.line.by(refusing('rn_pull_queue', 'GET'))
+  await enter(puller)
+  await settles(() => page.locator('#pullEmpty').textContent()).toMatch(/^Could not read the queue: ./)
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await settles(() => words('#pullCount')).toBe('1 waiting')
+})
+
+test('on a tablet Back leads from a load to the list that it was opened from, then to the cards, then away', async () => {
+  await aLoad()
+  await enter(await worker('warehouse_manager', 'pull_bulk'), tablet)
+  expect(await page.locator('#pullCard.shut').count()).toBe(1)
+  await page.locator('#pullCard h2').tap()
+  await page.locator('#pullRows [data-load]').tap()
+  await page.locator('#v-sheet.on').waitFor()
+  await page.goBack()
+  await page.locator('#pullCard.rnScreen').waitFor()
+  await page.locator('#pullRows [data-load]').tap()
+  await page.locator('#v-sheet.on').waitFor()
+  await page.goBack()
+  await page.locator('#pullCard.rnScreen').waitFor()
+  await page.goBack()
+  await settles(() => page.locator('#pullCard.shut').count()).toBe(1)
+  expect(await page.locator('#v-queue.on').count()).toBe(1)
+})
