@@ -1,5 +1,5 @@
 // Boxes, message lines and buttons, found by their ids.
-import { $, draw, html, type Markup } from '../theme/index.ts'
+import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 
 export type Tone = 'bad' | 'ok' | 'busy'
 
@@ -49,3 +49,26 @@ export async function pressed<T>(id: string, doing: string | null, work: () => P
 /** Nothing else in a dialog can be pressed while it works: the answer belongs to what stands there now. */
 export const working = <T>(id: string, work: () => PromiseLike<T>): Promise<T> =>
   whileOff($(id).querySelectorAll<HTMLButtonElement>('button:enabled'), work)
+
+/** A dialog at work takes no key either: what is written is what stands there. */
+export async function still<T>(dialog: string, work: () => PromiseLike<T>): Promise<T> {
+  const body = $(dialog).querySelector<HTMLElement>('.body')!
+  body.inert = true
+  try {
+    return await working(dialog, work)
+  } finally {
+    body.inert = false
+  }
+}
+
+/** While an act runs its view is out of reach: the answer belongs to what stands there now. */
+export async function acting<T>(view: string, work: () => Promise<T>): Promise<T> {
+  $(view).inert = true
+  rnLoading(true)
+  try {
+    return await work()
+  } finally {
+    $(view).inert = false
+    rnLoading(false)
+  }
+}

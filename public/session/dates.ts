@@ -64,6 +64,12 @@ export const rnSnapWeekEnd = (date: string): string => (date && !Number.isNaN(si
 /** The week that work of this day is booked under: the two days after a week's end still belong to it. */
 export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, 2)
 
+/** The week that ends after today: whoever plans on its last day plans for the next one. */
+export function rnNextWeekEnd(today = rnToday()): string {
+  const end = rnPayWeek(today)
+  return end > today ? end : rnAddDays(end, 7)
+}
+
 export const rnLastWeekEnd = (from = rnToday()): string => bookedWithin(from, 6)
 
 /** The week that the check-in sheet opens on. */

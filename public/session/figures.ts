@@ -1,4 +1,5 @@
 // Days, money, quantities and a lost signal as dialogs and pages write them.
+import { rnMidday } from './dates.ts'
 
 export const noSignal = 'No signal. Try again when you are back in signal.'
 
@@ -8,8 +9,15 @@ export function usDay(date: string): string {
   return `${month}/${day}/${year}`
 }
 
+/** A day of these weeks: Fri, 09/25. */
+export const weekDay = (date: string, weekday: 'long' | 'short' = 'short'): string =>
+  rnMidday(date).toLocaleDateString('en-US', { weekday, month: '2-digit', day: '2-digit' })
+
 /** To the cent, half a cent up. Shifting the point in the text keeps 1.005 from becoming 1.00. */
 export const toCents = (amount: number): number => Number(`${Math.round(Number(`${amount}e2`))}e-2`)
+
+/** To the thousandth, as the ledger keeps it: .3 counted where .1 and .2 are expected is no difference. */
+export const exactly = (qty: number): number => Number(qty.toFixed(3))
 
 /** A quantity to the thousandth: 12, 0.5, 1.333; nothing where there is none. */
 export const tidy = (qty: number | string | null | undefined): string =>

@@ -1,4 +1,5 @@
 // What is on today on one territory, told from its planned calls and its open visits.
+import { weekDay } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { monthDay } from '../figures.ts'
 
@@ -34,11 +35,8 @@ export function withWarehouse(papers: Paper[]): Set<string> {
   return new Set([...sent].filter(id => !unsigned.has(id)))
 }
 
-const day = (date: string, weekday: 'long' | 'short') =>
-  new Date(`${date}T12:00:00`).toLocaleDateString('en-US', { weekday, month: '2-digit', day: '2-digit' })
-
 export const todayHead = (today: string, stops: number): string =>
-  `${day(today, 'long')}${stops ? ` · ${counted(stops, 'call planned', 'calls planned')}` : ''}`
+  `${weekDay(today, 'long')}${stops ? ` · ${counted(stops, 'call planned', 'calls planned')}` : ''}`
 
 export function planToday(
   accounts: Account[], calls: PlannedCall[], visits: Visit[], away: Set<string>, today: string,
@@ -100,5 +98,5 @@ function whyNone(calls: PlannedCall[], sent: number, today: string): string {
   if (!ahead.length) return 'Nothing planned today, and nothing on the calendar ahead.'
   const next = ahead.reduce((first, { planned_on }) => (planned_on < first ? planned_on : first), ahead[0]!.planned_on)
   const stores = new Set(ahead.filter(({ planned_on }) => planned_on === next).map(({ account_id }) => account_id))
-  return `Nothing planned today. Next: ${day(next, 'short')} — ${counted(stores.size, 'call')}.`
+  return `Nothing planned today. Next: ${weekDay(next)} — ${counted(stores.size, 'call')}.`
 }

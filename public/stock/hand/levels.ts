@@ -1,10 +1,9 @@
 // What a full van carries of each part. Blank is no level, and 0 is one: carry none.
-import { client, numberIn, pressed, refusal, removal } from '../../page/index.ts'
+import { client, numberIn, pressed, refusal, removal, walkBoxes } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
-import { walkBoxes } from '../walk.ts'
 import { renderHand } from './list.ts'
 import { readHand } from './read.ts'
 

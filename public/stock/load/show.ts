@@ -1,5 +1,6 @@
 // The load ticket as a screen.
 import { boxOf } from '../../page/index.ts'
+import { rnNextWeekEnd } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { show } from '../views.ts'
@@ -8,7 +9,6 @@ import { paintPct } from './padding.ts'
 import { renderPicker } from './picker/list.ts'
 import { renderLoad } from './table.ts'
 import { isReceiving } from './ticket.ts'
-import { loadThruDefault } from './through.ts'
 
 const build = html`<tr><th>Part</th><th>Description</th><th class="n spare">Ordered</th><th class="n spare">Expected</th><th class="n">On hand</th>
   <th class="n spare">Need</th><th class="n">Request</th><th class="case">Cases</th></tr>`
@@ -28,7 +28,7 @@ export function drawLoad(): void {
   $('v-load').classList.toggle('receiving', isIn)
   draw($('loadHead'), isIn ? receive : build)
   for (const id of ['loadSuggest', 'loadRestock', 'loadThruWrap', 'pctRow']) $(id).hidden = isIn
-  boxOf('loadThru').value ||= loadThruDefault()
+  boxOf('loadThru').value ||= rnNextWeekEnd()
   paintPct()
   $('loadSave').classList.toggle('go', !isIn)
   $('loadReceive').classList.toggle('go', isIn)

@@ -1,6 +1,6 @@
 // Suggest: what the calls ahead need, as lines of the ticket. Lines that are the rep's stay as they are.
 import { boxOf, client, tell } from '../../page/index.ts'
-import { rnMidday } from '../../session/index.ts'
+import { weekDay } from '../../session/index.ts'
 import { $, counted, grouped } from '../../theme/index.ts'
 import { exactly } from '../figures.ts'
 import { byBill, caseOf, isOemPart, keyOf, oemCaseSnap } from '../parts.ts'
@@ -68,8 +68,7 @@ function withSuggested(rows: Suggested[], carried: Carried) {
 }
 
 function outcome({ added, again, kept, carried, covered }: ReturnType<typeof withSuggested>, { calls, unread }: Carried, through: string): string {
-  const date = rnMidday(through)
-  const day = `${date.toLocaleDateString('en-US', { weekday: 'short' })}, ${through.slice(5, 7)}/${through.slice(8)}`
+  const day = weekDay(through)
   const said = added
     ? `${counted(added, 'line')}, ${pctNow().name.toLowerCase()} (${timesNow()}), for the calls through ${day}${
       again ? `, ${again} re-suggested` : ''}${kept ? `, ${kept} of yours left alone` : ''}.`

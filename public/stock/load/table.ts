@@ -1,10 +1,9 @@
 // The ticket's lines, drawn: what to ask for while it is built, what came while it is received.
-import { typedIn } from '../../page/index.ts'
+import { drawRows, typedIn } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { billOf, isOemPart, keyOf, nameOf, oemOf } from '../parts.ts'
-import { drawRows } from '../rows.ts'
 import { page } from '../state.ts'
 import { caseCellHtml } from './cases.ts'
 import { followTicket } from './picker/list.ts'

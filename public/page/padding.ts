@@ -1,0 +1,41 @@
+// How generously Suggest reckons with what the calls ahead usually take. What somebody has ordered is never scaled.
+import { $, device } from '../theme/index.ts'
+import { boxOf } from './controls.ts'
+
+const stops = [
+  { name: 'Lean', times: 0.75 }, { name: 'Normal', times: 1 }, { name: 'Padded', times: 1.25 }, { name: 'Heavy', times: 1.5 },
+  { name: 'Loaded', times: 2 },
+]
+const normal = 1
+
+/** Of a slider, whose words stand in the element of its id and `Name`. The device keeps the choice under `key`. */
+export function padding(slider: string, key: string) {
+  const kept = parseInt(device.read(key) ?? '', 10)
+  let PCT_I = stops[kept] ? kept : normal
+
+  const pctNow = () => stops[PCT_I] ?? stops[normal]!
+
+  /** ×0.75, and ×1.0 */
+  const timesNow = (): string => `×${pctNow().times.toFixed(2).replace(/0$/, '')}`
+
+  function paintPct(): void {
+    boxOf(slider).value = String(PCT_I)
+    $(`${slider}Name`).textContent = `${pctNow().name} · ${timesNow()}`
+  }
+
+  /** Asks for a suggestion when the handle is let go, not at each step that it passes. */
+  function wirePadding(ask: () => unknown): void {
+    const set = () => {
+      PCT_I = Number(boxOf(slider).value)
+      paintPct()
+    }
+    $(slider).addEventListener('input', set)
+    $(slider).addEventListener('change', () => {
+      set()
+      device.write(key, String(PCT_I))
+      ask()
+    })
+  }
+
+  return { pctNow, timesNow, paintPct, wirePadding }
+}

@@ -1,0 +1,14 @@
+// Over the box in use the wheel counts by ones, and nobody counts below none with it. Over any other it scrolls the page.
+import { tidy } from '../session/index.ts'
+import { $ } from '../theme/index.ts'
+import { numberIn } from './controls.ts'
+
+export function wheelCounts(body: string): void {
+  $(body).addEventListener('wheel', event => {
+    const box = event.target
+    if (!(box instanceof HTMLInputElement) || box !== document.activeElement || box.readOnly || !event.deltaY) return
+    event.preventDefault()
+    box.value = tidy(Math.max(0, (numberIn(box.value) ?? 0) - Math.sign(event.deltaY)))
+    box.dispatchEvent(new Event('input', { bubbles: true }))
+  }, { passive: false })
+}
