@@ -27,7 +27,7 @@ function box(line: LoadLine): Markup {
 function described({ part_no, why, special }: LoadLine): Markup {
   const isOpen = OPENWHY.has(keyOf(part_no))
   return html`<td class="what"><span title="${why}">${nameOf(part_no)}</span>${why && (special || !isReceiving()) && html`
-    <button type="button" class="why" title="Why this line is suggested" aria-label="Why this line is suggested" aria-expanded="${isOpen}">i</button>
+    <button type="button" class="why" title="Why this line is suggested" aria-label="Why this line is suggested" aria-expanded="${String(isOpen)}">i</button>
     <small class="reason"${!isOpen && html` hidden`}>${why}</small>`}</td>`
 }
 

@@ -1,0 +1,47 @@
+// From the person who has signed in to the order, which is built at once: nothing typed stands there yet.
+import { client, noAccess } from '../page/index.ts'
+import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile } from '../session/index.ts'
+import { $, draw, html } from '../theme/index.ts'
+import { page, paintPct } from './state.ts'
+import { suggest } from './suggest.ts'
+import { loadOpen } from './waiting.ts'
+import { weeks } from './weeks.ts'
+
+/** Without its territories, or not knowing about the warehouse, an order would be short or too long. */
+function startLater(why: string): void {
+  draw($('orderSub'), html`<span class="msg">Could not start the stock order: ${why}</span>`)
+  for (const id of ['orderCard', 'openCard']) $(id).hidden = true
+  document.querySelector<HTMLElement>('.totals')!.hidden = true
+  addEventListener('rn-data-again', () => location.reload(), { once: true })
+}
+
+function describe(): void {
+  const whole = html`Everything the warehouse needs on the shelf to fill every territory's loads for the next three weeks, through
+    ${weekDay(page.WEEKS[2]!.end)}, plus the special orders waiting`
+  draw($('orderSub'), page.WH ? html`${whole}, less what ${page.WH.name || 'the warehouse'} holds.`
+    : html`${whole}. <span class="gold">No warehouse stock location is set up, so nothing is taken off for what is already on the shelf.</span>`)
+}
+
+export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
+  rnNav('app.html', role, null, territory_id)
+  const home = role === 'warehouse_manager' || role === 'driver' ? 'warehouse.html' : 'app.html?v=orginv'
+  draw($('crumb'), html`<a href="${home}">Home</a> › Stock order`)
+  const may = await client.rpc('rn_can', { cap: 'build_stock_order' })
+  if (may.error) return startLater(may.error.message)
+  if (!may.data) {
+    return noAccess(html`<p>The stock order is the distributor's, built across every territory, for a role ticked Build the stock order on the
+      Users matrix. Your login is <b>${rnRoleLabel(role) || 'unknown'}</b>.</p><p><a class="btn" href="${home}">Back</a></p>`, 'Not this login')
+  }
+  const [territories, warehouse] = await Promise.all([
+    client.from('territories').select('id, name').order('name'),
+    client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle(),
+    rnLoadWeekEnd(client, distributor_id), rnLoadCanon(client),
+  ])
+  const unread = territories.error ?? warehouse.error
+  if (unread) return startLater(unread.message)
+  Object.assign(page, { TERRS: territories.data, WH: warehouse.data, WEEKS: weeks() })
+  if (page.WH) $<HTMLAnchorElement>('receiveLink').href = `stock.html?w=${page.WH.id}`
+  paintPct()
+  describe()
+  await Promise.all([loadOpen(), suggest()])
+}

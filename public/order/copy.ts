@@ -1,0 +1,17 @@
+// The order for a spreadsheet, or for an e-mail to the supplier: all of it, whatever the search box leaves on the screen.
+import { tell } from '../page/index.ts'
+import { $, counted } from '../theme/index.ts'
+import { ordered, orderText } from './lines.ts'
+import { page } from './state.ts'
+
+async function copy(): Promise<void> {
+  const lines = page.LINES.filter(line => ordered(line) > 0)
+  try {
+    await navigator.clipboard.writeText(orderText(lines))
+    tell('orderMsg', `Copied ${counted(lines.length, 'line')}.`, 'ok')
+  } catch (error) {
+    tell('orderMsg', `Could not copy: ${(error as Error).message}`)
+  }
+}
+
+export const wireCopy = (): void => $('orderCopy').addEventListener('click', () => void copy())

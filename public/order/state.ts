@@ -1,0 +1,27 @@
+// What the stock order's page knows: what every territory lacks, and what somebody has made of it.
+import { padding } from '../page/index.ts'
+import type { Profile } from '../session/index.ts'
+import type { OrderLine, Special } from './lines.ts'
+import { weeks } from './weeks.ts'
+
+export const page = {
+  ME: null as Partial<Profile> | null,
+  TERRS: [] as { id: string, name: string }[],
+  /** None may be set up. */
+  WH: null as { id: string, name: string } | null,
+  WEEKS: weeks(),
+
+  /** By part number. */
+  LINES: [] as OrderLine[],
+  /** The special orders that were read with them, less those placed since. */
+  SOS: [] as Special[],
+  /** How generously the lines were reckoned. */
+  STOP: '',
+  /** What the warehouse holds could not be read. */
+  noShelf: false,
+  /** Everything that they rest on could be read; null before the first time. */
+  isWhole: null as boolean | null,
+  isPlacing: false,
+}
+
+export const { pctNow, paintPct, wirePadding } = padding('oPct', 'rnOrderPct')

@@ -1,0 +1,85 @@
+// The order's lines, drawn: who needs what, what the warehouse has, and how much is bought.
+import { drawRows, typedIn } from '../page/index.ts'
+import { rnCaseChips, rnKeypad, tidy } from '../session/index.ts'
+import { $, draw, html, type Markup } from '../theme/index.ts'
+import { casesIn, ordered, type OrderLine, type Special } from './lines.ts'
+import { page } from './state.ts'
+
+/** Parts that show where they are going. */
+export const OPENWHY = new Set<string>()
+
+/** To the tenth; nothing for nothing. */
+const units = (qty: number): string => String(Number(qty.toFixed(1)) || '')
+
+function specialRow({ status, account_name, qty, needed_by }: Special): Markup {
+  const isOpen = status !== 'approved'
+  return html`<li><span class="pill${isOpen && ' gold'}">special</span> ${account_name} <b>${tidy(qty)}</b>${needed_by && ` by ${needed_by}`}${
+    isOpen && ' · waiting for approval — not counted'}</li>`
+}
+
+function described({ key, description, oem, terr, specials }: OrderLine): Markup {
+  const isOpen = OPENWHY.has(key)
+  return html`<td class="what">${description}${oem && html` <span class="pill">OEM</span>`}
+    <button type="button" class="why" title="Where it is going" aria-label="Where it is going" aria-expanded="${String(isOpen)}">i</button>
+    <ul class="reason"${!isOpen && html` hidden`}>${[...terr].map(([where, qty]) => html`<li>${where} <b>${units(qty)}</b></li>`)}${specials.map(specialRow)}</ul></td>`
+}
+
+function onShelf({ wh }: OrderLine): Markup {
+  if (wh !== null) return html`<td class="n shelf">${tidy(wh)}</td>`
+  const why = page.WH ? 'Never counted at the warehouse, so nobody knows.' : 'No warehouse stock location is set up.'
+  return html`<td class="n shelf"><span title="${page.noShelf ? 'Could not read what the warehouse holds.' : why}">—</span></td>`
+}
+
+function caseCell({ cq, order }: OrderLine): Markup {
+  if (!cq) return html`<span class="note">case size unknown</span>`
+  const qty = ordered({ order })
+  const cases = casesIn(qty, cq)
+  const isWhole = qty > 0 && Number.isInteger(qty / cq)
+  return html`<div class="cases">${rnCaseChips(qty, cq)}<span class="note">${
+    isWhole ? html`${cases} case${qty !== cq && 's'}<span class="long"> exactly</span>` : `${cases} of ${cq}/case`}</span></div>`
+}
+
+const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
+  <td class="mono">${line.part_no}</td>${described(line)}${line.wk.map(qty => html`<td class="n week">${units(qty)}</td>`)}
+  <td class="n special">${tidy(line.special || null)}</td>${onShelf(line)}<td class="n">${tidy(line.need)}</td>
+  <td class="n${line.own && ' own'}"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" value="${line.order}"
+    aria-label="Order of ${line.part_no}"></td>
+  <td class="case">${caseCell(line)}</td></tr>`
+
+const nothing = 'Nothing to order: no territory load needs more than it has for the next three weeks, and no approved special order is waiting.'
+
+export function render(): void {
+  const text = typedIn('oq').toLowerCase()
+  const shown = page.LINES.filter(({ part_no, description }) => [part_no, description].some(words => words.toLowerCase().includes(text)))
+  document.querySelectorAll('th.week').forEach((head, i) => { head.textContent = page.WEEKS[i]!.label })
+  drawRows($('orderRows'), html`${shown.map(row)}`)
+  rnKeypad.claim($('orderRows'))
+  $('orderTable').hidden = !page.LINES.length
+  // Where something could not be read, the message line says so, and nobody knows that nothing is needed.
+  $('orderEmpty').hidden = page.LINES.length > 0 || !page.isWhole
+  $('orderEmpty').textContent = nothing
+  totals()
+}
+
+export function totals(): void {
+  const lines = page.LINES.filter(line => ordered(line) > 0)
+  $('oLines').textContent = String(lines.length)
+  $('oUnits').textContent = tidy(lines.reduce((sum, line) => sum + ordered(line), 0))
+  $('oCases').textContent = String(lines.reduce((sum, line) => sum + ((line.cq ?? 0) > 1 ? Math.floor(ordered(line) / line.cq!) : 0), 0))
+  $('oSpecials').textContent = tidy(page.LINES.reduce((sum, { special }) => sum + special, 0))
+  $<HTMLButtonElement>('orderPlace').disabled = page.isPlacing || !lines.length
+}
+
+export const rowOf = ({ key }: OrderLine): HTMLElement | null => $('orderRows').querySelector(`[data-id="${CSS.escape(key)}"]`)
+
+/** What follows a quantity while it is being typed. The arrow that was pressed stays under the finger and the key. */
+export function paintLine(line: OrderLine): void {
+  const cell = rowOf(line)?.querySelector('.case')
+  if (cell) {
+    const pressed = [...cell.querySelectorAll('button')].findIndex(button => button === document.activeElement)
+    draw(cell, caseCell(line))
+    cell.querySelectorAll('button')[pressed]?.focus({ preventScroll: true })
+    cell.previousElementSibling!.classList.toggle('own', line.own)
+  }
+  totals()
+}

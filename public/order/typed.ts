@@ -1,0 +1,55 @@
+// What is typed and pressed in the order's lines.
+import { walkBoxes } from '../page/index.ts'
+import { $ } from '../theme/index.ts'
+import { ordered, type OrderLine } from './lines.ts'
+import { page } from './state.ts'
+import { keepOff } from './suggest.ts'
+import { OPENWHY, paintLine, render, rowOf } from './table.ts'
+
+const lineAt = (target: EventTarget | null): OrderLine | undefined => {
+  const key = (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
+  return page.LINES.find(line => line.key === key)
+}
+
+/** Gone until the next suggestion. */
+function drop(line: OrderLine): void {
+  keepOff(line.key)
+  page.LINES = page.LINES.filter(other => other !== line)
+  render()
+}
+
+function typed(line: OrderLine, order: string): void {
+  Object.assign(line, { order, own: true })
+  paintLine(line)
+}
+
+function pressed({ target }: Event): void {
+  const line = lineAt(target)
+  const button = (target as Element).closest('button')
+  if (!line || !button) return
+  const qty = button.dataset.rnCase
+  if (qty) {
+    if (!Number(qty)) return drop(line)
+    rowOf(line)!.querySelector('input')!.value = qty
+    return typed(line, qty)
+  }
+  if (!OPENWHY.delete(line.key)) OPENWHY.add(line.key)
+  button.setAttribute('aria-expanded', String(OPENWHY.has(line.key)))
+  button.parentElement!.querySelector('.reason')!.toggleAttribute('hidden', !OPENWHY.has(line.key))
+}
+
+export function wireLines(): void {
+  const rows = $('orderRows')
+  walkBoxes('orderRows')
+  rows.addEventListener('input', ({ target }) => {
+    const line = lineAt(target)
+    if (line) typed(line, (target as HTMLInputElement).value)
+  })
+  // Not before the box is left: zero may be the beginning of something.
+  rows.addEventListener('focusout', ({ target }) => {
+    const line = target instanceof HTMLInputElement && target !== document.activeElement && lineAt(target)
+    if (line && !ordered(line)) drop(line)
+  })
+  rows.addEventListener('click', pressed)
+  $('oq').addEventListener('input', render)
+}
