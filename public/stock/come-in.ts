@@ -39,12 +39,15 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
     return false
   }
   rnNav('stock.html', role)
-  hide('loadBtn', 'xferBtn', 'soCard', 'catalogLink')
+  hide('loadBtn', 'xferBtn', 'soCard')
+  // The catalogue's way back leads to vans, which the warehouse's own people have no business with.
+  $('stockSwitch').hidden = !rnIsAdmin(role)
+  $('countBtn').classList.add('go')
   document.body.classList.add('warehouse')
   void client.rpc('rn_can', { cap: 'build_stock_order' }).then(({ data }) => { $('orderLink').hidden = data !== true })
   const { data, error } = await client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle()
   page.LOC = data
-  drawHead(html`<a href="app.html?v=orginv">Warehouse</a>`, data?.name ?? 'Warehouse')
+  drawHead(html`<a href="${rnIsAdmin(role) ? 'app.html?v=orginv' : 'warehouse.html'}">Warehouse</a>`, data?.name ?? 'Warehouse')
   return error ? startLater(error.message) : true
 }
 

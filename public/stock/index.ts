@@ -10,6 +10,8 @@ import { wireStart } from './count/start.ts'
 import { wireLevels } from './hand/levels.ts'
 import { wireHand } from './hand/list.ts'
 import { wireLoad } from './load/index.ts'
+import { wireReceive } from './orders/receive.ts'
+import { wireWaiting as wireOrders } from './orders/waiting.ts'
 import { wireAsk } from './specials/ask.ts'
 import { wireList } from './specials/list.ts'
 import { page } from './state.ts'
@@ -21,5 +23,5 @@ import { wireWaiting } from './transfer/waiting.ts'
 for (const wire of [wireHand, wireLevels, wireLoad]) wire()
 for (const wire of [wireSheet, wireAdd, wirePosting, wirePost, wireStart, wireLeave]) wire()
 for (const wire of [wireSend, wireOpen, wireSign, wireWaiting]) wire()
-for (const wire of [wireAsk, wireList]) wire()
+for (const wire of [wireOrders, wireReceive, wireAsk, wireList]) wire()
 startPage({ name: 'Inventory', page, open: comeIn })

@@ -14,12 +14,14 @@ export interface OnHand { part_no: string, on_hand: number, last_moved: string |
 export type StockLevel = Pick<Row<'rn_van_par'>, 'id' | 'part_no' | 'par'>
 
 /** What the count sheet is open for. */
-export type CountMode = 'count' | 'transfer' | 'receive'
+export type CountMode = 'count' | 'transfer' | 'receive' | 'order'
 
 export interface CountRow {
+  /** The order's line, where an order is received. */
+  id?: string
   /** As the ledger spells it. */
   part_no: string
-  /** What the ledger held when the sheet opened. */
+  /** What the ledger held when the sheet opened; of an order, what was asked for. */
   expected: number
   /** What the box holds. Blank is not counted; 0 is. */
   counted: string
@@ -49,6 +51,8 @@ export const page = {
   /** The count sheet, a row a product. */
   COUNT_MODE: 'count' as CountMode,
   ROWS: [] as CountRow[],
+  /** The stock order that the sheet receives. */
+  ORDER_DOC: null as { id: string } | null,
   /** Whoever counted has chosen to leave: the browser shall not ask again. */
   COUNT_LEAVING: false,
 

@@ -27,6 +27,9 @@ left join lateral (select i.* from rn_invoices i join rn_invoice_lines l on l.in
 insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort, note, special_order_id, added_at)
 select distributor_id, seed.id(621), product_id, part_no, qty, 900, 'Special order for ' || account_name, id, loaded_at
 from rn_special_orders where id = seed.id(707);
+insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort)
+select distributor_id, stock_order_id, product_id, part_no, qty, 900 + row_number() over (order by part_no)
+from rn_special_orders where stock_order_id = seed.id(610);
 
 insert into rn_special_order_turndowns (id, distributor_id, special_order_id, requested_by, raised_by, reason, requested_at)
 select seed.id(710 + t.n), distributor_id, id, requested_by, requested_by, reason, seed.ago(t.n)

@@ -13,6 +13,8 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
   'type a phone number': page => page.locator('#f_phone').fill('801 555 0199'),
 }
 
+const warehouse = 'stock.html?w=00000000-0000-4000-8000-000000000600'
+
 /** Who looks, where, and what they press to get there. Nobody is somebody who has not signed in. */
 const sights: [who: string, address: string, ...presses: string[]][] = [
   ['nobody', 'app.html'], ['nobody', 'app.html', '#forgot'], ['nobody', 'visit.html'],
@@ -48,6 +50,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'stock.html'], ['joy', 'stock.html', '#handCard h2'], ['joy', 'stock.html', '#soCard h2'], ['joy', 'stock.html', '#loadBtn'],
   ['joy', 'stock.html', '#xferBtn'], ['joy', 'print-pack.html'],
   ['gil', 'order.html'], ['gil', 'order.html', '#orderRows .why', '#orderPlace'],
+
+  ['gil', warehouse], ['gil', warehouse, '#ordersWait button'], ['gil', warehouse, '#ordersWait button', '#countPost'],
 ]
 
 let site: TestSite

@@ -1,5 +1,6 @@
 // Every way off the sheet asks first: what was typed is kept nowhere else.
 import { linkAway } from '../../page/index.ts'
+import { rnReturnTo } from '../../session/index.ts'
 import { $, counted, draw, element, html, rnBackLayer } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isShowing } from '../views.ts'
@@ -82,7 +83,8 @@ function goBack(): boolean {
 async function follow(link: HTMLAnchorElement): Promise<void> {
   if (!await leaveCount()) return
   page.COUNT_LEAVING = true
-  location.assign(link.href)
+  // What a receipt has come to is read on the page that follows.
+  rnReturnTo(link.href, $('stockMsg').textContent)
 }
 
 /** Something lies over the sheet that Back closes first. */

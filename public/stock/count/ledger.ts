@@ -31,7 +31,7 @@ const docs = () => client.from('rn_stock_docs')
 /** A document that has moved something stays. */
 const takeBack = () => docs().delete().eq('id', paper.id).select('id')
 
-const inWords = ({ status, error }: { status: number, error: { message: string } | null }): string =>
+export const inWords = ({ status, error }: { status: number, error: { message: string } | null }): string =>
   (status ? error!.message : `${error!.message}. Press again when you are back in signal: nothing is written twice.`)
 
 /** Answers why the ledger does not have all of it yet. */

@@ -38,4 +38,14 @@ export const MODES: Record<CountMode, Mode> = {
     heads: ['On hand', 'Arrived', 'After'], totals: ['lines', 'units arrived'], post: 'Post the receipt', crumb: 'Receive', word: 'receipt',
     outcome: (expected, typed) => tidy(expected + typed),
   },
+  order: {
+    title: 'Receive the stock order',
+    sub: html`Each line starts at what was asked for. <b>Correct any line that came up short</b>, or type 0 for one that did not come at all.
+      Posting puts what arrived on the shelf, and every approved special order whose part arrived goes onto its rep's load ticket.`,
+    heads: ['Asked', 'Arrived', 'Short'], totals: ['lines', 'units arrived'], post: 'Post the receipt', crumb: 'Receive the stock order', word: 'receipt',
+    outcome(expected, typed) {
+      const over = exactly(typed - expected)
+      return over < 0 ? `${tidy(-over)} short` : over > 0 ? `+${tidy(over)} over` : ''
+    },
+  },
 }

@@ -1,12 +1,11 @@
 // The sheet itself: a row a part, a box a row. It keeps nothing on the device.
-import { boxOf, numberIn, tell } from '../../page/index.ts'
+import { boxOf, numberIn, tell, walkBoxes } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, rnBackLayerOpened, type Markup } from '../../theme/index.ts'
 import { exactly, tidy } from '../figures.ts'
 import { billOf, containsOf, nameOf, prodOf } from '../parts.ts'
-import { page, type CountMode, type CountRow } from '../state.ts'
+import { changed, page, type CountMode, type CountRow } from '../state.ts'
 import { show, whenLeaving } from '../views.ts'
-import { walkBoxes } from '../walk.ts'
 import { MODES, signed } from './modes.ts'
 
 export const say = (words: string, tone?: 'ok' | 'busy'): void => tell('countMsg', words, tone)
@@ -80,6 +79,8 @@ export function openSheet(mode: CountMode, rows: CountRow[]): void {
   for (const [i, id] of ['cDoneL', 'cNetL'].entries()) $(id).textContent = totals[i]!
   $('cDiffWrap').hidden = mode !== 'count'
   $('xferToWrap').hidden = mode !== 'transfer'
+  // What nobody ordered is counted in.
+  $('addStrip').hidden = mode === 'order'
   $('countPost').textContent = post
   const here = page.WH ? page.LOC!.name || 'Warehouse' : `Territory ${page.TERR!.name} inventory`
   draw($('crumbCount'), html`<a href="app.html">Home</a> › <a href="#" class="toHand">${here}</a> › ${crumb}`)
@@ -92,7 +93,9 @@ export function openSheet(mode: CountMode, rows: CountRow[]): void {
 }
 
 export function exitCount(): void {
-  page.ROWS = []
+  // An order that was left as it is may have been received elsewhere since.
+  if (page.ORDER_DOC) void changed('waiting')
+  Object.assign(page, { ROWS: [], ORDER_DOC: null })
   show('hand')
 }
 

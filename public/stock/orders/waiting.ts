@@ -1,0 +1,36 @@
+// The stock orders that this warehouse still waits for.
+import { newest, readStockOrders, whileOff, type StockOrder } from '../../page/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { alsoRead } from '../come-in.ts'
+import { tidy } from '../figures.ts'
+import { page, whenChanged } from '../state.ts'
+import { startOrderReceive, tellUnanswered } from './receive.ts'
+
+function row({ id, created_at, notes, lines, units, specials }: StockOrder, isRead: boolean): Markup {
+  const about = [
+    isRead && `${counted(lines, 'line')}, ${tidy(units)} units`, isRead && specials > 0 && `${counted(specials, 'special order')} riding on it`, notes,
+  ].filter(Boolean)
+  return html`<li><span class="words">Placed ${new Date(created_at).toLocaleDateString('en-US')}<span class="muted">${about.map(words => ` · ${words}`)}</span></span>
+    <button type="button" class="btn sm go" value="${id}">Receive it</button></li>`
+}
+
+export const loadOpenOrders = newest(async () => page.WH && page.LOC ? readStockOrders() : null, answer => {
+  if (!answer) return
+  const { error } = answer
+  const orders = answer.orders.filter(({ location_id }) => location_id === page.LOC!.id)
+  $('ordersWait').hidden = !orders.length && !error
+  draw($('ordersWait'), html`<h2>Stock orders waiting to arrive</h2>
+    <ul class="lines">${orders.map(order => row(order, !error))}</ul>
+    ${error && html`<p class="msg">Could not read ${orders.length ? 'what is on them' : 'the stock orders'}: ${error.message}</p>`}`)
+  if (!error) void tellUnanswered(orders.map(({ id }) => id))
+  return !error
+})
+
+export function wireWaiting(): void {
+  alsoRead(loadOpenOrders)
+  whenChanged(['waiting'], loadOpenOrders)
+  $('ordersWait').addEventListener('click', event => {
+    const button = (event.target as Element).closest('button')
+    if (button) void whileOff([button], () => startOrderReceive(button.value))
+  })
+}
