@@ -2,7 +2,7 @@
 import { startPage } from '../page/index.ts'
 import { rnPaperStyle } from '../paper/index.ts'
 import { comeIn } from './come-in.ts'
-import { wireDrop } from './drop/open.ts'
+import { wireDrop } from './drop/wire.ts'
 import { wireLoad } from './load/open.ts'
 import { wireQueue } from './queue/draw.ts'
 import { wireRound } from './round/draw.ts'

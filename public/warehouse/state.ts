@@ -4,6 +4,10 @@ import { changes } from '../page/index.ts'
 import type { Letterhead } from '../paper/index.ts'
 import type { Profile } from '../session/index.ts'
 
+/** A delivery as the round has it: without its ink, which weighs more than everything else together. */
+export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature'>
+export type DeliveryLine = Row<'rn_delivery_queue_lines'>
+
 /** A rep's load ticket as the queue has it. */
 export type Load = Row<'rn_pull_queue'>
 export type Ask = Pick<Row<'rn_stock_docs'>, 'id' | 'discard_requested_at' | 'discard_requested_by_name'>
@@ -21,8 +25,22 @@ export const page = {
   /** Whether verifying a load puts it on the van; null until somebody has read it. */
   POST_ON_VERIFY: null as boolean | null,
 
+  ROUND: [] as Delivery[],
+  /** Why it could not be read anew; it is that of the last time. */
+  ROUND_UNREAD: '',
+  /** Some of its deliveries have amounts that this login may see. */
+  MONEY: false,
+  /** The territories' names by their ids, as far as they were asked for. */
+  TERRN: new Map<string, string>(),
+
+  /** The open delivery and its lines. */
+  DROP: null as Row<'rn_delivery_queue'> | null,
+  DROPLINES: [] as DeliveryLine[],
+  /** Why these could not be read as they stand now. */
+  DROP_UNREAD: '',
+
   LETTERHEAD: null as Letterhead | null,
 }
 
-/** `queue`: the loads to pull, or what their reps ask; `round`: the deliveries. */
-export const { changed, whenChanged } = changes<'queue' | 'round'>()
+/** `queue`: the loads to pull, or what their reps ask; `load`: the one that is open was read; `round`: the deliveries; `drop`: the one that is open. */
+export const { changed, whenChanged } = changes<'queue' | 'load' | 'round' | 'drop'>()

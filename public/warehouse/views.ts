@@ -1,18 +1,18 @@
 // The queue, one load or one delivery, of which one shows. However deep somebody goes, one Back leads to the queue, and the next one away.
 import { rnScreenOpen, rnScreenShutAll } from '../theme/index.ts'
 
-type View = 'queue' | 'sheet' | 'drop'
+export type View = 'queue' | 'sheet' | 'drop'
 
 /** The history stands on an entry that this page has made. */
 let WH_PUSHED = false
 /** The card that filled the screen of a small device when somebody went on from it. */
 let screen: HTMLElement | null = null
 
-const isAtQueue = () => !!document.querySelector('#v-queue.on')
+export const isShowing = (view: View): boolean => !!document.querySelector(`#v-${view}.on`)
 const isOwn = (state: unknown) => typeof state === 'object' && state !== null && 'rnWh' in state
 
 export function show(view: View): void {
-  if (view !== 'queue' && isAtQueue()) {
+  if (view !== 'queue' && isShowing('queue')) {
     if (!WH_PUSHED) history.pushState({ rnWh: view }, '')
     WH_PUSHED = true
     screen = document.querySelector('.card.rnScreen')

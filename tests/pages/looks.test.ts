@@ -10,6 +10,10 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
   'choose a workbook': page => page.setInputFiles('#file', {
     name: 'master.xlsx', mimeType: 'application/zip', buffer: workbook({ West: [masterHeadings, ['12-5', '12-5', 'Chain lube', null, 'Chains', 12, 1, 2, 6.5]] }),
   }),
+  'sign on paper': async page => {
+    await page.locator('#signBy').fill('Jo')
+    await page.locator('#signPaper').click()
+  },
   'type a phone number': page => page.locator('#f_phone').fill('801 555 0199'),
 }
 
@@ -52,6 +56,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['gil', 'order.html'], ['gil', 'order.html', '#orderRows .why', '#orderPlace'],
 
   ['gil', warehouse], ['gil', warehouse, '#ordersWait button'], ['gil', warehouse, '#ordersWait button', '#countPost'],
+
+  ['dee', 'warehouse.html'], ['dee', 'warehouse.html', 'tr:has-text("pulled")'], ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign'],
+  ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign', 'sign on paper', '#dropDone'],
 ]
 
 let site: TestSite

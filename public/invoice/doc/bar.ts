@@ -1,5 +1,5 @@
 // What can be done with a document as it stands. Its one last step, Submit, stands apart once it can be taken.
-import { client, moreMenu, pressed } from '../../page/index.ts'
+import { moreMenu, pressed, printDocument } from '../../page/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
 import { inked, page, whenChanged, type Doc, type Line } from '../state.ts'
 import { back, doneWithCall } from '../way.ts'
@@ -54,12 +54,8 @@ let closeMore: () => void
 /** Paper that nobody has committed, or that is no longer in force, claims no printed copy. */
 async function print(): Promise<void> {
   const { id, status } = page.SHOWING!
-  if (status !== 'draft' && status !== 'void') {
-    const stamp = client.from('rn_invoices').update({ printed_at: new Date().toISOString() }).eq('id', id)
-    // The printer needs no signal.
-    await Promise.race([stamp, new Promise(done => setTimeout(done, 2000))])
-  }
-  window.print()
+  if (status === 'draft' || status === 'void') window.print()
+  else await printDocument(id)
 }
 
 export function wireBar(): void {

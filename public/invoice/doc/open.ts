@@ -1,8 +1,8 @@
 // One document on screen.
-import { client, tell, type Tone } from '../../page/index.ts'
+import { acting as actingIn, client, tell, type Tone } from '../../page/index.ts'
 import { rnPaperPayments } from '../../paper/index.ts'
 import { rnParam, rnPushView } from '../../session/index.ts'
-import { $, rnLoading, type Markup } from '../../theme/index.ts'
+import type { Markup } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { changed, page, type Doc } from '../state.ts'
 import { show } from '../views.ts'
@@ -53,17 +53,7 @@ async function open(id: string): Promise<void> {
   show('doc')
 }
 
-/** While an act runs the document is out of reach: its answer belongs to what stands there now. */
-export async function acting<T>(work: () => Promise<T>): Promise<T> {
-  $('v-doc').inert = true
-  rnLoading(true)
-  try {
-    return await work()
-  } finally {
-    $('v-doc').inert = false
-    rnLoading(false)
-  }
-}
+export const acting = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-doc', work)
 
 /**
  * Shows a document as it is on file, and comes back once it is drawn. One that is gone leaves the list on screen; the one that shows stays

@@ -1,5 +1,5 @@
 // The customer's purchase order. Nobody signs for it, so it may be added when the rest is long settled.
-import { boxOf, client, refusal } from '../../page/index.ts'
+import { boxOf, writePo } from '../../page/index.ts'
 import { rnCompleted, rnIsAdmin } from '../../session/index.ts'
 import { $, rnLoading } from '../../theme/index.ts'
 import { changed, page, whenChanged, type Doc } from '../state.ts'
@@ -32,7 +32,7 @@ function drawPo(): void {
 }
 
 async function write(doc: Doc, po: string): Promise<boolean> {
-  const problem = refusal(await client.from('rn_invoices').update({ customer_po: po || null }).eq('id', doc.id).select('id'))
+  const problem = await writePo(doc.id, po || null)
   if (problem) {
     say(`PO not saved: ${problem}`)
     return false

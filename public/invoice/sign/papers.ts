@@ -1,5 +1,5 @@
 // What a signature covers: the document that the window was opened on, and the call's other paper that is still at the counter.
-import { boxOf, client, refusal } from '../../page/index.ts'
+import { boxOf, writePo } from '../../page/index.ts'
 import { rnKindLabel } from '../../session/index.ts'
 import { $, draw, element, html } from '../../theme/index.ts'
 import { callSiblings, type Sibling } from '../doc/call.ts'
@@ -51,7 +51,7 @@ export function signDocsChosen(): Chosen[] {
 export async function signPoFirst(chosen: Chosen[]): Promise<string | null> {
   for (const { id, document_no, po, poNew } of chosen) {
     if (poNew === po) continue
-    const why = refusal(await client.from('rn_invoices').update({ customer_po: poNew || null }).eq('id', id).select('id'))
+    const why = await writePo(id, poNew || null)
     if (why) return `PO not saved${chosen.length > 1 ? ` on ${document_no || 'a document'}` : ''}: ${why}`
     SIGN_DOCS.find(doc => doc.id === id)!.po = poNew
   }

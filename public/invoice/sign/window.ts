@@ -1,15 +1,13 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders before the ink and its money after.
-import { boxOf, pressed, tell, typedIn } from '../../page/index.ts'
-import { closeModal, openModal, rnKindLabel, rnSignPad, type SignPad } from '../../session/index.ts'
-import { $, html, rnConfirm } from '../../theme/index.ts'
+import { landInk, pressed, signBox, still, tell, typedIn, type Ink, type SignBox } from '../../page/index.ts'
+import { closeModal, openModal, rnKindLabel } from '../../session/index.ts'
+import { $, html } from '../../theme/index.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
 import { usDate } from '../figures.ts'
 import { changed, inked, page, type Doc } from '../state.ts'
 import { submitAll } from '../submit/after.ts'
 import { askSerials, equipLinesOf, serialsMissing } from '../submit/serials.ts'
-import { still } from '../submit/still.ts'
 import { clearSign } from './clear.ts'
-import { landInk, type Ink } from './ink.ts'
 import { drawSignDocs, signDocsChosen, signPoFirst } from './papers.ts'
 import { drawPayment, paidNow, payProblem, wirePayment, withPaidBy, type Paid } from './payment.ts'
 import { recordPayment, takingOf, type Taking, type Unpaid } from './record.ts'
@@ -17,7 +15,7 @@ import { loadSignNames, rememberSigner } from './signer.ts'
 import { readTerms } from './terms.ts'
 
 let SIGN_FOR: Doc | null = null
-let pad: SignPad
+let box: SignBox
 /** Something may have been written: the document behind the window no longer shows what is on file. */
 let isBehind = false
 
@@ -34,9 +32,7 @@ export async function openSign(seen: Doc): Promise<void> {
   if (page.SHOWING?.id !== doc.id) return
   SIGN_FOR = doc
   isBehind = false
-  pad.wipe()
-  boxOf('signBy').value = doc.received_by ?? ''
-  tell('signMsg', '')
+  box.wipe(doc.received_by)
   $('signSub').textContent = `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
   void loadSignNames(doc)
   void drawSignDocs(doc)
@@ -119,24 +115,18 @@ async function payAgain(signed: Signed, submit: boolean): Promise<void> {
 async function save(how: 'pad' | 'paper', submit = false): Promise<void> {
   const doc = SIGN_FOR
   if (!doc) return
-  if (how === 'pad' && !pad.isInked()) return tell('signMsg', 'Nothing signed yet.')
-  if (how === 'paper' && !typedIn('signBy')) {
-    tell('signMsg', 'Who signed it? The paper is the evidence — this records who held the pen.')
-    return $('signBy').focus()
-  }
+  const ink = box.ink(how)
+  if (!ink) return
   const problem = payProblem()
   if (problem) return tell('signMsg', problem)
-  tell('signMsg', '')
-  const signed = await still('mSign', () => sign(doc, how === 'pad' ? { signature: pad.image() } : { signed_on_paper: true }))
+  const signed = await still('mSign', () => sign(doc, ink))
   if (!signed) return
   close()
   await goOn(signed, submit)
 }
 
 async function cancel(event: MouseEvent): Promise<void> {
-  // Escape and Back press the button, too, and a hand that signs may brush the edge of the screen.
-  const isMeant = event.isTrusted || !pad.isInked()
-  if (!isMeant && !await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')) return
+  if (!await box.mayLeave(event)) return
   const [doc, paid] = [SIGN_FOR, paidNow()]
   close()
   if (isBehind && doc) await lookAfter(doc, paid)
@@ -158,8 +148,7 @@ export function wireSign(): void {
   wirePayment()
   $('signDoc').addEventListener('click', () => void pressed('signDoc', null, () => openSign(page.SHOWING!)))
   $('signClear').addEventListener('click', () => void pressed('signClear', null, () => clearSign(page.SHOWING!)))
-  pad = rnSignPad($<HTMLCanvasElement>('signPad'))
-  $('signWipe').addEventListener('click', pad.wipe)
+  box = signBox()
   $('signCancel').addEventListener('click', event => void cancel(event))
   $('signPaper').addEventListener('click', () => void save('paper'))
   $('signSave').addEventListener('click', () => void save('pad'))

@@ -1,16 +1,9 @@
 // What is about to become evidence, shown only where Submit has something to ask.
-import { boxOf, typedIn } from '../../page/index.ts'
+import { boxOf, missing, signedBy, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnKindLabel } from '../../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
 import { money, usDate } from '../figures.ts'
 import { page, type Doc, type Line } from '../state.ts'
-
-const missing = (words: string): Markup => html`<span class="gold">${words}</span>`
-
-function signer({ received_by, signed_on_paper }: Doc): Markup | string {
-  if (received_by) return `${received_by} — ${signed_on_paper ? 'on paper' : 'signed on the pad'}`
-  return signed_on_paper ? html`signed on paper, ${missing('no name recorded')}` : missing('nobody named')
-}
 
 function facts(doc: Doc, lines: Line[]): Markup {
   const sum = (figure: (line: Line) => number) => lines.reduce((total, line) => total + figure(line), 0)
@@ -19,7 +12,7 @@ function facts(doc: Doc, lines: Line[]): Markup {
     ['Lines', `${counted(lines.length, 'line')}, ${counted(sum(({ qty }) => Number(qty)), 'unit')}`],
     [doc.kind === 'credit' ? 'Credit' : 'Total', money(Math.abs(total))],
     ['Customer PO', doc.customer_po || missing('none — you can still add one after submitting')],
-    ['Signed by', signer(doc)],
+    ['Signed by', signedBy(doc)],
     ['Date', usDate(doc.doc_date) + (doc.week_ending ? ` · week ending ${usDate(doc.week_ending)}` : '')],
   ]
   return html`${rows.map(([what, value]) => html`<tr><th scope="row">${what}</th><td>${value}</td></tr>`)}`

@@ -1,6 +1,5 @@
 // Submit, the one step that commits: a draft leaves the van in an update of its own, then the handover is recorded.
-import { client, refusal } from '../../page/index.ts'
-import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { client, handOver, sameTime, standing } from '../../page/index.ts'
 import { CHANGED } from '../doc/clear.ts'
 import { inked, page, type Doc, type Line } from '../state.ts'
 import { confirmSubmit } from './check.ts'
@@ -26,13 +25,13 @@ export async function issueDoc(doc: Doc, lines: Line[]): Promise<HeldBack | null
     const unsaved = writeoff && note !== (doc.notes ?? '') && await saveNote(doc, note)
     if (unsaved) return { why: unsaved }
   }
-  return await issue(doc) ?? handOver(doc)
+  return await issue(doc) ?? record(doc)
 }
 
 /** What is missing may be what this very document took: in another tab, or by a press whose answer was lost. */
 async function askVan(doc: Doc, lines: Line[]): Promise<VanCheck> {
   const check = await checkVan(doc, lines)
-  const now = check.refusal || check.question ? await standing(doc) : null
+  const now = check.refusal || check.question ? await standing(doc.id) : null
   return now && now.status !== 'draft' ? {} : check
 }
 
@@ -45,10 +44,6 @@ async function saveNote(doc: Doc, note: string): Promise<string | null> {
   return null
 }
 
-const standing = async ({ id }: Doc) => (await table().select('status, signed_at, delivered_at').eq('id', id).maybeSingle()).data
-
-const sameTime = (one: string | null, other: string | null) => Date.parse(one ?? '') === Date.parse(other ?? '')
-
 async function issue(doc: Doc): Promise<HeldBack | null> {
   if (doc.status !== 'draft') return null
   // The time of the ink stands for the ink that was seen.
@@ -58,7 +53,7 @@ async function issue(doc: Doc): Promise<HeldBack | null> {
   if (error && status) return refused
   if (!data?.length) {
     // An answer was lost, or the browser sent the request twice: the first one may have gone through.
-    const now = await standing(doc)
+    const now = await standing(doc.id)
     if (now?.status !== 'issued' || !sameTime(now.signed_at, doc.signed_at)) {
       if (error && (!now || now.status === 'draft')) return refused
       return now?.status === 'draft' ? changedUnderYou : { why: 'This document is no longer a draft — reloading it.', moved: true }
@@ -68,22 +63,8 @@ async function issue(doc: Doc): Promise<HeldBack | null> {
   return null
 }
 
-/** When each document was handed over, by this page: pressed again, Submit records the same moment. */
-const handedOver = new Map<string, string>()
-
-async function handOver(doc: Doc): Promise<HeldBack | null> {
-  const delivered_at = doc.delivered_at ?? handedOver.get(doc.id) ?? new Date().toISOString()
-  handedOver.set(doc.id, delivered_at)
-  const late = !!doc.week_ending && doc.week_ending < rnPayWeek()
-  const days = !doc.delivered_at && { doc_date: rnToday(), ...late && { week_ending: rnPayWeek() } }
-  const answer = await table().update({ status: 'signed', delivered_at, delivered_by: doc.delivered_by ?? page.ME!.id, ...days })
-    .eq('id', doc.id).in('status', ['issued', 'ordered']).eq('signed_at', doc.signed_at!).select('id')
-  if (!refusal(answer)) return null
-  const { error, status } = answer
-  if (!status || !error) {
-    const now = await standing(doc)
-    if (now?.status === 'signed' && sameTime(now.delivered_at, delivered_at)) return null
-    if (!error) return changedUnderYou
-  }
-  return { why: `${doc.status === 'issued' ? 'Submitted. ' : ''}Marking it signed failed: ${error.message}`, moved: true }
+async function record(doc: Doc): Promise<HeldBack | null> {
+  const held = await handOver(doc, page.ME!.id!)
+  if (!held) return null
+  return held.why ? { why: `${doc.status === 'issued' ? 'Submitted. ' : ''}Marking it signed failed: ${held.why}`, moved: true } : changedUnderYou
 }

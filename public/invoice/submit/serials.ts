@@ -1,9 +1,8 @@
 // The serial numbers of machines that an invoice sells: read off each machine before the ink freezes the lines.
-import { client, pressed, tell } from '../../page/index.ts'
+import { client, pressed, still, tell } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { changed, inked, page, whenChanged, type Doc, type Line } from '../state.ts'
-import { still } from './still.ts'
 import { isWriteoff } from './store.ts'
 
 /** What each product is, once it was read. */

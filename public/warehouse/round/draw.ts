@@ -1,2 +1,60 @@
+// The driver's round: what is still to go in plain sight, what was delivered folded away by its day.
+import { tell } from '../../page/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { openDrop } from '../drop/open.ts'
+import { usd } from '../figures.ts'
+import { foldedRows, grouped, localDay, wireGroups } from '../folds.ts'
+import { page, whenChanged, type Delivery } from '../state.ts'
+import { openIfWaiting } from '../waiting.ts'
+
+const isDone = ({ status }: Delivery) => status === 'signed'
+
+function stateOf({ status, pulled_at, rides_on }: Delivery): Markup {
+  if (status === 'signed') return html`<span class="pill good">delivered</span>`
+  if (pulled_at) return html`<span class="pill">pulled</span>`
+  return html`<span class="pill gold">${rides_on ? 'with a load' : 'to pull'}</span>`
+}
+
+function deliveryRow(delivery: Delivery, within?: Markup): Markup {
+  const { id, doc_date, ship_to_name, ship_to_city, territory_id, line_count, order_total, customer_po } = delivery
+  return html`<tr class="click" data-drop="${id}"${within}>
+    <td class="when">${doc_date}</td><td><button type="button" class="plain">${ship_to_name}</button> <span class="muted">${ship_to_city}</span></td>
+    <td class="terr">${page.TERRN.get(territory_id ?? '') ?? '—'}</td><td class="n lines">${line_count}</td>
+    ${page.MONEY && html`<td class="n value">${usd(order_total) || '—'}</td>`}<td class="po">${customer_po || '—'}</td><td>${stateOf(delivery)}</td></tr>`
+}
+
+function standfirst(waiting: Delivery[]): string {
+  if (!waiting.length) return 'Nothing waiting. An order appears here when a rep submits it for delivery.'
+  const toPull = waiting.filter(({ pulled_at }) => !pulled_at).length
+  const amount = waiting.reduce((sum, { order_total }) => sum + Number(order_total ?? 0), 0)
+  return `${waiting.length} to deliver${page.CAN.pullOrders && toPull ? `, ${toPull} still to pull` : ''}.${
+    page.MONEY && amount ? ` · ${usd(amount)} to go out.` : ''}`
+}
+
+function drawRound(): void {
+  const { ROUND, ROUND_UNREAD, MONEY } = page
+  $('roundCard').hidden = !page.CAN.deliver
+  // As a message it also shows while the card is shut.
+  if (ROUND_UNREAD) return tell('roundSub', `Could not read the round: ${ROUND_UNREAD}`)
+  const waiting = ROUND.filter(({ status }) => status === 'ordered')
+  $('roundCount').textContent = waiting.length ? `${waiting.length} to deliver` : 'nothing to deliver'
+  $('roundCount').classList.toggle('gold', waiting.length > 0)
+  $('roundSub').className = 'sub'
+  $('roundSub').textContent = standfirst(waiting)
+  openIfWaiting('roundCard', waiting.length)
+  $('thRoundValue').hidden = !MONEY
+  const columns = MONEY ? 7 : 6
+  draw($('roundRows'), ROUND.length
+    ? html`${ROUND.filter(one => !isDone(one)).map(one => deliveryRow(one))}
+      ${foldedRows(grouped(ROUND.filter(isDone), ({ delivered_at }) => localDay(delivered_at)), columns, deliveryRow)}`
+    : html`<tr><td colspan="${columns}" class="empty">Nothing on the round.</td></tr>`)
+}
+
 export function wireRound(): void {
+  whenChanged(['round'], drawRound)
+  wireGroups($('roundRows'))
+  $('roundRows').addEventListener('click', ({ target }) => {
+    const drop = (target as Element).closest<HTMLElement>('[data-drop]')?.dataset.drop
+    if (drop) void openDrop(drop)
+  })
 }

@@ -1,6 +1,41 @@
 // The deliveries that wait, and those that were made.
+import { lots } from '../../data/index.ts'
+import { client, newest } from '../../page/index.ts'
+import { changed, page, type Delivery } from '../state.ts'
+
+/** Everything but the signature. A column that the view gains has to be added here. */
+const QUEUE_COLS = `id, distributor_id, kind, status, doc_date, document_no, customer_no, customer_po, territory_id, ordered_at, pulled_at, pulled_by,
+  pulled_by_name, warehouse_confirmed_at, delivered_by, delivered_by_name, bill_to_name, bill_to_address, bill_to_city, bill_to_state,
+  bill_to_postal_code, ship_to_name, ship_to_address, ship_to_city, ship_to_state, ship_to_postal_code, ship_to_ref, received_by, delivered_at,
+  signed_at, sent_at, printed_at, signed, signed_on_paper, line_count, tax_amount, order_total, may_see_prices, rides_on, salesperson`
+
+const readRound = async () => client.from('rn_delivery_queue').select(QUEUE_COLS).order('doc_date', { ascending: false })
+
+let begun: ReturnType<typeof readRound> | null = null
+
+/** Asks before anybody knows whether this login needs it: nothing else has to be known for that. */
 export function beginRound(): void {
+  begun = readRound()
 }
 
-export async function loadRound(): Promise<void> {
+/** Answers whether every territory has its name. */
+async function nameTerritories(round: Delivery[]): Promise<boolean> {
+  const unknown = new Set(round.flatMap(({ territory_id }) => (territory_id && !page.TERRN.has(territory_id) ? territory_id : [])))
+  const answers = await Promise.all(lots([...unknown]).map(ids => client.from('territories').select('id, name').in('id', ids)))
+  for (const { id, name } of answers.flatMap(({ data }) => data ?? [])) page.TERRN.set(id, name)
+  return answers.every(({ error }) => !error)
 }
+
+/** At the start, and after every write to a delivery. */
+export const loadRound = newest(() => {
+  const answer = begun ?? readRound()
+  begun = null
+  return answer
+}, async ({ data, error }) => {
+  const isNamed = await nameTerritories(data ?? [])
+  if (data) page.ROUND = data
+  page.ROUND_UNREAD = error?.message ?? ''
+  page.MONEY = page.ROUND.some(({ order_total }) => order_total !== null)
+  await changed('round')
+  return !error && isNamed
+})

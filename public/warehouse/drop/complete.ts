@@ -1,0 +1,59 @@
+// Complete delivery: somebody reads what is about to become the record, and it does.
+import { client, handOver, missing, signedBy, tell } from '../../page/index.ts'
+import { openDialog } from '../../session/index.ts'
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { momentOf, usd } from '../figures.ts'
+import { page } from '../state.ts'
+import { backToQueue } from '../views.ts'
+import { numberOf } from './draw.ts'
+import { acting, again, isOpen, known, moved, say, sayFailed } from './open.ts'
+import { savePo } from './po.ts'
+
+async function confirmDrop(): Promise<boolean> {
+  const drop = page.DROP!
+  const { kind, ship_to_name, order_total, customer_po, pulled_at, pulled_by_name } = drop
+  const units = page.DROPLINES.reduce((sum, { qty }) => sum + Number(qty), 0)
+  const rows: [string, Markup | string][] = [
+    ['Lines', `${counted(page.DROPLINES.length, 'line')}, ${counted(Number(units.toFixed(3)), 'unit')}`],
+    ...order_total === null ? [] : [['Total', usd(order_total)] as [string, string]],
+    ['Customer PO', customer_po || missing('none — you can still add one after completing')],
+    ['Signed by', signedBy(drop)],
+    ['Pulled', pulled_at ? `${momentOf(pulled_at)}${pulled_by_name ? ` by ${pulled_by_name}` : ''}` : missing('no pull recorded')],
+  ]
+  const dialog = openDialog('dropAsk', {
+    title: 'Complete this delivery?', result: false,
+    content: html`<p class="sub">${kind === 'oem' ? 'OEM slip' : 'Invoice'} ${numberOf(drop)} — ${ship_to_name ?? 'this account'}</p>
+      <table class="facts" data-nosort><tbody>${rows.map(([what, value]) => html`<tr><th scope="row">${what}</th><td>${value}</td></tr>`)}</tbody></table>`,
+    buttons: html`<button type="button" class="btn" name="cancel">Not yet</button>
+      <button type="button" class="btn go" name="complete">Complete delivery</button>`,
+  })
+  dialog.part('complete').addEventListener('click', () => {
+    dialog.result = true
+    dialog.close()
+  })
+  return dialog.closed
+}
+
+const weekOf = (id: string) => client.from('rn_invoices').select('week_ending').eq('id', id).maybeSingle()
+
+export async function completeDrop(): Promise<void> {
+  const { id, signed } = page.DROP!
+  if (!signed) return say(id, 'Take the signature first — Complete delivery is the last step.')
+  if (!await acting(savePo) || !await confirmDrop()) return
+  const drop = page.DROP!
+  say(id, '')
+  const held = await acting(async () => {
+    const { data, error } = await weekOf(id)
+    return error ? { why: error.message } : handOver({ ...drop, week_ending: data?.week_ending ?? null }, page.ME!.id!)
+  })
+  if (held?.why) return sayFailed(id, `Could not complete it: ${held.why}`)
+  if (held) return moved(id, 'This order changed under you — reloading.')
+
+  await known(id, { status: 'signed' })
+  await again(id)
+  const { printed_at, document_no, ship_to_name } = page.DROP?.id === id ? page.DROP : drop
+  // Without a printed copy the driver may still want one.
+  if (!printed_at && isOpen(id)) return say(id, 'Delivered.', 'ok')
+  tell('roundMsg', `Delivered — ${document_no} to ${ship_to_name}.`, 'ok')
+  if (isOpen(id)) backToQueue()
+}

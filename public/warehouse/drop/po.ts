@@ -1,0 +1,43 @@
+// The purchase order that the customer hands to the driver. Nobody signs for it, so it may come after the ink.
+import { boxOf, typedIn, writePo } from '../../page/index.ts'
+import { page, whenChanged } from '../state.ts'
+import { known, say } from './open.ts'
+
+/** Which delivery the box was drawn for, and the number that is on file for it. */
+let drawn = { id: '', po: '' }
+
+function drawPo(): void {
+  const drop = page.DROP
+  if (!drop) return
+  const isTyped = drawn.id === drop.id && typedIn('dropPo') !== drawn.po
+  drawn = { id: drop.id, po: drop.customer_po ?? '' }
+  const isClosed = drop.status === 'signed' || !page.CAN.deliver
+  if (!isTyped || isClosed) boxOf('dropPo').value = drawn.po
+  boxOf('dropPo').disabled = isClosed
+}
+
+async function write(id: string, po: string): Promise<boolean> {
+  if (drawn.id === id && po === drawn.po) return true
+  say(id, '')
+  const why = await writePo(id, po || null)
+  if (why) {
+    say(id, `PO not saved: ${why}`)
+    return false
+  }
+  if (drawn.id === id) drawn.po = po
+  await known(id, { customer_po: po || null })
+  return true
+}
+
+let saving = Promise.resolve(true)
+
+/** Answers whether what stands in the box is on file. Leaving the box saves, and so does the button that was pressed for it: in turn. */
+export function savePo(): Promise<boolean> {
+  const [{ id }, po] = [page.DROP!, typedIn('dropPo')]
+  return saving = saving.then(() => write(id, po))
+}
+
+export function wirePo(): void {
+  whenChanged(['drop'], drawPo)
+  boxOf('dropPo').addEventListener('change', () => void savePo())
+}

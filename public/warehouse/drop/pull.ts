@@ -1,0 +1,38 @@
+// The warehouse's part: a delivery is pulled off the shelf, and what was short is said before anybody signs for it.
+import { client } from '../../page/index.ts'
+import { rnShortPick } from '../../session/index.ts'
+import { page } from '../state.ts'
+import { nameOf } from './draw.ts'
+import { acting, again, CHANGED, fade, known, say, sayFailed } from './open.ts'
+
+/** Both ways: a pull on the wrong order is taken back. */
+export async function pullDelivery(): Promise<void> {
+  const { id, pulled_at, pulled_by: before } = page.DROP!
+  const pulled_by = pulled_at ? null : page.ME!.id!
+  const change = client.from('rn_invoices').update({ pulled_by }).eq('id', id).eq('status', 'ordered')
+  const { data, error, status } = await acting(async () =>
+    (before ? change.eq('pulled_by', before) : change.is('pulled_by', null)).select('id, pulled_at, pulled_by'))
+  if (error && status) return say(id, `Could not record it: ${error.message}`)
+  const [landed] = data ?? []
+  if (landed) await known(id, { ...landed, pulled_by_name: pulled_by && (page.ME!.name ?? null) })
+  else if (!error) say(id, CHANGED)
+  await again(id)
+
+  // An answer was lost, now or at an earlier press: what is on file says what became of it.
+  const now = page.DROP
+  const isSo = !page.DROP_UNREAD && now?.id === id && now.status === 'ordered' && now.pulled_by === pulled_by
+  if (landed || isSo) say(id, pulled_by ? 'Marked pulled.' : 'Pull taken back.', 'ok')
+  else if (error) sayFailed(id, `Could not record it: ${error.message}`)
+  else fade(CHANGED)
+}
+
+export async function shortPick(): Promise<void> {
+  const drop = page.DROP!
+  const { id } = drop
+  const picked = await rnShortPick(client, id, { label: `${nameOf(drop)} — ${drop.ship_to_name}` })
+  if (!picked) return
+  if ('error' in picked) return say(id, picked.error)
+  await again(id)
+  const words = picked.n ? `Short pick recorded: ${picked.said}.` : 'Note saved.'
+  say(id, `${words} ${picked.visitNote}`.trim(), 'ok')
+}

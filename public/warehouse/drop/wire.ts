@@ -1,0 +1,44 @@
+// The buttons of a delivery. One act at a time: the next would be about what no longer stands there.
+import { printDocument } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { backToQueue } from '../views.ts'
+import { completeDrop } from './complete.ts'
+import { wireDraw } from './draw.ts'
+import { acting, say, unread } from './open.ts'
+import { savePo, wirePo } from './po.ts'
+import { pullDelivery, shortPick } from './pull.ts'
+import { openSign, wireSign } from './sign.ts'
+
+/** With the purchase order that was typed just now. */
+async function print(): Promise<void> {
+  const { id } = page.DROP!
+  await acting(savePo)
+  // Without its lines it would pass for an empty delivery.
+  if (page.DROP_UNREAD && !page.DROPLINES.length) return say(id, unread())
+  await printDocument(id)
+}
+
+const acts: Record<string, () => Promise<void>> = {
+  dropPull: pullDelivery, dropShort: shortPick, dropPrint: print, dropSign: openSign, dropDone: completeDrop, dropDoneTop: completeDrop,
+}
+
+export function wireDrop(): void {
+  wireDraw()
+  wirePo()
+  wireSign()
+  let isBusy = false
+  for (const [button, act] of Object.entries(acts)) {
+    $(button).addEventListener('click', () => {
+      if (isBusy) return
+      isBusy = true
+      void act().finally(() => { isBusy = false })
+    })
+  }
+  $('dropBack').addEventListener('click', backToQueue)
+  $('crumbDrop').addEventListener('click', event => {
+    if (!(event.target as Element).closest('a')) return
+    event.preventDefault()
+    backToQueue()
+  })
+}

@@ -1,0 +1,279 @@
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { settles, tablet } from './kit.ts'
+import { losing, refusing } from './line.ts'
+
+const { site, open } = frame()
+const SATURDAY = '2026-10-03T10:00'
+
+let distributor_id: string
+let territory: Row
+let store: Row
+let call: Row
+let driver: Login
+
+beforeEach(async () => {
+  const { backend } = site
+  distributor_id = String((await aDistributor(backend)).id)
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD', legal_name: 'Vale of Dee Supply', address: '1 Depot Road' })
+  await aGrant(backend, distributor_id, 'driver', 'deliver', 'pull_orders')
+  territory = await aTerritory(backend, distributor_id, { name: 'North' })
+  store = await aStore(backend, territory)
+  call = await aCall(backend, store, { visit_date: '2026-09-25', week_ending: '2026-09-25', status: 'open' })
+  driver = await person('Dee')
+})
+
+const person = (name: string, role = 'driver') => site.backend.login({ role, distributor_id, name })
+const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, values)
+
+/** Six of one part for $120, pulled by the driver. */
+async function order(values: Row = {}): Promise<Row> {
+  const doc = await aDocument(site.backend, store, {
+    status: 'ordered', ordered_at: '2026-09-25T15:00:00Z', doc_date: '2026-09-25', week_ending: '2026-09-25', visit_id: call.id,
+    ship_to_name: 'Main St. Motors', ship_to_city: 'Laramie', pulled_by: driver.id, pulled_at: '2026-10-02T15:00:00Z', ...values,
+  })
+  await aRow(site.backend, 'rn_invoice_lines', { distributor_id, invoice_id: doc.id, part_no: 'K7', qty: 6, unit_price: 20 })
+  return doc
+}
+
+const stands = async ({ id }: Row) => (await sql(`select status, doc_date::text, week_ending::text, customer_po, pulled_by, received_by, signed_on_paper,
+  delivered_by, signature is not null as drawn from rn_invoices where id = $1`, id))[0]!
+
+const words = (page: Page, selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const said = (page: Page) => words(page, '#dropMsg')
+const round = async (page: Page) => (await page.locator('#roundRows tr:visible').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())
+const enter = (who = driver, on = {}) => open('warehouse.html', { who, now: SATURDAY, ...on })
+
+async function openOrder(page: Page, { id }: Row): Promise<void> {
+  await page.locator(`[data-drop="${id}"]`).click()
+  await page.locator('#v-drop.on').waitFor()
+}
+
+async function draw(page: Page): Promise<void> {
+  const { x, y } = (await page.locator('#signPad').boundingBox())!
+  await page.mouse.move(x + 60, y + 40)
+  await page.mouse.down()
+  await page.mouse.move(x + 200, y + 90, { steps: 5 })
+  await page.mouse.up()
+}
+
+async function sign(page: Page, name = 'Jo'): Promise<void> {
+  await page.locator('#dropSign').click()
+  await page.locator('#mSign.on').waitFor()
+  await page.locator('#signBy').fill(name)
+  await draw(page)
+  await page.locator('#signSave').click()
+}
+
+async function complete(page: Page): Promise<void> {
+  await page.locator('#dropDone').click()
+  await page.locator('#dropAsk [name=complete]').click()
+}
+
+test('a delivery on a Saturday is signed, completed, and booked in the week that ended on Friday', async () => {
+  const early = await order()
+  const page = await enter()
+  await openOrder(page, early)
+  expect(await words(page, '#dropSub')).toBe('Hand it over, take a PO if they have one, then a signature.')
+  await page.locator('#dropSign').click()
+  await settles(() => words(page, '#signSub')).toBe('Main St. Motors — 1 line. Sign in the white box.')
+  await page.locator('#signPad').click()
+  await page.locator('#signSave').click()
+  expect(await words(page, '#signMsg')).toBe('Nothing signed yet.')
+  await draw(page)
+  await page.locator('#signBy').fill('Jo')
+  await page.locator('#signSave').click()
+  await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
+  expect(await stands(early)).toMatchObject({ status: 'ordered', received_by: 'Jo', drawn: true, delivered_by: null })
+  expect(await page.locator('#dropSheet .sigimg').count()).toBe(1)
+
+  await page.locator('#dropDoneTop').click()
+  expect(await words(page, '#dropAsk .facts')).toMatch(/^Lines 1 line, 6 units Total \$120\.00 Customer PO none — you can still add one after completing Signed by Jo — signed on the pad Pulled 10\/2\/2026, .* by Dee$/)
+  await page.locator('#dropAsk [name=complete]').click()
+  await settles(() => said(page)).toBe('Delivered.')
+  expect(await stands(early)).toMatchObject({ status: 'signed', doc_date: '2026-10-03', week_ending: '2026-10-02', delivered_by: driver.id })
+  expect(await sql('select status from rn_visits where id = $1', call.id)).toEqual([{ status: 'complete' }])
+  await page.locator('#dropBack').click()
+  await settles(() => round(page)).toEqual(['▸ Sat, 10/03/2026 · 1'])
+
+  // One that is booked for a later week stays there. It was printed, so nothing keeps the driver.
+  const later = await order({ week_ending: '2026-10-09', printed_at: '2026-10-02T15:00:00Z' })
+  await page.reload()
+  await openOrder(page, later)
+  await sign(page, '')
+  await complete(page)
+  await settles(() => words(page, '#roundMsg')).toBe(`Delivered — ${later.document_no} to Main St. Motors.`)
+  expect(await stands(later)).toMatchObject({ status: 'signed', doc_date: '2026-10-03', week_ending: '2026-10-09', received_by: null })
+  await page.locator('[data-group]').click()
+  await page.locator('[data-drop]:visible').first().click()
+  await page.locator('#v-drop.on').waitFor()
+  expect(await page.locator('#roundMsg').textContent()).toBe('')
+})
+
+test('of two drivers on one order the second is told, and sees what the first has done', async () => {
+  const doc = await order()
+  const [first, second] = [await enter(), await enter(await person('Ed'))]
+  await openOrder(first, doc)
+  await sign(first)
+  await settles(() => said(first)).toContain('Signed.')
+  await openOrder(second, doc)
+  await complete(first)
+  await settles(() => said(first)).toBe('Delivered.')
+  await complete(second)
+  await settles(() => said(second)).toBe('This order changed under you — reloading.')
+  await settles(() => words(second, '#dropSub')).toBe('Delivered and signed for.')
+  await settles(() => said(second)).toBe('')
+  expect(await stands(doc)).toMatchObject({ status: 'signed', delivered_by: driver.id })
+})
+
+test('the round says what is to go, and a pull is taken back or told of by somebody else', async () => {
+  const van = await aVan(site.backend, territory)
+  const load = await aRow(site.backend, 'rn_stock_docs', { distributor_id, location_id: van.id, kind: 'load', status: 'draft' })
+  const rider = await order({ pulled_by: null, pulled_at: null, rides_on: load.id })
+  await order({ doc_date: '2026-09-24', territory_id: null, customer_po: 'PO-7' })
+  await order({ status: 'signed', signed_on_paper: true, delivered_at: '2026-09-18T15:00:00Z' })
+  const page = await enter(driver, tablet)
+  await page.locator('#roundCard h2').click()
+  expect(await words(page, '#roundSub')).toBe('2 to deliver, 1 still to pull. · $240.00 to go out.')
+  const [first, ...others] = ['2026-09-25 Main St. Motors Laramie North 1 $120.00 — with a load',
+    '2026-09-24 Main St. Motors Laramie — 1 $120.00 PO-7 pulled', '▸ Week ending 09/18/2026 · 1']
+  expect(await round(page)).toEqual([first, ...others])
+  await page.locator('[data-group]').click()
+
+  await openOrder(page, rider)
+  expect(await words(page, '#dropSub')).toBe('Going out with a load — the warehouse pulls it with the bulk load, then it can be signed for.')
+  expect(await page.locator('#dropSign').isDisabled()).toBe(true)
+  const pull = page.locator('#dropPull')
+  await pull.click()
+  await settles(() => said(page)).toBe('Marked pulled.')
+  expect([(await stands(rider)).pulled_by, await page.locator('#dropSign').isEnabled()]).toEqual([driver.id, true])
+  await pull.click()
+  await settles(() => said(page)).toBe('Pull taken back.')
+  expect((await stands(rider)).pulled_by).toBe(null)
+
+  const other = await person('Ed')
+  await sql('update rn_invoices set pulled_by = $2 where id = $1', rider.id, other.id)
+  await pull.click()
+  await settles(() => said(page)).toBe('This order changed under you — reloading it.')
+  await settles(() => words(page, '#dropFacts')).toMatch(/^Pulled .* by Ed$/)
+  expect((await stands(rider)).pulled_by).toBe(other.id)
+
+  // The rep takes the delivery over: there is nothing to show any more. The heading is still open.
+  await sql(`update rn_invoices set status = 'void' where id = $1`, rider.id)
+  await pull.click()
+  await settles(() => words(page, '#roundMsg')).toBe('This order changed under you — reloading it.')
+  await settles(() => round(page)).toEqual([others[0], '▾ Week ending 09/18/2026 · 1',
+    '2026-09-25 Main St. Motors Laramie North 1 $120.00 — delivered'])
+})
+
+test('who may not see prices gets none, and is offered nothing that needs them', async () => {
+  await sql('update rn_distributor_settings set drivers_see_prices = false where distributor_id = $1', distributor_id)
+  const doc = await order({ signed_on_paper: true })
+  const slip = await order({ kind: 'oem', pulled_by: null, pulled_at: null })
+  const page = await enter()
+  await settles(() => words(page, '#roundSub')).toBe('2 to deliver, 1 still to pull.')
+  expect(await page.locator('#thRoundValue').isVisible()).toBe(false)
+  await openOrder(page, doc)
+  expect(await words(page, '#dropSheet')).not.toMatch(/\$|Price/)
+  expect(await page.locator('#dropPrint').isDisabled()).toBe(true)
+  await page.locator('#dropDone').click()
+  expect(await words(page, '#dropAsk .facts')).toMatch(/^Lines 1 line, 6 units Customer PO none .* Signed by signed on paper, no name recorded Pulled /)
+  await page.locator('#dropAsk [name=cancel]').click()
+  await page.locator('#dropBack').click()
+  await openOrder(page, slip)
+  expect(await page.locator('#dropPrint').isEnabled()).toBe(true)
+  expect(await page.locator('#dropShort').isVisible()).toBe(false)
+})
+
+test('a purchase order is on the printed sheet, outlives a redraw, and holds up the signature when it is refused', async () => {
+  const doc = await order()
+  const page = await enter()
+  await page.evaluate(() => { window.print = () => { document.title = document.querySelector('#dropSheet .docfields')!.textContent } })
+  await openOrder(page, doc)
+  const po = page.locator('#dropPo')
+  await po.fill(' 4711 ')
+  await page.locator('#dropPrint').click()
+  await settles(() => page.title()).toContain('Customer PO No:4711')
+  expect((await sql('select customer_po, printed_at is not null as printed from rn_invoices where id = $1', doc.id))).toEqual([{ customer_po: '4711', printed: true }])
+
+  site.line.by(refusing('rn_invoices', 'PATCH'))
+  await po.fill('4712')
+  await page.locator('#dropSign').click()
+  await settles(() => said(page)).toBe('PO not saved: out of order')
+  expect([await page.locator('#mSign.on').count(), await po.inputValue()]).toEqual([0, '4712'])
+  site.line.by()
+  await page.locator('#dropPull').click()
+  await settles(() => said(page)).toBe('Pull taken back.')
+  expect([await po.inputValue(), (await stands(doc)).customer_po]).toEqual(['4712', '4711'])
+  await po.fill('')
+  await page.locator('#dropBack').click()
+  await settles(async () => (await stands(doc)).customer_po).toBe(null)
+  await settles(() => round(page)).toEqual(['2026-09-25 Main St. Motors Laramie North 1 $120.00 — to pull'])
+})
+
+test('what is short is said before somebody signs, and the printed copy needs the name of whoever held the pen', async () => {
+  const doc = await order()
+  const page = await enter()
+  await openOrder(page, doc)
+  await page.locator('#dropShort').click()
+  await page.locator('#rnShort .mini').fill('4')
+  await page.locator('#rnShort [name=record]').click()
+  await settles(() => said(page)).toBe('Short pick recorded: K7 6 → 4.')
+  expect(await words(page, '#dropSheet .lines tbody')).toContain('asked 6')
+  await page.locator('#dropSign').click()
+  await page.locator('#signBy').fill('  ')
+  await page.locator('#signPaper').click()
+  expect(await words(page, '#signMsg')).toBe('Who signed it? The paper is the evidence — this records who held the pen.')
+  await page.locator('#signBy').fill('Jo')
+  await page.locator('#signPaper').click()
+  await settles(() => said(page)).toBe('Signed on the printed copy. Complete delivery records the handover.')
+  expect(await stands(doc)).toMatchObject({ status: 'ordered', received_by: 'Jo', signed_on_paper: true, drawn: false })
+  expect(await page.locator('#dropShort, #dropSign').filter({ visible: true }).count()).toBe(0)
+})
+
+test('what landed unheard is no failure, and nothing is booked without knowing its week', async () => {
+  const doc = await order({ pulled_by: null, pulled_at: null })
+  const page = await enter()
+  await openOrder(page, doc)
+  site.line.by(losing('rn_invoices', 'PATCH'))
+  await page.locator('#dropPull').click()
+  await settles(() => said(page)).toBe('Marked pulled.')
+  await page.locator('#dropPo').fill('4711')
+  await sign(page)
+  await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
+
+  site.line.by(refusing('rn_invoices'))
+  await complete(page)
+  await settles(() => said(page)).toBe('Could not complete it: out of order')
+  expect(await stands(doc)).toMatchObject({ status: 'ordered', customer_po: '4711', received_by: 'Jo' })
+  site.line.by(losing('rn_invoices', 'PATCH'))
+  await complete(page)
+  await settles(() => said(page)).toBe('Delivered.')
+  expect(await stands(doc)).toMatchObject({ status: 'signed', week_ending: '2026-10-02' })
+})
+
+test('what did not land is not called done, and where nobody could know the screen tells later', async () => {
+  const doc = await order({ signed_on_paper: true, received_by: 'Jo' })
+  const page = await enter()
+  await openOrder(page, doc)
+  site.line.by(async (sent, pass) => (sent.method === 'PATCH' ? undefined : pass()))
+  await complete(page)
+  await settles(() => said(page)).toBe('Could not complete it: No signal')
+  expect(await words(page, '#dropSub')).toContain('Signed. Complete delivery')
+
+  let isGone = false
+  site.line.by(async (sent, pass) => {
+    isGone ||= sent.method === 'PATCH'
+    const reply = await pass()
+    return isGone ? undefined : reply
+  })
+  await complete(page)
+  await settles(() => isGone).toBe(true)
+  await settles(() => said(page)).toBe('Could not complete it: No signal')
+  site.line.by()
+  await settles(() => words(page, '#dropSub')).toBe('Delivered and signed for.')
+  await settles(() => said(page)).toBe('')
+})
