@@ -3,6 +3,9 @@ import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import type { Letterhead } from '../paper/index.ts'
 import type { Profile } from '../session/index.ts'
+import type { PullLine } from './load/lines.ts'
+import type { Rider } from './load/riders.ts'
+import type { PriceBasis } from './load/value.ts'
 
 /** A delivery as the round has it: without its ink, which weighs more than everything else together. */
 export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature'>
@@ -24,6 +27,15 @@ export const page = {
   DISCARD_ASKS: new Map<string, Ask>(),
   /** Whether verifying a load puts it on the van; null until somebody has read it. */
   POST_ON_VERIFY: null as boolean | null,
+
+  /** The load whose sheet is open, its lines, and the deliveries that go out with it. */
+  DOC: null as Load | null,
+  LINES: [] as PullLine[],
+  RIDERS: [] as Rider[],
+  /** Why these could not be read as they stand now. */
+  RIDERS_UNREAD: '',
+  /** What the load is worth is reckoned by this; null until it is known. */
+  PRICEBASIS: null as PriceBasis | null,
 
   ROUND: [] as Delivery[],
   /** Why it could not be read anew; it is that of the last time. */

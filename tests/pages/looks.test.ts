@@ -56,7 +56,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['gil', 'order.html'], ['gil', 'order.html', '#orderRows .why', '#orderPlace'],
 
   ['gil', warehouse], ['gil', warehouse, '#ordersWait button'], ['gil', warehouse, '#ordersWait button', '#countPost'],
-
+  ['gil', 'warehouse.html', '#pullRows [data-load]'],
   ['dee', 'warehouse.html'], ['dee', 'warehouse.html', 'tr:has-text("pulled")'], ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign'],
   ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign', 'sign on paper', '#dropDone'],
 ]

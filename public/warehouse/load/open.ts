@@ -1,10 +1,79 @@
-// One load ticket as the warehouse works it.
-import { page } from '../state.ts'
-import { show } from '../views.ts'
+// Opens a load ticket as the warehouse works it, and opens it again whenever its lines may have changed.
+import { boxOf, newest, tell } from '../../page/index.ts'
+import { $, draw, html, rnLoading, rnSay } from '../../theme/index.ts'
+import { loadOne } from '../queue/read.ts'
+import { changed, page, type Load } from '../state.ts'
+import { backToQueue, isShowing, show, type View } from '../views.ts'
+import { totals } from './figures.ts'
+import { readLines } from './lines.ts'
+import { loadLoadRiders } from './riders.ts'
+import { render } from './sheet.ts'
+import { loadPriceBasis } from './value.ts'
+import { isWritten, say } from './writing.ts'
 
-export async function openDoc(id: string): Promise<void> {
-  if (page.QUEUE.some(load => load.id === id)) show('sheet')
+const CHANGED = 'This load changed under you — reloading it.'
+
+/** Where it was asked for. Whoever has gone elsewhere meanwhile stays there. */
+let place: View = 'queue'
+
+async function read(id: string) {
+  rnLoading(true)
+  try {
+    return await Promise.all([loadOne(id), readLines(id), loadLoadRiders(id)])
+  } finally {
+    rnLoading(false)
+  }
 }
 
-export function wireLoad(): void {
+function nameSheet({ location_name, doc_date }: Load): void {
+  draw($('crumbSheet'), html`<a href="#">Loads to pull</a> › ${location_name} ${doc_date}`)
+  $('sheetTitle').textContent = `${location_name} — ${doc_date}`
+}
+
+/** Nothing of the load before stays: neither its worth nor what was about to be added to it. */
+function clear(): void {
+  page.PRICEBASIS = null
+  for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
+  for (const line of ['extraMsg', 'addedMsg']) tell(line, '')
+}
+
+/** Reads an open load again, and draws it. */
+export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding], id) => {
+  if (!isShowing(place)) return
+  if (unread) {
+    if (place === 'sheet') say(`Could not read the lines: ${unread}`)
+    else void rnSay('Could not read the lines', unread)
+    return place !== 'sheet'
+  }
+  const load = page.QUEUE.find(one => one.id === id)
+  tell('pullMsg', load ? '' : CHANGED)
+  if (!load) return place === 'queue' || backToQueue()
+  const isOther = page.DOC?.id !== id
+  if (isOther) clear()
+  if (isOther || !riding.unread) page.RIDERS = riding.riders
+  Object.assign(page, { DOC: load, LINES: lines, RIDERS_UNREAD: riding.unread })
+  nameSheet(load)
+  say('', 'ok')
+  render()
+  if (place !== 'sheet') show('sheet')
+  place = 'sheet'
+  void changed('load')
+  void loadPriceBasis().then(totals)
+  return isFresh && isWhole && !riding.unread
+})
+
+export async function openDoc(id: string): Promise<void> {
+  if (!page.QUEUE.some(load => load.id === id)) return
+  const from = isShowing('queue') ? 'queue' : 'sheet'
+  await isWritten()
+  if (!isShowing(from)) return
+  place = from
+  await reopen(id)
+}
+
+/** Somebody else has worked on it. Whoever signs sees first what there is to sign. */
+export async function reload(): Promise<void> {
+  const { id } = page.DOC!
+  await reopen(id)
+  if (page.QUEUE.some(load => load.id === id)) say(CHANGED)
 }

@@ -35,3 +35,18 @@ export const loadQueue = newest(() => {
   await changed('queue')
   return !error && !asks.error && posts !== null
 })
+
+/** One of them as it stands now: several people work on a load. Answers whether that could be read. */
+export async function loadOne(id: string): Promise<boolean> {
+  const [load, ask] = await Promise.all([
+    client.from('rn_pull_queue').select('*').eq('id', id).maybeSingle(),
+    client.from('rn_stock_docs').select('id, discard_requested_at, discard_requested_by_name').eq('id', id).maybeSingle(),
+  ])
+  if (load.error || ask.error) return false
+  const now = load.data
+  page.QUEUE = now ? page.QUEUE.map(one => (one.id === id ? now : one)) : page.QUEUE.filter(one => one.id !== id)
+  if (ask.data?.discard_requested_at) page.DISCARD_ASKS.set(id, ask.data)
+  else page.DISCARD_ASKS.delete(id)
+  await changed('queue')
+  return true
+}

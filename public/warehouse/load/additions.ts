@@ -1,0 +1,118 @@
+// What a rep rings about after the ticket was written: each call is a line of its own, fetched on a trip of its own.
+import { lots } from '../../data/index.ts'
+import { boxOf, client, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
+import { rnToday, tidy } from '../../session/index.ts'
+import { $, counted, rnConfirm } from '../../theme/index.ts'
+import { page, whenChanged } from '../state.ts'
+import { countOf, isOutstanding, isShort, saidIn, type PullLine } from './lines.ts'
+import { reload, reopen } from './open.ts'
+import { savePulled } from './save.ts'
+import { isEditable } from './sheet.ts'
+import { partKey } from './value.ts'
+import { say, writing } from './writing.ts'
+
+const lines = () => client.from('rn_stock_doc_lines')
+
+interface Addition { id: string, typed: string, part_no: string, qty: number, twin?: PullLine }
+
+/** What is being added to a load. Its id goes with every press until it is known to stand, so that an answer that was lost adds nothing twice. */
+const ADDING = new Map<string, Addition>()
+
+function refuse(words: string, box: string): void {
+  tell('extraMsg', words)
+  $(box).focus()
+}
+
+async function lookUp(typed: string) {
+  const { data, error } = await client.from('rn_part_canon').select('part_no, product_id, ambiguous')
+    .eq('distributor_id', page.DOC!.distributor_id).eq('k', partKey(typed)).limit(1).maybeSingle()
+  if (data && !data.ambiguous) return { part_no: data.part_no!, product_id: data.product_id! }
+  tell('extraMsg', error ? `Could not look it up: ${error.message}` : data ? `Two products answer to "${typed}" — type the full number.`
+    : `Nothing in the catalogue answers to "${typed}".`)
+  return null
+}
+
+function added(load: string, { typed, part_no, qty, twin }: Addition, onFile = qty): void {
+  ADDING.delete(load)
+  // The next call may be on its way already.
+  if (typedIn('extraPart') === typed) for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
+  if (onFile !== qty) tell('extraMsg', `${part_no} had been added before: ${tidy(onFile)} of it.`)
+  else tell('extraMsg', `${part_no} added${twin ? ` as a second line — ${tidy(twin.qty_requested)} was already on this load` : ''}.`, 'ok')
+}
+
+/** Whoever has read the load anew: what got no answer may turn out to stand on it. */
+function lookForAddition(): void {
+  const { id } = page.DOC!
+  const adding = ADDING.get(id)
+  const there = page.LINES.find(line => line.id === adding?.id)
+  if (there) added(id, adding!, there.qty_requested)
+}
+
+async function add(typed: string, qty: number): Promise<void> {
+  const { id: load, distributor_id } = page.DOC!
+  tell('extraMsg', 'Looking it up…', 'busy')
+  const product = await lookUp(typed)
+  if (!product) return
+  const { part_no } = product
+  const before = ADDING.get(load)
+  const id = before?.typed === typed ? before.id : crypto.randomUUID()
+  const adding = { id, typed, part_no, qty, twin: page.LINES.find(line => partKey(line.part_no) === partKey(part_no)) }
+  ADDING.set(load, adding)
+  const { name } = page.ME!
+  const { error } = await lines().insert({
+    id, stock_doc_id: load, distributor_id, ...product, qty_requested: qty, sort: Math.max(0, ...page.LINES.map(({ sort }) => sort)) + 1,
+    added_at: new Date().toISOString(), note: `added at the warehouse${name ? ` by ${name}` : ''} ${rnToday()}`,
+  })
+  await reopen(load)
+  // That its id is taken tells that an earlier press has landed.
+  if (ADDING.has(load) && (!error || error.code === '23505')) added(load, adding)
+  if (!ADDING.has(load)) return $('extraPart').focus()
+  const words = `Could not add it: ${error!.message}`
+  if (isEditable()) tell('extraMsg', words)
+  else say(words)
+}
+
+export async function addPartToLoad(): Promise<void> {
+  const [typed, qty] = [typedIn('extraPart'), numberIn(boxOf('extraQty').value)]
+  if (!typed) return refuse('Which part?', 'extraPart')
+  if (!qty || qty < 0) return refuse('How many?', 'extraQty')
+  await writing(() => add(typed, qty))
+}
+
+async function fetched(trip: PullLine[]): Promise<void> {
+  // Nothing is said of the other lines by this.
+  if (!await savePulled(true, trip)) return
+  const [stamp, { id: load }] = [{ pulled_at: new Date().toISOString(), pulled_by: page.ME!.id }, page.DOC!]
+  const answers = []
+  for (const some of lots(trip)) answers.push(await lines().update(stamp).in('id', some.map(({ id }) => id)).is('pulled_at', null).select('id'))
+  const error = answers.find(answer => answer.error)?.error
+  await reopen(load)
+  const mine = page.LINES.filter(({ id, pulled_by }) => pulled_by === page.ME!.id && trip.some(line => line.id === id))
+  const n = Math.max(mine.length, answers.reduce((sum, { data }) => sum + (data?.length ?? 0), 0))
+  if (n === trip.length) return say(`${counted(n, 'addition')} pulled and folded into the sheet.`, 'ok')
+  if (error) tell('addedMsg', `Could not mark them: ${error.message}`)
+  else await reload()
+}
+
+export async function markAddedPulled(): Promise<void> {
+  const trip = page.LINES.filter(isOutstanding)
+  tell('addedMsg', '')
+  if (!trip.length) return tell('addedMsg', 'Nothing waiting.')
+  const blank = trip.filter(line => saidIn(line) === null).map(({ bill_no }) => bill_no)
+  if (blank.length) return tell('addedMsg', `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.`)
+  const short = trip.filter(isShort).length
+  const question = [
+    `Mark ${counted(trip.length, 'addition')} pulled?`,
+    trip.map(line => `${line.bill_no} — ${tidy(countOf(line))} of ${tidy(line.qty_requested)}`).join('\n'),
+    short ? `${short} short of what was asked.` : '',
+    'They move up into the sheet above.',
+  ]
+  if (await rnConfirm(question.filter(Boolean).join('\n\n'))) await writing(() => fetched(trip))
+}
+
+export function wireAdditions(): void {
+  $('extraAdd').addEventListener('click', () => void addPartToLoad())
+  enterPresses('extraQty', 'extraAdd')
+  whenChanged(['load'], lookForAddition)
+  $('addedPull').addEventListener('click', () => void markAddedPulled())
+}

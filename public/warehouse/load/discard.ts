@@ -1,0 +1,30 @@
+// A load that its rep does not want any more.
+import { client } from '../../page/index.ts'
+import { $, rnConfirm } from '../../theme/index.ts'
+import { loadQueue } from '../queue/read.ts'
+import { page } from '../state.ts'
+import { backToQueue, isShowing } from '../views.ts'
+import { askedBy, follow } from './sheet.ts'
+import { say, writing } from './writing.ts'
+
+async function discard(id: string): Promise<void> {
+  // The rep may want it after all by now.
+  const { data, error, status } = await client.from('rn_stock_docs').delete()
+    .eq('id', id).eq('status', 'draft').not('discard_requested_at', 'is', null).select('id')
+  if (error && status) return say(`Not discarded: ${error.message}`)
+  await loadQueue()
+  const isGone = data ? data.length > 0 : !page.UNREAD && !page.QUEUE.some(load => load.id === id)
+  if (isGone) return isShowing('sheet') ? backToQueue() : undefined
+  follow()
+  say(error ? `Not discarded: ${error.message}` : 'Not discarded — it may have been received or discarded already.')
+}
+
+async function askDiscard(): Promise<void> {
+  const load = page.DOC!
+  say('')
+  const shelf = load.pulled_at ? 'It has been pulled, so put what was pulled back on the shelf. ' : ''
+  const words = `${askedBy(load)} asked for it. ${shelf}Nothing has moved in the app, so no stock changes here.`
+  if (await rnConfirm(`Discard this load?\n\n${words}`)) await writing(() => discard(load.id))
+}
+
+export const wireDiscard = (): void => $('sheetDiscard').addEventListener('click', () => void askDiscard())

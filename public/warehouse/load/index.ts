@@ -1,0 +1,41 @@
+// The sheet of a load: counted between the shelves, signed by who pulled it, and by a second person.
+import { walkBoxes, wheelCounts } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+import { openDrop } from '../drop/open.ts'
+import { page } from '../state.ts'
+import { backToQueue } from '../views.ts'
+import { wireAdditions } from './additions.ts'
+import { wireDiscard } from './discard.ts'
+import { keepTyped } from './lines.ts'
+import { savePulled } from './save.ts'
+import { paintLine } from './sheet.ts'
+import { wireStamps } from './stamp.ts'
+import { writing } from './writing.ts'
+
+function typed({ target }: Event): void {
+  const box = target as HTMLInputElement
+  const { id } = box.closest('tr')!.dataset
+  const line = page.LINES.find(one => one.id === id)!
+  line.pulled = box.value
+  keepTyped(line)
+  paintLine(line, box)
+}
+
+export function wireLoad(): void {
+  // The boxes of both tables, one below the other.
+  $('pullSheet').addEventListener('input', typed)
+  walkBoxes('pullSheet')
+  wheelCounts('pullSheet')
+  for (const wire of [wireStamps, wireDiscard, wireAdditions]) wire()
+  $('sheetSave').addEventListener('click', () => void writing(savePulled))
+  $('sheetBack').addEventListener('click', backToQueue)
+  $('sheetPrint').addEventListener('click', () => window.print())
+  $('crumbSheet').addEventListener('click', event => {
+    event.preventDefault()
+    backToQueue()
+  })
+  $('ridersCard').addEventListener('click', ({ target }) => {
+    const drop = (target as Element).closest<HTMLElement>('[data-drop]')?.dataset.drop
+    if (drop) void openDrop(drop)
+  })
+}

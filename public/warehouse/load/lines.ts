@@ -1,0 +1,78 @@
+// The lines of a load and what is typed on them. A box keeps what nobody has saved yet for as long as the page lives, also while another load
+// is open.
+import { rnFetchAll, type Row } from '../../data/index.ts'
+import { client, numberIn } from '../../page/index.ts'
+import { tidy } from '../../session/index.ts'
+import { page } from '../state.ts'
+
+/** What the warehouse has noted on a line: one that was added to a saved ticket is fetched on a trip of its own. */
+type Noted = Pick<Row<'rn_stock_doc_lines'>, 'note' | 'added_at' | 'pulled_at' | 'pulled_by'>
+
+export interface PullLine extends Row<'rn_pull_queue_lines'>, Noted {
+  pulled_by_name: string | null
+  /** What the Pulled box holds. Blank is not said; 0 is. */
+  pulled: string
+}
+
+/** What boxes hold that is not on file, by their lines. */
+const TYPED = new Map<string, string>()
+
+/** Nobody has said anything yet: then all of it was pulled. */
+const proposed = ({ qty_received, qty_requested }: PullLine) => qty_received ?? qty_requested
+
+/** To the thousandth, as the database keeps it. */
+export function saidIn({ pulled }: PullLine): number | null {
+  const said = numberIn(pulled)
+  return said === null ? null : Number(tidy(said))
+}
+export const countOf = (line: PullLine): number => saidIn(line) ?? 0
+
+export const isShort = (line: PullLine): boolean => (saidIn(line) ?? Infinity) < line.qty_requested
+export const isTyped = ({ id }: PullLine): boolean => TYPED.has(id)
+export const isOutstanding = ({ added_at, pulled_at }: PullLine): boolean => !!added_at && !pulled_at
+
+export function keepTyped(line: PullLine): void {
+  if (saidIn(line) === proposed(line)) TYPED.delete(line.id)
+  else TYPED.set(line.id, line.pulled)
+}
+
+/** For a sheet on which nobody types any more. */
+export function dropTyped(line: PullLine): void {
+  TYPED.delete(line.id)
+  line.pulled = tidy(proposed(line))
+}
+
+const personName = async (id: string) => (await client.rpc('rn_person_name', { p_id: id })).data
+
+async function readNames(people: Set<string>): Promise<Map<string, string | null>> {
+  return new Map(await Promise.all([...people].map(async id => [id, await personName(id)] as const)))
+}
+
+export async function readLines(load: string) {
+  const [asked, noted] = await Promise.all([
+    rnFetchAll(() => client.from('rn_pull_queue_lines').select('*').eq('stock_doc_id', load), ['sort', 'id']),
+    rnFetchAll(() => client.from('rn_stock_doc_lines').select('id, note, added_at, pulled_at, pulled_by').eq('stock_doc_id', load)),
+  ])
+  const notes = new Map(noted.data.map(line => [line.id, line]))
+  const names = await readNames(new Set(noted.data.flatMap(({ pulled_by }) => pulled_by ?? [])))
+  const lines = asked.data.map((line): PullLine => {
+    const { note = null, added_at = null, pulled_at = null, pulled_by = null } = notes.get(line.id) ?? {}
+    const pulled_by_name = pulled_by && names.get(pulled_by) || null
+    const read = { ...line, note, added_at, pulled_at, pulled_by, pulled_by_name, pulled: '' }
+    read.pulled = TYPED.get(line.id) ?? tidy(proposed(read))
+    keepTyped(read)
+    return read
+  })
+  return { lines, unread: asked.error?.message ?? '', isWhole: !noted.error }
+}
+
+/** What a load asks for and has got, so that two readings can be compared. */
+const inShort = (lines: Pick<PullLine, 'id' | 'qty_requested' | 'qty_received'>[]) =>
+  lines.map(({ id, qty_requested, qty_received }) => [id, qty_requested, qty_received].join()).sort().join(' ')
+
+/** Whether the open load still is what its sheet shows: somebody else may have added to it, or counted again. */
+export async function compareLines(): Promise<{ isSame: boolean, error: { message: string } | null }> {
+  const { data, error } = await rnFetchAll(() => client.from('rn_stock_doc_lines')
+    .select('id, qty_requested, qty_received').eq('stock_doc_id', page.DOC!.id))
+  return { isSame: !error && inShort(data) === inShort(page.LINES), error }
+}

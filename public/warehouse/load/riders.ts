@@ -1,0 +1,101 @@
+// Deliveries that go out on the van with a load: pulled with it, and signed for each on its own.
+import { forIds, rnFetchAll, type Row } from '../../data/index.ts'
+import { client, tell } from '../../page/index.ts'
+import { rnKindLabel, tidy } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { loadRound } from '../round/read.ts'
+import { page } from '../state.ts'
+
+const columns = 'id, document_no, kind, status, doc_date, ship_to_name, ship_to_city, line_count, pulled_at, pulled_by_name'
+
+type Riding = Pick<Row<'rn_delivery_queue'>,
+  'id' | 'document_no' | 'kind' | 'status' | 'doc_date' | 'ship_to_name' | 'ship_to_city' | 'line_count' | 'pulled_at' | 'pulled_by_name'>
+type RidingLine = Pick<Row<'rn_delivery_queue_lines'>, 'invoice_id' | 'part_no' | 'description' | 'qty' | 'sort'>
+export interface Rider extends Riding { lines: RidingLine[] }
+
+const nameOf = ({ document_no, doc_date }: Riding) => document_no ?? doc_date
+const isToPull = ({ status, pulled_at }: Riding) => status === 'ordered' && !pulled_at
+
+export async function loadLoadRiders(load: string): Promise<{ riders: Rider[], unread: string }> {
+  const riding = await client.from('rn_delivery_queue').select(columns).eq('rides_on', load).order('doc_date').order('id')
+  const lines = await forIds((riding.data ?? []).map(({ id }) => id), some => rnFetchAll(() => client.from('rn_delivery_queue_lines')
+    .select('invoice_id, part_no, description, qty, sort').in('invoice_id', some), ['sort', 'id']))
+  const riders = (riding.data ?? []).map(rider => ({ ...rider, lines: lines.data.filter(({ invoice_id }) => invoice_id === rider.id) }))
+  return { riders, unread: (riding.error ?? lines.error)?.message ?? '' }
+}
+
+function stateOf({ status, pulled_at, pulled_by_name }: Rider): Markup {
+  if (status === 'signed') return html`<span class="pill good">delivered</span>`
+  if (!pulled_at) return html`<span class="pill gold">to pull</span>`
+  return html`<span class="pill">pulled${pulled_by_name && ` by ${pulled_by_name}`}</span>`
+}
+
+function riderRows(rider: Rider): Markup {
+  const { id, kind, ship_to_name, ship_to_city, line_count, lines } = rider
+  const name = `${rnKindLabel(kind === 'oem' ? kind : 'product')} ${nameOf(rider)}`
+  const parts = lines.map(({ part_no, qty }, i) => html`${i > 0 && ' · '}<span class="nowrap">${part_no} × ${tidy(qty)}</span>`)
+  const opens = page.CAN.deliver && html` class="click" data-drop="${id}"`
+  return html`
+    <tr${opens}><td>${page.CAN.deliver ? html`<button type="button" class="plain">${name}</button>` : name}</td>
+      <td><b>${ship_to_name}</b> <span class="muted">${ship_to_city}</span></td><td class="n">${line_count}</td><td>${stateOf(rider)}</td></tr>
+    <tr${opens}><td colspan="4" class="muted">${parts.length ? parts : page.RIDERS_UNREAD ? '—' : 'no lines'}</td></tr>`
+}
+
+/** Each part once, for one walk along the shelves. */
+function inAll(): Markup[] {
+  const parts = new Map<string, { part_no: string, description: string | null, qty: number, on: string[] }>()
+  for (const rider of page.RIDERS) {
+    for (const { part_no, description, qty } of rider.lines) {
+      const key = part_no.toUpperCase()
+      const part = parts.get(key) ?? { part_no, description, qty: 0, on: [] }
+      parts.set(key, part)
+      part.qty += qty
+      part.on.push(`${nameOf(rider)} ${tidy(qty)}`)
+    }
+  }
+  return [...parts.values()].sort((a, b) => a.part_no.localeCompare(b.part_no, 'en', { numeric: true }))
+    .map(({ part_no, description, qty, on }) => html`
+      <tr><td class="mono">${part_no}</td><td>${description}</td><td class="n"><b>${tidy(qty)}</b></td><td class="muted">${on.join(' · ')}</td></tr>`)
+}
+
+export function renderLoadRiders(): void {
+  const { RIDERS, RIDERS_UNREAD } = page
+  const parts = inAll()
+  $('ridersCard').hidden = !RIDERS.length && !RIDERS_UNREAD
+  tell('ridersMsg', RIDERS_UNREAD && `Could not read all that goes out with this load: ${RIDERS_UNREAD}`)
+  $('riderTable').hidden = !RIDERS.length
+  $('riderParts').hidden = !parts.length
+  draw($('riderRows'), html`${RIDERS.map(riderRows)}`)
+  draw($('riderPartRows'), html`${parts}`)
+}
+
+/** The load on whose deliveries the last press could not write. It may be pressed again for them. */
+let unfinished: string | null = null
+export const hasRidersLeft = (load: string): boolean => unfinished === load
+
+async function readAgain(load: string): Promise<void> {
+  const { riders, unread } = await loadLoadRiders(load)
+  if (page.DOC?.id !== load) return
+  if (!unread) page.RIDERS = riders
+  page.RIDERS_UNREAD = unread
+  renderLoadRiders()
+}
+
+/** After the load's own pull. Answers what it came to, to be said behind that; nothing where nothing was left to do. */
+export async function pullRiders(load: string): Promise<{ words: string, isAll: boolean }> {
+  if (page.RIDERS_UNREAD) await readAgain(load)
+  unfinished = page.RIDERS_UNREAD ? load : null
+  if (unfinished) return { words: ` The deliveries riding along could not be read, so they are not marked pulled: ${page.RIDERS_UNREAD}`, isAll: false }
+  const due = new Set(page.RIDERS.filter(isToPull).map(({ id }) => id))
+  if (!due.size) return { words: '', isAll: true }
+  const { data, error } = await client.from('rn_invoices').update({ pulled_by: page.ME!.id })
+    .in('id', [...due]).eq('status', 'ordered').is('pulled_at', null).select('id')
+  await readAgain(load)
+  if (page.CAN.deliver) void loadRound()
+  // The deliveries themselves know it best: an answer may be lost, and somebody else may have been faster.
+  const n = page.RIDERS_UNREAD ? data?.length ?? 0 : due.size - page.RIDERS.filter(rider => due.has(rider.id) && isToPull(rider)).length
+  if (n === due.size) return { words: ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.`, isAll: true }
+  if (error) unfinished = load
+  const why = error?.message ?? 'the rest could not be; your role may not record a pull on a delivery.'
+  return { words: ` ${n} of ${due.size} deliveries riding along marked pulled — ${why}`, isAll: false }
+}

@@ -1,0 +1,126 @@
+// The sheet of the open load, drawn from what the page knows.
+import { drawRows } from '../../page/index.ts'
+import { rnKeypad, tidy } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { page, type Load } from '../state.ts'
+import { totals } from './figures.ts'
+import { countOf, dropTyped, isOutstanding, isShort, type PullLine } from './lines.ts'
+import { hasRidersLeft, renderLoadRiders } from './riders.ts'
+
+/** Nobody counts any more once a second person has signed. */
+export const isEditable = (): boolean => page.CAN.pull && page.DOC!.status !== 'posted' && !page.DOC!.verified_at
+
+/** Who wants the load thrown away; null when nobody does, or it is too late. */
+export function askedBy({ id, status }: Load): string | null {
+  const ask = status === 'posted' ? undefined : page.DISCARD_ASKS.get(id)
+  return ask ? ask.discard_requested_by_name || 'The rep' : null
+}
+
+function standing({ status, verified_at, pulled_at, notes }: Load): Markup {
+  if (status === 'posted') return html`Posted — this load is on the van.`
+  const noted = Number(/^(\d+) lines? requested/.exec(notes ?? '')?.[1] ?? 0)
+  if (!page.LINES.length && noted > 0) {
+    return html`<span class="gold">${`This ticket was saved as ${noted} lines and holds NONE — its lines were never written. There is nothing to pull; `
+      + 'the rep has to open it on the Inventory tab, add the parts again and save (or discard it and build the load again).'}</span>`
+  }
+  if (verified_at) {
+    return page.POST_ON_VERIFY === false ? html`Verified. The rep receives it onto the van from Inventory.` : html`Verified. Nothing left to do here.`
+  }
+  return pulled_at ? html`Pulled. It needs a second pair of eyes before it goes on the van.`
+    : html`Enter what you actually pulled — short is fine, it is recorded either way.`
+}
+
+function standfirst(load: Load): Markup {
+  const name = askedBy(load)
+  const at = name && page.DISCARD_ASKS.get(load.id)!.discard_requested_at
+  const when = at && new Date(at).toLocaleString('en-US', { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+  return html`${standing(load)}${name && html` <b class="gold">${name} asked to discard this load${when && ` on ${when}`}.</b>`}`
+}
+
+/** What is asked for of each part, where it stands on several lines. They stay apart: each is a trip of its own. */
+function sums(): Map<string, number> {
+  const all = new Map<string, number[]>()
+  for (const { part_no, qty_requested } of page.LINES) {
+    const key = (part_no ?? '').toUpperCase()
+    all.set(key, [...all.get(key) ?? [], qty_requested])
+  }
+  return new Map([...all].filter(([, asked]) => asked.length > 1).map(([key, asked]) => [key, asked.reduce((sum, qty) => sum + qty)]))
+}
+
+function marks(line: PullLine, sum: number | undefined): string {
+  const { note, added_at, pulled_at, pulled_by_name, bill_no } = line
+  const added = pulled_at ? `added later, pulled${pulled_by_name ? ` by ${pulled_by_name}` : ''}`
+    : `added after this ${page.DOC!.pulled_at ? 'load was pulled' : 'ticket was written'}`
+  return [note, added_at && added, sum !== undefined && `${bill_no} totals ${tidy(sum)} on this load`].filter(Boolean).join(' · ')
+}
+
+const casesOf = (line: PullLine): string =>
+  (line.case_qty ? `${tidy((countOf(line) / line.case_qty).toFixed(2))} of ${line.case_qty}/case` : '—')
+
+function row(line: PullLine, sum: number | undefined): Markup {
+  const { id, bill_no, description, qty_requested, pulled } = line
+  const about = marks(line, sum)
+  const box = html`<input type="number" min="0" step="0.001" inputmode="decimal" autocomplete="off" class="num" value="${pulled}" aria-label="Pulled: ${bill_no}">`
+  return html`<tr data-id="${id}">
+    <td class="mono">${bill_no}</td><td>${description}${about && html`<small class="gold">${about}</small>`}</td><td class="n muted">${tidy(qty_requested)}</td>
+    <td class="n noprint${isShort(line) && ' short'}">${isEditable() ? box : pulled}</td><td class="n cases">${casesOf(line)}</td></tr>`
+}
+
+/** What of a line follows its box, while somebody types in it. */
+export function paintLine(line: PullLine, box: HTMLElement): void {
+  box.closest('td')!.classList.toggle('short', isShort(line))
+  box.closest('tr')!.querySelector('.cases')!.textContent = casesOf(line)
+  totals()
+}
+
+function verifyHint({ pulled_at, pulled_by }: Load): { may: boolean, title: string } {
+  if (!page.CAN.verify) return { may: false, title: 'Your role cannot verify a pull.' }
+  if (!pulled_at) return { may: false, title: 'It has to be pulled before anyone can verify it.' }
+  if (pulled_by === page.ME!.id) return { may: false, title: 'You pulled this load, so somebody else verifies it.' }
+  return {
+    may: true,
+    title: page.POST_ON_VERIFY === false ? 'Verify it — the rep then receives it onto the van from Inventory.' : 'Verify it — this puts the stock on the rep’s van.',
+  }
+}
+
+export function drawControls(): void {
+  const load = page.DOC!
+  const { may, title } = verifyHint(load)
+  const isToPull = !load.pulled_at || hasRidersLeft(load.id)
+  $('sheetPull').hidden = !isEditable() || !isToPull
+  for (const id of ['sheetSave', 'extraRow', 'addedPull']) $(id).hidden = !isEditable()
+  $('sheetDiscard').hidden = !page.CAN.pull || !askedBy(load)
+  const verify = $<HTMLButtonElement>('sheetVerify')
+  verify.hidden = load.status === 'posted' || !!load.verified_at
+  verify.disabled = !may
+  verify.title = title
+  // One button leads.
+  verify.classList.toggle('go', may && !!$('sheetPull').hidden)
+}
+
+function drawAdditions(n: number): void {
+  $('addedCard').hidden = !n
+  $('addedTitle').textContent = `Added since this ${page.DOC!.pulled_at ? 'load was pulled' : 'ticket was written'}`
+  $('addedSub').textContent = `${counted(n, 'line')} to fetch. Marking them pulled moves them up into the sheet above.`
+}
+
+/** After the queue was read anew: the open load as it has it now. */
+export function follow(): void {
+  page.DOC = page.QUEUE.find(({ id }) => id === page.DOC!.id) ?? page.DOC
+  render()
+}
+
+export function render(): void {
+  if (!isEditable()) page.LINES.forEach(dropTyped)
+  const sum = sums()
+  const rows = (lines: PullLine[]) => html`${lines.map(line => row(line, sum.get((line.part_no ?? '').toUpperCase())))}`
+  const added = page.LINES.filter(isOutstanding)
+  draw($('sheetSub'), standfirst(page.DOC!))
+  drawRows($('sheetRows'), rows(page.LINES.filter(line => !isOutstanding(line))))
+  drawRows($('addedRows'), rows(added))
+  rnKeypad.claim($('v-sheet'))
+  drawAdditions(added.length)
+  drawControls()
+  renderLoadRiders()
+  totals()
+}

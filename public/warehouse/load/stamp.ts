@@ -1,0 +1,88 @@
+// A load is signed twice: by who pulled it, and by a second person who has looked.
+import { client } from '../../page/index.ts'
+import { rnOfferUndo } from '../../session/index.ts'
+import { $, rnConfirm } from '../../theme/index.ts'
+import { loadQueue } from '../queue/read.ts'
+import { page, type Load } from '../state.ts'
+import { compareLines } from './lines.ts'
+import { reload, reopen } from './open.ts'
+import { pullRiders } from './riders.ts'
+import { savePulled } from './save.ts'
+import { follow } from './sheet.ts'
+import { say, writing } from './writing.ts'
+
+type Stamp = 'pulled_by' | 'verified_by'
+
+const docs = () => client.from('rn_stock_docs')
+const stamps = 'status, pulled_by, pulled_at, verified_by, verified_at'
+
+/** Answers whether it is signed by now, by this person. Anything else has been said. */
+async function sign(field: Stamp): Promise<boolean> {
+  const [{ id }, me] = [page.DOC!, page.ME!.id!]
+  const { data, error, status } = await docs().update(field === 'pulled_by' ? { pulled_by: me } : { verified_by: me })
+    .eq('id', id).eq('status', 'draft').select(stamps)
+  if (error && status) {
+    await reopen(id)
+    say(error.message)
+    return false
+  }
+  // Without an answer, or with none to sign any more, the load itself knows whether this press or the one before has landed.
+  const there = data?.[0] ?? (await docs().select(stamps).eq('id', id).maybeSingle()).data
+  if (there?.[field] === me) {
+    Object.assign(page.DOC!, there)
+    return true
+  }
+  if (!error) await reload()
+  else {
+    say(error.message)
+    reopen.later(id)
+  }
+  return false
+}
+
+/** Whoever signs, signs what stands on the sheet. */
+async function saveAndSign(field: Stamp): Promise<boolean> {
+  say('')
+  if (!await savePulled(true)) return false
+  const { isSame, error } = await compareLines()
+  if (error) say(error.message)
+  else if (!isSame) await reload()
+  return isSame && sign(field)
+}
+
+export async function stamp(field: Stamp, label: (load: Load) => string): Promise<boolean> {
+  // What were typed now would not be in it.
+  $('pullSheet').inert = true
+  try {
+    if (!await saveAndSign(field)) return false
+    if (field === 'verified_by') page.POST_ON_VERIFY = page.DOC!.status === 'posted'
+    await loadQueue()
+    follow()
+    say(label(page.DOC!), 'ok')
+    return true
+  } finally {
+    $('pullSheet').inert = false
+  }
+}
+
+/** Its deliveries go with it. A press that could not mark them may be made again. */
+async function markPulled(): Promise<void> {
+  const words = 'Pulled — somebody else verifies it.'
+  if (!page.DOC!.pulled_at && !await stamp('pulled_by', () => words)) return
+  const riders = await pullRiders(page.DOC!.id)
+  say(words + riders.words, riders.isAll ? 'ok' : 'bad')
+}
+
+async function verify(): Promise<void> {
+  if (page.POST_ON_VERIFY !== false && !await rnConfirm('Verify this load?\n\nThe stock goes onto the rep’s van now.')) return
+  await writing(async () => {
+    const isOnVan = ({ status }: Load) => status === 'posted'
+    const isVerified = await stamp('verified_by', load => (isOnVan(load) ? 'Verified — it is on the van.' : 'Verified — the rep receives it from Inventory.'))
+    if (isVerified && !isOnVan(page.DOC!)) rnOfferUndo('Verified', `warehouse.html?unverify=${page.DOC!.id}`)
+  })
+}
+
+export function wireStamps(): void {
+  $('sheetPull').addEventListener('click', () => void writing(markPulled))
+  $('sheetVerify').addEventListener('click', () => void verify())
+}
