@@ -6,7 +6,7 @@ import { numberIn } from './controls.ts'
 export function wheelCounts(body: string): void {
   $(body).addEventListener('wheel', event => {
     const box = event.target
-    if (!(box instanceof HTMLInputElement) || box !== document.activeElement || box.readOnly || !event.deltaY) return
+    if (!(box instanceof HTMLInputElement) || box.type === 'checkbox' || box !== document.activeElement || box.readOnly || !event.deltaY) return
     event.preventDefault()
     box.value = tidy(Math.max(0, (numberIn(box.value) ?? 0) - Math.sign(event.deltaY)))
     box.dispatchEvent(new Event('input', { bubbles: true }))

@@ -43,7 +43,7 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
   // The catalogue's way back leads to vans, which the warehouse's own people have no business with.
   $('stockSwitch').hidden = !rnIsAdmin(role)
   $('countBtn').classList.add('go')
-  document.body.classList.add('warehouse')
+  document.body.classList.add('building')
   void client.rpc('rn_can', { cap: 'build_stock_order' }).then(({ data }) => { $('orderLink').hidden = data !== true })
   const { data, error } = await client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle()
   page.LOC = data

@@ -1,5 +1,5 @@
 // The sheet itself: a row a part, a box a row. It keeps nothing on the device.
-import { boxOf, numberIn, tell, walkBoxes } from '../../page/index.ts'
+import { boxOf, numberIn, tell, walkBoxes, wheelCounts } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, rnBackLayerOpened, type Markup } from '../../theme/index.ts'
 import { exactly, tidy } from '../figures.ts'
@@ -61,15 +61,6 @@ function typedIn(box: HTMLInputElement): void {
   countTotals()
 }
 
-/** Turning the wheel counts by ones; nobody counts below none with it. */
-function wheel(event: WheelEvent): void {
-  const box = event.target
-  if (!(box instanceof HTMLInputElement) || box !== document.activeElement || !event.deltaY) return
-  event.preventDefault()
-  box.value = tidy(Math.max(0, (numberIn(box.value) ?? 0) + (event.deltaY < 0 ? 1 : -1)))
-  typedIn(box)
-}
-
 export function openSheet(mode: CountMode, rows: CountRow[]): void {
   const { title, sub, heads, totals, post, crumb } = MODES[mode]
   Object.assign(page, { COUNT_MODE: mode, ROWS: rows, COUNT_LEAVING: false })
@@ -100,10 +91,9 @@ export function exitCount(): void {
 }
 
 export function wireSheet(): void {
-  const rows = $('countRows')
-  rows.addEventListener('input', ({ target }) => typedIn(target as HTMLInputElement))
-  rows.addEventListener('wheel', wheel, { passive: false })
+  $('countRows').addEventListener('input', ({ target }) => typedIn(target as HTMLInputElement))
   walkBoxes('countRows')
+  wheelCounts('countRows')
   $('q').addEventListener('input', renderCount)
   // Whatever takes the sheet's place, its entry in the history goes with it.
   whenLeaving('count', () => void rnBackLayerLeft())

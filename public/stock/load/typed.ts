@@ -1,10 +1,11 @@
 // What is typed and pressed in the ticket's lines.
+import { wheelCounts } from '../../page/index.ts'
 import { rnKeepInView } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { keyOf } from '../parts.ts'
 import { page } from '../state.ts'
 import { OPENWHY, paintCheckAll, paintLine, renderLoad, rowOf, workRow } from './table.ts'
-import { boxField, figure, isReceiving, type LoadLine } from './ticket.ts'
+import { boxField, isReceiving, type LoadLine } from './ticket.ts'
 
 const lineAt = (target: EventTarget | null): LoadLine | undefined => {
   const id = (target as Element).closest<HTMLElement>('[data-id]')?.dataset.id
@@ -45,14 +46,6 @@ export function walk(event: KeyboardEvent, rows: HTMLElement, end: HTMLInputElem
   if (!next && event.key === 'Enter') box.blur()
 }
 
-function turn(event: WheelEvent): void {
-  const box = event.target as HTMLInputElement
-  if (box !== document.activeElement || !box.matches('[data-box]:not([readonly])')) return
-  event.preventDefault()
-  box.value = String(Math.max(0, figure(box.value) - Math.sign(event.deltaY)))
-  box.dispatchEvent(new Event('input', { bubbles: true }))
-}
-
 function pressed({ target }: Event): void {
   const line = lineAt(target)
   const button = (target as Element).closest('button')
@@ -85,7 +78,7 @@ export function wireLines(): void {
     if (line && box.matches('[data-box]') && box !== document.activeElement && box.value.trim() && !Number(box.value)) dropLoadRow(line)
   })
   rows.addEventListener('keydown', event => walk(event, rows, $<HTMLInputElement>('lps')))
-  rows.addEventListener('wheel', turn, { passive: false })
+  wheelCounts('loadRows')
   rows.addEventListener('click', pressed)
   rows.addEventListener('change', ({ target }) => {
     const line = (target as Element).matches('[data-tick]') && lineAt(target)
