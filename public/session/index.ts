@@ -31,7 +31,7 @@ export { rnRoaDialog, type PaymentOptions, type PaymentResult } from './payment.
 export {
   RN_PERIODS_BEGAN, RN_SHEETS, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep, type CheckinPeriod,
 } from './periods.ts'
-export { RN_REPEAT_WORDS, rnManagerGroups, rnNoticeCovers, rnRepeatWords, type ManagerGroup } from './repeats.ts'
+export { daysFrom, RN_REPEAT_WORDS, rnManagerGroups, rnNoticeCovers, rnRepeatWords, type ManagerGroup } from './repeats.ts'
 export { RN_ROLE_LABEL, rnCanWork, rnConfigured, rnIsAdmin, rnLevel, rnPot, rnRepsTerritory, rnRoleLabel } from './roles.ts'
 export { rnShortPick, type ShortPick } from './short-pick.ts'
 export { rnSignerChips } from './signer-chips.ts'

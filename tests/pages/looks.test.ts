@@ -47,6 +47,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'invoice.html'], ['joy', 'invoice.html', '#listRows .doc a'], ['joy', 'invoice.html', '#listRows .doc a', '#docMore'],
   ['joy', 'stock.html'], ['joy', 'stock.html', '#handCard h2'], ['joy', 'stock.html', '#soCard h2'], ['joy', 'stock.html', '#loadBtn'],
   ['joy', 'stock.html', '#xferBtn'], ['joy', 'print-pack.html'],
+
+  ['joy', 'calendar.html'], ['joy', 'calendar.html', '#wknd', '#toggleHidden'],
 ]
 
 let site: TestSite
