@@ -5,7 +5,7 @@ import {
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { loadAll, readAccounts } from './load.ts'
-import { loadOrg } from './org/load.ts'
+import { beginOrg, loadOrg } from './org/load.ts'
 import { canWrite, page } from './state.ts'
 
 const ofStores = ['manager', 'advisor', 'parts']
@@ -34,6 +34,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const wanted = rnParam('t') ?? (isAbove ? null : territory_id) ?? null
   page.ORG = !wanted && isAbove
   const accounts = wanted ? readAccounts(wanted) : undefined
+  if (page.ORG) beginOrg()
   const [{ data: territories, error }] = await Promise.all([
     client.from('territories').select('id, name').order('name'),
     rnLoadWeekEnd(client, distributor_id),

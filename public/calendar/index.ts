@@ -3,8 +3,14 @@ import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
 import { wireGrid } from './grid/grid.ts'
 import { wirePool } from './grid/pool.ts'
-import { page } from './state.ts'
+import { wireNotes } from './notes/dialog.ts'
+import { wireTimeOff } from './off/dialog.ts'
+import { renderOrg } from './org/days.ts'
+import { wireNotices } from './org/dialog.ts'
+import { page, whenChanged } from './state.ts'
 import { wireControls } from './view/controls.ts'
+import { wireSelection } from './view/select.ts'
 
-for (const wire of [wireControls, wireGrid, wirePool]) wire()
+for (const wire of [wireControls, wireGrid, wirePool, wireSelection, wireNotes, wireTimeOff, wireNotices]) wire()
+whenChanged(['view'], renderOrg)
 startPage({ name: 'Calendar', page, open: comeIn })

@@ -1,6 +1,9 @@
 // A territory's stores, their series and their calls: everything that its calendar is drawn from.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, newest, tell } from '../page/index.ts'
+import { loadNotes } from './notes/notes.ts'
+import { loadTimeOff } from './off/requests.ts'
+import { loadEvents } from './org/notices.ts'
 import { reconcile } from './series/reconcile.ts'
 import { page, type Settings } from './state.ts'
 import { renderWithSpiffs } from './view/marks.ts'
@@ -36,7 +39,9 @@ async function read() {
   const accounts = await asked
   if (accounts.error) return { accounts }
   const stores = accounts.data.map(({ id }) => id)
-  const [settings, last, calls] = await Promise.all([readSettings(stores), readLast(stores), stores.length ? readCalls() : none])
+  const [settings, last, calls] = await Promise.all([
+    readSettings(stores), readLast(stores), stores.length ? readCalls() : none, loadEvents(), loadTimeOff(), loadNotes(),
+  ])
   const plan = {
     accounts: accounts.data, calls: calls.data,
     settings: new Map<string, Settings>(settings.data.map(row => [row.account_id, row])),
@@ -61,7 +66,7 @@ const load = newest(read, async ({ accounts, plan, last, unread }) => {
     LASTVISIT: new Map(last.data.map(({ account_id, last_visit }) => [account_id, last_visit])), VISITS_UNREAD: last.error?.message ?? null,
   })
   await renderWithSpiffs()
-  return !unread && !last.error
+  return !unread && !last.error && !page.MISSING.size
 })
 
 /** Every change of the plan ends with this; what it has to say is said afterwards. */

@@ -4,6 +4,7 @@ import { html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
 
 const standing = (): string[] => [
+  ...page.MISSING.size ? [`Could not read ${[...page.MISSING.keys()].join(', ')}: ${[...page.MISSING.values()][0]}`] : [],
   ...page.UNREAD ? [`Could not read the whole plan, so nothing on it can be changed: ${page.UNREAD}`] : [],
   ...page.VISITS_UNREAD ? [`Could not read visit history, so "last called" is blank: ${page.VISITS_UNREAD}`] : [],
 ]

@@ -1,17 +1,16 @@
 // What the Calendar page knows: one territory's plan, or what stands on the calendars of them all.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
-import { rnCanWork, rnToday, type ManagerGroup, type Profile, type Territory } from '../session/index.ts'
+import { rnCanWork, rnToday, type ManagerGroup, type Notice as NoticeRow, type Profile, type Territory } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 import type { Account, Call } from './series/work.ts'
 import { spanOf, sundayOf } from './view/days.ts'
 
 export type Settings = Row<'rn_account_settings'>
-export type Note = Pick<Row<'rn_calendar_notes'>, 'id' | 'day' | 'body' | 'created_by' | 'created_by_name' | 'updated_at'>
-export type TimeOff = Pick<Row<'rn_time_off'>, 'id' | 'requested_by' | 'from_date' | 'to_date' | 'reason' | 'status'>
-  & Partial<Pick<Row<'rn_time_off'>, 'territory_id' | 'approved_at' | 'declined_at' | 'decline_reason' | 'revoked_at'>>
-export type Notice = Pick<Row<'rn_calendar_events'>,
-  'id' | 'title' | 'note' | 'from_date' | 'to_date' | 'territory_ids' | 'repeat' | 'repeat_until' | 'created_by' | 'created_by_name'>
+export type Note = Pick<Row<'rn_calendar_notes'>, 'id' | 'day' | 'body' | 'created_by' | 'created_by_name'>
+export type TimeOff = Pick<Row<'rn_time_off'>,
+  'id' | 'territory_id' | 'requested_by' | 'from_date' | 'to_date' | 'reason' | 'status' | 'decline_reason'>
+export type Notice = NoticeRow & Pick<Row<'rn_calendar_events'>, 'created_by' | 'created_by_name'>
 export type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id'>
 
 export const page = {
@@ -37,10 +36,14 @@ export const page = {
   NOTES: [] as Note[],
   TIMEOFF: [] as TimeOff[],
   EVENTS: [] as Notice[],
+  /** What of this could not be read anew, and why. What was known before still stands there. */
+  MISSING: new Map<string, string>(),
 
   ORG_TERRS: [] as Territory[],
   ORG_PEOPLE: new Map<string, Person>(),
   ORG_GROUPS: [] as ManagerGroup[],
+  /** The territories that a sales manager oversees, however many more there are to see. */
+  ORG_OWN: [] as string[],
 
   /** Incentives paid, by store and week ending (`placeOf`), for the weeks that `SPIFFWEEKS` names. */
   SPIFFW: new Map<string, number>(),

@@ -15,6 +15,9 @@ export function shortDay(day: string): string {
   return `${month}/${date}`
 }
 
+/** "9/28 to 9/30", or one day alone. */
+export const fromTo = (first: string, last: string): string => (first === last ? shortDay(first) : `${shortDay(first)} to ${shortDay(last)}`)
+
 /** "Monday 9/28" */
 export const dated = (day: string): string => `${weekdayOf(day)} ${shortDay(day)}`
 

@@ -17,6 +17,7 @@ export { toCents } from './figures.ts'
 export { RN_RECOVERY_LINK, rnProfile, rnSessionGuard, rnSessionSwapped, rnSignIn, rnSignOut, type Guard, type Profile } from './guard.ts'
 export { rnKeepInView } from './keep-in-view.ts'
 export { rnKeypad } from './keypad.ts'
+export { isNoted, isTyped, markClean, mayCancel, mayDiscard } from './leaving.ts'
 export {
   callAdmin, isOther, passwordProblem, pwCopyHtml, suggestPw, wireCopy, type AdminAnswer, type AdminRequest, type GrantableRole,
 } from './logins.ts'
@@ -25,7 +26,7 @@ export { byKit, containsOf, kitChanges, parseContains, type Component, type KitR
 export { closeModal, openModal } from './modal.ts'
 export { norm } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav.ts'
-export { rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
+export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
 export { rnSignPad, type SignPad } from './pad.ts'
 export { rnRoaDialog, type PaymentOptions, type PaymentResult } from './payment.ts'
 export {

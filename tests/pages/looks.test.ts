@@ -49,6 +49,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'stock.html', '#xferBtn'], ['joy', 'print-pack.html'],
 
   ['joy', 'calendar.html'], ['joy', 'calendar.html', '#wknd', '#toggleHidden'],
+  ['joy', 'calendar.html', '#offBtn'], ['joy', 'calendar.html', '#noteBtn'], ['rae', 'calendar.html', '#wknd', '.note'],
+  ['ann', 'calendar.html'], ['ann', 'calendar.html', '#noticeBtn'],
 ]
 
 let site: TestSite

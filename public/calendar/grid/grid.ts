@@ -3,6 +3,9 @@ import { rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { say } from '../message.ts'
 import { changed, page, whenChanged } from '../state.ts'
+import { noteStrips } from '../notes/notes.ts'
+import { offStrips } from '../off/requests.ts'
+import { evtStrips } from '../org/notices.ts'
 import { flipWeekend } from '../view/controls.ts'
 import { shownDays, viewDays, viewLabel } from '../view/days.ts'
 import { callCard } from './card.ts'
@@ -27,7 +30,7 @@ function drawPlan(): void {
   draw($('sub'), html`${viewLabel(page, days)}. <span class="noprint">${howTo()}</span>`)
   drawDays(day => {
     const calls = callsOf.get(day) ?? []
-    return { body: html`${calls.map(callCard)}`, figure: page.PICKING && calls.length }
+    return { body: html`${evtStrips(day)}${offStrips(day)}${noteStrips(day)}${calls.map(callCard)}`, figure: page.PICKING && calls.length }
   })
   drawPool(rnToday())
   say(weekendNote(days.filter(day => !shown.has(day)).reduce((sum, day) => sum + (callsOf.get(day)?.length ?? 0), 0)))
