@@ -55,14 +55,19 @@ async function read() {
   return { accounts, plan, last, unread }
 }
 
+/** A whole plan is on the screen. It stays there when half of a newer one is all that can be read. */
+let isWhole = false
+
 const load = newest(read, async ({ accounts, plan, last, unread }) => {
   if (!plan) {
     page.UNREAD = accounts.error!.message
     tell('msg', `Could not read this territory’s accounts: ${page.UNREAD}`)
     return false
   }
+  if (!unread || !isWhole) Object.assign(page, { ACCTS: plan.accounts, SETTINGS: plan.settings, CALLS: plan.calls })
+  isWhole ||= !unread
   Object.assign(page, {
-    ACCTS: plan.accounts, SETTINGS: plan.settings, CALLS: plan.calls, UNREAD: unread,
+    UNREAD: unread,
     LASTVISIT: new Map(last.data.map(({ account_id, last_visit }) => [account_id, last_visit])), VISITS_UNREAD: last.error?.message ?? null,
   })
   await renderWithSpiffs()

@@ -7,7 +7,7 @@ export {
 } from './canon.ts'
 export { rnCaseChips, roundToCase } from './cases.ts'
 export {
-  RN_DAYS, RN_WEEK_END, rnAddDays, rnCheckinWeek, rnDayAfter, rnIsoOf, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnMidday, rnPayWeek,
+  FREQ_STEPS, RN_DAYS, RN_WEEK_END, rnAddDays, rnCheckinWeek, rnDayAfter, rnIsoOf, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnMidday, rnPayWeek,
   rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName, rnWeekEndsOn,
 } from './dates.ts'
 export { RN_INTERNAL, rnCompleted, rnDocName, rnDocTitle, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from './documents.ts'

@@ -1,55 +1,20 @@
-// Territory 32 on Monday 9/28. Its weeks end on Friday.
+// What a territory's calendar shows and keeps in line by itself.
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { aCall, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
 import { refusing, type Way } from './line.ts'
+import { onDay, onTerritory, words } from './territory.ts'
 
-const { site, open } = frame()
-const now = '2026-09-28T09:00'
+const trial = frame()
+const { site } = trial
+const here = onTerritory(trial)
+const { calendar, plan, planned, repeating, writes } = here
 
-let territory: Row
 let elsewhere: Row
-let rep: Login
-
-beforeEach(async () => {
-  const { backend } = site
-  const { id: distributor_id } = await aDistributor(backend)
-  territory = await aTerritory(backend, distributor_id, { name: '32' })
-  elsewhere = await aTerritory(backend, distributor_id, { name: '21' })
-  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
-})
-
-const planned = ({ id: account_id, distributor_id }: Row, planned_on: string, values: Row = {}) =>
-  aRow(site.backend, 'rn_planned_calls', { distributor_id, territory_id: territory.id, account_id, planned_on, ...values })
-
-/** A store called every so many weeks, from a Monday on. */
-async function repeating(name: string, call_frequency_weeks: number, call_anchor: string | null = null): Promise<Row> {
-  const store = await aStore(site.backend, territory, { name })
-  const { id: account_id, distributor_id } = store
-  await aRow(site.backend, 'rn_account_settings', { distributor_id, account_id, call_frequency_weeks, call_anchor, call_dow: call_anchor && 1 })
-  return store
-}
-
-const calendar = (query = '', who = rep) => open(`calendar.html${query}`, { who, now })
-const words = (page: Page, selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
-const onDay = (page: Page, day: string) => words(page, `[data-day="2026-${day}"] .body`)
-
-const plan = async () => (await site.backend.sql(
-  `select to_char(planned_on, 'MM-DD') as day, status from rn_planned_calls where territory_id = $1 order by planned_on`, [territory.id]))
-  .map(({ day, status }) => (status === 'planned' ? day : `${day} ${status}`))
-
-/** What a page sends to the tables that it may change. */
-function writes(): string[] {
-  const seen: string[] = []
-  site.line.by((call, pass) => {
-    if (!['GET', 'OPTIONS', 'HEAD'].includes(call.method)) seen.push(`${call.method} ${call.path.split('?')[0]}`)
-    return pass()
-  })
-  return seen
-}
+beforeEach(async () => { elsewhere = await aTerritory(site.backend, here.territory.distributor_id as string, { name: '21' }) })
 
 test('a series is written once, and a load with nothing to change writes nothing', async () => {
   await repeating('Alpha', 2, '2026-09-28')
@@ -163,6 +128,7 @@ test('stores and visits that cannot be read are said to be', async () => {
 })
 
 test('everybody comes to where they may plan, or is told that they may not', async () => {
+  const { territory, rep } = here
   const { distributor_id } = territory
   const login = (role: string, territory_id?: string) => site.backend.login({ role, distributor_id, territory_id })
   const admin = await login('distributor_admin')
@@ -176,17 +142,17 @@ test('everybody comes to where they may plan, or is told that they may not', asy
     [await login('driver'), '', 'No access'],
   ]
   for (const [who, query, expected] of cases) {
-    const page = await calendar(query, who)
+    const page = await calendar(query, { who })
     await settles(() => heading(page)).toBe(expected)
   }
-  const page = await calendar('', await login('advisor'))
+  const page = await calendar('', { who: await login('advisor') })
   await page.waitForURL('**/history.html')
 })
 
 test('the view is kept on the device, and a hidden weekend is not forgotten', async () => {
-  const store = await aStore(site.backend, territory, { name: 'Alpha' })
+  const store = await aStore(site.backend, here.territory, { name: 'Alpha' })
   await planned(store, '2026-10-03', { pinned: true })
-  const page = await open('calendar.html', { who: rep, now, stored: { rnSpan: '3', rnWeekend: 'true' } })
+  const page = await calendar('', { stored: { rnSpan: '3', rnWeekend: 'true' } })
   await settles(() => words(page, '#msg')).toBe('1 call planned on the weekend — show it.')
   expect([await page.locator('#span').inputValue(), await page.locator('.day').count()]).toEqual(['1', 5])
   await page.locator('#msg .link').click()
@@ -198,7 +164,7 @@ test('the view is kept on the device, and a hidden weekend is not forgotten', as
 })
 
 test('a call in a week that its store was paid for bears a mark; only other weeks are asked for', async () => {
-  const store = await aStore(site.backend, territory, { name: 'Alpha' })
+  const store = await aStore(site.backend, here.territory, { name: 'Alpha' })
   const { id: account_id, distributor_id } = store
   await planned(store, '2026-09-27', { pinned: true })
   await planned(store, '2026-09-28', { pinned: true })
@@ -209,7 +175,7 @@ test('a call in a week that its store was paid for bears a mark; only other week
     if (method === 'GET' && path.includes('/rn_spiff_lines?')) asked += 1
     return pass()
   })
-  const page = await open('calendar.html', { who: rep, now, stored: { rnWeekend: '1' } })
+  const page = await calendar('', { stored: { rnWeekend: '1' } })
   const marks = page.locator('.paid')
   await settles(() => marks.count()).toBe(1)
   expect(await page.locator('[data-day="2026-09-27"] .paid').getAttribute('title'))

@@ -48,6 +48,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'stock.html'], ['joy', 'stock.html', '#handCard h2'], ['joy', 'stock.html', '#soCard h2'], ['joy', 'stock.html', '#loadBtn'],
   ['joy', 'stock.html', '#xferBtn'], ['joy', 'print-pack.html'],
 
+  ['joy', 'calendar.html', '.call .freq'], ['joy', 'calendar.html', '#shiftBtn', '.day h2'],
   ['joy', 'calendar.html'], ['joy', 'calendar.html', '#wknd', '#toggleHidden'],
   ['joy', 'calendar.html', '#offBtn'], ['joy', 'calendar.html', '#noteBtn'], ['rae', 'calendar.html', '#wknd', '.note'],
   ['ann', 'calendar.html'], ['ann', 'calendar.html', '#noticeBtn'],

@@ -47,6 +47,7 @@ describe('what a plan lacks and has too much of', () => {
     ['nothing, when its day is held by another call', [...without(1), call('2026-10-26', byHand)], {}],
     ['an occurrence, once that day is free', without(1), { add: ['10-26'] }],
     ['no guard for a call that was moved back', [...without(1), due('2026-10-26', byHand)], { unpin: 1 }],
+    ['nothing, when only its pin holds a call', [due('2026-10-26', byHand)], {}, every(null)],
     ['the future, when the series has ended', [
       due('2026-09-21'), due(today, { status: 'done', visit_id: 'v' }), due('2026-10-26'), call('2026-10-27', { ...byHand, rule_date: '2026-11-23' }),
       call('2026-10-28', byHand),

@@ -19,7 +19,7 @@ const howTo = () => (page.PICKING
 
 /** Calls on days that the grid leaves out are not forgotten. */
 function weekendNote(calls: number): Markup | string {
-  return calls ? html`<span class="muted">${counted(calls, 'call')} planned on the weekend — <button type="button" class="link">show it</button>.</span>` : ''
+  return calls ? html`<span class="muted">${counted(calls, 'call')} planned on the weekend — <button type="button" id="showWknd" class="link">show it</button>.</span>` : ''
 }
 
 function drawPlan(): void {
@@ -39,5 +39,5 @@ function drawPlan(): void {
 
 export function wireGrid(): void {
   whenChanged(['view'], drawPlan)
-  $('msg').addEventListener('click', ({ target }) => { if ((target as Element).matches('.link')) flipWeekend() })
+  $('msg').addEventListener('click', ({ target }) => { if ((target as Element).matches('#showWknd')) flipWeekend() })
 }

@@ -54,8 +54,10 @@ export function workOf({ accounts, settings, calls }: Plan, today: string): Work
     for (const day of wanted) if (day <= horizon && !spokenFor.has(day) && !taken.has(day)) work.add.push({ account, day })
     for (const call of own) {
       if (!call.rule_date || call.status !== 'planned') continue
-      if (call.pinned && call.planned_on === call.rule_date) work.unpin.push(call)
-      if (!call.pinned && !call.visit_id && call.planned_on >= today && !wanted.includes(call.rule_date)) work.drop.push(call)
+      // Without its pin, a call that the series does not want would be dropped by the next load.
+      const isSafe = call.planned_on < today || wanted.includes(call.rule_date)
+      if (call.pinned && isSafe && call.planned_on === call.rule_date) work.unpin.push(call)
+      if (!call.pinned && !isSafe && !call.visit_id) work.drop.push(call)
     }
   }
   return work
