@@ -1,3 +1,5 @@
+export { askChoice, type Choice } from './ask.ts'
+export { carry, openWindow, type Point } from './carry.ts'
 export { changes, type Changes } from './changes.ts'
 export { client } from './client.ts'
 export { acting, boxOf, enterPresses, numberIn, pressed, still, tell, typedIn, whileOff, working, type Tone } from './controls.ts'

@@ -74,3 +74,6 @@ export const rnLastWeekEnd = (from = rnToday()): string => bookedWithin(from, 6)
 
 /** The week that the check-in sheet opens on. */
 export const rnCheckinWeek = (from = rnToday()): string => bookedWithin(from, 3)
+
+/** How many weeks may lie between two calls, where that is offered at a press. */
+export const FREQ_STEPS = [1, 2, 3, 4, 6, 8, 12]

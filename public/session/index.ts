@@ -7,8 +7,8 @@ export {
 } from './canon.ts'
 export { rnCaseChips, roundToCase } from './cases.ts'
 export {
-  RN_DAYS, RN_WEEK_END, rnAddDays, rnCheckinWeek, rnDayAfter, rnIsoOf, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnMidday, rnNextWeekEnd,
-  rnPayWeek, rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName, rnWeekEndsOn,
+  FREQ_STEPS, RN_DAYS, RN_WEEK_END, rnAddDays, rnCheckinWeek, rnDayAfter, rnIsoOf, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnMidday,
+  rnNextWeekEnd, rnPayWeek, rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName, rnWeekEndsOn,
 } from './dates.ts'
 export { RN_INTERNAL, rnCompleted, rnDocName, rnDocTitle, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from './documents.ts'
 export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './eml.ts'
@@ -17,6 +17,7 @@ export { exactly, tidy, toCents, usDay, weekDay } from './figures.ts'
 export { RN_RECOVERY_LINK, rnProfile, rnSessionGuard, rnSessionSwapped, rnSignIn, rnSignOut, type Guard, type Profile } from './guard.ts'
 export { rnKeepInView } from './keep-in-view.ts'
 export { rnKeypad } from './keypad.ts'
+export { isNoted, isTyped, markClean, mayCancel, mayDiscard } from './leaving.ts'
 export {
   callAdmin, isOther, passwordProblem, pwCopyHtml, suggestPw, wireCopy, type AdminAnswer, type AdminRequest, type GrantableRole,
 } from './logins.ts'
@@ -25,14 +26,14 @@ export { byKit, containsOf, kitChanges, parseContains, type Component, type KitR
 export { closeModal, openModal } from './modal.ts'
 export { norm } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav.ts'
-export { rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
+export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
 export { openDialog } from './overlay.ts'
 export { rnSignPad, type SignPad } from './pad.ts'
 export { rnRoaDialog, type PaymentOptions, type PaymentResult } from './payment.ts'
 export {
   RN_PERIODS_BEGAN, RN_SHEETS, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep, type CheckinPeriod,
 } from './periods.ts'
-export { RN_REPEAT_WORDS, daysFrom, rnManagerGroups, rnNoticeCovers, rnRepeatWords, type ManagerGroup } from './repeats.ts'
+export { daysFrom, RN_REPEAT_WORDS, rnManagerGroups, rnNoticeCovers, rnRepeatWords, type ManagerGroup } from './repeats.ts'
 export { RN_ROLE_LABEL, rnCanWork, rnConfigured, rnIsAdmin, rnLevel, rnPot, rnRepsTerritory, rnRoleLabel } from './roles.ts'
 export { rnShortPick, type ShortPick } from './short-pick.ts'
 export { rnSignerChips } from './signer-chips.ts'

@@ -25,6 +25,13 @@ export type NoticeResult =
   | { action: 'deleted', title: string }
   | { action: 'cancel' }
 
+/** What came of the dialog, for the page that opened it. */
+export function noticeOutcome(result: Exclude<NoticeResult, { action: 'cancel' }>): string {
+  if (result.action === 'deleted') return `Took "${result.title}" off the calendars.`
+  const { edited, title, plural, forWho, when } = result
+  return `${edited ? 'Updated' : 'Put'} "${title}" on the calendar${plural ? 's' : ''} for ${forWho}, ${when}.`
+}
+
 /** How many days a notice may run that comes round again, or it would overlap itself. */
 const longest: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
 const choices = { '': 'Does not repeat', weekly: 'Every week', biweekly: 'Every 2 weeks', monthly: 'Every month, same day' }
@@ -64,8 +71,10 @@ function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Marku
 export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<NoticeResult> {
   const options = { ...given, terrs: given.terrs.toSorted((one, other) => one.name.localeCompare(other.name)) }
   const { notice, mine = false, groups = [] } = options
+  /** Made once: pressed again after an answer that was lost, the button finds the notice that it made. */
+  const id = notice?.id ?? crypto.randomUUID()
   const dialog = openDialog<NoticeResult>('rnNotice', {
-    title: notice ? 'Edit notice' : 'New notice', result: { action: 'cancel' },
+    title: notice ? 'Edit notice' : 'New notice', result: { action: 'cancel' }, isWork: true,
     content: html`<p class="sub">It appears at the top of each day it covers, on every calendar it is for.</p>
       ${fields(options)}<hr>${territories(options)}`,
     buttons: html`${notice && html`<button type="button" class="btn" name="remove">Remove</button><span class="spacer"></span>`}
@@ -102,6 +111,20 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     return row
   }
 
+  /** Answers why it was not written. Without an answer the notice itself tells. */
+  async function write(row: object): Promise<string | null> {
+    const table = client.from('rn_calendar_events')
+    const written = notice ? table.update(row).eq('id', id) : table.upsert({ ...row as Notice, id, distributor_id: options.distributorId })
+    const { data, error, status } = await written.select('id').abortSignal(patience())
+    if (data?.length) return null
+    if (error && status) return error.message
+    const stands = await table.select().eq('id', id).abortSignal(patience()).maybeSingle()
+    const now = stands.data as Record<string, unknown> | null
+    if (!status && now && Object.entries(row).every(([column, value]) => String(now[column]) === String(value))) return null
+    if (!status || stands.error) return 'No connection — nothing was written.'
+    return now ? notAllowed : 'Somebody has taken this notice off the calendars meanwhile.'
+  }
+
   async function save(): Promise<void> {
     say('')
     const row = read()
@@ -109,11 +132,8 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
       say(row.why)
       return row.where?.focus()
     }
-    const table = client.from('rn_calendar_events')
-    const write = notice ? table.update(row).eq('id', notice.id) : table.insert({ ...row, distributor_id: options.distributorId })
-    const { data, error, status } = await dialog.hold(() => write.select('id').abortSignal(patience()))
-    if (!status) return say('No connection — nothing was written.')
-    if (!data?.length) return say(error?.message ?? notAllowed)
+    const why = await dialog.hold(() => write(row))
+    if (why) return say(why)
     const days = [row.from_date, row.to_date].map(usDay)
     const repeats = rnRepeatWords(row)
     dialog.result = {

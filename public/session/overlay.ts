@@ -1,4 +1,5 @@
 // The frame that the shared dialogs stand in: one overlay a kind, made at its first use.
+import { isTyped, markClean, mayDiscard } from './leaving.ts'
 import { draw, element, html, rnBackLayer, rnBackLayerDone, rnBackLayerOpened, type Markup } from '../theme/index.ts'
 
 export interface Frame<Result> {
@@ -8,6 +9,8 @@ export interface Frame<Result> {
   buttons: Markup
   /** What it comes to when somebody leaves without more ado. */
   result: Result
+  /** Escape and Back ask before they throw away what was typed. */
+  isWork?: boolean
 }
 
 export interface Dialog<Result> {
@@ -29,14 +32,22 @@ export interface Dialog<Result> {
 /** How long a request may keep somebody in a dialog: the wifi of a shop may take it and never answer. */
 export const patience = (seconds = 15): AbortSignal => AbortSignal.timeout(seconds * 1000)
 
-interface Showing { held: boolean, close: () => void, end: () => void }
+interface Showing { held: boolean, isWork: boolean, isLeft: boolean, close: () => void, end: () => void }
 const showing = new Map<string, Showing>()
 
-/** Back has already spent the dialog's history entry. */
-function takeBack(id: string): void {
-  const { held, end } = showing.get(id)!
-  if (held) rnBackLayerOpened()
-  else end()
+/** Whether it stays for now: it writes, or holds work that its person is asked about. */
+function stays(id: string, { held, isWork, isLeft, close }: Showing): boolean {
+  const isAsked = !held && !isLeft && isWork && isTyped(id)
+  if (isAsked) void mayDiscard(id).then(goes => { if (goes) close() })
+  return held || isAsked
+}
+
+/** Back has already spent the dialog's history entry, which a dialog that stays gets again. */
+function takeBack(id: string): boolean {
+  const now = showing.get(id)!
+  if (stays(id, now)) return false
+  now.end()
+  return true
 }
 
 function makeOverlay(id: string): HTMLElement {
@@ -49,7 +60,8 @@ function makeOverlay(id: string): HTMLElement {
   overlay.addEventListener('keydown', event => {
     if (event.key !== 'Escape') return
     event.stopPropagation()
-    showing.get(id)?.close()
+    const now = showing.get(id)
+    if (now && !stays(id, now)) now.close()
   })
   // The sign-in card and the keypad lie at the same height; what comes later in the page covers what comes first.
   document.body.prepend(overlay)
@@ -64,7 +76,7 @@ function shield(overlay: HTMLElement): () => void {
 }
 
 /** Shows a dialog. One of the same kind that is still open makes way. */
-export function openDialog<Result>(id: string, { title, content, buttons, result }: Frame<Result>): Dialog<Result> {
+export function openDialog<Result>(id: string, { title, content, buttons, result, isWork = false }: Frame<Result>): Dialog<Result> {
   const overlay = document.getElementById(id) ?? makeOverlay(id)
   const box = overlay.firstElementChild as HTMLElement
   const before = showing.get(id)
@@ -73,16 +85,18 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
   const unshield = shield(overlay)
   draw(box, html`<h2 id="${id}Title">${title}</h2>${content}
     <div class="acts"><p class="msg" role="alert"></p><div class="row end">${buttons}</div></div>`)
+  if (isWork) markClean(id)
 
   let settle: (result: Result) => void
   const closed = new Promise<Result>(resolve => { settle = resolve })
   let left = -Infinity
   const now: Showing = {
-    held: false,
+    held: false, isLeft: false, isWork,
     close() {
       // The way back takes a moment; a second tap must not go further.
       if (now.held || !dialog.isOpen() || performance.now() - left < 500) return
       left = performance.now()
+      now.isLeft = true
       rnBackLayerDone()
     },
     end() {

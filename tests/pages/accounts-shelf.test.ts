@@ -194,3 +194,23 @@ test('the promo budget runs from month to month, and a credit takes from the sal
   }))).toEqual(['Nov 2025 $80.00', 'Dec 2025 $55.00', 'Jan 2026 $45.00', 'Feb 2026 $45.00', 'Mar 2026 $25.00'])
   expect(await words(page, '#promoBody p')).toBe('1 draft is on this account and not counted until issued.')
 })
+
+test('a line is carried to its place on the shelf', async () => {
+  for (const [sort, part] of ['A', 'B', 'C', 'D'].entries()) await aLine(part, { sort })
+  const page = await open(rep)
+  const pointOn = async (i: number) => {
+    const { x, y, width, height } = (await page.locator('#shelfList [data-grip]').nth(i).boundingBox())!
+    return [x + width / 2, y + height / 2] as const
+  }
+  const carry = async (from: number, to: number) => {
+    await page.mouse.move(...await pointOn(from))
+    await page.mouse.down()
+    await page.mouse.move(...await pointOn(to), { steps: 3 })
+    await page.mouse.up()
+  }
+  await page.locator('#shelfList [data-grip]').last().scrollIntoViewIfNeeded()
+  await carry(0, 2)
+  await carry(3, 0)
+  await save(page)
+  expect(await stored('part_no')).toEqual([['D'], ['B'], ['C'], ['A']])
+})

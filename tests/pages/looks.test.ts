@@ -59,6 +59,11 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['gil', 'warehouse.html', '#pullRows [data-load]'],
   ['dee', 'warehouse.html'], ['dee', 'warehouse.html', 'tr:has-text("pulled")'], ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign'],
   ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign', 'sign on paper', '#dropDone'],
+
+  ['joy', 'calendar.html', '.call .freq'], ['joy', 'calendar.html', '#shiftBtn', '.day h2'],
+  ['joy', 'calendar.html'], ['joy', 'calendar.html', '#wknd', '#toggleHidden'],
+  ['joy', 'calendar.html', '#offBtn'], ['joy', 'calendar.html', '#noteBtn'], ['rae', 'calendar.html', '#wknd', '.note'],
+  ['ann', 'calendar.html'], ['ann', 'calendar.html', '#noticeBtn'],
 ]
 
 let site: TestSite

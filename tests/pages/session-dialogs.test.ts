@@ -589,6 +589,25 @@ describe('a notice', () => {
   })
 })
 
+test('a notice whose answer was lost is put up once, as it was written last', async () => {
+  const page = await open(admin)
+  await ask(page, ({ session, client }, options) => session.rnNoticeDialog(client, options), { distributorId: marsh.id, terrs: [], date: '2026-03-09' })
+  await page.fill('[name=title]', 'Price change')
+  let isLost = false
+  site.line.by(async ({ method }, pass) => {
+    const reply = await pass()
+    isLost ||= method === 'POST'
+    return isLost ? undefined : reply
+  })
+  await press(page, 'save')
+  await said(page, 'No connection — nothing was written.')
+  site.line.by()
+  await page.fill('[name=title]', 'New prices')
+  await press(page, 'save')
+  expect(await answerOf(page)).toMatchObject({ action: 'saved', title: 'New prices' })
+  expect(await site.backend.sql('select title from rn_calendar_events where from_date = $1', ['2026-03-09'])).toEqual([{ title: 'New prices' }])
+})
+
 test('a store’s parts people are a tap away, without signal too, and whoever signs newly joins them', async () => {
   for (const [sort, [name, kind]] of [['Dana Whitlock 4471', 'parts'], ['Ana Ruiz', 'advisor'], ['Kim Lee', 'parts']].entries()) {
     await aRow(site.backend, 'rn_account_employees', { distributor_id: marsh.id, account_id: alder.id, name, kind, sort })

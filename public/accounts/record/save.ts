@@ -109,8 +109,8 @@ export function wireSave(): void {
     })
     button.addEventListener('blur', () => void setTimeout(rnPaintSaves))
   }
-  // After the page's own handlers have changed the state.
-  for (const type of ['input', 'change', 'click']) {
+  // After the page's own handlers have changed the state. A line that was dragged is drawn anew, and no click comes of it.
+  for (const type of ['input', 'change', 'click', 'pointerup']) {
     document.addEventListener(type, ({ target }) => {
       if (isMeasured() && $('v-detail').contains(target as Node)) setTimeout(saveState)
     }, true)

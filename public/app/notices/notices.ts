@@ -2,7 +2,7 @@
 import { isLive, rnFetchAll } from '../../data/index.ts'
 import { client, newest, tell } from '../../page/index.ts'
 import {
-  rnIsAdmin, rnManagerGroups, rnNoticeDialog, rnRepeatWords, rnToday, type Notice,
+  noticeOutcome, rnIsAdmin, rnManagerGroups, rnNoticeDialog, rnRepeatWords, rnToday, type Notice,
 } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -54,9 +54,7 @@ async function openNotice(notice: Notice | null = null): Promise<void> {
   })
   if (result.action === 'cancel') return
   await loadNotices()
-  if (result.action === 'deleted') return tell('noticeMsg', `Took "${result.title}" off the calendars.`, 'ok')
-  const put = `${result.edited ? 'Updated' : 'Put'} "${result.title}" on the calendar${result.plural ? 's' : ''}`
-  tell('noticeMsg', `${put} for ${result.forWho}, ${result.when}.`, 'ok')
+  tell('noticeMsg', noticeOutcome(result), 'ok')
 }
 
 export const calendarNotices: Card = {

@@ -1,11 +1,11 @@
 // One login: issuing it, and what can be done to it afterwards.
 import { boxOf, client, tell, typedIn, working } from '../../page/index.ts'
 import {
-  closeModal, isOther, openModal, passwordProblem, pwCopyHtml, rnRoleLabel, rnToday, suggestPw, wireCopy, type AdminAnswer,
+  closeModal, isNoted, isOther, markClean, mayDiscard, openModal, passwordProblem, pwCopyHtml, rnRoleLabel, rnToday, suggestPw, wireCopy,
+  type AdminAnswer,
 } from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { isNoted, mayDiscard, settle } from '../leaving.ts'
 import { refreshPeople } from '../load.ts'
 import { page, type Person } from '../state.ts'
 import { drawCoverage } from './coverage.ts'
@@ -36,7 +36,7 @@ export function openUserDialog(id: string | null): void {
   $('u_old').hidden = !person
   if (person) showLogin(person)
   else showNew()
-  settle('mUser')
+  markClean('mUser')
   openModal('mUser', person ? undefined : boxOf('u_name'))
 }
 
@@ -132,7 +132,7 @@ async function createLogin(): Promise<void> {
     }
     const note = ready ? await assignGroup(made, role, ready) : ''
     if (made) openUserDialog(made.id)
-    else settle('u_new')
+    else markClean('u_new')
     if (isLost) {
       const next = 'Press Set new password to hand one over.'
       return tell('u_msg', `Created, but the answer with its password was lost.${note} ${next}`, 'ok')

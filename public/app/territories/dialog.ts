@@ -1,10 +1,9 @@
 // One territory: its name, its delivery and salesperson, its price lists and its reps.
 import { isLive, NO_SIGNAL, type Row } from '../../data/index.ts'
 import { boxOf, client, enterPresses, refusal, removal, tell, typedIn, working } from '../../page/index.ts'
-import { closeModal, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
+import { closeModal, isNoted, markClean, mayCancel, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, rnLoading } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { isNoted, mayCancel, settle } from '../leaving.ts'
 import { loadTerritories } from '../load.ts'
 import { runsTerritories } from '../people/logins.ts'
 import { changed, page, type Territory } from '../state.ts'
@@ -43,7 +42,7 @@ export async function editTerritory(id: string): Promise<void> {
   deliveryNote()
   showReps()
   offerDelete(id)
-  settle('mEdit')
+  markClean('mEdit')
   openModal('mEdit', boxOf('editName'))
 }
 

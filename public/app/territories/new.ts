@@ -1,9 +1,8 @@
 // A new territory, with its van and the accounts that it has for itself.
 import { boxOf, client, enterPresses, tell, typedIn, working } from '../../page/index.ts'
-import { closeModal, openModal, RN_INTERNAL } from '../../session/index.ts'
+import { closeModal, mayCancel, openModal, RN_INTERNAL } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { mayCancel } from '../leaving.ts'
 import { loadTerritories } from '../load.ts'
 import { page } from '../state.ts'
 import { createInternalAccounts } from './internal.ts'

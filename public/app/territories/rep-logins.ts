@@ -1,9 +1,8 @@
 // The logins of a territory's reps, made and handed over in its dialog.
 import { boxOf, enterPresses, tell, typedIn, working } from '../../page/index.ts'
-import { passwordProblem, suggestPw, wireCopy } from '../../session/index.ts'
+import { isNoted, isTyped, markClean, passwordProblem, suggestPw, wireCopy } from '../../session/index.ts'
 import { $, html, rnConfirm } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
-import { isNoted, isTyped, settle } from '../leaving.ts'
 import { loadTerritories } from '../load.ts'
 import { askAdmin, doReset } from '../people/logins.ts'
 import { nameOf } from '../people/places.ts'
@@ -54,7 +53,7 @@ async function createLogin(): Promise<void> {
   await loadTerritories()
   if (answer.error && !before && isOn()) {
     const next = 'Press Reset beside the name to hand one over.'
-    settle('nuForm')
+    markClean('nuForm')
     tell('nuMsg', `Created, but the answer with its password was lost. ${next}`, 'ok')
   }
 }
@@ -108,7 +107,7 @@ export const repLogins: Card = {
     })
     $('nuShow').addEventListener('click', () => {
       for (const id of ['nuName', 'nuEmail', 'nuPw']) boxOf(id).value = ''
-      settle('nuForm')
+      markClean('nuForm')
       tell('nuMsg', '')
       showPanel('nuForm')
       $('nuName').focus()

@@ -1,7 +1,6 @@
 // Which of several saved calls is meant, or a new one.
-import { client } from '../../page/index.ts'
+import { askChoice, client } from '../../page/index.ts'
 import { counted, html } from '../../theme/index.ts'
-import { askVisit } from '../ask.ts'
 import type { Account } from '../state.ts'
 import type { OpenCall } from './read.ts'
 
@@ -15,7 +14,7 @@ export async function severalVisits(account: Account, calls: OpenCall[]): Promis
   const isOneWeek = new Set(calls.map(({ visit }) => visit.week_ending)).size === 1
   // What only this device has can't be moved about on the server.
   const canMerge = isOneWeek && calls.every(({ held }) => !held)
-  return askVisit(`${account.name} has ${calls.length} visits saved`, html`<ul>${calls.map(({ visit }, i) => html`<li>${visit.visit_date}${
+  return askChoice(`${account.name} has ${calls.length} visits saved`, html`<ul>${calls.map(({ visit }, i) => html`<li>${visit.visit_date}${
     visit.week_ending && visit.week_ending !== visit.visit_date && ` → week ending ${visit.week_ending}`}${
     sizes[i] !== null && ` — ${counted(sizes[i]!, 'line')}`}</li>`)}</ul>
     ${!isOneWeek && html`<p>These cannot be merged: they have different week endings, which is usually deliberate — a call this week invoiced into next.</p>`}

@@ -1,8 +1,7 @@
 // Opens a call: the one that was saved, or held on this device, or a new one.
-import { tell } from '../../page/index.ts'
+import { askChoice, tell } from '../../page/index.ts'
 import { rnPayWeek, rnPushView, rnToday } from '../../session/index.ts'
 import { $, counted, element, html, rnBarDone, rnBarFinish, rnLoading } from '../../theme/index.ts'
-import { askVisit } from '../ask.ts'
 import { armDraft, draftClear, draftSave, markRestored, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
 import { shortDate, timeOf, usDateOf } from '../figures.ts'
 import { sayHeldDocs } from '../held/screen.ts'
@@ -127,7 +126,7 @@ function sayRestored(account: Account, draft: Restored): void {
 
 /** Yesterday's counts under today's date, or today's under yesterday's, would both be wrong. */
 async function askWhich(account: Account, { n, at, date }: Restored, day: string): Promise<void> {
-  const answer = await askVisit(`Counts from ${day} were never saved`, html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
+  const answer = await askChoice(`Counts from ${day} were never saved`, html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
     never saved, so they are back on this sheet, dated ${usDateOf(date)}. Nothing is on the server. Which is this?`, [
     { answer: 'clean', words: 'Today’s call — start clean', cls: 'go' }, { answer: 'keep', words: 'Today’s call — keep these counts' },
     { answer: 'late', words: `The ${shortDate(date)} call, written up late` },

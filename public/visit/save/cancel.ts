@@ -1,7 +1,6 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
-import { client, refusal, tell } from '../../page/index.ts'
+import { askChoice, client, refusal, tell, type Choice } from '../../page/index.ts'
 import { counted, html, rnConfirm, rnSay } from '../../theme/index.ts'
-import { askVisit, type Choice } from '../ask.ts'
 import { draftClear } from '../draft.ts'
 import { laterThan } from '../figures.ts'
 import { forgetHeld, heldVisitJob, loadHeld } from '../list/held.ts'
@@ -63,21 +62,21 @@ const isOrAre = (docs: Doc[]) => (docs.length === 1 ? 'is' : 'are')
 
 function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed }: Awaited<ReturnType<typeof visitPaper>>) {
   if (handed.length) {
-    return askVisit('This call has paper on it', html`<b>${named(handed)}</b> ${isOrAre(handed)} signed for or delivered — the goods changed hands, so this
+    return askChoice('This call has paper on it', html`<b>${named(handed)}</b> ${isOrAre(handed)} signed for or delivered — the goods changed hands, so this
       visit cannot be discarded. ${live.length > 0 && html`<b>${named(live)}</b> ${isOrAre(live)} still open. `}The visit stays in progress until every document
       is signed — or voided from its own page, if it was raised in error.`, [open('go')])
   }
   if (live.length) {
-    return askVisit('This call has paper on it', html`Nobody has signed for it: <b>${named(live)}</b>. Discarding this visit
+    return askChoice('This call has paper on it', html`Nobody has signed for it: <b>${named(live)}</b>. Discarding this visit
       ${live.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${live.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
       submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>`,
     [...fromSheet ? [stay] : [], open(), { answer: 'discard', words: 'Discard the visit and void its paper', cls: 'danger' }])
   }
   if (docs.length) {
-    return askVisit('Nothing is outstanding on this call', html`${counted(docs.length, 'document')} on file, all voided — nothing is waiting. The paper stays on
+    return askChoice('Nothing is outstanding on this call', html`${counted(docs.length, 'document')} on file, all voided — nothing is waiting. The paper stays on
       file either way; marking the visit complete just takes it out of In progress.`, [{ answer: 'complete', words: 'Mark the visit complete', cls: 'go' }])
   }
-  return askVisit(fromSheet ? 'Leave this visit?' : 'Discard this visit?', html`Started ${visit.visit_date}${visit.saved && `, last saved ${visit.saved}`}. Nothing
+  return askChoice(fromSheet ? 'Leave this visit?' : 'Discard this visit?', html`Started ${visit.visit_date}${visit.saved && `, last saved ${visit.saved}`}. Nothing
     has been invoiced off it. ${fromSheet && 'Leaving keeps it in In progress so you can come back to it. '}<b>Discarding deletes the visit and everything
     counted on it</b>, and cannot be undone.`, [...fromSheet ? [stay] : [], { answer: 'discard', words: 'Discard the visit', cls: 'danger' }])
 }

@@ -1,7 +1,6 @@
 // Every way off a sheet with unsaved work asks first.
-import { linkAway } from '../../page/index.ts'
+import { askChoice, linkAway } from '../../page/index.ts'
 import { rnBackLayerLeft, $, counted, html } from '../../theme/index.ts'
-import { askVisit } from '../ask.ts'
 import { setLeaving, sheetDirty } from '../draft.ts'
 import { backToPick } from '../list/list.ts'
 import { page } from '../state.ts'
@@ -11,7 +10,7 @@ import { persist } from './persist.ts'
 export async function leaveSheet(): Promise<boolean> {
   if (!sheetDirty()) return true
   const n = page.LINES.filter(line => line.counted !== null || line.ordered !== null).length
-  const answer = await askVisit('This visit has changes that are not saved', html`${
+  const answer = await askChoice('This visit has changes that are not saved', html`${
     n > 0 && `${counted(n, 'line')} ${n === 1 ? 'is' : 'are'} counted or ordered on the sheet. `}<b>Save</b> writes the visit and carries on.
     <b>Leave without saving</b> keeps what you typed on this device only -- it is offered back when you open ${page.ACCOUNT?.name} again, and nothing is on
     the server until you save.`, [{ answer: 'save', words: 'Save and carry on', cls: 'go' }, { answer: 'leave', words: 'Leave without saving' }])

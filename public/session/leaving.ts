@@ -1,20 +1,20 @@
 // A dialog that holds somebody's work, or a password that shows only once, is not left without a word.
 import { $, rnConfirm } from '../theme/index.ts'
 
-type Box = HTMLInputElement | HTMLSelectElement
-const boxesIn = (part: string) => [...$(part).querySelectorAll<Box>('input:not([type=search]), select')]
+type Box = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
+const boxesIn = (part: string) => [...$(part).querySelectorAll<Box>('input:not([type=search]), textarea, select')]
 
 /** What stands in the boxes now is nobody's work: it was filled in, or has been written. Ticks are drawn as they are stored. */
-export function settle(part: string): void {
+export function markClean(part: string): void {
   for (const box of boxesIn(part)) {
-    if (box instanceof HTMLInputElement) box.defaultValue = box.value
+    if (!(box instanceof HTMLSelectElement)) box.defaultValue = box.value
     else for (const option of box.options) option.defaultSelected = option.selected
   }
 }
 
 const isChanged = (box: Box) => (box instanceof HTMLSelectElement
   ? [...box.options].some(option => option.selected !== option.defaultSelected)
-  : box.value !== box.defaultValue || box.checked !== box.defaultChecked)
+  : box.value !== box.defaultValue || (box instanceof HTMLInputElement && box.checked !== box.defaultChecked))
 
 export const isTyped = (part: string): boolean => boxesIn(part).some(box => box.checkVisibility() && isChanged(box))
 

@@ -1,11 +1,13 @@
-// One question with several answers. Going back is always one of them.
+// One question with several answers. Going back is always one of them. The page's markup holds the part `ask`.
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, element, html, type Markup } from '../theme/index.ts'
 
 export interface Choice<Answer extends string> { answer: Answer, words: string, cls?: 'go' | 'danger' }
 
 /** Null when the person goes back. */
-export function askVisit<Answer extends string>(title: string, body: Markup, choices: Choice<Answer>[]): Promise<Answer | null> {
+export function askChoice<Answer extends string>(
+  title: string, body: Markup, choices: Choice<Answer>[], back = 'Go back',
+): Promise<Answer | null> {
   $('askTitle').textContent = title
   draw($('askBody'), body)
   return new Promise(resolve => {
@@ -18,9 +20,9 @@ export function askVisit<Answer extends string>(title: string, body: Markup, cho
       button.addEventListener('click', () => settle(answer))
       return button
     })
-    const back = element(html`<button type="button" class="btn" data-back>Go back</button>`)
-    back.addEventListener('click', () => settle(null))
-    $('askBtns').replaceChildren(...buttons, back)
+    const leave = element(html`<button type="button" class="btn" data-back>${back}</button>`)
+    leave.addEventListener('click', () => settle(null))
+    $('askBtns').replaceChildren(...buttons, leave)
     openModal('mAsk', buttons[0])
   })
 }

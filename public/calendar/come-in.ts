@@ -1,0 +1,60 @@
+// From the person who has signed in to a territory's calendar, or to that of them all.
+import { client, noAccess, tell } from '../page/index.ts'
+import {
+  rnLevel, rnLoadWeekEnd, rnMyTerritories, rnNav, rnParam, rnPickTerritory, rnScopeControl, rnTakeArrivalMessage, type Profile, type Territory,
+} from '../session/index.ts'
+import { $, draw, html } from '../theme/index.ts'
+import { loadAll, readAccounts } from './load.ts'
+import { beginOrg, loadOrg } from './org/load.ts'
+import { canWrite, page } from './state.ts'
+
+const ofStores = ['manager', 'advisor', 'parts']
+
+/** A territory that could not be read is not one that does not exist. */
+function startLater(why: string): void {
+  tell('msg', `Could not read the territories: ${why}`)
+  addEventListener('rn-data-again', () => location.reload(), { once: true })
+}
+
+/** Whoever looks after several territories may turn to another one. */
+async function offerTerritories(territories: Territory[], { role, territory_id }: Partial<Profile>): Promise<void> {
+  if (rnLevel(role) !== 'distributor') return
+  page.MYTERRS = await rnMyTerritories(client, territories, role, territory_id)
+  rnScopeControl($('scope'), 'calendar.html', page.TERR?.id, page.MYTERRS, role)
+}
+
+export async function comeIn(me: Partial<Profile>): Promise<void> {
+  const { role, territory_id, distributor_id } = me
+  if (ofStores.includes(role ?? '')) return location.replace('history.html')
+  rnNav('calendar.html', role, null, territory_id)
+  if (!canWrite()) {
+    return noAccess(html`<p>Planning is for reps and distributor admins.</p><p><a class="btn" href="app.html">Back</a></p>`)
+  }
+  const isAbove = rnLevel(role) === 'distributor'
+  const wanted = rnParam('t') ?? (isAbove ? null : territory_id) ?? null
+  page.ORG = !wanted && isAbove
+  const accounts = wanted ? readAccounts(wanted) : undefined
+  if (page.ORG) beginOrg()
+  const [{ data: territories, error }] = await Promise.all([
+    client.from('territories').select('id, name').order('name'),
+    rnLoadWeekEnd(client, distributor_id),
+    accounts,
+  ])
+  if (error) return startLater(error.message)
+  if (page.ORG) {
+    await Promise.all([loadOrg(territories), offerTerritories(territories, me)])
+  } else {
+    page.TERR = territories.find(({ id }) => id === wanted) ?? null
+    rnNav('calendar.html', role, page.TERR?.id, territory_id)
+    if (!page.TERR) {
+      rnPickTerritory(territories, 'calendar.html', 'A week is planned one territory at a time')
+      return
+    }
+    const { id, name } = page.TERR
+    draw($('crumb'), html`<a href="app.html">Home</a> › <a href="app.html?t=${id}">Territory ${name}</a> › Calendar`)
+    $('title').textContent = `Calendar — territory ${name}`
+    await Promise.all([loadAll(accounts), offerTerritories(territories, me)])
+  }
+  const message = rnTakeArrivalMessage()
+  if (message) tell('arrive', message, 'ok')
+}

@@ -1,0 +1,70 @@
+// Cards are taken from the pool to a day, from day to day, and back; a tap on one opens the store's visit.
+import { $ } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { drop, skipCall, type Source } from './drop.ts'
+import { press, type Grip } from './press.ts'
+import { afloat, dayUnder, indexUnder, poolUnder, showDropAt, showTarget } from './where.ts'
+
+const cardAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('.call, .acct')
+
+function copyOf(card: HTMLElement): HTMLElement {
+  const copy = card.cloneNode(true) as HTMLElement
+  for (const named of copy.querySelectorAll('[id]')) named.removeAttribute('id')
+  copy.style.width = `${card.offsetWidth}px`
+  return copy
+}
+
+function gripOf(card: HTMLElement): Grip {
+  const { account, call } = card.dataset
+  const source: Source = call ? { call } : { account: account! }
+  let copy: HTMLElement | undefined
+  let follow: ReturnType<typeof afloat>
+  let day: string | null = null
+  let position = 0
+  let isOff = false
+  return {
+    hold: () => card.classList.add('lifted'),
+    take() {
+      copy = copyOf(card)
+      follow = afloat(copy)
+      card.classList.add('taken')
+    },
+    over(at) {
+      day = dayUnder(at.x, at.y)
+      position = day ? indexUnder(at.y, day) : 0
+      isOff = !!call && !day && poolUnder(at.x, at.y)
+      showTarget(day, isOff)
+      showDropAt(day, position)
+      follow(at)
+    },
+    leave() {
+      card.classList.remove('lifted', 'taken')
+      copy?.remove()
+      showTarget(null)
+      showDropAt()
+    },
+    drop() {
+      if (day) void drop(source, day, position)
+      else if (isOff) void skipCall(call!)
+    },
+  }
+}
+
+/** The whole card leads where its name does, which covers most of it. While days are picked it leads nowhere: the press is the day's. */
+function tap(event: MouseEvent): void {
+  const target = event.target as Element
+  const card = cardAt(target)
+  if (!card || target.closest('button')) return
+  if (page.PICKING) event.preventDefault()
+  else if (!target.closest('a')) card.querySelector('a')!.click()
+}
+
+export function wireDrag(): void {
+  const plan = $('plan')
+  plan.addEventListener('click', tap)
+  plan.addEventListener('pointerdown', event => {
+    const card = cardAt(event.target)
+    if (page.PICKING || !card || !event.isPrimary || event.button || (event.target as Element).closest('button')) return
+    press(event, gripOf(card))
+  })
+}

@@ -1,0 +1,110 @@
+// What comes of a card that was dropped: a call is placed, moved, put into another order or taken off. Where a series is concerned, it asks.
+import { askChoice, client } from '../../page/index.ts'
+import { html } from '../../theme/index.ts'
+import { change, inTurn } from '../change.ts'
+import { routeOf } from '../grid/route.ts'
+import { fail, mayPlan, say } from '../message.ts'
+import { moveSeries } from '../series/anchor.ts'
+import { isAnchored } from '../series/dates.ts'
+import type { Account, Call } from '../series/work.ts'
+import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
+import { dated, shortDay } from '../words.ts'
+import { reorder, settleAt } from './order.ts'
+import { moveOne, takeOff } from './place.ts'
+
+/** A card of the pool, or that of a call. */
+export type Source = { account: string } | { call: string }
+
+const callWith = (id: string) => page.CALLS.find(call => call.id === id)
+const callOn = (account: string, day: string) => routeOf(day).find(call => call.account_id === account)
+const runsFrom = (account: string, day: string) => page.SETTINGS.get(account)?.call_anchor === day
+
+const isRecord = 'That call already happened — its date is a record now.'
+
+async function moveCall(call: Call, day: string, position: number): Promise<void> {
+  const { id, account_id } = call
+  const account = accountWith(account_id)
+  const weeks = frequencyOf(account_id)
+  const answer = account && call.rule_date && weeks
+    ? await askChoice('Move this call', html`${account.name} repeats every ${weeks} weeks. Moving it to ${dated(day)}.`, [
+      { answer: 'one', words: 'This visit only' }, { answer: 'following', words: 'This and following visits', cls: 'go' },
+    ], 'Cancel')
+    : 'one'
+  if (!answer) return
+  const isMoved = answer === 'one'
+    ? await change(() => moveOne(call, day), () => callWith(id)?.planned_on === day)
+    : await change(() => moveSeries(account!, day), () => runsFrom(account_id, day))
+  if (isMoved) await settleAt(account_id, day, position)
+}
+
+async function dropCall(call: Call, day: string, position: number): Promise<void> {
+  const isHere = call.planned_on === day
+  if (call.status === 'done') say(isHere ? 'That call already happened — the order it was made in is a record now.' : isRecord, 'bad')
+  else await (isHere ? reorder(call, position) : moveCall(call, day, position))
+}
+
+/** A row that was taken off that day comes back as this call, and one that was made there meanwhile is marked again by the next load. */
+async function placeOnce({ id: account_id, distributor_id, name }: Account, day: string, position: number): Promise<void> {
+  const weeks = frequencyOf(account_id)
+  const anchor = page.SETTINGS.get(account_id)?.call_anchor
+  const row = {
+    distributor_id, territory_id: page.TERR!.id, account_id, planned_on: day, rule_date: null, pinned: true, status: 'planned', visit_id: null,
+    created_by: page.ME!.id,
+  }
+  const isPlaced = await change(
+    () => client.from('rn_planned_calls').upsert(row, { onConflict: 'account_id,planned_on' }).select('id'), () => !!callOn(account_id, day))
+  if (!isPlaced) return
+  if (!await settleAt(account_id, day, position)) return
+  const rest = anchor ? `; its every-${weeks}-week series still runs from ${shortDay(anchor)}` : ''
+  if (weeks) say(`${name} added on ${dated(day)} as a one-off${rest}.`)
+}
+
+async function placeSeries(account: Account, day: string, position: number): Promise<void> {
+  let left: { message: string } | null = null
+  const isPlaced = await change(async () => {
+    const answer = await moveSeries(account, day)
+    left = answer.left
+    return answer
+  }, () => runsFrom(account.id, day))
+  if (!isPlaced) return
+  if (left) return fail(left)
+  if (await settleAt(account.id, day, position)) say(`${account.name} now calls every ${frequencyOf(account.id)} weeks from ${dated(day)}.`)
+}
+
+async function planFromPool(account: Account, day: string, position: number): Promise<void> {
+  const { id, name } = account
+  if (callOn(id, day)) return say(`${name} is already on ${dated(day)}.`, 'bad')
+  const weeks = frequencyOf(id)
+  if (!weeks) return placeOnce(account, day, position)
+  const series = page.SETTINGS.get(id)!
+  const [stands, offer] = isAnchored(series)
+    ? [`, and its series runs from ${shortDay(series.call_anchor!)}`, 'Move the series here — every']
+    : [' and is not on the calendar yet', 'Every']
+  const answer = await askChoice('Put this call on the calendar', html`${name} calls every ${weeks} weeks${stands}. Dropping it on ${dated(day)}.`, [
+    { answer: 'once', words: 'Just this day' }, { answer: 'series', words: `${offer} ${weeks} weeks from ${dated(day)}`, cls: 'go' },
+  ], 'Cancel')
+  if (answer) await (answer === 'once' ? placeOnce : placeSeries)(account, day, position)
+}
+
+export const drop = (source: Source, day: string, position: number): Promise<void> => inTurn(async () => {
+  say('')
+  if (!mayPlan()) return
+  if ('account' in source) {
+    const account = accountWith(source.account)
+    if (account) await planFromPool(account, day, position)
+  } else {
+    const call = callWith(source.call)
+    if (call) await dropCall(call, day, position)
+  }
+})
+
+/** Takes one occurrence off its day. The row stays, so that the series does not bring it back. */
+export const skipCall = (id: string): Promise<void> => inTurn(async () => {
+  const call = callWith(id)
+  if (!call || !mayPlan()) return
+  if (call.status === 'done') return say(isRecord, 'bad')
+  const { account_id, planned_on } = call
+  if (!await change(() => takeOff(call), () => callWith(id)?.status === 'skipped')) return
+  const rest = frequencyOf(account_id) ? ' — the rest of its schedule is unchanged' : ''
+  say(`${nameOf(account_id)} taken off ${shortDay(planned_on)}${rest}.`)
+})

@@ -1,0 +1,61 @@
+// Where on the calendar a pointer is, and the marks that show it.
+import { openWindow, type Point } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+
+const holds = ({ left, right, top, bottom }: DOMRect, x: number, y: number) => x >= left && x < right && y >= top && y < bottom
+
+/** Asked at every move. To ask the browser what lies at a point takes ten times as long, on a month full of cards. */
+const isUnder = (box: Element, x: number, y: number) => holds(box.getBoundingClientRect(), x, y)
+const isSeenIn = (box: Element, x: number, y: number) => holds(openWindow(), x, y) && isUnder(box, x, y)
+
+export function dayUnder(x: number, y: number): string | null {
+  const grid = $('grid')
+  const days = isSeenIn(grid, x, y) ? [...grid.querySelectorAll<HTMLElement>('.day')] : []
+  return days.find(day => isUnder(day, x, y))?.dataset.day ?? null
+}
+export const poolUnder = (x: number, y: number): boolean => isSeenIn($('pool'), x, y)
+
+const boxOf = (day: string | null) => $('grid').querySelector<HTMLElement>(`[data-day="${day}"]`)
+const cardsIn = (day: string | null) => [...boxOf(day)?.querySelectorAll<HTMLElement>('.call') ?? []]
+
+/** The place in a day's route at which a card would land. */
+export function indexUnder(y: number, day: string): number {
+  const cards = cardsIn(day)
+  const index = cards.findIndex(card => {
+    const { top, height } = card.getBoundingClientRect()
+    return top + height / 2 > y
+  })
+  return index < 0 ? cards.length : index
+}
+
+/** Moves a mark from one element to another. */
+function marker(mark: string): (to?: Element | null) => void {
+  let marked: Element | null = null
+  return (to = null) => {
+    if (to === marked) return
+    marked?.classList.remove(mark)
+    to?.classList.add(mark)
+    marked = to
+  }
+}
+
+const markTarget = marker('target')
+const markBefore = marker('before')
+const markEnd = marker('end')
+
+/** The day, or the pool, that would take what is carried. */
+export const showTarget = (day: string | null, isPool = false): void => markTarget(isPool ? $('pool') : boxOf(day))
+
+export function showDropAt(day: string | null = null, position = 0): void {
+  const card = cardsIn(day)[position]
+  markBefore(card)
+  markEnd(card ? null : boxOf(day)?.querySelector('.body'))
+}
+
+/** Lets something float at the pointer, which sees through it. */
+export function afloat(box: HTMLElement): (at: Point) => void {
+  box.classList.add('afloat')
+  box.ariaHidden = 'true'
+  $('plan').append(box)
+  return ({ x, y }) => { box.style.transform = `translate(${x - 90}px, ${y - 18}px)` }
+}

@@ -1,0 +1,91 @@
+// How often a store is called, asked on any of its cards. From a call, the new rhythm begins with that call.
+import { boxOf, enterPresses, tell, working } from '../../page/index.ts'
+import { closeModal, FREQ_STEPS, openModal } from '../../session/index.ts'
+import { $, counted, draw, html } from '../../theme/index.ts'
+import { inTurn } from '../change.ts'
+import { loadAll } from '../load.ts'
+import { mayPlan, say } from '../message.ts'
+import { isAnchored } from '../series/dates.ts'
+import type { Call } from '../series/work.ts'
+import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
+import { dated, shortDay } from '../words.ts'
+import { writeFrequency } from './write.ts'
+
+/** The store that is asked about, and the call whose card was pressed. */
+let FREQ_FOR: { account: string, call?: Call } | null = null
+/** A write failed, and may have been half done. */
+let isUnsure = false
+
+function outlook(account: string, call?: Call): string {
+  if (call) return `A new cadence runs from ${dated(call.planned_on)}; calls you moved by hand stay put.`
+  const series = page.SETTINGS.get(account)
+  return series && isAnchored(series) ? 'A new cadence runs from its day on the calendar.' : 'It repeats once the account is on the calendar.'
+}
+
+export function openFreq(account: string, id?: string): void {
+  if (!mayPlan()) return
+  const call = page.CALLS.find(one => one.id === id)
+  const weeks = frequencyOf(account)
+  FREQ_FOR = { account, call }
+  isUnsure = false
+  $('freqTitle').textContent = `How often — ${nameOf(account)}`
+  $('freqNow').textContent = `${weeks ? `Every ${counted(weeks, 'week')} now.` : 'No frequency now.'} ${outlook(account, call)}`
+  draw($('freqSteps'), html`${FREQ_STEPS.map(step => html`
+    <button type="button" class="btn" data-weeks="${step}" aria-pressed="${step === weeks}">${step === 1 ? 'Weekly' : `${step} wks`}</button>`)}`)
+  boxOf('freqWeeks').value = weeks && !FREQ_STEPS.includes(weeks) ? String(weeks) : ''
+  $<HTMLButtonElement>('freqNone').disabled = !weeks
+  tell('freqMsg', '')
+  openModal('mFreq', $('freqSteps').querySelector<HTMLElement>('[aria-pressed=true]') ?? $('freqSteps').querySelector('button')!)
+}
+
+export function closeFreq(): void {
+  FREQ_FOR = null
+  closeModal('mFreq')
+}
+
+function outcome(name: string, weeks: number | null, call?: Call): string {
+  const day = call && shortDay(call.planned_on)
+  if (weeks) return `${name} is every ${counted(weeks, 'week')}${call ? ` from ${day}` : ''}.`
+  return `${name} has no frequency now${call ? ` — ${day} stays as a one-off` : ''}.`
+}
+
+/** Null for none. */
+export async function setFrequency(weeks: number | null): Promise<void> {
+  if (!FREQ_FOR) return
+  const { account: id, call } = FREQ_FOR
+  const account = accountWith(id)
+  if (!account) return closeFreq()
+  tell('freqMsg', '')
+  const why = await working('mFreq', () => inTurn(() => writeFrequency(account, weeks, call)))
+  if (why) {
+    isUnsure = true
+    return tell('freqMsg', `Not saved: ${why}`)
+  }
+  closeFreq()
+  await inTurn(loadAll)
+  say(outcome(account.name, weeks, call))
+}
+
+function setTyped(): void {
+  const weeks = parseInt(boxOf('freqWeeks').value, 10)
+  if (weeks >= 1 && weeks <= 52) void setFrequency(weeks)
+  else tell('freqMsg', 'A number of weeks from 1 to 52.')
+}
+
+export function wireFrequency(): void {
+  $('plan').addEventListener('click', ({ target }) => {
+    const chip = (target as Element).closest<HTMLElement>('.freq')
+    if (chip) openFreq(chip.dataset.account!, chip.dataset.call)
+  })
+  $('freqSteps').addEventListener('click', ({ target }) => {
+    const step = (target as Element).closest<HTMLElement>('[data-weeks]')
+    if (step) void setFrequency(Number(step.dataset.weeks))
+  })
+  $('freqSet').addEventListener('click', setTyped)
+  enterPresses('freqWeeks', 'freqSet')
+  $('freqNone').addEventListener('click', () => void setFrequency(null))
+  $('freqCancel').addEventListener('click', () => {
+    closeFreq()
+    if (isUnsure) void inTurn(loadAll)
+  })
+}

@@ -1,0 +1,38 @@
+// A planned call as a card. Its stripe tells of this one call, its button of the store.
+import { rnPayWeek, rnReturnHere } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { placeOf } from '../series/dates.ts'
+import type { Call } from '../series/work.ts'
+import { frequencyOf, nameOf, page } from '../state.ts'
+import { shortDay } from '../words.ts'
+
+const stripeOf = ({ status, pinned, rule_date }: Call): string =>
+  (status === 'done' ? ' called' : pinned ? ' placed' : rule_date ? ' repeats' : '')
+
+/** Where a card leads: to the store's visit, and from there back to this calendar. */
+export const visitUrl = (account: string): string => `visit.html?a=${account}&t=${page.TERR!.id}${rnReturnHere()}`
+
+/** `id` names the card that it stands on. */
+export const nameLink = (account: string, id: string): Markup =>
+  html`<a id="go-${id}" class="name" href="${visitUrl(account)}" draggable="false">${nameOf(account)}</a>`
+
+/** Opens the question how often a store is called. */
+export function frequencyChip(account: string, without: string, call?: Call): Markup {
+  const weeks = frequencyOf(account)
+  return html`<button type="button" id="freq-${call?.id ?? account}" class="freq" data-account="${account}"${call && html` data-call="${call.id}"`}
+    title="Change how often ${nameOf(account)} is called">${weeks ? `every ${weeks} wk` : without}</button>`
+}
+
+/** The incentive belongs to the payout week of the call's own day, whatever row it is drawn in. */
+function paidMark({ account_id, planned_on }: Call): Markup | false {
+  const week = rnPayWeek(planned_on)
+  const paid = page.SPIFFW.get(placeOf(account_id, week)) ?? 0
+  const amount = paid.toLocaleString('en-US', { style: 'currency', currency: 'USD' })
+  return paid > 0 && html`<b class="paid" title="Incentive paid — ${amount} to this account for the week ending ${shortDay(week)}">$</b>`
+}
+
+export const callCard = (call: Call): Markup => html`
+  <div class="call${stripeOf(call)}" data-call="${call.id}" data-account="${call.account_id}">
+    ${paidMark(call)}${nameLink(call.account_id, call.id)}
+    <p>${call.status === 'done' ? 'called' : frequencyChip(call.account_id, 'one-off', call)}</p>
+  </div>`

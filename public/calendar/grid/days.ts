@@ -1,0 +1,46 @@
+// The days of the view as boxes. What stands in them differs between a territory and the organisation; what frames them does not.
+import { rnToday } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { dayMin, inMonth, shownDays, viewCols } from '../view/days.ts'
+import { dated, shortDay, shortWeekdayOf } from '../words.ts'
+
+/** Drawn anew, a control that had the focus has it again. */
+export function redraw(host: HTMLElement, markup: Markup): void {
+  const held = host.contains(document.activeElement) ? document.activeElement!.id : ''
+  draw(host, markup)
+  if (held) document.getElementById(held)?.focus({ preventScroll: true })
+}
+
+function looksOf(day: string, today: string): string {
+  const looks = {
+    today: day === today, past: day < today, picked: page.PICKED.has(day), selected: day === page.SEL, outside: !inMonth(page, day),
+  }
+  return Object.entries(looks).filter(([, is]) => is).map(([look]) => ` ${look}`).join('')
+}
+
+export interface DayParts {
+  body: Markup
+  /** At the right of the head. */
+  figure?: number | false
+  hint?: string | false
+}
+
+/** Draws the grid, and the controls that say how it is set. */
+export function drawDays(partsOf: (day: string) => DayParts): void {
+  const today = rnToday()
+  const grid = $('grid')
+  grid.style.setProperty('--columns', String(viewCols(page)))
+  grid.style.setProperty('--least', `${dayMin(page)}px`)
+  grid.classList.toggle('one', page.SPAN === 'day')
+  $<HTMLSelectElement>('span').value = page.SPAN
+  $('wknd').textContent = page.SHOW_WEEKEND ? 'Hide weekend' : 'Show weekend'
+  redraw(grid, html`${shownDays(page).map(day => {
+    const { body, figure, hint } = partsOf(day)
+    return html`
+      <section class="day${looksOf(day, today)}" data-day="${day}" aria-label="${dated(day)}"${hint && html` title="${hint}"`}>
+        <h2><b>${shortWeekdayOf(day)}</b> ${shortDay(day)}${!!figure && html` <span class="figure">${figure}</span>`}</h2>
+        <div class="body">${body}</div>
+      </section>`
+  })}`)
+}

@@ -1,0 +1,43 @@
+// The pool: the territory's stores, each a card that can be put on a day.
+import { boxOf } from '../../page/index.ts'
+import { $, device, html, type Markup } from '../../theme/index.ts'
+import { page, render } from '../state.ts'
+import type { Account } from '../series/work.ts'
+import { calledLabel, shortDay, shortWeekdayOf } from '../words.ts'
+import { frequencyChip, nameLink } from './card.ts'
+import { redraw } from './days.ts'
+import { isHidden, nextCalls, poolMembers } from './members.ts'
+
+function poolCard({ id }: Account, next: string | undefined, today: string): Markup {
+  return html`<div class="acct${next ? ' planned' : ''}" data-account="${id}">
+    ${nameLink(id, id)}
+    <p>${calledLabel(page.LASTVISIT.get(id), today)} · ${frequencyChip(id, 'no frequency')}</p>
+    ${next && html`<p class="gold">on the calendar · ${shortWeekdayOf(next)} ${shortDay(next)}</p>`}
+    <button type="button" id="hide-${id}" class="hider" data-account="${id}">${page.SHOW_HIDDEN ? 'Show in pool' : 'Hide'}</button>
+  </div>`
+}
+
+export function drawPool(today: string): void {
+  const members = poolMembers(page, boxOf('pq').value)
+  const next = nextCalls(page.CALLS, today)
+  const hidden = page.ACCTS.filter(({ id }) => isHidden(page, id)).length
+  $<HTMLSelectElement>('poolSort').value = page.POOL_SORT
+  redraw($('poolList'), members.length
+    ? html`${members.map(account => poolCard(account, next.get(account.id), today))}` : html`<p class="empty">Nothing here.</p>`)
+  $('toggleHidden').textContent = page.SHOW_HIDDEN ? 'Back to the pool' : 'Show hidden'
+  $('hiddenCount').textContent = hidden ? ` ${hidden} hidden` : ''
+}
+
+export function wirePool(): void {
+  const sort = $<HTMLSelectElement>('poolSort')
+  sort.addEventListener('change', () => {
+    page.POOL_SORT = sort.value === 'az' ? 'az' : 'last'
+    device.write('rnPoolSort', page.POOL_SORT)
+    void render()
+  })
+  $('pq').addEventListener('input', () => void render())
+  $('toggleHidden').addEventListener('click', () => {
+    page.SHOW_HIDDEN = !page.SHOW_HIDDEN
+    void render()
+  })
+}

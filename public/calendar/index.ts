@@ -1,0 +1,25 @@
+// The weeks of a territory: which stores are called on which day, and what else stands on those days.
+import { startPage } from '../page/index.ts'
+import { comeIn } from './come-in.ts'
+import { wireDrag } from './drag/cards.ts'
+import { wirePresses } from './drag/press.ts'
+import { wireFrequency } from './frequency/dialog.ts'
+import { wireHiding } from './frequency/hide.ts'
+import { wireGrid } from './grid/grid.ts'
+import { wirePool } from './grid/pool.ts'
+import { wireNotes } from './notes/dialog.ts'
+import { wireTimeOff } from './off/dialog.ts'
+import { renderOrg } from './org/days.ts'
+import { wireNotices } from './org/dialog.ts'
+import { wireShift } from './shift/grab.ts'
+import { page, whenChanged } from './state.ts'
+import { wireControls } from './view/controls.ts'
+import { wireSelection } from './view/select.ts'
+
+const wires = [
+  wireControls, wireGrid, wirePool, wirePresses, wireDrag, wireFrequency, wireHiding, wireShift,
+  wireSelection, wireNotes, wireTimeOff, wireNotices,
+]
+for (const wire of wires) wire()
+whenChanged(['view'], renderOrg)
+startPage({ name: 'Calendar', page, open: comeIn })

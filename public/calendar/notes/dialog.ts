@@ -1,0 +1,119 @@
+// Writes a note on a day, changes it and takes it off.
+import { boxOf, client, refusal, tell, typedIn } from '../../page/index.ts'
+import { closeModal, markClean, mayCancel, openModal } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { lacks, writing } from '../form.ts'
+import { say } from '../message.ts'
+import { page, type Note } from '../state.ts'
+import { dated } from '../words.ts'
+import { loadNotes } from './notes.ts'
+
+type Text = Pick<Note, 'day' | 'body'>
+
+/** The note that is changed; none for a new one. */
+let NOTE_EDIT: Note | null = null
+/** Made when the form opens: pressed again after an answer that was lost, Save finds the note that it made. */
+let id = ''
+/** New notes whose saving had no answer, by what they say. Typed once more, each is the same one. */
+const unanswered = new Map<string, string>()
+const keyOf = ({ day, body }: Text) => `${day} ${body}`
+
+function standOn(note: Note | null): void {
+  NOTE_EDIT = note
+  id = note?.id ?? crypto.randomUUID()
+  $('noteTitle').textContent = note ? 'Change the note' : 'Note on a day'
+  $('noteRemove').hidden = !note
+}
+
+export function openNote(note: Note | null, day: string | null = null): void {
+  standOn(note)
+  const date = note?.day ?? day ?? ''
+  $('noteFor').textContent = `On territory ${page.TERR!.name}'s calendar, for whoever plans it. Nothing on the week moves.`
+  boxOf('noteDay').value = date
+  boxOf('noteBody').value = note?.body ?? ''
+  markClean('mNote')
+  tell('noteMsg', '')
+  openModal('mNote', $(date ? 'noteBody' : 'noteDay'))
+}
+
+interface Answer { data: unknown[] | null, error: { message: string } | null, status: number }
+
+/** What nobody has touched is left as somebody else may have made it meanwhile. */
+const changesOf = ({ day, body }: Text, before: Text): Partial<Text> =>
+  ({ ...day !== before.day && { day }, ...body !== before.body && { body } })
+
+/** Why it was not done. Where no row came back the note itself tells: the answer may have been lost, or somebody else was quicker. */
+async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lost: string): Promise<string | null> {
+  if (answer.data?.length) return null
+  if (answer.error && answer.status) return answer.error.message
+  const { data, error } = await client.from('rn_calendar_notes').select('day, body').eq('id', id).maybeSingle()
+  if (!error && isDone(data)) return null
+  if (error || !answer.status) return lost
+  if (data) return refusal(answer)
+  standOn(null)
+  return 'Somebody has removed this note meanwhile. Save puts it back.'
+}
+
+async function write(text: Text): Promise<string | null> {
+  const table = client.from('rn_calendar_notes')
+  const lost = 'No connection — nothing was saved.'
+  const changes = NOTE_EDIT && changesOf(text, NOTE_EDIT)
+  if (changes && !Object.keys(changes).length) return null
+  if (!changes) id = unanswered.get(keyOf(text)) ?? id
+  const answer = await (changes
+    ? table.update(changes).eq('id', id).select('id')
+    : table.upsert({ id, distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id, ...text }).select('id'))
+  const why = await whyNot(answer, note => note?.day === text.day && note.body === text.body, lost)
+  if (!changes && why === lost) unanswered.set(keyOf(text), id)
+  else unanswered.delete(keyOf(text))
+  return why
+}
+
+function closeNote(): void {
+  NOTE_EDIT = null
+  closeModal('mNote')
+}
+
+async function done(words: string): Promise<void> {
+  closeNote()
+  await loadNotes('draw')
+  say(words)
+}
+
+export async function saveNote(): Promise<void> {
+  const text = { day: boxOf('noteDay').value, body: typedIn('noteBody') }
+  if (!text.day) return lacks('noteMsg', 'Which day?', 'noteDay')
+  if (!text.body) return lacks('noteMsg', 'The note is empty.', 'noteBody')
+  tell('noteMsg', 'Saving…', 'busy')
+  const act = NOTE_EDIT ? 'Changed' : 'Added'
+  const why = await writing('mNote', () => write(text))
+  if (why) return tell('noteMsg', why)
+  await done(`${act} the note on ${dated(text.day)}.`)
+}
+
+export async function removeNote(): Promise<void> {
+  if (!NOTE_EDIT) return
+  const { day } = NOTE_EDIT
+  tell('noteMsg', 'Removing…', 'busy')
+  const why = await writing('mNote', async () => whyNot(
+    await client.from('rn_calendar_notes').delete().eq('id', id).select('id'), note => !note, 'No connection — nothing was removed.'))
+  if (why) return tell('noteMsg', why)
+  await done(`Removed the note on ${dated(day)}.`)
+}
+
+export function wireNotes(): void {
+  $('noteBtn').addEventListener('click', () => { if (page.TERR) openNote(null, page.SEL) })
+  $('grid').addEventListener('click', ({ target }) => {
+    const pressed = (target as Element).closest<HTMLElement>('[data-note]')
+    const note = page.NOTES.find(one => one.id === pressed?.dataset.note)
+    if (note && !page.PICKING) openNote(note)
+  })
+  $('noteSave').addEventListener('click', () => void saveNote())
+  $('noteRemove').addEventListener('click', () => void removeNote())
+  $('noteCancel').addEventListener('click', async press => {
+    if (!await mayCancel(press, 'mNote')) return
+    closeNote()
+    // What had no answer may have arrived all the same.
+    if (unanswered.size) await loadNotes('draw')
+  })
+}

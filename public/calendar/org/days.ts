@@ -1,0 +1,55 @@
+// The days of every territory at once: the notices on their calendars, and who is away.
+import { rnIsAdmin } from '../../session/index.ts'
+import { $, counted, html, type Markup } from '../../theme/index.ts'
+import { drawDays } from '../grid/days.ts'
+import { say } from '../message.ts'
+import { isOffOn, wordsFor } from '../off/requests.ts'
+import { page, type Notice, type TimeOff } from '../state.ts'
+import { viewDays, viewLabel } from '../view/days.ts'
+import { fromTo } from '../words.ts'
+import { hintOf, noticesOn } from './notices.ts'
+
+export const isMgr = (): boolean => page.ME?.role === 'sales_manager'
+export const canNotice = (): boolean => rnIsAdmin(page.ME?.role) || isMgr()
+export const canEditNotice = ({ created_by }: Notice): boolean => rnIsAdmin(page.ME?.role) || (isMgr() && created_by === page.ME!.id)
+
+const territory = (id: string): string => page.ORG_TERRS.find(one => one.id === id)?.name ?? '?'
+
+function person(id: string): string {
+  const { name, email } = page.ORG_PEOPLE.get(id) ?? {}
+  return name || email || 'a rep'
+}
+
+function noticeStrip(notice: Notice, day: string): Markup {
+  const { id, title, territory_ids, created_by_name } = notice
+  const forWho = territory_ids?.map(territory).sort().join(', ') ?? 'every territory'
+  const isMine = canEditNotice(notice)
+  const hint = hintOf(notice, `for ${forWho}`, !!created_by_name && `from ${created_by_name}`, isMine && 'click to edit')
+  const words = html`${title}<small>${forWho}</small>`
+  return isMine
+    ? html`<button type="button" id="evt-${id}-${day}" class="strip evt" data-notice="${id}" title="${hint}">${words}</button>`
+    : html`<p class="strip evt" title="${hint}">${words}</p>`
+}
+
+function awayStrip(request: TimeOff): Markup {
+  const { requested_by, territory_id, from_date, to_date, reason, status } = request
+  const who = person(requested_by)
+  const where = territory(territory_id)
+  const hint = [`${wordsFor(request)} — ${who}, territory ${where} — ${fromTo(from_date, to_date)}`, reason].filter(Boolean).join(' · ')
+  return html`<p class="strip off ${status}" title="${hint}">${who}<small>${where}${status !== 'approved' && ' · asked'}</small></p>`
+}
+
+function orgDay(day: string): Markup {
+  const away = page.TIMEOFF.filter(isOffOn(day)).sort((a, b) => territory(a.territory_id).localeCompare(territory(b.territory_id)))
+  return html`${noticesOn(day).map(notice => noticeStrip(notice, day))}${away.map(awayStrip)}`
+}
+
+export function renderOrg(): void {
+  if (!page.ORG) return
+  const days = viewDays(page)
+  const absences = page.TIMEOFF.filter(request => request.status === 'approved' && days.some(day => isOffOn(day)(request))).length
+  const inView = absences ? ` — ${counted(absences, 'approved absence')} in view.` : '.'
+  $('sub').textContent = `${viewLabel(page, days)}. Every territory's time off, and the notices on their calendars${inView}`
+  drawDays(day => ({ body: orgDay(day), hint: canNotice() && 'Click to highlight this day, then New notice…' }))
+  say('')
+}

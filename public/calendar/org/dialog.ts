@@ -1,0 +1,28 @@
+// Notices are raised, changed and taken off on the calendar of every territory.
+import { client, tell } from '../../page/index.ts'
+import { noticeOutcome, rnNoticeDialog } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { page, type Notice } from '../state.ts'
+import { isMgr } from './days.ts'
+import { loadEvents } from './notices.ts'
+
+/** A new one without a notice, for the day that is highlighted. */
+export async function orgNotice(notice: Notice | null = null, date: string | null = null): Promise<void> {
+  const mine = isMgr()
+  const result = await rnNoticeDialog(client, {
+    distributorId: page.ME!.distributor_id!, notice, date, mine,
+    terrs: mine ? page.ORG_TERRS.filter(({ id }) => page.ORG_OWN.includes(id)) : page.ORG_TERRS, groups: mine ? [] : page.ORG_GROUPS,
+  })
+  if (result.action === 'cancel') return
+  await loadEvents('draw')
+  tell('arrive', noticeOutcome(result), 'ok')
+}
+
+export function wireNotices(): void {
+  $('noticeBtn').addEventListener('click', () => void orgNotice(null, page.SEL))
+  $('grid').addEventListener('click', ({ target }) => {
+    const pressed = (target as Element).closest<HTMLElement>('[data-notice]')
+    const notice = page.EVENTS.find(({ id }) => id === pressed?.dataset.notice)
+    if (notice) void orgNotice(notice)
+  })
+}

@@ -1,0 +1,33 @@
+// What the distributor says on the reps' calendars: its readings, and how it stands on a territory's days.
+import { rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { rnNoticeCovers, rnRepeatWords } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { keeping, yearAround } from '../kept.ts'
+import { page, type Notice } from '../state.ts'
+import { fromTo } from '../words.ts'
+
+function readEvents() {
+  const [first, last] = yearAround()
+  return rnFetchAll(() => client.from('rn_calendar_events')
+    .select('id, title, note, from_date, to_date, territory_ids, repeat, repeat_until, created_by, created_by_name')
+    // One that comes round again may have begun long ago.
+    .lte('from_date', last).or(`to_date.gte.${first},repeat.not.is.null`), ['from_date', 'title', 'id'])
+}
+
+/** Whoever may read the notices of several territories sees only its own on a territory's calendar. */
+const isShown = ({ territory_ids }: Notice) => page.ORG || !territory_ids || territory_ids.includes(page.TERR!.id)
+
+export const loadEvents = keeping('the notices', readEvents, notices => { page.EVENTS = notices.filter(isShown) })
+
+export const noticesOn = (day: string): Notice[] => page.EVENTS.filter(notice => rnNoticeCovers(notice, day))
+
+/** What it says when a pointer rests on it. */
+export function hintOf(notice: Notice, ...more: (string | false | null)[]): string {
+  const { title, note, from_date, to_date } = notice
+  const days = [fromTo(from_date, to_date), rnRepeatWords(notice)].filter(Boolean).join(', ')
+  return [`${title} — ${days}`, note, ...more].filter(Boolean).join(' · ')
+}
+
+export const evtStrips = (day: string): Markup[] => noticesOn(day).map(notice =>
+  html`<p class="strip evt" title="${hintOf(notice, `from ${notice.created_by_name || 'the distributor'}`)}">${notice.title}</p>`)

@@ -1,0 +1,38 @@
+// The days on which a store is due, and the days that are free for it.
+import type { Row } from '../../data/index.ts'
+import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
+import { isWeekend, type View } from '../view/days.ts'
+
+export type Series = Pick<Row<'rn_account_settings'>, 'call_frequency_weeks' | 'call_anchor' | 'call_dow'>
+
+/** Whether a series has a day to run from. */
+export const isAnchored = (series: Series): boolean => !!series.call_anchor && series.call_dow !== null
+
+/** The occurrences of a store's series between two days, both included. */
+export function expectedDates(series: Series | undefined, from: string, to: string): string[] {
+  if (!series?.call_frequency_weeks || !isAnchored(series)) return []
+  const anchor = series.call_anchor!
+  const step = 7 * Math.max(1, series.call_frequency_weeks)
+  const passed = Math.max(0, Math.ceil(daysFrom(anchor, from) / step))
+  const dates = []
+  for (let day = rnAddDays(anchor, passed * step); day <= to; day = rnAddDays(day, step)) dates.push(day)
+  return dates
+}
+
+/** A store and a day, as `nextFree` asks for them. */
+export const placeOf = (account: string, day: string): string => `${account}|${day}`
+
+/**
+ * The first day from this one on, later or earlier, on which a store may be called; null when there is none. `taken` holds a `placeOf`
+ * for every call that stands.
+ */
+export function nextFree(
+  day: string, dir: number, taken: Set<string>, account: string, { SHOW_WEEKEND }: Pick<View, 'SHOW_WEEKEND'>, today = rnToday(),
+): string | null {
+  const step = dir < 0 ? -1 : 1
+  for (let i = 0, next = day; i < 400; i++, next = rnAddDays(next, step)) {
+    if (step < 0 && next < today) return null
+    if (next >= today && (SHOW_WEEKEND || !isWeekend(next)) && !taken.has(placeOf(account, next))) return next
+  }
+  return null
+}

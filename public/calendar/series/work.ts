@@ -1,0 +1,64 @@
+// What a plan lacks and what it has too much of, compared with the series of its stores. Only compared: nothing is written here.
+import type { Row } from '../../data/index.ts'
+import { rnAddDays } from '../../session/index.ts'
+import { grouped } from '../../theme/index.ts'
+import { expectedDates, isAnchored, type Series } from './dates.ts'
+
+/** How far ahead calls are written. */
+export const HORIZON_WEEKS = 12
+
+export type Call = Row<'rn_planned_calls'>
+export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id'>
+
+export interface Plan<Settings extends Series = Series> {
+  accounts: Account[]
+  /** By store. */
+  settings: Map<string, Settings>
+  calls: Call[]
+}
+
+/** A skipped call holds its day, so that the series leaves it free, and is no call otherwise. */
+export const isLive = ({ status }: Pick<Call, 'status'>): boolean => status !== 'skipped'
+
+const first = (calls: Call[]) =>
+  calls.reduce<Call | undefined>((earliest, call) => (earliest && earliest.planned_on <= call.planned_on ? earliest : call), undefined)
+
+/** For each series without a day to run from, the call that it begins with. */
+export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
+  const callsOf = grouped(calls.filter(isLive), ({ account_id }) => account_id)
+  return accounts.flatMap(({ id }) => {
+    const series = settings.get(id)
+    return series?.call_frequency_weeks && !isAnchored(series) ? first(callsOf.get(id) ?? []) ?? [] : []
+  })
+}
+
+export interface Work {
+  add: { account: Account, day: string }[]
+  drop: Call[]
+  /** Moved by hand, and back on their own day. */
+  unpin: Call[]
+}
+
+export function workOf({ accounts, settings, calls }: Plan, today: string): Work {
+  const callsOf = grouped(calls, ({ account_id }) => account_id)
+  const horizon = rnAddDays(today, HORIZON_WEEKS * 7)
+  const work: Work = { add: [], drop: [], unpin: [] }
+  for (const account of accounts) {
+    const own = callsOf.get(account.id) ?? []
+    const spokenFor = new Set(own.map(({ rule_date }) => rule_date))
+    // The database holds one row for a store and a day, and leaves out another.
+    const taken = new Set(own.map(({ planned_on }) => planned_on))
+    // A series may have been given its first call beyond the horizon.
+    const last = [...spokenFor].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
+    const wanted = expectedDates(settings.get(account.id), today, last)
+    for (const day of wanted) if (day <= horizon && !spokenFor.has(day) && !taken.has(day)) work.add.push({ account, day })
+    for (const call of own) {
+      if (!call.rule_date || call.status !== 'planned') continue
+      // Without its pin, a call that the series does not want would be dropped by the next load.
+      const isSafe = call.planned_on < today || wanted.includes(call.rule_date)
+      if (call.pinned && isSafe && call.planned_on === call.rule_date) work.unpin.push(call)
+      if (!call.pinned && !isSafe && !call.visit_id) work.drop.push(call)
+    }
+  }
+  return work
+}

@@ -1,0 +1,46 @@
+// Days are picked by a press, and all of them follow when one is dragged.
+import { $, counted, element, html } from '../../theme/index.ts'
+import { press } from '../drag/press.ts'
+import { afloat, dayUnder, showTarget } from '../drag/where.ts'
+import { page, render } from '../state.ts'
+import { askShift } from './ask.ts'
+import { shiftMode } from './mode.ts'
+import { wireUndo } from './apply.ts'
+
+const dayOf = ({ target }: Event) => (target as Element).closest<HTMLElement>('.day')?.dataset.day
+
+function pick(event: Event): void {
+  const day = dayOf(event)
+  if (!page.PICKING || !day) return
+  if (!page.PICKED.delete(day)) page.PICKED.add(day)
+  void render()
+}
+
+function grab(event: PointerEvent): void {
+  const grabbed = dayOf(event)
+  if (!page.PICKING || !grabbed || !page.PICKED.has(grabbed) || !event.isPrimary || event.button) return
+  const calls = page.CALLS.filter(({ planned_on, status }) => status === 'planned' && page.PICKED.has(planned_on)).length
+  const label = element(html`<p class="load"><b>${counted(page.PICKED.size, 'day')}</b>${counted(calls, 'call')} — drop on the new day</p>`)
+  let follow: ReturnType<typeof afloat>
+  let day: string | null = null
+  press(event, {
+    take: () => { follow = afloat(label) },
+    over(at) {
+      day = dayUnder(at.x, at.y)
+      showTarget(day)
+      follow(at)
+    },
+    leave() {
+      label.remove()
+      showTarget(null)
+    },
+    drop: () => { if (day) void askShift(grabbed, day) },
+  })
+}
+
+export function wireShift(): void {
+  $('shiftBtn').addEventListener('click', () => void shiftMode())
+  $('grid').addEventListener('click', pick)
+  $('grid').addEventListener('pointerdown', grab)
+  wireUndo()
+}

@@ -1,0 +1,68 @@
+// Which days the calendar shows, and how they are laid out.
+import { RN_DAYS, rnAddDays, rnIsoOf, rnMidday, rnPayWeek } from '../../session/index.ts'
+import { dowOf, shortDay, weekdayOf } from '../words.ts'
+
+/** How much shows at once: a day, one, two or four weeks, a month. */
+export const SPANS = ['day', '1', '2', '4', 'month'] as const
+export type Span = (typeof SPANS)[number]
+
+export interface View {
+  SPAN: Span
+  /** The day shown, or one in the first week or the month that shows. */
+  FOCUS: string
+  SHOW_WEEKEND: boolean
+}
+
+export const spanOf = (value: string | null): Span => SPANS.find(span => span === value) ?? '1'
+
+export const sundayOf = (day: string): string => rnAddDays(day, -dowOf(day))
+
+const monthOf = (day: string) => day.slice(0, 7)
+
+/** The first day of the month that lies so many months on. */
+function monthStart(day: string, on = 0): string {
+  const date = rnMidday(day)
+  return rnIsoOf(new Date(date.getFullYear(), date.getMonth() + on, 1, 12))
+}
+
+/** Every day of the view, hidden weekends too. */
+export function viewDays({ SPAN, FOCUS }: View): string[] {
+  if (SPAN === 'day') return [FOCUS]
+  const isMonth = SPAN === 'month'
+  const first = sundayOf(isMonth ? monthStart(FOCUS) : FOCUS)
+  // A month is filled up to whole weeks.
+  const end = isMonth ? monthStart(FOCUS, 1) : rnAddDays(first, Number(SPAN) * 7)
+  const days = []
+  for (let day = first; day < end || dowOf(day); day = rnAddDays(day, 1)) days.push(day)
+  return days
+}
+
+export const isWeekend = (day: string): boolean => dowOf(day) % 6 === 0
+
+/** The days that are drawn. */
+export const shownDays = (view: View): string[] =>
+  viewDays(view).filter(day => view.SHOW_WEEKEND || view.SPAN === 'day' || !isWeekend(day))
+
+export function viewLabel({ SPAN, FOCUS }: View, days: string[]): string {
+  if (SPAN === 'day') return `${weekdayOf(FOCUS)}, ${shortDay(FOCUS)}`
+  if (SPAN === 'month') return rnMidday(FOCUS).toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
+  const range = `${shortDay(days[0]!)} — ${shortDay(days.at(-1)!)}`
+  return SPAN === '1' ? `Week of ${range}` : `${range}, ${SPAN} weeks`
+}
+
+export const viewCols = ({ SPAN, SHOW_WEEKEND }: View): number => (SPAN === 'day' ? 1 : SHOW_WEEKEND ? RN_DAYS.length : 5)
+
+const heights: Record<Span, number> = { day: 320, 1: 190, 2: 150, 4: 116, month: 116 }
+/** How high a day's box is at least, in pixels. */
+export const dayMin = ({ SPAN }: View): number => heights[SPAN]
+
+export const inMonth = ({ SPAN, FOCUS }: View, day: string): boolean => SPAN !== 'month' || monthOf(day) === monthOf(FOCUS)
+
+/** The focus after a press on an arrow. Weeks slide one by one, however many show. */
+export function stepped({ SPAN, FOCUS }: View, direction: 1 | -1): string {
+  if (SPAN === 'month') return monthStart(FOCUS, direction)
+  return rnAddDays(FOCUS, SPAN === 'day' ? direction : 7 * direction)
+}
+
+/** The payout weeks that the view touches; they close on the distributor's day, not on Saturday. */
+export const weekEndsInView = (view: View): string[] => [...new Set(viewDays(view).map(day => rnPayWeek(day)))].sort()

@@ -1,0 +1,42 @@
+// Which calls fell in a week for which their store was paid incentives.
+import { forIds, rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { placeOf } from '../series/dates.ts'
+import { page, render } from '../state.ts'
+import { weekEndsInView } from './days.ts'
+
+const readLines = (weeks: string[]) => forIds(page.ACCTS.map(({ id }) => id), some => rnFetchAll(() => client.from('rn_spiff_lines')
+  .select('account_id, paid, rn_spiff_runs!inner(week_ending)').in('account_id', some).in('rn_spiff_runs.week_ending', weeks)))
+
+const unchanged = Promise.resolve(false)
+let reading = unchanged
+
+async function read(weeks: string[], key: string): Promise<boolean> {
+  const { data, error } = await readLines(weeks)
+  // The view has moved on meanwhile, and has asked anew.
+  if (page.SPIFFWEEKS !== key) return false
+  reading = unchanged
+  page.SPIFFW = new Map()
+  for (const { account_id, paid, rn_spiff_runs: run } of error ? [] : data) {
+    const place = placeOf(account_id, run.week_ending!)
+    page.SPIFFW.set(place, (page.SPIFFW.get(place) ?? 0) + (Number(paid) || 0))
+  }
+  return true
+}
+
+/** Answers whether there is something to draw anew. Only another window of weeks costs a request. */
+export function loadSpiffs(): Promise<boolean> {
+  const weeks = weekEndsInView(page)
+  const key = weeks.join()
+  if (key !== page.SPIFFWEEKS) {
+    page.SPIFFWEEKS = key
+    reading = read(weeks, key)
+  }
+  return reading
+}
+
+/** Draws at once, and again when the marks of other weeks have come. */
+export async function renderWithSpiffs(): Promise<void> {
+  await render()
+  if (!page.ORG && await loadSpiffs()) await render()
+}

@@ -1,0 +1,83 @@
+// Something that is carried over the page with a mouse, a pen or a finger.
+
+export interface Point { x: number, y: number }
+
+interface Way {
+  /** What scrolls along, besides the page, when the pointer comes near its edge. */
+  along?: Element[]
+  /** Once a frame at most, when the pointer has moved, or the page under it. */
+  over: (at: Point) => void
+  /** The pointer was lifted, after a last `over`, or the browser took it for something else. */
+  end: (isDropped: boolean) => void
+}
+
+/** How near to an edge a pointer scrolls, in pixels. */
+const EDGE = 60
+
+/** A point that the pointer pulls behind itself: it tells which way that goes. */
+const pulled = (behind: number, at: number) => Math.max(at - EDGE, Math.min(at + EDGE, behind))
+
+/** Pixels for a frame of so many milliseconds: more, the nearer. Where something is picked up at an edge, it has to move towards it. */
+function pace(at: number, behind: number, low: number, high: number, ms: number): number {
+  const depth = at < behind - 10 ? Math.min(0, at - low - EDGE) : at > behind + 10 ? Math.max(0, at - high + EDGE) : 0
+  return Math.max(-EDGE, Math.min(EDGE, depth)) * ms / 64
+}
+
+/** What of the window is not covered by a header that stays in place. */
+export function openWindow(): DOMRect {
+  const head = parseFloat(document.documentElement.style.getPropertyValue('--head')) || 0
+  return new DOMRect(0, head, innerWidth, innerHeight - head)
+}
+
+function scroll(host: Element, at: Point, behind: Point, ms: number): boolean {
+  const seen = openWindow()
+  const { left, right, top, bottom } = host === document.scrollingElement ? seen : host.getBoundingClientRect()
+  const x = pace(at.x, behind.x, Math.max(left, seen.left), Math.min(right, seen.right), ms)
+  const y = pace(at.y, behind.y, Math.max(top, seen.top), Math.min(bottom, seen.bottom), ms)
+  if (!x && !y) return false
+  const { scrollLeft, scrollTop } = host
+  host.scrollBy({ left: x, top: y, behavior: 'instant' })
+  return host.scrollLeft !== scrollLeft || host.scrollTop !== scrollTop
+}
+
+/** Follows a pointer that is down until it is lifted. */
+export function carry(start: PointerEvent, { along = [], over, end }: Way): void {
+  const hosts = [...along, document.scrollingElement!]
+  let at = { x: start.clientX, y: start.clientY }
+  let behind = at
+  let hasMoved = false
+  let before = performance.now()
+  let frame = requestAnimationFrame(step)
+  const ended = new AbortController()
+
+  function step(now: number): void {
+    const ms = Math.min(50, now - before)
+    before = now
+    if (hosts.some(host => scroll(host, at, behind, ms)) || hasMoved) over(at)
+    hasMoved = false
+    frame = requestAnimationFrame(step)
+  }
+  function finish(isDropped: boolean): void {
+    ended.abort()
+    cancelAnimationFrame(frame)
+    if (isDropped) over(at)
+    end(isDropped)
+  }
+  const listen = (type: 'pointermove' | 'pointerup' | 'pointercancel', hear: () => void) => addEventListener(type, event => {
+    if (event.pointerId !== start.pointerId) return
+    if (type !== 'pointercancel') at = { x: event.clientX, y: event.clientY }
+    hear()
+  }, { signal: ended.signal })
+
+  try {
+    (start.target as Element).setPointerCapture(start.pointerId)
+  } catch {
+    // A pointer that has gone already is followed no further.
+  }
+  listen('pointermove', () => {
+    behind = { x: pulled(behind.x, at.x), y: pulled(behind.y, at.y) }
+    hasMoved = true
+  })
+  listen('pointerup', () => finish(true))
+  listen('pointercancel', () => finish(false))
+}

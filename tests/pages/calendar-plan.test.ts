@@ -1,0 +1,421 @@
+// A week arranged by hand, by mouse and by finger.
+import type { Locator, Page } from 'playwright-core'
+import { describe, expect, test } from 'vitest'
+import { aCall, aStore, type Row } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { copied, settles, tablet } from './kit.ts'
+import { losing, refusing } from './line.ts'
+import { onDay, onTerritory, words } from './territory.ts'
+
+const trial = frame()
+const { site } = trial
+const here = onTerritory(trial)
+const { calendar, plan, planned, repeating, writes } = here
+
+const day = (page: Page, date: string) => page.locator(`[data-day="2026-${date}"]`)
+const callOn = (page: Page, date: string, name = '') => day(page, date).locator('.call', { hasText: name })
+const inPool = (page: Page, name: string) => page.locator('.acct', { hasText: name })
+const message = (page: Page) => words(page, '#msg')
+const asked = (page: Page) => words(page, '#mAsk.on #askBody')
+const answer = (page: Page, name: string) => page.locator('#mAsk').getByRole('button', { name }).click()
+
+/** A point in a box: its middle, or at another height. The page may just be drawing it anew. */
+async function pointIn(box: Locator, height = .5): Promise<[number, number]> {
+  const { x, y, width, height: whole } = await box.evaluate(element => {
+    const { top, bottom } = element.getBoundingClientRect()
+    if (top < 120 || bottom > innerHeight - 20) element.scrollIntoView({ block: 'center' })
+    return element.getBoundingClientRect()
+  })
+  return width ? [x + width / 2, y + whole * height] : pointIn(box, height)
+}
+
+async function take(page: Page, from: Locator): Promise<void> {
+  await page.mouse.move(...await pointIn(from, .2))
+  await page.mouse.down()
+}
+async function drag(page: Page, from: Locator, to: Locator, height?: number): Promise<void> {
+  await take(page, from)
+  await page.mouse.move(...await pointIn(to, height), { steps: 4 })
+  await page.mouse.up()
+}
+
+const rows = (store: Row) => site.backend.sql(
+  `select to_char(planned_on, 'MM-DD') as day, to_char(rule_date, 'MM-DD') as rule, pinned, status from rn_planned_calls where account_id = $1
+   order by planned_on`, [store.id])
+const route = async (date: string) => (await site.backend.sql(
+  'select name, sort from rn_planned_calls c join accounts a on a.id = account_id where planned_on = $1 and c.territory_id = $2 order by sort, name',
+  [`2026-${date}`, here.territory.id])).map(({ name, sort }) => `${sort} ${name}`)
+
+const everyOther = ['09-28', '10-12', '10-26', '11-09', '11-23', '12-07', '12-21']
+
+test('a series is born on a day, and one of its occurrences goes its own way', async () => {
+  const alpha = await repeating('Alpha', 2)
+  const page = await calendar()
+  await settles(() => words(page, '.acct')).toBe('Alpha never called · every 2 wk Hide')
+  await drag(page, inPool(page, 'Alpha'), day(page, '09-28'))
+  expect(await words(page, '#askTitle')).toBe('Put this call on the calendar')
+  expect(await asked(page)).toBe('Alpha calls every 2 weeks and is not on the calendar yet. Dropping it on Monday 9/28.')
+  await answer(page, 'Every 2 weeks from Monday 9/28')
+  await settles(() => message(page)).toBe('Alpha now calls every 2 weeks from Monday 9/28.')
+  expect(await plan()).toEqual(everyOther)
+  expect(await words(page, '.acct.planned')).toBe('Alpha never called · every 2 wk on the calendar · Mon 9/28 Hide')
+  const seen = writes()
+  await page.reload()
+  await settles(() => onDay(page, '09-28')).toBe('Alpha every 2 wk')
+  expect(seen).toEqual([])
+  site.line.by()
+
+  const shown = async (date: string) => {
+    await page.reload()
+    await page.locator('#nextWk').click({ clickCount: 2 })
+    await settles(() => page.locator('.call').count()).toBe(1)
+    return [await callOn(page, date).getAttribute('class'), await onDay(page, date)]
+  }
+  const move = async (from: string, to: string) => {
+    await drag(page, callOn(page, from), day(page, to), .9)
+    await settles(() => words(page, '#mAsk.on #askTitle')).toBe('Move this call')
+  }
+  expect(await shown('10-12')).toEqual(['call repeats', 'Alpha every 2 wk'])
+  await move('10-12', '10-13')
+  expect(await asked(page)).toBe('Alpha repeats every 2 weeks. Moving it to Tuesday 10/13.')
+  await answer(page, 'This visit only')
+  await settles(() => callOn(page, '10-13').count()).toBe(1)
+  expect(await shown('10-13')).toEqual(['call placed', 'Alpha every 2 wk'])
+  expect(await plan()).toEqual(everyOther.with(1, '10-13'))
+
+  await move('10-13', '10-12')
+  await answer(page, 'This visit only')
+  await settles(() => callOn(page, '10-12').count()).toBe(1)
+  expect(await shown('10-12')).toEqual(['call repeats', 'Alpha every 2 wk'])
+
+  await drag(page, callOn(page, '10-12'), page.locator('#poolHead'))
+  await settles(() => message(page)).toBe('Alpha taken off 10/12 — the rest of its schedule is unchanged.')
+  await page.reload()
+  await page.locator('#nextWk').click({ clickCount: 2 })
+  await settles(() => words(page, '#sub')).toMatch(/10\/11/)
+  expect([await page.locator('.call').count(), await plan()]).toEqual([0, everyOther.with(1, '10-12 skipped')])
+
+  await drag(page, inPool(page, 'Alpha'), day(page, '10-12'))
+  expect(await asked(page)).toBe('Alpha calls every 2 weeks, and its series runs from 9/28. Dropping it on Monday 10/12.')
+  await answer(page, 'Just this day')
+  await settles(() => message(page)).toBe('Alpha added on Monday 10/12 as a one-off; its every-2-week series still runs from 9/28.')
+  expect((await rows(alpha))[1]).toEqual({ day: '10-12', rule: null, pinned: true, status: 'planned' })
+
+})
+
+describe('a card that is dropped', () => {
+  test('stands in the day where it was let go, and keeps its place', async () => {
+    for (const [i, name] of ['Birch', 'Cedar', 'Dogwood'].entries()) {
+      await planned(await aStore(site.backend, here.territory, { name }), '2026-09-29', { pinned: true, sort: i })
+    }
+    await aStore(site.backend, here.territory, { name: 'Alpha' })
+    const page = await calendar()
+    await drag(page, inPool(page, 'Alpha'), callOn(page, '09-29', 'Dogwood'), .3)
+    await settles(() => route('09-29')).toEqual(['0 Birch', '1 Cedar', '2 Alpha', '3 Dogwood'])
+    expect(await message(page)).toBe('')
+
+    await drag(page, callOn(page, '09-29', 'Birch'), callOn(page, '09-29', 'Dogwood'), .9)
+    await settles(() => route('09-29')).toEqual(['0 Cedar', '1 Alpha', '2 Dogwood', '3 Birch'])
+    const seen = writes()
+    await drag(page, callOn(page, '09-29', 'Alpha'), callOn(page, '09-29', 'Alpha'), .9)
+    await page.reload()
+    await settles(() => onDay(page, '09-29')).toBe('Cedar one-off Alpha one-off Dogwood one-off Birch one-off')
+    expect(seen).toEqual([])
+  })
+
+  test('is refused where a call was made, and where the store is called already', async () => {
+    const store = await aStore(site.backend, here.territory, { name: 'Alpha' })
+    const visit = await aCall(site.backend, store, { visit_date: '2026-09-28' })
+    await planned(store, '2026-09-28', { status: 'done', visit_id: visit.id })
+    await planned(await aStore(site.backend, here.territory, { name: 'Birch' }), '2026-09-28', { pinned: true, sort: 1 })
+    const other = await aStore(site.backend, here.territory, { name: 'Cedar' })
+    await planned(other, '2026-09-29', { pinned: true })
+    await planned(other, '2026-09-30', { status: 'skipped', rule_date: '2026-09-30' })
+    const page = await calendar()
+    const before = await plan()
+    const done = callOn(page, '09-28', 'Alpha')
+    const cases: [Locator, Locator, string][] = [
+      [done, day(page, '10-01'), 'That call already happened — its date is a record now.'],
+      [done, callOn(page, '09-28', 'Birch'), 'That call already happened — the order it was made in is a record now.'],
+      [done, page.locator('#poolHead'), 'That call already happened — its date is a record now.'],
+      [inPool(page, 'Alpha'), day(page, '09-28'), 'Alpha is already on Monday 9/28.'],
+      [callOn(page, '09-29'), day(page, '09-30'), 'Failed: duplicate key value violates unique constraint "rn_planned_calls_account_id_planned_on_key"'],
+    ]
+    for (const [from, to, why] of cases) {
+      await drag(page, from, to, .9)
+      await settles(() => message(page)).toBe(why)
+    }
+    expect(await plan()).toEqual(before)
+  })
+
+  test('is where the database has it: after a lost answer, after another screen, after a plan that could not be read', async () => {
+    const store = await aStore(site.backend, here.territory, { name: 'Alpha' })
+    const { id } = await planned(store, '2026-09-28', { pinned: true })
+    const page = await calendar()
+    site.line.by(losing('rn_planned_calls', 'PATCH'))
+    await drag(page, callOn(page, '09-28'), day(page, '09-29'))
+    await settles(() => onDay(page, '09-29')).toBe('Alpha one-off')
+    site.line.by()
+    await settles(() => page.locator('#rnLoadBar.on').count()).toBe(0)
+
+    await site.backend.sql(`update rn_planned_calls set planned_on = '2026-10-01' where id = $1`, [id])
+    await drag(page, callOn(page, '09-29'), day(page, '09-30'))
+    await settles(() => message(page)).toBe('That has changed meanwhile. It stands here as it is now.')
+    expect(await onDay(page, '10-01')).toBe('Alpha one-off')
+
+    site.line.by(refusing('rn_account_settings'))
+    await page.reload()
+    const unread = 'Could not read the whole plan, so nothing on it can be changed: out of order'
+    await settles(() => message(page)).toBe(unread)
+    await drag(page, callOn(page, '10-01'), day(page, '09-30'))
+    expect([await message(page), await plan()]).toEqual([unread, ['10-01']])
+  })
+
+  test('brings a series to the day, also where a call was taken off it', async () => {
+    const alpha = await repeating('Alpha', 4, '2026-09-28')
+    await planned(alpha, '2026-09-30', { status: 'skipped', rule_date: '2026-09-28' })
+    const page = await calendar()
+    await settles(() => words(page, '.acct.planned')).toMatch('Mon 10/26')
+    await drag(page, inPool(page, 'Alpha'), day(page, '09-30'))
+    await answer(page, 'Move the series here — every 4 weeks from Wednesday 9/30')
+    await settles(() => message(page)).toBe('Alpha now calls every 4 weeks from Wednesday 9/30.')
+    expect([await onDay(page, '09-30'), await plan()]).toEqual(['Alpha every 4 wk', ['09-30', '10-28', '11-25']])
+  })
+
+  test('stays where it was without signal, and the others with it', async () => {
+    await planned(await aStore(site.backend, here.territory, { name: 'Alpha' }), '2026-09-28', { pinned: true })
+    const page = await calendar()
+    await settles(() => onDay(page, '09-28')).toBe('Alpha one-off')
+    await copied(page)
+    await site.line.cut()
+    await drag(page, callOn(page, '09-28'), day(page, '09-29'))
+    await settles(() => message(page)).toMatch(/^Failed: No signal .*nothing on it can be changed: No signal/)
+    expect(await onDay(page, '09-28')).toBe('Alpha one-off')
+    await site.line.mend()
+    await page.evaluate(() => dispatchEvent(new Event('online')))
+    await settles(() => message(page)).toBe('')
+    await drag(page, callOn(page, '09-28'), day(page, '09-29'))
+    await settles(() => onDay(page, '09-29')).toBe('Alpha one-off')
+  })
+
+  test('is moved twice when it is moved twice, however long the first takes', async () => {
+    const store = await aStore(site.backend, here.territory, { name: 'Alpha' })
+    await planned(store, '2026-09-28', { pinned: true })
+    const page = await calendar()
+    for (const to of ['09-29', '09-30']) await drag(page, page.locator('.call'), day(page, to))
+    await settles(() => onDay(page, '09-30')).toBe('Alpha one-off')
+    expect([await message(page), await plan()]).toEqual(['', ['09-30']])
+  })
+})
+
+describe('a frequency', () => {
+  const choose = async (page: Page, chip: Locator, name: string) => {
+    await chip.click()
+    await page.locator('#mFreq').getByRole('button', { name, exact: true }).click()
+  }
+
+  test('set on a call begins there, and leaves alone what was moved by hand', async () => {
+    const alpha = await repeating('Alpha', 2, '2026-09-28')
+    const page = await calendar()
+    await settles(() => onDay(page, '09-28')).toBe('Alpha every 2 wk')
+    await site.backend.sql(`update rn_planned_calls set planned_on = '2026-10-27', pinned = true where planned_on = '2026-10-26' and account_id = $1`, [alpha.id])
+    await site.backend.sql(`update rn_planned_calls set planned_on = '2026-09-30', pinned = true where planned_on = '2026-09-28' and account_id = $1`, [alpha.id])
+    await page.reload()
+    await settles(() => onDay(page, '09-30')).toBe('Alpha every 2 wk')
+    await callOn(page, '09-30').locator('.freq').click()
+    expect(await words(page, '#freqNow')).toBe('Every 2 weeks now. A new cadence runs from Wednesday 9/30; calls you moved by hand stay put.')
+    await page.locator('#freqWeeks').fill('53')
+    await page.locator('#freqSet').click()
+    expect(await words(page, '#freqMsg')).toBe('A number of weeks from 1 to 52.')
+    await page.locator('#freqWeeks').fill('5.7')
+    await page.locator('#freqWeeks').press('Enter')
+    await settles(() => message(page)).toBe('Alpha is every 5 weeks from 9/30.')
+    expect(await plan()).toEqual(['09-30', '10-27', '11-04', '12-09'])
+    expect((await rows(alpha))[0]).toEqual({ day: '09-30', rule: '09-30', pinned: false, status: 'planned' })
+
+    await choose(page, callOn(page, '09-30').locator('.freq'), 'No frequency')
+    await settles(() => message(page)).toBe('Alpha has no frequency now — 9/30 stays as a one-off.')
+    expect(await plan()).toEqual(['09-30', '10-27'])
+    await page.reload()
+    await settles(() => onDay(page, '09-30')).toBe('Alpha one-off')
+    expect(await plan()).toEqual(['09-30', '10-27'])
+  })
+
+  test.each([['rn_account_settings', 'POST'], ['rn_planned_calls', 'DELETE'], ['rn_planned_calls', 'PATCH']])(
+    'that is taken away half way leaves the call that was pressed: %s %s', async (table, method) => {
+      await repeating('Alpha', 4, '2026-09-28')
+      const page = await calendar()
+      await settles(() => onDay(page, '09-28')).toBe('Alpha every 4 wk')
+      site.line.by(refusing(table, method))
+      await choose(page, callOn(page, '09-28').locator('.freq'), 'No frequency')
+      await settles(() => words(page, '#freqMsg')).toBe('Not saved: out of order')
+      site.line.by()
+      await page.locator('#freqCancel').click()
+      await page.reload()
+      await settles(() => onDay(page, '09-28')).toMatch('Alpha')
+      expect((await plan())[0]).toBe('09-28')
+    })
+
+  test('and a place in the pool are two things', async () => {
+    await repeating('Alpha', 12, '2026-09-28')
+    const page = await calendar()
+    await inPool(page, 'Alpha').locator('.hider').click()
+    await settles(() => words(page, '#pool')).toMatch(/Nothing here\. Show hidden 1 hidden$/)
+    expect(await onDay(page, '09-28')).toBe('Alpha every 12 wk')
+    await page.locator('#toggleHidden').click()
+    await inPool(page, 'Alpha').locator('.hider').click()
+    await settles(() => words(page, '#poolList')).toBe('Nothing here.')
+    await choose(page, callOn(page, '09-28').locator('.freq'), 'Weekly')
+    await settles(() => message(page)).toBe('Alpha is every 1 week from 9/28.')
+  })
+})
+
+describe('days that are cleared', () => {
+  const pick = async (page: Page, ...days: string[]) => {
+    await page.locator('#shiftBtn').click()
+    for (const date of days) await day(page, date).locator('h2').click()
+  }
+  const repeats = async (name: string, date: string, weeks = 4) => {
+    const store = await repeating(name, weeks)
+    await planned(store, date, { rule_date: date })
+    return store
+  }
+  const keep = 'Move them — everything else stays on schedule'
+
+  test('take their calls along, and back again', async () => {
+    await repeats('Alpha', '2026-10-01')
+    await repeats('Birch', '2026-10-02')
+    const page = await calendar()
+    await settles(() => onDay(page, '10-02')).toBe('Birch every 4 wk')
+    const before = await plan()
+    await pick(page, '10-01', '10-02')
+    await drag(page, callOn(page, '10-01'), day(page, '10-02'))
+    await settles(() => asked(page)).toBe('2 calls from 2 days, moving 1 day later. 1 slid off a weekend.')
+    await answer(page, keep)
+    await settles(() => message(page)).toBe('2 calls moved · undo (this session only)')
+    expect((await plan()).slice(0, 2)).toEqual(['10-02', '10-05'])
+    await page.locator('#msg').getByText('undo').click()
+    await settles(() => message(page)).toBe('Put 2 calls back.')
+    expect(await plan()).toEqual(before)
+
+    await pick(page, '10-01')
+    await drag(page, day(page, '10-01'), day(page, '10-01'), .9)
+    expect(await message(page)).toBe('That is the same day.')
+    await drag(page, day(page, '10-01'), day(page, '09-28'))
+    await settles(() => asked(page)).toMatch('moving 3 days earlier')
+    await answer(page, 'Cancel')
+    expect(await day(page, '10-01').getAttribute('class')).toMatch('picked')
+    // A card is no more than a part of its day.
+    await callOn(page, '10-01').locator('a').click()
+    expect([await day(page, '10-01').getAttribute('class'), page.url()]).toEqual([expect.not.stringMatching('picked'), expect.stringMatching(/calendar\.html$/)])
+  })
+
+  test('free each other’s places, on the way back too', async () => {
+    const alpha = await aStore(site.backend, here.territory, { name: 'Alpha' })
+    for (const date of ['2026-09-29', '2026-09-30']) await planned(alpha, date, { pinned: true })
+    const page = await calendar()
+    await pick(page, '09-29', '09-30')
+    await drag(page, day(page, '09-29'), day(page, '09-30'))
+    await answer(page, keep)
+    await settles(() => message(page)).toBe('2 calls moved · undo (this session only)')
+    expect(await plan()).toEqual(['09-30', '10-01'])
+    await page.locator('#msg').getByText('undo').click()
+    await settles(() => message(page)).toBe('Put 2 calls back.')
+    expect(await plan()).toEqual(['09-29', '09-30'])
+  })
+
+  test('can take whole schedules along: what was placed by hand goes too, and begins the series', async () => {
+    const alpha = await repeats('Alpha', '2026-10-01')
+    const birch = await repeating('Birch', 4, '2026-09-28')
+    await planned(birch, '2026-10-01', { rule_date: '2026-09-28', pinned: true })
+    const cedar = await aStore(site.backend, here.territory, { name: 'Cedar' })
+    await planned(cedar, '2026-10-01', { pinned: true })
+    await planned(cedar, '2026-10-02', { status: 'skipped' })
+    const page = await calendar()
+    await settles(() => callOn(page, '10-01').count()).toBe(3)
+    await pick(page, '10-01')
+    await drag(page, day(page, '10-01'), day(page, '10-02'))
+    await answer(page, 'Move them and re-phase — each account\'s whole schedule shifts to follow')
+    await settles(() => message(page)).toBe('2 calls moved · schedules re-phased · 1 could not move — Cedar → 10/2: already has a call that day')
+    const series = ['10-02', '10-30', '11-27'].map(date => ({ day: date, rule: date, pinned: false, status: 'planned' }))
+    expect([await rows(alpha), await rows(birch)]).toEqual([series, series])
+    await page.reload()
+    await settles(() => callOn(page, '10-02').count()).toBe(2)
+    expect(await rows(birch)).toEqual(series)
+  })
+})
+
+describe('by finger', () => {
+  async function fingerOn(page: Page) {
+    const line = await page.context().newCDPSession(page)
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...at: { x: number, y: number }[]) =>
+      line.send('Input.dispatchTouchEvent', { type, touchPoints: at })
+    return {
+      async down(on: Locator, height = .25) {
+        const [x, y] = await pointIn(on, height)
+        await touch('touchStart', { x, y })
+        return { x, y }
+      },
+      async move(from: { x: number, y: number }, x: number, y: number) {
+        for (let i = 1; i <= 8; i++) await touch('touchMove', { x: from.x + (x - from.x) * i / 8, y: from.y + (y - from.y) * i / 8 })
+      },
+      up: () => touch('touchEnd'),
+    }
+  }
+
+  test('a tap opens the store, a card that was held is carried, and a swipe scrolls', async () => {
+    for (let i = 10; i < 60; i++) await aStore(site.backend, here.territory, { name: `Store ${i}` })
+    for (const [i, name] of ['Birch', 'Cedar', 'Dogwood'].entries()) {
+      await planned(await aStore(site.backend, here.territory, { name }), '2026-09-29', { pinned: true, sort: i })
+    }
+    await planned(await aStore(site.backend, here.territory, { name: 'Alpha' }), '2026-09-30', { pinned: true })
+    const page = await calendar('', tablet)
+    await settles(() => callOn(page, '09-29').count()).toBe(3)
+    const finger = await fingerOn(page)
+    const seen = writes()
+
+    await finger.down(callOn(page, '09-30'))
+    await settles(() => page.locator('.lifted').count()).toBe(1)
+    await finger.up()
+    await settles(() => page.locator('.lifted').count()).toBe(0)
+    expect([page.url(), seen]).toEqual([expect.stringMatching(/calendar\.html$/), []])
+
+    await finger.down(callOn(page, '09-30'))
+    await finger.up()
+    await page.waitForURL(/visit\.html\?a=/)
+    await page.goBack()
+    await settles(() => callOn(page, '09-29').count()).toBe(3)
+
+    const [x, y] = await pointIn(callOn(page, '09-29', 'Dogwood'), .2)
+    const top = await page.evaluate(() => scrollY)
+    const from = await finger.down(callOn(page, '09-30'))
+    await settles(() => page.locator('.lifted').count()).toBe(1)
+    await finger.move(from, x, y)
+    await settles(() => page.locator('.call.before').innerText()).toMatch('Dogwood')
+    expect(await page.evaluate(() => scrollY)).toBe(top)
+    await finger.up()
+    await settles(() => route('09-29')).toEqual(['0 Birch', '1 Cedar', '2 Alpha', '3 Dogwood'])
+    await page.reload()
+    await settles(() => onDay(page, '09-29')).toBe('Birch one-off Cedar one-off Alpha one-off Dogwood one-off')
+
+    const start = await finger.down(inPool(page, 'Store 10'))
+    await finger.move(start, start.x, start.y - 300)
+    await finger.up()
+    await settles(() => page.evaluate(() => scrollY)).toBeGreaterThan(150)
+    expect([await page.locator('.afloat, .taken').count(), page.url()]).toEqual([0, expect.stringMatching(/calendar\.html$/)])
+  })
+
+  test('a card from far below is carried up: the page comes along at its edge', async () => {
+    for (let i = 10; i < 90; i++) await aStore(site.backend, here.territory, { name: `Store ${i}` })
+    const page = await calendar('', tablet)
+    const finger = await fingerOn(page)
+    const from = await finger.down(inPool(page, 'Store 80'))
+    await settles(() => page.locator('.lifted').count()).toBe(1)
+    await finger.move(from, 400, 20)
+    await settles(() => page.evaluate(() => scrollY)).toBe(0)
+    const { x, y } = (await day(page, '10-01').boundingBox())!
+    await finger.move({ x: 400, y: 20 }, x + 60, y + 60)
+    await finger.up()
+    await settles(() => onDay(page, '10-01')).toBe('Store 80 one-off')
+  })
+})
