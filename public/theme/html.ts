@@ -29,6 +29,17 @@ export function draw(host: Element, markup: Markup): void {
   host.innerHTML = markup.markup
 }
 
+/** The same for what mostly stands there already, then nothing is touched: a change that is none has the page laid out anew all the same. */
+export function redraw(host: Element, content: Markup | string): void {
+  if (typeof content === 'string') {
+    if (host.textContent !== content) host.textContent = content
+    return
+  }
+  const made = document.createElement('template')
+  draw(made, content)
+  if (made.innerHTML !== host.innerHTML) host.replaceChildren(made.content)
+}
+
 /** The first element of some markup, not on the page yet. */
 export function element<E extends HTMLElement = HTMLElement>(markup: Markup): E {
   const host = document.createElement('template')

@@ -55,7 +55,8 @@ export function markSorted(heading: HTMLTableCellElement, direction: number): vo
 
 /** Lets the keyboard reach the headings that sort, and no others. */
 function offerHeadings(): void {
-  for (const cell of document.querySelectorAll<HTMLTableCellElement>(headings)) {
+  // By their table heads: for the headings themselves the browser would look at every cell of a long list.
+  for (const cell of [...document.querySelectorAll('thead')].flatMap(head => [...head.querySelectorAll<HTMLTableCellElement>(headings)])) {
     if (cell.dataset.sort !== undefined || sorts(cell) === (cell.ariaSort !== null)) continue
     cell.ariaSort = cell.ariaSort === null ? 'none' : null
     if (cell.ariaSort) cell.tabIndex = 0

@@ -7,8 +7,9 @@ const shortest = (n: number, places: number) => String(Number((Math.round(n * 10
 export const tidy = (n: number | null | undefined): string => (n === null || n === undefined ? '' : shortest(n, 2))
 export const tidyQty = (n: number): string => shortest(n, 3)
 
-export const usd = (amount: number): string =>
-  `${amount < 0 ? '-' : ''}$${Math.abs(amount).toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`
+const cents = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
+
+export const usd = (amount: number): string => `${amount < 0 ? '-' : ''}$${cents.format(Math.abs(amount))}`
 
 /** 09/23, with its year when that is another one. */
 export const mdOf = (date: string | null | undefined): string =>

@@ -44,8 +44,9 @@ export const stoodAt = (card: RecordCard): unknown => clean.get(card)
 /** From here on the card is measured against this state: what was written, not what has been typed since. */
 export const settle = (card: RecordCard, state: unknown): void => void clean.set(card, state)
 
-export const isChanged = (card: RecordCard): boolean =>
-  clean.has(card) && JSON.stringify(clean.get(card)) !== JSON.stringify(card.state?.())
+const asText = (state: unknown) => (typeof state === 'string' ? state : JSON.stringify(state))
+
+export const isChanged = (card: RecordCard): boolean => clean.has(card) && asText(clean.get(card)) !== asText(card.state?.())
 
 export const detailDirty = (): boolean => cards.some(isChanged)
 export const isMeasured = (): boolean => clean.size > 0

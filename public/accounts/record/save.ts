@@ -14,10 +14,9 @@ const unsaved = 'Unsaved changes'
 
 /** On the settings, shelf and people cards alike: their three buttons are one save. */
 export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' = 'bad', title = ''): void {
+  const className = `saveMsg msg ${tone}`
   for (const line of lines()) {
-    line.textContent = message
-    line.className = `saveMsg msg ${tone}`
-    line.title = title
+    if (line.textContent !== message || line.className !== className || line.title !== title) Object.assign(line, { textContent: message, className, title })
   }
 }
 
@@ -34,7 +33,9 @@ const isWaiting = () => theCards().some(card => card.waits?.())
 
 /** Each Save shows only while it has something to save, or would take the keyboard's place along. */
 export function rnPaintSaves(): void {
-  for (const button of buttons()) button.hidden = !detailDirty() && !isWaiting() && !button.matches(':focus-visible')
+  const isNeeded = detailDirty() || isWaiting()
+  for (const button of buttons()) button.hidden = !isNeeded && !button.matches(':focus-visible')
+  $('v-detail').classList.toggle('unsaved', [...buttons()].some(({ hidden }) => !hidden))
   const counts = document.getElementById('spiffSave')
   if (counts) counts.hidden = !spiffDirty()
 }
@@ -45,7 +46,7 @@ const allStates = () => JSON.stringify(theCards().map(card => card.state?.()))
 
 export function saveState(): void {
   if (!isMeasured() || !isShowing('detail')) return
-  if (detailDirty() && !saving && refused !== allStates()) sayOfSave(unsaved, 'gold')
+  if (detailDirty() && !saving && !(refused && refused === allStates())) sayOfSave(unsaved, 'gold')
   else if (whatIsSaid() === unsaved) sayOfSave('')
   rnPaintSaves()
 }
@@ -109,10 +110,14 @@ export function wireSave(): void {
     })
     button.addEventListener('blur', () => void setTimeout(rnPaintSaves))
   }
-  // After the page's own handlers have changed the state. A line that was dragged is drawn anew, and no click comes of it.
+  // After the page's own handlers have changed the state, and once for a word that is typed: it compares the whole record.
+  let waiting: number | undefined
+  // A line that was dragged is drawn anew, and no click comes of it.
   for (const type of ['input', 'change', 'click', 'pointerup']) {
     document.addEventListener(type, ({ target }) => {
-      if (isMeasured() && $('v-detail').contains(target as Node)) setTimeout(saveState)
+      if (!isMeasured() || !$('v-detail').contains(target as Node)) return
+      clearTimeout(waiting)
+      waiting = window.setTimeout(saveState, type === 'input' ? 150 : 0)
     }, true)
   }
   window.rnPaintSaves = rnPaintSaves

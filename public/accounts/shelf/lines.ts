@@ -10,6 +10,8 @@ export type Line = Partial<ShelfLine> & {
   service_typed?: boolean
   /** The catalogue's wording that was last put in by itself. */
   _autoDesc?: string | null
+  /** Its part number was last drawn as one that stands more than once. */
+  _wasDupe?: boolean
 }
 
 export interface Request { id: string, part_no: string, old: Triplet, new: Triplet }
@@ -50,10 +52,12 @@ export const liveShelf = (lines: Line[] = shelf.SHELF): Line[] =>
   lines.map(line => ({ ...line, part_no: line.part_no.trim() })).filter(({ part_no }) => part_no)
 
 /** Products that stand more than once, by their key, in the spelling met first: with them the shelf can't be saved. */
-export function shelfDupes(lines = liveShelf()): Map<string, string> {
+export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
   const first = new Map<string, string>()
   const twice = new Map<string, string>()
-  for (const { part_no } of lines) {
+  for (const line of lines) {
+    const part_no = line.part_no.trim()
+    if (!part_no) continue
     const key = keyOf(part_no)
     const met = first.get(key)
     if (met === undefined) first.set(key, part_no)

@@ -1,24 +1,35 @@
 // Repaints what depends on a keystroke, in place: a row that was drawn anew would take the cursor out of its box.
-import { $, draw, element, html } from '../../theme/index.ts'
+import { $, element, redraw } from '../../theme/index.ts'
 import { followed, markupState, OVERRIDES, rateState, type BoxState } from './boxes.ts'
 import { figuresOf, termsNow } from './figures.ts'
-import { liveShelf, resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
-import { computed, isReworded, partFlag, restoreButton, wordingOf } from './rows.ts'
+import { resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
+import { computed, isDupe, isReworded, partFlag, restoreButton, wordingOf } from './rows.ts'
 import { shelfSummary } from './summary.ts'
 
-export const shelfTr = (i: number): HTMLElement | null => $('shelfList').querySelector(`[data-srow="${i}"]`)
+export const shelfTr = (i: number): HTMLElement | null => {
+  const list = $('shelfList')
+  // It stands at its own place. To look for it would be a walk through every cell before it.
+  const row = list.querySelector('tbody')?.rows[i]
+  return row?.dataset.srow === String(i) ? row : list.querySelector(`[data-srow="${i}"]`)
+}
 
 const boxIn = (row: Element, key: string) => row.querySelector<HTMLInputElement>(`[data-k="${key}"]`)
 
+/** Sets only what differs: the browser takes every other setting for a change, too. */
+function put(box: HTMLInputElement, values: Partial<HTMLInputElement>): void {
+  for (const [key, value] of Object.entries(values)) if (box[key as keyof HTMLInputElement] !== value) Object.assign(box, { [key]: value })
+}
+
 /** A duplicate makes its twin one, too. */
-function paintFlags(): void {
-  const lines = liveShelf()
-  const twice = shelfDupes(lines)
-  for (const box of $('shelfList').querySelectorAll<HTMLInputElement>('[data-k=part_no]')) {
-    const { cls, title } = partFlag(shelf.SHELF[Number(box.dataset.s)]!.part_no, twice)
-    if (box.className !== cls) Object.assign(box, { className: cls, title })
+function paintFlags(typed: Set<number>): void {
+  const twice = shelfDupes()
+  for (const [i, line] of shelf.SHELF.entries()) {
+    if (!typed.has(i) && isDupe(line, twice) === !!line._wasDupe) continue
+    const { cls, title } = partFlag(line, twice)
+    const row = shelfTr(i)
+    if (row) put(boxIn(row, 'part_no')!, { className: cls, title })
   }
-  shelfSummary(lines, twice)
+  shelfSummary(twice)
 }
 
 /** The catalogue's wording follows the part number until somebody words it: one read from a card or typed is never replaced. */
@@ -38,7 +49,7 @@ function redrawWording(i: number): void {
   follow(line)
   const label = boxIn(row, 'service_label')!
   if (label.value !== (line.service_label ?? '')) label.value = line.service_label ?? ''
-  label.placeholder = wordingOf(line) || 'what it is'
+  put(label, { placeholder: wordingOf(line) || 'what it is' })
   const button = row.querySelector('[data-restore]')
   if (!isReworded(line)) button?.remove()
   else if (!button) row.lastElementChild!.prepend(element(restoreButton(i, wordingOf(line))))
@@ -46,15 +57,15 @@ function redrawWording(i: number): void {
 
 /** After a part number or a description has changed, or what the catalogue knows of them. */
 export function redrawShelfRows(rows: Iterable<number>): void {
-  for (const i of rows) redrawWording(i)
-  paintFlags()
+  const typed = new Set(rows)
+  for (const i of typed) redrawWording(i)
+  paintFlags(typed)
 }
 
 /** Neither the focus nor the store's own sentence is taken from a box. */
 function setState(box: HTMLInputElement, { readOnly, value, placeholder, title }: BoxState): void {
   if (box === document.activeElement) return
-  Object.assign(box, { readOnly, value, placeholder })
-  if (!box.matches('.shopedit')) box.title = title
+  put(box, { readOnly, value, placeholder, ...!box.matches('.shopedit') && { title } })
   box.classList.toggle('edited', readOnly || !!value)
 }
 
@@ -63,12 +74,12 @@ export function repriceRow(i: number, terms = termsNow()): void {
   if (!row || shelf.SHELF_VIEW !== 'pricing') return
   const line = shelf.SHELF[i]!
   const figures = figuresOf(line, terms)
-  for (const [cls, content] of Object.entries(computed(line, figures))) draw(row.querySelector(`.${cls}`)!, html`${content}`)
+  for (const [cls, content] of Object.entries(computed(line, figures))) redraw(row.querySelector(`.${cls}`)!, content)
   setState(boxIn(row, 'labor_rate')!, rateState(line, figures))
   setState(boxIn(row, 'markup')!, markupState(line, figures))
   for (const key of OVERRIDES) {
     const box = boxIn(row, key)!
-    box.placeholder = followed(key, figures)
+    put(box, { placeholder: followed(key, figures) })
     box.classList.toggle('edited', !!box.value.trim())
   }
 }

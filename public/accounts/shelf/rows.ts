@@ -28,10 +28,13 @@ const heads: Partial<Record<Key, string>> = {
   alt_incentive: 'ALT incentive', container_incentive: 'Incentive a unit', labor_rate: 'Labor rate', labor_time: 'Time', labor_price: 'Labor',
 }
 
-/** How the part number stands: with another line of the same product nothing can be saved. */
-export function partFlag(part: string, twice: ReturnType<typeof shelfDupes>): { cls: string, title: string } {
-  if (twice.size && twice.has(keyOf(part))) return { cls: 'want dupe', title: 'Listed more than once on this shelf' }
-  return part.trim() && !resolveProduct(part) ? { cls: 'want', title: 'Not in the catalogue' } : { cls: '', title: '' }
+export const isDupe = ({ part_no }: Line, twice: ReturnType<typeof shelfDupes>): boolean => twice.size > 0 && twice.has(keyOf(part_no))
+
+/** How the part number stands, which the line notes: with another line of the same product nothing can be saved. */
+export function partFlag(line: Line, twice: ReturnType<typeof shelfDupes>): { cls: string, title: string } {
+  line._wasDupe = isDupe(line, twice)
+  if (line._wasDupe) return { cls: 'want dupe', title: 'Listed more than once on this shelf' }
+  return line.part_no.trim() && !resolveProduct(line.part_no) ? { cls: 'want', title: 'Not in the catalogue' } : { cls: '', title: '' }
 }
 
 export const wordingOf = (line: Line): string => catalogueLabel(resolveProduct(line.part_no))
@@ -46,7 +49,7 @@ const grip = (i: number) => html`<td class="grip" data-grip="${i}" title="Drag t
 const remove = (i: number) => html`<button type="button" class="btn quiet sm" data-remove="${i}" title="Remove" aria-label="Remove">×</button>`
 
 function named(line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup {
-  const flag = partFlag(line.part_no, twice)
+  const flag = partFlag(line, twice)
   return html`<td class="part">${box(i, 'part_no', { value: line.part_no, text: true, ...flag })}</td>
     <td class="label">${box(i, 'service_label', { value: line.service_label, text: true, placeholder: wordingOf(line) || 'what it is' })}</td>`
 }

@@ -1,13 +1,14 @@
 // What the shelf's card says of itself: how many lines, what is wrong with them, and the head of its printed sheet.
-import { $, counted, draw, html } from '../../theme/index.ts'
+import { $, counted, html, redraw } from '../../theme/index.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf } from '../state.ts'
-import { liveShelf, resolveProduct, shelfDupes } from './lines.ts'
+import { resolveProduct, shelf, shelfDupes } from './lines.ts'
 
-export function shelfSummary(lines = liveShelf(), twice = shelfDupes(lines)): void {
+export function shelfSummary(twice = shelfDupes()): void {
+  const lines = shelf.SHELF.filter(({ part_no }) => part_no.trim())
   const unknown = lines.filter(({ part_no }) => !resolveProduct(part_no)).length
-  $('shelfCount').textContent = counted(lines.length, 'line')
-  draw($('shelfSub'), html`What this account carries and how deep. The stock level is a target you can change — what actually gets ordered is decided
+  redraw($('shelfCount'), counted(lines.length, 'line'))
+  redraw($('shelfSub'), html`What this account carries and how deep. The stock level is a target you can change — what actually gets ordered is decided
     at the visit.${page.PRODUCTS.length > 0 && unknown > 0 && html` <span class="gold">${counted(unknown, 'part')} not in the catalogue.</span>`}${
     twice.size > 0 && html` <span class="msg">${[...twice.values()].join(', ')} listed more than once — this list cannot save until that is fixed.</span>`}`)
   const [rate, markup] = ['labor_rate', 'markup'].map(column => controlOf('f_', column).value)
@@ -16,5 +17,5 @@ export function shelfSummary(lines = liveShelf(), twice = shelfDupes(lines)): vo
     counted(lines.length, 'line'), rate && `labor ${rate}/hr`, markup && `markup ${markup}%`, number && `account ${number}`,
     new Date().toLocaleDateString(),
   ]
-  draw($('printHead'), html`<b>${page.CURRENT?.name}</b> — products &amp; pricing<br>${facts.filter(Boolean).join(' · ')}`)
+  redraw($('printHead'), html`<b>${page.CURRENT?.name}</b> — products &amp; pricing<br>${facts.filter(Boolean).join(' · ')}`)
 }

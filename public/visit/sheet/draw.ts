@@ -1,6 +1,6 @@
 // Draws the sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
 import { rnKeypad } from '../../session/index.ts'
-import { $, draw, html } from '../../theme/index.ts'
+import { $, draw, html, redraw } from '../../theme/index.ts'
 import { draftSave } from '../draft.ts'
 import { tidyQty, usd } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
@@ -32,19 +32,17 @@ export function renderSheet(): void {
   totals()
 }
 
-const setText = (host: Element, words: string) => { if (host.textContent !== words) host.textContent = words }
-
 export function redrawRow(i: number): void {
   const [row, line] = [rowOf(i), page.LINES[i]]
   if (!row || !line) return
-  if (isThrowCall()) return draw(row.querySelector('.value')!, throwValueCell(line))
-  row.className = rowClass(line)
-  draw(row.querySelector('.chip')!, html`${dropChip(line)}`)
-  draw(row.querySelector('.fill')!, html`${fillOf(line)}`)
-  draw(row.querySelector('.notes')!, notesOf(line))
+  if (isThrowCall()) return redraw(row.querySelector('.value')!, throwValueCell(line))
+  if (row.className !== rowClass(line)) row.className = rowClass(line)
+  redraw(row.querySelector('.chip')!, html`${dropChip(line)}`)
+  redraw(row.querySelector('.fill')!, fillOf(line))
+  redraw(row.querySelector('.notes')!, notesOf(line))
   row.querySelector('[data-box=par]')!.classList.toggle('changed', line.parChanged)
   const order = row.querySelector<HTMLInputElement>('[data-box=order]')!
-  order.className = orderClass(line)
+  if (order.className !== orderClass(line)) order.className = orderClass(line)
   const value = String(line.ordered ?? '')
   if (order !== document.activeElement && order.value !== value) order.value = value
 }
@@ -52,8 +50,8 @@ export function redrawRow(i: number): void {
 export const redrawRows = (): void => { for (const i of page.LINES.keys()) redrawRow(i) }
 
 const words = (id: string, figure: string, after: string) => {
-  setText($(id).querySelector('b')!, figure)
-  setText($(id).querySelector('span')!, after)
+  redraw($(id).querySelector('b')!, figure)
+  redraw($(id).querySelector('span')!, after)
 }
 
 /** What the whole call comes to. */
@@ -88,7 +86,7 @@ export function totals(): void {
   words('totSale', usd(sale), isThrow ? 'written off' : page.READONLY ? 'sold' : 'sale')
   // It keeps its room, so that the bar never changes its height under a thumb.
   $('totNet').style.visibility = Math.abs(sale - net) < 0.005 ? 'hidden' : ''
-  setText($('totNet'), `${usd(net)} without spiffs`)
+  redraw($('totNet'), `${usd(net)} without spiffs`)
   $('totBack').hidden = !returning
   words('totBack', tidyQty(returning), `returning · ${usd(credit)} credit`)
 }
