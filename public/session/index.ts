@@ -7,8 +7,8 @@ export {
 } from './canon.ts'
 export { rnCaseChips, roundToCase } from './cases.ts'
 export {
-  RN_DAYS, RN_WEEK_END, rnAddDays, rnCheckinWeek, rnDayAfter, rnIsoOf, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnMidday, rnPayWeek,
-  rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName, rnWeekEndsOn,
+  RN_DAYS, RN_WEEK_END, RN_WEEK_END_ERROR, rnAddDays, rnCheckinWeek, rnDayAfter, rnIsoOf, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd,
+  rnMidday, rnPayWeek, rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName, rnWeekEndsOn,
 } from './dates.ts'
 export { RN_INTERNAL, rnCompleted, rnDocName, rnDocTitle, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from './documents.ts'
 export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './eml.ts'

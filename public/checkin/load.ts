@@ -1,0 +1,88 @@
+// Reads the week in the box and has it drawn.
+import { isLive, rnFetchAll, type Reading } from '../data/index.ts'
+import { client, newest, tell } from '../page/index.ts'
+import { RN_SHEETS, RN_SHEETS_ERROR, rnAddDays, rnLoadPeriods, rnPeriodFor, type CheckinPeriod } from '../session/index.ts'
+import { $, draw, html, rnLoading } from '../theme/index.ts'
+import { internalRead, readPeriod } from './period/read.ts'
+import { unreadWords, type Unread } from './period/reading.ts'
+import { changed, page } from './state.ts'
+import { periodSub } from './words.ts'
+
+const askAround = (territory: string) => ({
+  territory,
+  accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
+  internal: internalRead(client),
+  van: (async () => client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
+})
+let begun: ReturnType<typeof askAround> | null = null
+
+/** The address names a territory before anybody knows whether it is one: what does not hang on the week is asked for meanwhile. */
+export function beginSheet(territory: string): void {
+  begun = askAround(territory)
+}
+
+const isClosed = (territory: string, day: string): boolean =>
+  !!RN_SHEETS?.some(sheet => sheet.territory_id === territory && sheet.week_ending === day)
+
+/** The week's sheet and its receipts, and whether another device has turned in or reopened a week that this period hangs on. */
+async function readSaved(territory: string, week: string, { start, list }: CheckinPeriod) {
+  const near = [rnAddDays(start, -1), ...list]
+  const sheets = await client.from('rn_week_checkins').select('*').eq('territory_id', territory).in('week_ending', near)
+  const sheetOf = (day: string) => sheets.data?.find(({ week_ending }) => week_ending === day) ?? null
+  const sheet = sheetOf(week)
+  const items = sheet && await rnFetchAll(() => client.from('rn_week_checkin_items').select('*').eq('checkin_id', sheet.id).order('sort'))
+  return { sheets, sheet, items, hasMoved: !sheets.error && near.some(day => isClosed(territory, day) !== !!sheetOf(day)?.submitted_at) }
+}
+
+/** Answers null where the closes can't be told: every period would seem open, and reach back to the first. */
+async function readTerritory(territory: string, week: string): Promise<Partial<typeof page> | null> {
+  if (RN_SHEETS_ERROR) return null
+  const PER = rnPeriodFor(week, territory)
+  const around = begun?.territory === territory ? begun : askAround(territory)
+  begun = null
+  const asked = readSaved(territory, week, PER)
+  const accounts = await around.accounts
+  // Accounts hardly ever change: those of the last time carry on.
+  const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
+  const [internal, van, saved, DATA] = await Promise.all([
+    around.internal, around.van, asked, ACCTS.size ? readPeriod(client, PER, [...ACCTS.keys()]) : null,
+  ])
+  if (saved.hasMoved) {
+    await rnLoadPeriods(client, page.ME?.distributor_id)
+    return readTerritory(territory, week)
+  }
+  const answers: [Unread, Reading | null][] = [['accounts', accounts], ['internal', internal], ['sheet', saved.sheets], ['items', saved.items]]
+  return {
+    PER, ACCTS, DATA,
+    INTERNAL: internal.error ? page.INTERNAL : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
+    TSET: van.data ?? {},
+    SHEET: saved.sheet,
+    ITEMS: saved.items?.data ?? [],
+    UNREAD: [...answers.flatMap(([what, answer]) => (answer && !isLive(answer) ? what : [])), ...DATA?.unread ?? []],
+  }
+}
+
+async function read(week: string): Promise<Partial<typeof page> | null> {
+  rnLoading(true)
+  $('sheet').ariaBusy = 'true'
+  try {
+    if (RN_SHEETS_ERROR) await rnLoadPeriods(client, page.ME?.distributor_id)
+    return page.TERR ? await readTerritory(page.TERR.id, week) : RN_SHEETS_ERROR ? null : { PER: rnPeriodFor(week), UNREAD: [] }
+  } finally {
+    rnLoading(false)
+  }
+}
+
+/** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
+export const load = newest(read, async (found, week) => {
+  if (!found) {
+    tell('unread', `Could not read which weeks are turned in: ${RN_SHEETS_ERROR}`)
+    return false
+  }
+  Object.assign(page, found, { WEEK: week })
+  $('sheet').ariaBusy = 'false'
+  draw($('sub'), html`${periodSub(page.PER!, week)} · ${page.TERR?.name ?? 'every territory'}`)
+  tell('unread', unreadWords(page.UNREAD))
+  await changed(page.ORG ? 'org' : 'sheet')
+  return !page.UNREAD.length
+})

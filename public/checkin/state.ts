@@ -1,0 +1,36 @@
+// What the Check-in page knows: a territory's sheet for one week and the period it closes, or every territory's at once.
+import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
+import type { CheckinPeriod, Profile, Territory } from '../session/index.ts'
+import type { PeriodReading, Unread } from './period/reading.ts'
+
+export type Sheet = Row<'rn_week_checkins'>
+export type Receipt = Row<'rn_week_checkin_items'>
+
+export const page = {
+  ME: null as Partial<Profile> | null,
+  TERRS: [] as Territory[],
+  /** Those that this login works. */
+  MYTERRS: [] as Territory[],
+  /** Whose sheet this is; nobody's while the page shows every territory. */
+  TERR: null as Territory | null,
+  ORG: false,
+
+  /** The week ending that is drawn. The box may be ahead of it, so whatever is written goes by this one. */
+  WEEK: '',
+  /** The period that this week lies in. */
+  PER: null as CheckinPeriod | null,
+  /** The names of the accounts, and the kind of those that are the territory's own to throw away on. */
+  ACCTS: new Map<string, string>(),
+  INTERNAL: new Map<string, string>(),
+  TSET: {} as Partial<Pick<Row<'rn_territory_settings'>, 'van_no'>>,
+  /** What is saved of this week's sheet, if anything is. */
+  SHEET: null as Sheet | null,
+  ITEMS: [] as Receipt[],
+  /** Nothing where the territory has no accounts. */
+  DATA: null as PeriodReading | null,
+  UNREAD: [] as Unread[],
+}
+
+/** `sheet`: a territory's week was read; `org`: everybody's. */
+export const { changed, whenChanged } = changes<'sheet' | 'org'>()
