@@ -7,6 +7,7 @@ import { internalRead, readPeriod } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page } from './state.ts'
 import { periodSub } from './words.ts'
+import { written } from './writing.ts'
 
 const askAround = (territory: string) => ({
   territory,
@@ -65,7 +66,11 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
 async function read(week: string): Promise<Partial<typeof page> | null> {
   rnLoading(true)
   $('sheet').ariaBusy = 'true'
+  // What is typed now would be taken for the other week's.
+  $('sheet').inert = week !== page.WEEK
+  void changed('busy')
   try {
+    await written()
     if (RN_SHEETS_ERROR) await rnLoadPeriods(client, page.ME?.distributor_id)
     return page.TERR ? await readTerritory(page.TERR.id, week) : RN_SHEETS_ERROR ? null : { PER: rnPeriodFor(week), UNREAD: [] }
   } finally {
@@ -81,6 +86,7 @@ export const load = newest(read, async (found, week) => {
   }
   Object.assign(page, found, { WEEK: week })
   $('sheet').ariaBusy = 'false'
+  $('sheet').inert = false
   draw($('sub'), html`${periodSub(page.PER!, week)} · ${page.TERR?.name ?? 'every territory'}`)
   tell('unread', unreadWords(page.UNREAD))
   await changed(page.ORG ? 'org' : 'sheet')

@@ -7,6 +7,9 @@ import type { PeriodReading, Unread } from './period/reading.ts'
 export type Sheet = Row<'rn_week_checkins'>
 export type Receipt = Row<'rn_week_checkin_items'>
 
+/** A receipt that is being typed. Its id is made here, so that whatever is sent again lands where it landed before. */
+export interface Misc { id: string, description: string, amount: number | null }
+
 export const page = {
   ME: null as Partial<Profile> | null,
   TERRS: [] as Territory[],
@@ -27,10 +30,14 @@ export const page = {
   /** What is saved of this week's sheet, if anything is. */
   SHEET: null as Sheet | null,
   ITEMS: [] as Receipt[],
+  /** The receipts as they stand on the screen. */
+  MISC: [] as Misc[],
   /** Nothing where the territory has no accounts. */
   DATA: null as PeriodReading | null,
   UNREAD: [] as Unread[],
+  /** The documents that the sheet lists, in its order, for printing them all. */
+  PACK: [] as string[],
 }
 
-/** `sheet`: a territory's week was read; `org`: everybody's. */
-export const { changed, whenChanged } = changes<'sheet' | 'org'>()
+/** `sheet`: a territory's week was read; `org`: everybody's; `busy`: something is being read or written, or no longer. */
+export const { changed, whenChanged } = changes<'sheet' | 'org' | 'busy'>()

@@ -1,13 +1,20 @@
 // The week ending that the page is about: typed, or stepped to from close to close.
-import { boxOf } from '../page/index.ts'
+import { boxOf, tell } from '../page/index.ts'
 import { rnCheckinWeek, rnIsRealDate, rnPeriodStep, rnSnapWeekEnd, rnWeekEndName } from '../session/index.ts'
 import { $, element, html } from '../theme/index.ts'
 import { load } from './load.ts'
+import { leavesFor } from './save/leave.ts'
+import { page } from './state.ts'
 
 /** The week that was asked for last; it may still be on its way. */
 let asked = ''
 
 export async function showWeek(week: string): Promise<void> {
+  if (!await leavesFor(week)) {
+    boxOf('week').value = asked
+    return
+  }
+  if (week !== page.WEEK) tell('saveMsg', '')
   asked = week
   boxOf('week').value = week
   await load(week)

@@ -44,3 +44,7 @@ export function onSubmit(form: string, act: () => Promise<unknown>): void {
     void act()
   })
 }
+
+/** Whether any of these controls holds something that is not written. */
+export const isUnsettled = (form: string, names: string[]): boolean =>
+  Object.entries(readForm(form, names)).some(([name, value]) => value !== (stood.get(`${form} ${name}`) ?? ''))

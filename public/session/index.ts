@@ -27,7 +27,7 @@ export { norm } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav.ts'
 export { rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
 export { rnSignPad, type SignPad } from './pad.ts'
-export { rnRoaDialog, type PaymentOptions, type PaymentResult } from './payment.ts'
+export { rnRecordPayment, rnRoaDialog, rnUnansweredPayment, type PaymentOptions, type PaymentResult } from './payment.ts'
 export {
   RN_PERIODS_BEGAN, RN_SHEETS, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep, type CheckinPeriod,
 } from './periods.ts'
