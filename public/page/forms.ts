@@ -45,6 +45,6 @@ export function onSubmit(form: string, act: () => Promise<unknown>): void {
   })
 }
 
-/** Whether any of these controls holds something that is not written. */
-export const isUnsettled = (form: string, names: string[]): boolean =>
-  Object.entries(readForm(form, names)).some(([name, value]) => value !== (stood.get(`${form} ${name}`) ?? ''))
+/** Those of these controls that hold something which is not written. */
+export const unsettled = (form: string, names: string[]): string[] =>
+  Object.entries(readForm(form, names)).filter(([name, value]) => value !== (stood.get(`${form} ${name}`) ?? '')).map(([name]) => name)

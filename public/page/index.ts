@@ -1,7 +1,7 @@
 export { changes, type Changes } from './changes.ts'
 export { client } from './client.ts'
 export { boxOf, enterPresses, numberIn, pressed, tell, typedIn, whileOff, working, type Tone } from './controls.ts'
-export { fill, isUnsettled, onSubmit, readForm, settle, ticksOf } from './forms.ts'
+export { fill, onSubmit, readForm, settle, ticksOf, unsettled } from './forms.ts'
 export { readLetterhead, type Distributor } from './letterhead.ts'
 export { linkAway } from './links.ts'
 export { moreMenu } from './more.ts'

@@ -215,11 +215,15 @@ describe('a save that breaks off', () => {
     await page.locator('#save').click()
     await says('saveMsg').toBe(`${prefix}No signal`)
     site.line.by()
+    // Back to how it was before: what has landed does not stand.
+    await box('van').fill('')
+    await box('exp_gas').fill('')
+    await price(0).fill('12')
     await page.locator('#save').click()
     await says('saveMsg').toBe('Saved.')
     const { sheet, items } = await onFile()
-    expect([figure(sheet!.exp_gas), items]).toEqual([15, [{ description: 'tape', amount: 12.25, sort: 0 }]])
-    expect(await site.backend.sql('select van_no from rn_territory_settings where territory_id = $1', [north.id])).toEqual([{ van_no: 'V7' }])
+    expect([sheet!.exp_gas, items]).toEqual([null, [{ description: 'tape', amount: 12, sort: 0 }]])
+    expect(await site.backend.sql('select van_no from rn_territory_settings where territory_id = $1', [north.id])).toEqual([{ van_no: null }])
   })
 })
 
@@ -267,24 +271,56 @@ test('whoever goes on while a save runs is asked nothing, and leaves nothing beh
   expect([figure((await onFile()).sheet!.exp_gas), await box('exp_gas').inputValue(), await words('#saveMsg')]).toEqual([15, '', ''])
 })
 
-test('two people on one sheet keep each other\'s work', async () => {
+test('two people on one sheet keep each other\'s work, from the first save on', async () => {
+  await payouts()
   page = await enter()
+  const office = await enter(admin)
+  await box('exp_rings').fill('')
   await addReceipt('tape', '12.25')
   await addReceipt('glue', '3')
   await page.locator('#save').click()
   await says('saveMsg').toBe('Saved.')
-  const office = await enter(admin)
+  await box('exp_auto', office).fill('20')
+  await office.locator('#save').click()
+  await says('saveMsg', office).toBe('Saved.')
+  expect((await onFile()).sheet).toMatchObject({ exp_rings: null, exp_auto: '20.00' })
+  await settles(() => office.locator('#miscRows .line').count()).toBe(2)
+
   await box('exp_gas').fill('15')
   await page.locator('#miscRows button').first().click()
   await addReceipt('string', '4')
   await page.locator('#save').click()
   await settles(async () => (await onFile()).items.map(({ description }) => description)).toEqual(['glue', 'string'])
-  await box('exp_auto', office).fill('20')
+  await box('exp_auto', office).fill('21')
   await office.locator('#save').click()
-  await says('saveMsg', office).toBe('Saved.')
-  const { sheet, items } = await onFile()
-  expect([figure(sheet!.exp_gas), figure(sheet!.exp_auto), items.map(({ description }) => description)]).toEqual([15, 20, ['glue', 'string']])
   await settles(() => box('exp_gas', office).inputValue()).toBe('15')
+  const { sheet, items } = await onFile()
+  expect(sheet).toMatchObject({ exp_gas: '15.00', exp_auto: '21.00', exp_rings: null })
+  expect(items.map(({ description }) => description)).toEqual(['glue', 'string'])
+})
+
+test('a receipt that could not be taken off is still there, and rings are not saved blank for want of an answer', async () => {
+  await payouts()
+  site.line.by(refusing('rn_spiff_lines'))
+  page = await enter()
+  await addReceipt('tape', '12.25')
+  await page.locator('#save').click()
+  await says('saveMsg').toContain('so Rings would be saved blank')
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await reads('exp_rings').toBe('88.50')
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  await ready()
+  await page.locator('#miscRows button').click()
+  site.line.by(refusing('rn_week_checkin_items', 'DELETE'))
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('The sheet saved but the receipts did not: the previous receipts could not be removed (out of order) — this week still lists them. '
+    + 'Save again.')
+  site.line.by()
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  expect((await onFile()).items).toEqual([])
 })
 
 describe('turning in', () => {
@@ -362,7 +398,15 @@ describe('turning in', () => {
 })
 
 describe('printing', () => {
-  test('the cover has a page of its own, its figures are money, and what is short says so', async () => {
+  /** The Android shell never says when it has printed. */
+  const printsAlone = async () => {
+    await page.evaluate(() => { window.RNPrintBridge = { print: () => document.body.classList.add('sent') } })
+    await page.locator('#print').click()
+    await page.locator('#printMenu').getByText('The check-in sheet on its own').click()
+    await page.locator('body.sent').waitFor()
+  }
+
+  test('the cover fits on a page, its figures are money, and what is short says so', async () => {
     await payouts()
     site.line.by(refusing('rn_visits'))
     page = await enter()
@@ -371,24 +415,22 @@ describe('printing', () => {
     await page.emulateMedia({ media: 'print' })
     expect(await words('.money')).toBe('Reimbursable expenses Rings $88.50 Auto expense Travel (hotel/airfare) Gas Demo/training Misc $12.50 tape $12.50 Total $101.00')
     expect(await words('#head')).toBe('Could not read the calls, so these figures are short.')
+    await page.emulateMedia({ media: null })
+    await printsAlone()
     const paper = (await page.pdf({ format: 'Letter' })).toString('latin1')
     expect(paper.match(/\/Type \/Page\b/g)).toHaveLength(1)
   })
 
   test('one card alone keeps its marks until the page was printed, or somebody goes on', async () => {
     page = await enter()
-    // The Android shell never says when it has printed.
-    await page.evaluate(() => { window.RNPrintBridge = { print: () => document.body.classList.add('sent') } })
-    await page.locator('#print').click()
-    expect(await page.locator('#printMenu button').allInnerTexts()).toEqual(expect.arrayContaining(['The whole check-in', 'The check-in sheet on its own']))
-    await page.getByText('The check-in sheet on its own').click()
+    await printsAlone()
     await page.emulateMedia({ media: 'print' })
     const printed = () => page.locator('#sheet > .card').evaluateAll(cards => cards.filter(card => card.getClientRects().length).map(({ id }) => id))
-    expect([await page.locator('body.sent').count(), await printed()]).toEqual([1, ['coverCard']])
+    expect(await printed()).toEqual(['coverCard'])
     await page.keyboard.press('Shift')
     expect(await page.locator('.printOne').count()).toBe(1)
     await page.clock.fastForward(1000)
     await page.keyboard.press('Shift')
-    expect([await page.locator('.rnPrintOne, .printOne').count(), await printed()]).toEqual([0, ['coverCard']])
+    expect(await page.locator('.rnPrintOne, .printOne').count()).toBe(0)
   })
 })

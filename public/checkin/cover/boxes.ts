@@ -1,6 +1,6 @@
 // What is typed on the cover, beside the receipts. The boxes are filled again after every reading, and those with something typed keep it.
 import type { Insert } from '../../data/index.ts'
-import { fill, isUnsettled, numberIn, readForm, settle } from '../../page/index.ts'
+import { fill, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
 import { page } from '../state.ts'
 import { cashOf } from '../period/sums.ts'
 import { sheetWasRead } from '../period/reading.ts'
@@ -9,8 +9,8 @@ export const EXP_IDS = ['f_exp_rings', 'f_exp_auto', 'f_exp_travel', 'f_exp_gas'
 const figures = ['f_ending_mileage', ...EXP_IDS]
 const boxes = [...figures, 'f_van', 'f_notes']
 
-type Figures = Pick<Insert<'rn_week_checkins'>, 'ending_mileage' | 'exp_rings' | 'exp_auto' | 'exp_travel' | 'exp_gas' | 'exp_demo'>
-const columnOf = (box: string) => box.slice(2) as keyof Figures
+type Column = 'ending_mileage' | 'exp_rings' | 'exp_auto' | 'exp_travel' | 'exp_gas' | 'exp_demo'
+const columnOf = (box: string) => box.slice(2) as Column
 
 /** Dollars as somebody would type them. */
 export const inBox = (amount: number | null | undefined): string =>
@@ -35,25 +35,35 @@ export function fillBoxes(): void {
 /** Another week comes in, and what is typed belongs to this one. */
 export const forgetBoxes = (): void => settle('cover', readForm('cover', boxes))
 
-export const boxesTyped = (): boolean => isUnsettled('cover', boxes)
+export const boxesTyped = (): boolean => unsettled('cover', boxes).length > 0
+
+type Written = Pick<Insert<'rn_week_checkins'>, Column | 'notes'>
 
 export interface Typed {
   van_no: string | null
-  /** Only what is not on file as it stands here: the rest is as another device may have left it. */
-  sheet: Figures & { notes?: string | null }
+  /** Everything that the boxes say, for a week that nobody has saved yet. */
+  all: Written
+  /** What was typed. The rest of a saved sheet stays as another device may have left it. */
+  touched: Written
   /** To be called when the sheet was written. What was typed since is not part of it. */
   settle: () => void
+  /** To be called where no answer came. What is on file is not known then, and whatever the boxes say next is written. */
+  doubt: () => void
 }
+
+/** What no box ever reads. */
+const unknown = '\0'
 
 export function typedBoxes(): Typed {
   const values = readForm('cover', boxes)
-  const stored = (column: keyof Figures) => (page.SHEET?.[column] === undefined || page.SHEET[column] === null ? null : Number(page.SHEET[column]))
-  const sheet: Typed['sheet'] = {}
-  for (const box of figures) {
-    const figure = numberIn(values[box]!)
-    if (figure !== stored(columnOf(box))) sheet[columnOf(box)] = figure
+  const typed = unsettled('cover', boxes)
+  const some = (wanted: string[]): Written => ({
+    ...Object.fromEntries(figures.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(values[box]!)])),
+    ...(wanted.includes('f_notes') && { notes: values.f_notes!.trim() || null }),
+  })
+  return {
+    van_no: values.f_van!.trim() || null, all: some(boxes), touched: some(typed),
+    settle: () => settle('cover', values),
+    doubt: () => settle('cover', Object.fromEntries((page.SHEET ? typed : boxes).map(box => [box, unknown]))),
   }
-  const notes = values.f_notes!.trim() || null
-  if (notes !== (page.SHEET?.notes ?? null)) sheet.notes = notes
-  return { van_no: values.f_van!.trim() || null, sheet, settle: () => settle('cover', values) }
 }

@@ -14,8 +14,11 @@ export const miscTyped = (): boolean => hasTyped(page.MISC, known)
 /** What this page has read or written and no longer shows. */
 export const takenOff = (kept: Misc[]): string[] => [...known.keys()].filter(id => !kept.some(line => line.id === id))
 
-/** These are on their way, and may arrive without a word. */
-export const sending = (lines: Misc[]): void => { for (const { id } of lines) if (!known.has(id)) known.set(id, '') }
+/** Whether it says what is on file. */
+export const isOnFile = (line: Misc): boolean => known.get(line.id) === wordsOf(line)
+
+/** These are on their way, and may arrive without a word: what is on file of them is not known until there is one. */
+export const sending = (rows: { id: string }[]): void => { for (const { id } of rows) known.set(id, '') }
 
 /** These are on file now, and nothing else of what the page knew. A line that was left blank was not worth keeping. */
 export function landed(kept: Misc[], blank: Misc[]): void {

@@ -3,8 +3,8 @@ import { lots } from '../../data/index.ts'
 import { client, refusal, removal, tell } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import { typedBoxes, type Typed } from '../cover/boxes.ts'
-import { landed, sending, takenOff } from '../cover/misc.ts'
-import { isBlank, wordsOf } from '../cover/receipts.ts'
+import { isOnFile, landed, sending, takenOff } from '../cover/misc.ts'
+import { isBlank } from '../cover/receipts.ts'
 import { load } from '../load.ts'
 import { page, type Misc } from '../state.ts'
 import { writing } from '../writing.ts'
@@ -12,18 +12,28 @@ import { writing } from '../writing.ts'
 const now = () => new Date().toISOString()
 const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
 
+/** The last van number had no answer, so which one is on file is not known. */
+let isVanOpen = false
+
 /** It belongs to the territory, whatever the week. */
 async function saveVan(van_no: string | null): Promise<string | null> {
-  if (van_no === (page.TSET.van_no || null)) return null
-  const why = refusal(await client.from('rn_territory_settings')
-    .upsert({ ...owner(), van_no, updated_at: now() }, { onConflict: 'territory_id' }).select('id'))
+  if (!isVanOpen && van_no === (page.TSET.van_no || null)) return null
+  const answer = await client.from('rn_territory_settings')
+    .upsert({ ...owner(), van_no, updated_at: now() }, { onConflict: 'territory_id' }).select('id')
+  isVanOpen = !answer.status
+  const why = refusal(answer)
   if (!why) page.TSET = { van_no }
   return why
 }
 
-async function saveCover({ sheet, settle }: Typed): Promise<string | null> {
-  const answer = await client.from('rn_week_checkins')
-    .upsert({ ...owner(), week_ending: page.WEEK, ...sheet, updated_at: now() }, { onConflict: 'territory_id,week_ending' }).select()
+/** Of two who save a week for the first time, the second adds what they typed to the sheet of the first. */
+async function saveCover({ all, touched, settle, doubt }: Typed): Promise<string | null> {
+  const key = { ...owner(), week_ending: page.WEEK }
+  const sheets = () => client.from('rn_week_checkins')
+  const first = page.SHEET ? null : await sheets().insert({ ...key, ...all, updated_at: now() }).select()
+  const answer = first && first.error?.code !== '23505' ? first : await sheets()
+    .upsert({ ...key, ...touched, updated_at: now() }, { onConflict: 'territory_id,week_ending' }).select()
+  if (!answer.status) doubt()
   const why = refusal(answer)
   if (why) return why
   page.SHEET = answer.data![0]!
@@ -34,17 +44,15 @@ async function saveCover({ sheet, settle }: Typed): Promise<string | null> {
 /** What nobody touched is not written: another device may have changed it, or taken it off. */
 async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | null> {
   const { distributor_id } = owner()
-  const stored = new Map(page.ITEMS.map(item => [item.id, item]))
+  const sorts = new Map(page.ITEMS.map(({ id, sort }) => [id, sort]))
   let last = -1
   const rows = lines.flatMap(line => {
     const { id, description, amount } = line
-    const item = stored.get(id)
-    last = item?.sort ?? last + 1
-    const isSame = item && wordsOf(line) === wordsOf({ description: item.description ?? '', amount: item.amount })
-    return isSame ? [] : { id, distributor_id, checkin_id, kind: 'misc', description: description.trim() || null, amount, sort: last }
+    last = sorts.get(id) ?? last + 1
+    return isOnFile(line) ? [] : { id, distributor_id, checkin_id, kind: 'misc', description: description.trim() || null, amount, sort: last }
   })
   if (rows.length) {
-    sending(lines)
+    sending(rows)
     const why = refusal(await client.from('rn_week_checkin_items').upsert(rows).select('id'), rows.length)
     if (why) return why
   }
@@ -62,7 +70,7 @@ export async function saveSheet(): Promise<boolean> {
   const typed = typedBoxes()
   const lines = page.MISC.map(line => ({ ...line }))
   const [blank, kept] = [lines.filter(isBlank), lines.filter(line => !isBlank(line))]
-  if (!page.SHEET && page.UNREAD.includes('spiff') && typed.sheet.exp_rings === undefined) {
+  if (!page.SHEET && page.UNREAD.includes('spiff') && typed.all.exp_rings === null) {
     tell('saveMsg', 'The cash payouts could not be read, so Rings would be saved blank. Type what you claim, or 0, or save when they are there.')
     return false
   }
