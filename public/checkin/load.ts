@@ -1,8 +1,10 @@
 // Reads the week in the box and has it drawn.
 import { isLive, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, newest, tell } from '../page/index.ts'
-import { RN_SHEETS, RN_SHEETS_ERROR, rnAddDays, rnLoadPeriods, rnPeriodFor, type CheckinPeriod } from '../session/index.ts'
+import { RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, type CheckinPeriod } from '../session/index.ts'
 import { $, draw, html, rnLoading } from '../theme/index.ts'
+import { readOrg } from './org/read.ts'
+import { closesOf, hasMoved } from './period/closes.ts'
 import { internalRead, readPeriod } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page } from './state.ts'
@@ -22,17 +24,13 @@ export function beginSheet(territory: string): void {
   begun = askAround(territory)
 }
 
-const isClosed = (territory: string, day: string): boolean =>
-  !!RN_SHEETS?.some(sheet => sheet.territory_id === territory && sheet.week_ending === day)
-
-/** The week's sheet and its receipts, and whether another device has turned in or reopened a week that this period hangs on. */
-async function readSaved(territory: string, week: string, { start, list }: CheckinPeriod) {
-  const near = [rnAddDays(start, -1), ...list]
+/** The week's sheet and its receipts, and whether the period covers other weeks by now. */
+async function readSaved(territory: string, week: string, period: CheckinPeriod) {
+  const near = closesOf(period)
   const sheets = await client.from('rn_week_checkins').select('*').eq('territory_id', territory).in('week_ending', near)
-  const sheetOf = (day: string) => sheets.data?.find(({ week_ending }) => week_ending === day) ?? null
-  const sheet = sheetOf(week)
+  const sheet = sheets.data?.find(({ week_ending }) => week_ending === week) ?? null
   const items = sheet && await rnFetchAll(() => client.from('rn_week_checkin_items').select('*').eq('checkin_id', sheet.id).order('sort'))
-  return { sheets, sheet, items, hasMoved: !sheets.error && near.some(day => isClosed(territory, day) !== !!sheetOf(day)?.submitted_at) }
+  return { sheets, sheet, items, isOld: hasMoved(near, sheets, territory) }
 }
 
 /** Answers null where the closes can't be told: every period would seem open, and reach back to the first. */
@@ -48,7 +46,7 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   const [internal, van, saved, DATA] = await Promise.all([
     around.internal, around.van, asked, ACCTS.size ? readPeriod(client, PER, [...ACCTS.keys()]) : null,
   ])
-  if (saved.hasMoved) {
+  if (saved.isOld) {
     await rnLoadPeriods(client, page.ME?.distributor_id)
     return readTerritory(territory, week)
   }
@@ -72,7 +70,7 @@ async function read(week: string): Promise<Partial<typeof page> | null> {
   try {
     await written()
     if (RN_SHEETS_ERROR) await rnLoadPeriods(client, page.ME?.distributor_id)
-    return page.TERR ? await readTerritory(page.TERR.id, week) : RN_SHEETS_ERROR ? null : { PER: rnPeriodFor(week), UNREAD: [] }
+    return await (page.TERR ? readTerritory(page.TERR.id, week) : readOrg(week))
   } finally {
     rnLoading(false)
   }

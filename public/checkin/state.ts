@@ -3,12 +3,27 @@ import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import type { CheckinPeriod, Profile, Territory } from '../session/index.ts'
 import type { PeriodReading, Unread } from './period/reading.ts'
+import type { Slice } from './period/slices.ts'
+import type { Sales } from './sales/rows.ts'
 
 export type Sheet = Row<'rn_week_checkins'>
 export type Receipt = Row<'rn_week_checkin_items'>
 
 /** A receipt that is being typed. Its id is made here, so that whatever is sent again lands where it landed before. */
 export interface Misc { id: string, description: string, amount: number | null }
+
+/** A territory among all of them, or the accounts that are on none. */
+export interface OrgEntry {
+  terr: { id: string | null, name: string }
+  /** Its accounts, and what these did in the period. */
+  ids: Set<string>
+  d: Slice
+  R: Sales
+  /** Its sheet for the week, if it has begun one. */
+  sheet: Pick<Sheet, 'territory_id' | 'week_ending' | 'submitted_at'> | null
+  /** Whether it ever wrote a slip for the manufacturer's parts. */
+  doesOem: boolean
+}
 
 export const page = {
   ME: null as Partial<Profile> | null,
@@ -37,6 +52,10 @@ export const page = {
   UNREAD: [] as Unread[],
   /** The documents that the sheet lists, in its order, for printing them all. */
   PACK: [] as string[],
+
+  /** The whole distributor's period, and the same by territory; nothing while nobody knows which accounts there are. */
+  ORGALL: null as PeriodReading | null,
+  ORGDATA: null as OrgEntry[] | null,
 }
 
 /** `sheet`: a territory's week was read; `org`: everybody's; `busy`: something is being read or written, or no longer. */

@@ -3,6 +3,8 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { sum, totOf } from '../../public/checkin/figures.ts'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
 import { internalRead, readPeriod } from '../../public/checkin/period/read.ts'
+import type { PeriodReading } from '../../public/checkin/period/reading.ts'
+import { sliceFor, sliceWeek } from '../../public/checkin/period/slices.ts'
 import { adpOf, cashOf, roasOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { rnAddDays } from '../../public/session/dates.ts'
@@ -90,8 +92,7 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
     const period = { end, start: rnAddDays(list[0]!, -6), weeks: 5, list, open: true, startKnown: true }
     const internal = new Map((await internalRead(client)).data.map(row => [row.account_id, row.internal_kind!]))
 
-    async function figures(ids: string[] | null) {
-      const d = await readPeriod(client, period, ids)
+    function figures(d: PeriodReading) {
       const sales = salesRows(d, new Map(), internal)
       const slips = oemRows(d, new Map())
       return {
@@ -133,13 +134,18 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
       where t.distributor_id = $2`, [list, '00000000-0000-4000-8000-000000000001'])
 
     const numbers = ({ unread, ...row }: Row) => ({ unread, ...Object.fromEntries(Object.entries(row).map(([name, value]) => [name, Number(value)])) })
+    const everybody = await readPeriod(client, period, null)
     const all: Row = {}
     for (const { id: territory, ...row } of plain) {
       const accounts = await demo.sql<{ id: string }>('select id from accounts where territory_id = $1', [territory])
-      expect(await figures(accounts.map(({ id }) => id))).toEqual(numbers(row))
+      const ids = accounts.map(({ id }) => id)
+      const sheet = await readPeriod(client, period, ids)
+      expect(figures(sheet)).toEqual(numbers(row))
+      expect(figures({ ...sliceFor(everybody, new Set(ids)), lost: sheet.lost })).toEqual(numbers(row))
       for (const [name, value] of Object.entries(numbers(row))) all[name] = name === 'unread' ? [] : sum([all[name], value as number])
     }
-    expect(await figures(null)).toEqual(all)
+    expect(figures(everybody)).toEqual(all)
+    expect(totOf(list.flatMap(week => salesRows(sliceWeek(everybody, week), new Map(), internal).rows), 'amt')).toBe(all.billed)
     // What is nowhere proves nothing.
     expect(Object.entries(all).filter(([, value]) => value === 0)).toEqual([])
   } finally {

@@ -47,7 +47,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'invoice.html'], ['joy', 'invoice.html', '#listRows .doc a'], ['joy', 'invoice.html', '#listRows .doc a', '#docMore'],
   ['joy', 'stock.html'], ['joy', 'stock.html', '#handCard h2'], ['joy', 'stock.html', '#soCard h2'], ['joy', 'stock.html', '#loadBtn'],
   ['joy', 'stock.html', '#xferBtn'], ['joy', 'print-pack.html'],
-  ['joy', 'checkin.html', '#pastHead'], ['joy', 'checkin.html', '#miscAdd', '#print'], ['ann', 'checkin.html'],
+  ['joy', 'checkin.html', '#pastHead'], ['joy', 'checkin.html', '#miscAdd', '#print'], ['ann', 'checkin.html', '#orgTbl [aria-expanded]'],
 ]
 
 let site: TestSite

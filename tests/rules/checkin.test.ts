@@ -96,18 +96,20 @@ describe('sales, a row a call', () => {
 test('a slip is worth what the catalogue says today, and names the lines without a price', () => {
   const slip = { kind: 'oem', visit_id: null }
   const price = (product_id: string, amount: number | null) => [`list|${product_id}`, { price_list_id: 'list', product_id, price: amount, incentive: 9 }] as const
-  const slips = oemRows(reading({
+  const d = reading({
     docs: [doc('1', 'alder', { ...slip, visit_id: 'call alder' }), doc('2', 'birch', slip), doc('3', 'alder')],
     lines: [
       line('1', 0, 1.5, { qty: 6 }), line('1', 0, 0, { qty: 0.5, product_id: 'b', part_no: 'B' }), line('1', 0, 0, { product_id: null, part_no: '', description: 'Hose' }),
       line('2', 0, 0, { qty: 2 }), line('3', 99),
     ],
     visits: [call('alder', { visit_date: '2026-09-27' })], oemList: new Map([['alder', 'list']]), oemPrice: new Map([price('a', 10), price('b', null)]),
-  }), accts)
+  })
+  const slips = oemRows(d, accts)
   expect(slips.rows.map(({ acct, called, qty, val, inc, blind }) => [acct, called, qty, val, inc, blind])).toEqual([
     ['Alder Ford', '2026-09-27', 7.5, 60, 1.5, ['B', 'Hose']], ['Birch Auto', null, 2, 0, 0, ['A']],
   ])
   expect([slips.val, slips.inc, slips.qty, slips.blind]).toEqual([60, 1.5, 9.5, ['B', 'Hose', 'A']])
+  expect(oemRows({ ...d, unread: ['oemPrice'] }, accts).blind).toEqual([])
 })
 
 test('payments stand by their day and name, each with what it was paid against', () => {

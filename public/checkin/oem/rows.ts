@@ -14,16 +14,17 @@ export interface OemRow extends Placed {
   qty: number
   val: number
   inc: number
-  /** The lines that have no price. */
+  /** The lines that have no price. While the prices could not be read, that is said of none. */
   blind: string[]
 }
 
 export interface Slips { rows: OemRow[], val: number, inc: number, qty: number, blind: string[] }
 
-type Delivered = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice'>
+type Delivered = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice' | 'unread'>
 
-export function oemRows({ done, lines, visits, oemList, oemPrice }: Delivered, accts: ReadonlyMap<string, string>): Slips {
+export function oemRows({ done, lines, visits, oemList, oemPrice, unread }: Delivered, accts: ReadonlyMap<string, string>): Slips {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
+  const isPriced = !unread.includes('oemPrice')
   const calls = new Map(visits.map(call => [call.id, call]))
   const rows = done.filter(({ kind }) => kind === 'oem').map((slip): OemRow => {
     const own = linesOf.get(slip.id) ?? []
@@ -35,7 +36,7 @@ export function oemRows({ done, lines, visits, oemList, oemPrice }: Delivered, a
       at: slip.delivered_at ?? call?.created_at ?? slip.created_at,
       qty: totOf(own, 'qty'), inc: totOf(own, 'incentive_amount'),
       val: sum(own.map(line => Number(line.qty) * Number(priceOf(line)))),
-      blind: own.filter(line => priceOf(line) === null).map(({ part_no, description }) => part_no || description || '(unnamed line)'),
+      blind: own.filter(line => isPriced && priceOf(line) === null).map(({ part_no, description }) => part_no || description || '(unnamed line)'),
     }
   }).sort(bySeq)
   return { rows, val: totOf(rows, 'val'), inc: totOf(rows, 'inc'), qty: totOf(rows, 'qty'), blind: rows.flatMap(({ blind }) => blind) }

@@ -56,6 +56,8 @@ const names = {
   oemPrice: 'the OEM prices',
   agree: 'the equipment agreements',
   machines: 'the machines on loan',
+  sheets: 'which sheets are turned in',
+  oemEver: 'which territories write OEM',
   sheet: 'this week’s sheet',
   items: 'this week’s receipts',
 }
@@ -66,9 +68,17 @@ const ofTheSheet: Unread[] = ['sheet', 'items']
 
 const listed = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')
 
+const couldNot = (unread: Unread[]): string => `Could not read ${listed(unread.map(what => names[what]))}`
+
+/** What a card without rows says. Where something that makes rows was not read, nobody knows that there are none. */
+export function noneWords(unread: Unread[], from: Unread[], none: string): string {
+  const missing = from.filter(what => unread.includes(what))
+  return missing.length ? `${couldNot(missing)}.` : none
+}
+
 /** What the head of the page says of it; nothing when all was read. */
 export function unreadWords(unread: Unread[]): string {
-  const could = (some: Unread[], so: string) => some.length > 0 && `Could not read ${listed(some.map(what => names[what]))}, so ${so}.`
+  const could = (some: Unread[], so: string) => some.length > 0 && `${couldNot(some)}, so ${so}.`
   return [
     could(unread.filter(what => !ofTheSheet.includes(what)), 'these figures are short'),
     could(unread.filter(what => ofTheSheet.includes(what)), 'the sheet can’t be saved yet'),

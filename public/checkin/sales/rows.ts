@@ -6,7 +6,7 @@ import { bySeq, closedOn, type Placed } from '../period/order.ts'
 import type { Call, Doc, Payment, PeriodReading } from '../period/reading.ts'
 
 /** What the rows are made of. */
-export type Sold = Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'spiff' | 'visits'>
+export type Sold = Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'spiff' | 'visits' | 'unread'>
 
 export interface SalesRow extends Placed {
   account_id: string
@@ -68,9 +68,11 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
 }
 
 /** A row for each call, and one for documents whose call was made in another period, or that have none. */
-function allRows({ done, lines, pays, visits }: Sold, accts: ReadonlyMap<string, string>): SalesRow[] {
+function allRows({ done, lines, pays, visits, unread }: Sold, accts: ReadonlyMap<string, string>): SalesRow[] {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
   const paidWith = new Map(pays.map(payment => [payment.invoice_id, payment]))
+  // Without all payments nobody knows what was left to pay.
+  const unpaid = unread.includes('pays') ? '' : 'Net 30'
   const sold = grouped(done.filter(({ kind }) => kind !== 'oem'), ({ visit_id, id }) => visit_id ?? `doc:${id}`)
 
   function rowOf(docs: Doc[], call?: Call): SalesRow {
@@ -85,7 +87,7 @@ function allRows({ done, lines, pays, visits }: Sold, accts: ReadonlyMap<string,
       called: docs.length && call ? call.visit_date : null,
       docs: docs.map(({ id, document_no, doc_date }) => ({ no: document_no ?? usDate(doc_date), id })),
       net: totOf(billed, 'net_amount'), inc: totOf(billed, 'incentive_amount'), amt: totOf(billed, 'amount'),
-      pay: docs.length ? payWords(docs.flatMap(({ id }) => paidWith.get(id) ?? []).at(-1)) : '',
+      pay: docs.length ? payWords(docs.flatMap(({ id }) => paidWith.get(id) ?? []).at(-1)) ?? unpaid : '',
     }
   }
 
@@ -96,8 +98,8 @@ function allRows({ done, lines, pays, visits }: Sold, accts: ReadonlyMap<string,
   ]
 }
 
-const payWords = (payment: Payment | undefined): string =>
-  (payment ? [payment.method, payment.reference].filter(Boolean).join(' · ') : 'Net 30')
+const payWords = (payment: Payment | undefined): string | undefined =>
+  payment && [payment.method, payment.reference].filter(Boolean).join(' · ')
 
 /** Whoever was paid anything is in `paidBy`, if only with nothing. */
 function payouts(spiff: Sold['spiff']): Pick<Sales, 'paidBy' | 'paidOem'> {
