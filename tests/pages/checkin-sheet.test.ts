@@ -21,6 +21,7 @@ let page: Page
 beforeEach(async () => {
   const { backend } = site
   distributor_id = (await aDistributor(backend)).id
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
   north = await aTerritory(backend, distributor_id, { name: 'North' })
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: north.id, name: 'Rae Lund' })
   admin = await backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann' })
@@ -432,5 +433,21 @@ describe('printing', () => {
     await page.clock.fastForward(1000)
     await page.keyboard.press('Shift')
     expect(await page.locator('.rnPrintOne, .printOne').count()).toBe(0)
+  })
+
+  test('all invoices go to a tab of their own, as the sheet lists them', async () => {
+    const second = await sold(birch, 50)
+    const first = await sold(alder, 800)
+    page = await enter()
+    await page.locator('#print').click()
+    const opening = page.context().waitForEvent('page')
+    await page.locator('#printMenu').getByText('All invoices (2)').click()
+    const pack = await opening
+    await settles(() => words('#what', pack)).toBe('Week ending 10/02/2026 · North · 2 documents')
+    await settles(() => pack.locator('.sheet').count()).toBe(2)
+    const listed = await page.locator('#salesTbl tbody a').allInnerTexts()
+    expect(new Set(listed)).toEqual(new Set([first.document_no, second.document_no]))
+    const printed = await pack.locator('.sheet').allInnerTexts()
+    expect(printed.map(text => listed.findIndex(no => text.includes(no)))).toEqual([0, 1])
   })
 })
