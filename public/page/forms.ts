@@ -44,3 +44,7 @@ export function onSubmit(form: string, act: () => Promise<unknown>): void {
     void act()
   })
 }
+
+/** Those of these controls that hold something which is not written. */
+export const unsettled = (form: string, names: string[]): string[] =>
+  Object.entries(readForm(form, names)).filter(([name, value]) => value !== (stood.get(`${form} ${name}`) ?? '')).map(([name]) => name)

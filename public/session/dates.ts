@@ -5,6 +5,8 @@ export const RN_DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 
 
 /** The weekday that closes the week, 0 for Sunday; Friday until the distributor's own is loaded. */
 export let RN_WEEK_END = 5
+/** Why it could not be read: what is booked by the week may then land in a week that is none. */
+export let RN_WEEK_END_ERROR: string | null = null
 
 const two = (n: number) => String(n).padStart(2, '0')
 
@@ -30,10 +32,12 @@ export const rnIsRealDate = (date: string | null | undefined): boolean =>
 export async function rnLoadWeekEnd(client: Client | null | undefined, distributorId: string | null | undefined): Promise<number> {
   if (!client || !distributorId) return RN_WEEK_END
   try {
-    const { data } = await client.from('rn_distributor_settings').select('week_ends_on').eq('distributor_id', distributorId).maybeSingle()
+    const { data, error } = await client.from('rn_distributor_settings').select('week_ends_on').eq('distributor_id', distributorId).maybeSingle()
     if (data && data.week_ends_on !== null) RN_WEEK_END = Number(data.week_ends_on)
-  } catch {
+    RN_WEEK_END_ERROR = error?.message ?? null
+  } catch (cause) {
     // No answer leaves the day as it was.
+    RN_WEEK_END_ERROR = String(cause)
   }
   return RN_WEEK_END
 }

@@ -7,8 +7,8 @@ export {
 } from './canon.ts'
 export { rnCaseChips, roundToCase } from './cases.ts'
 export {
-  FREQ_STEPS, RN_DAYS, RN_WEEK_END, rnAddDays, rnCheckinWeek, rnDayAfter, rnIsoOf, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnMidday,
-  rnNextWeekEnd, rnPayWeek, rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName, rnWeekEndsOn,
+  FREQ_STEPS, RN_DAYS, RN_WEEK_END, RN_WEEK_END_ERROR, rnAddDays, rnCheckinWeek, rnDayAfter, rnIsoOf, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd,
+  rnLoadWeekEnd, rnMidday, rnNextWeekEnd, rnPayWeek, rnSetWeekEnd, rnSnapWeekEnd, rnToday, rnWeekEndName, rnWeekEndsOn,
 } from './dates.ts'
 export { RN_INTERNAL, rnCompleted, rnDocName, rnDocTitle, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from './documents.ts'
 export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './eml.ts'
@@ -29,7 +29,7 @@ export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory
 export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
 export { openDialog } from './overlay.ts'
 export { rnSignPad, type SignPad } from './pad.ts'
-export { rnRoaDialog, type PaymentOptions, type PaymentResult } from './payment.ts'
+export { rnRecordPayment, rnRoaDialog, rnUnansweredPayment, type PaymentOptions, type PaymentResult } from './payment.ts'
 export {
   RN_PERIODS_BEGAN, RN_SHEETS, RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep, type CheckinPeriod,
 } from './periods.ts'

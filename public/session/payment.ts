@@ -1,5 +1,5 @@
 // Money that a store hands over without a document: recorded for the check-in sheet of its week, with a receipt on the spot.
-import type { Client, Row } from '../data/index.ts'
+import type { Client, Insert, Row } from '../data/index.ts'
 import { device, draw, html, type Markup } from '../theme/index.ts'
 import { rnPayWeek, rnToday } from './dates.ts'
 import { toCents, usDay } from './figures.ts'
@@ -30,14 +30,29 @@ const methods: Record<string, { word: string, label: string, hint: string }> = {
   card: { word: 'Credit Card', label: 'Card reference', hint: 'last 4 digits or approval code (optional)' },
 }
 
+const unanswered = (accountId: string) => `rn.unanswered.payment.${accountId}`
+
+/**
+ * The id of a payment whose answer was lost: it may be on file. It outlives its form: until it is known to be, no other payment of this store
+ * gets one of its own, and the money is not taken twice.
+ */
+export const rnUnansweredPayment = (accountId: string): string | null => device.read(unanswered(accountId))
+
+/** Puts a payment on file. Where its id is there already, an earlier try went through, and what that recorded is the answer. */
+export async function rnRecordPayment(client: Client, payment: Insert<'rn_payments'> & { id: string }) {
+  device.write(unanswered(payment.account_id), payment.id)
+  const written = await client.from('rn_payments').insert(payment).select().abortSignal(patience()).single()
+  const isEarlier = written.error?.code === '23505'
+  const answer = isEarlier ? await client.from('rn_payments').select().eq('id', payment.id).abortSignal(patience()).single() : written
+  if (answer.data) device.remove(unanswered(payment.account_id))
+  return { ...answer, isEarlier }
+}
+
 /** Answers null when nothing was recorded. */
 export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<PaymentResult | null> {
   const { accountId, accountName, distributorId, territoryId, receivedBy, receivedByName, from = 'on this call' } = options
   const week = options.week || rnPayWeek()
-  // A payment whose answer was lost may be on file. Its id outlives the form: until it is known to be, no other payment of this store
-  // gets one of its own, and the money is not taken twice.
-  const unanswered = `rn.unanswered.payment.${accountId}`
-  const earlier = device.read(unanswered)
+  const earlier = rnUnansweredPayment(accountId)
   let id = earlier ?? crypto.randomUUID()
   const dialog = openDialog<PaymentResult | null>('rnRoa', { title: 'Payment on account', result: null, content: html`
     <p class="sub">Money ${accountName || 'the account'} handed over ${from} that is not against a document.
@@ -64,21 +79,18 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
 
   /** It is on file, and the next one is another. */
   function landed(payment: Payment): void {
-    device.remove(unanswered)
+    device.remove(unanswered(accountId))
     id = crypto.randomUUID()
     const { amount, method, reference, notes, week_ending } = payment
     dialog.result = { amount: Number(amount), how: method, ref: reference ?? '', week: week_ending ?? week, applied: notes ?? '' }
   }
 
   async function write(sum: number): Promise<{ payment: Payment } | { why: string }> {
-    device.write(unanswered, id)
-    const written = await client.from('rn_payments').insert({
+    const { data, error, status } = await rnRecordPayment(client, {
       id, distributor_id: distributorId, account_id: accountId, territory_id: territoryId || null, invoice_id: null,
       method: method.value, amount: sum, reference: reference.value.trim() || null, notes: applied.value.trim() || null,
       received_on: rnToday(), week_ending: week, received_by: receivedBy,
-    }).select().abortSignal(patience()).single()
-    const isThere = written.error?.code === '23505'
-    const { data, error, status } = isThere ? await client.from('rn_payments').select().eq('id', id).abortSignal(patience()).single() : written
+    })
     if (data) return { payment: data }
     return { why: status ? error.message : 'No signal -- nothing was recorded. Try again when you are back in signal.' }
   }

@@ -28,11 +28,12 @@ export async function rnLoadPeriods(client: Client | null | undefined, distribut
     rnFetchAll(() => client.from('rn_week_checkins').select('territory_id, week_ending, submitted_at, submitted_by')
       .eq('distributor_id', distributorId).not('submitted_at', 'is', null)),
     client.from('rn_distributor_settings').select('periods_began_on').eq('distributor_id', distributorId).maybeSingle()
-      .then(({ data }) => data?.periods_began_on ?? null, () => null),
+      .then(answer => answer, (cause: unknown) => ({ data: null, error: { message: String(cause) } })),
   ])
   RN_SHEETS = sheets.error ? [] : sheets.data
-  RN_SHEETS_ERROR = sheets.error ? sheets.error.message : null
-  RN_PERIODS_BEGAN = began
+  // Without the day they began on, the first period would shrink to a week.
+  RN_SHEETS_ERROR = (sheets.error ?? began.error)?.message ?? null
+  RN_PERIODS_BEGAN = began.data?.periods_began_on ?? null
   return RN_SHEETS
 }
 

@@ -1,8 +1,15 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { sum, totOf } from '../../public/checkin/figures.ts'
+import { oemRows } from '../../public/checkin/oem/rows.ts'
+import { internalRead, readPeriod } from '../../public/checkin/period/read.ts'
+import type { PeriodReading } from '../../public/checkin/period/reading.ts'
+import { sliceFor, sliceWeek } from '../../public/checkin/period/slices.ts'
+import { adpOf, cashOf, roasOf } from '../../public/checkin/period/sums.ts'
+import { salesRows } from '../../public/checkin/sales/rows.ts'
+import { rnAddDays } from '../../public/session/dates.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aTerritory } from './make.ts'
-
-type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
+import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
 
 let backend: TestBackend
 let distributor_id: string, north: Row
@@ -49,4 +56,99 @@ test('a turned-in sheet stays turned in while it is corrected, and everybody who
   // A closed pay period outlives its territory.
   await backend.sql('delete from territories where id = $1', [north.id])
   expect((await sheets(mate).select('id')).data).toEqual([{ id: sheet.id }])
+})
+
+test('a period has its week endings and nothing beside them, and knows the older documents that were paid in it', async () => {
+  const store = await aStore(backend, await aTerritory(backend, distributor_id))
+  const by = await backend.login({ role: 'distributor_admin', distributor_id })
+  const old = await aDocument(backend, store)
+  await backend.sql(`update rn_invoices set document_no = 'N-7' where id = $1`, [old.id])
+  for (const week_ending of ['2026-10-02', '2026-10-09', '2026-10-16']) {
+    await aDocument(backend, store, { week_ending, doc_date: '2026-10-01' })
+    await aRow(backend, 'rn_payments', {
+      distributor_id, account_id: store.id, week_ending, received_on: '2026-10-01', method: 'check', amount: 5,
+      invoice_id: week_ending === '2026-10-02' ? old.id : '00000000-0000-4000-8000-00000000dead',
+    })
+  }
+  for (const agreement_date of ['2026-09-25', '2026-09-26', '2026-10-09', '2026-10-10']) {
+    await aRow(backend, 'rn_equipment_agreements', { distributor_id, account_id: store.id, agreement_date, jurisdiction: 'UT', terms_title: '', terms_body: '' })
+  }
+  const period = { start: '2026-09-26', end: '2026-10-09', weeks: 2, list: ['2026-10-02', '2026-10-09'], open: true, startKnown: true }
+  // More accounts than go into one request.
+  const ids = [...Array.from({ length: 150 }, () => randomUUID()), store.id as string]
+  const d = await readPeriod(by.client, period, ids)
+  expect(d.allInv.map(({ week_ending }) => week_ending!).sort()).toEqual(period.list)
+  expect(d.agree.map(({ agreement_date }) => agreement_date).sort()).toEqual(['2026-09-26', '2026-10-09'])
+  expect(d.pays.map(({ week_ending, docNo, docGone }) => `${week_ending} ${docGone ? 'gone' : docNo}`).sort()).toEqual(['2026-10-02 N-7', '2026-10-09 gone'])
+  expect([d.done, d.unread]).toEqual([[], []])
+})
+
+test('a month of a sheet comes to what plain SQL says of it, for each territory and for all together', async () => {
+  const demo = await testBackend({ seeded: true })
+  try {
+    const client = (await demo.person('ann')).client
+    const [{ end }] = await demo.sql(`select max(week_ending)::text as end from rn_visits`) as [{ end: string }]
+    const list = [4, 3, 2, 1, 0].map(k => rnAddDays(end, -7 * k))
+    const period = { end, start: rnAddDays(list[0]!, -6), weeks: 5, list, open: true, startKnown: true }
+    const internal = new Map((await internalRead(client)).data.map(row => [row.account_id, row.internal_kind!]))
+
+    function figures(d: PeriodReading) {
+      const sales = salesRows(d, new Map(), internal)
+      const slips = oemRows(d, new Map())
+      return {
+        unread: d.unread, calls: d.visits.length,
+        billed: totOf(sales.rows, 'amt'), share: totOf(sales.rows, 'net'), incentive: totOf(sales.rows, 'inc'), thrown: sales.internal.amt,
+        adp: adpOf(d), cash: cashOf(d), taken: totOf(d.pays, 'amount'), on_account: totOf(roasOf(d), 'amount'),
+        oem_units: slips.qty, oem_value: slips.val, machines: totOf(d.machines, 'cost'), lost: totOf(d.lost, 'lost_qty'),
+      }
+    }
+
+    const plain = await demo.sql(`
+      with mine as (select a.id, a.territory_id, s.internal_kind is not null as own, s.price_list_id
+                    from accounts a left join rn_account_settings s on s.account_id = a.id where a.distributor_id = $2),
+      doc as (select i.*, m.territory_id as now_on, m.own, m.price_list_id from rn_invoices i join mine m on m.id = i.account_id
+              where week_ending = any ($1) and status <> 'void' and voided_at is null and delivered_at is not null and (signed_at is not null or signed_on_paper)),
+      sale as (select now_on, own, sum(amount) as amount, sum(net_amount) as net, sum(incentive_amount) as inc from doc
+               join rn_invoice_lines l on l.invoice_id = doc.id where kind <> 'oem' group by now_on, own, coalesce(visit_id, doc.id) having sum(amount) > 0)
+      select t.id, array[]::text[] as unread,
+        (select count(*) from rn_visits v join mine m on m.id = v.account_id where m.territory_id = t.id and week_ending = any ($1)) as calls,
+        (select sum(amount) from sale where now_on = t.id and not own) as billed,
+        (select sum(net) from sale where now_on = t.id and not own) as share,
+        (select sum(inc) from sale where now_on = t.id and not own) as incentive,
+        (select sum(amount) from sale where now_on = t.id and own) as thrown,
+        paid.adp, paid.cash, taken.taken, taken.on_account, slips.*,
+        (select sum(cost) from rn_account_equipment e join rn_equipment_agreements g on g.id = e.agreement_id join mine m on m.id = g.account_id
+         where m.territory_id = t.id and g.agreement_date between $1[1] - 6 and $1[5]) as machines,
+        (select sum(lost_qty) from rn_visit_lines l join rn_visits v on v.id = l.visit_id join mine m on m.id = v.account_id
+         where m.territory_id = t.id and v.week_ending = any ($1)) as lost
+      from territories t
+      cross join lateral (select sum(paid) filter (where method is distinct from 'cash') as adp, sum(paid) filter (where method = 'cash') as cash
+        from rn_spiff_lines l join rn_spiff_runs r on r.id = l.run_id join mine m on m.id = l.account_id
+        where m.territory_id = t.id and r.week_ending = any ($1)) paid
+      cross join lateral (select sum(amount) as taken, sum(amount) filter (where invoice_id is null) as on_account
+        from rn_payments p join mine m on m.id = p.account_id where m.territory_id = t.id and week_ending = any ($1)) taken
+      cross join lateral (select sum(l.qty) as oem_units, sum(l.qty * c.price) as oem_value
+        from doc join rn_invoice_lines l on l.invoice_id = doc.id
+        left join rn_current_prices c on c.price_list_id = doc.price_list_id and c.product_id = l.product_id
+        where kind = 'oem' and now_on = t.id) slips
+      where t.distributor_id = $2`, [list, '00000000-0000-4000-8000-000000000001'])
+
+    const numbers = ({ unread, ...row }: Row) => ({ unread, ...Object.fromEntries(Object.entries(row).map(([name, value]) => [name, Number(value)])) })
+    const everybody = await readPeriod(client, period, null)
+    const all: Row = {}
+    for (const { id: territory, ...row } of plain) {
+      const accounts = await demo.sql<{ id: string }>('select id from accounts where territory_id = $1', [territory])
+      const ids = accounts.map(({ id }) => id)
+      const sheet = await readPeriod(client, period, ids)
+      expect(figures(sheet)).toEqual(numbers(row))
+      expect(figures({ ...sliceFor(everybody, new Set(ids)), lost: sheet.lost })).toEqual(numbers(row))
+      for (const [name, value] of Object.entries(numbers(row))) all[name] = name === 'unread' ? [] : sum([all[name], value as number])
+    }
+    expect(figures(everybody)).toEqual(all)
+    expect(totOf(list.flatMap(week => salesRows(sliceWeek(everybody, week), new Map(), internal).rows), 'amt')).toBe(all.billed)
+    // What is nowhere proves nothing.
+    expect(Object.entries(all).filter(([, value]) => value === 0)).toEqual([])
+  } finally {
+    await demo.stop()
+  }
 })

@@ -64,6 +64,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'calendar.html'], ['joy', 'calendar.html', '#wknd', '#toggleHidden'],
   ['joy', 'calendar.html', '#offBtn'], ['joy', 'calendar.html', '#noteBtn'], ['rae', 'calendar.html', '#wknd', '.note'],
   ['ann', 'calendar.html'], ['ann', 'calendar.html', '#noticeBtn'],
+
+  ['joy', 'checkin.html', '#pastHead'], ['joy', 'checkin.html', '#miscAdd', '#print'], ['ann', 'checkin.html', '#orgTbl [aria-expanded]'],
 ]
 
 let site: TestSite

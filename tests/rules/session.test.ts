@@ -58,12 +58,13 @@ describe('tabs', () => {
 
 describe('pay periods', () => {
   const sheets = [['T1', '2026-09-11'], ['T1', '2026-09-25'], ['T2', '2026-09-18'], ['T2', '2026-09-25']]
-  const load = (rows: string[][], began: string | null, error: { message: string } | null = null) => {
+  type Failure = { message: string } | null
+  const load = (rows: string[][], began: string | null, error: Failure = null, noBeginning: Failure = null) => {
     const sheetRead = { data: error ? null : rows.map(([territory_id, week_ending]) => ({ territory_id, week_ending })), error }
     const chain = (answer: unknown): unknown => new Proxy({}, {
       get: (_, member) => (member === 'then' ? (go: (value: unknown) => unknown) => Promise.resolve(answer).then(go) : () => chain(answer)),
     })
-    const client = { from: (table: string) => chain(table === 'rn_week_checkins' ? sheetRead : { data: { periods_began_on: began }, error: null }) }
+    const client = { from: (table: string) => chain(table === 'rn_week_checkins' ? sheetRead : { data: { periods_began_on: began }, error: noBeginning }) }
     return rnLoadPeriods(client as unknown as Client, 'd')
   }
   const say = (week: string, territory?: string) => {
@@ -104,6 +105,8 @@ describe('pay periods', () => {
   test('a failed read leaves its reason, so that nobody closes a week on the strength of it', async () => {
     await load([], null, { message: 'no such thing' })
     expect(RN_SHEETS_ERROR).toBe('no such thing')
+    await load([], null, null, { message: 'nor this' })
+    expect(RN_SHEETS_ERROR).toBe('nor this')
   })
 })
 

@@ -1,0 +1,69 @@
+// What is typed on the cover, beside the receipts. The boxes are filled again after every reading, and those with something typed keep it.
+import type { Insert } from '../../data/index.ts'
+import { fill, numberIn, readForm, settle, unsettled } from '../../page/index.ts'
+import { page } from '../state.ts'
+import { cashOf } from '../period/sums.ts'
+import { sheetWasRead } from '../period/reading.ts'
+
+export const EXP_IDS = ['f_exp_rings', 'f_exp_auto', 'f_exp_travel', 'f_exp_gas', 'f_exp_demo']
+const figures = ['f_ending_mileage', ...EXP_IDS]
+const boxes = [...figures, 'f_van', 'f_notes']
+
+type Column = 'ending_mileage' | 'exp_rings' | 'exp_auto' | 'exp_travel' | 'exp_gas' | 'exp_demo'
+const columnOf = (box: string) => box.slice(2) as Column
+
+/** Dollars as somebody would type them. */
+export const inBox = (amount: number | null | undefined): string =>
+  (amount === null || amount === undefined ? '' : Number(amount).toFixed(2).replace(/\.00$/, ''))
+
+/** The rep is owed what went out in cash. A sheet that is saved says itself what is claimed, also when that is nothing. */
+function seed(): string {
+  const { DATA, SHEET, UNREAD } = page
+  const cash = DATA && !SHEET && sheetWasRead(UNREAD) && !UNREAD.includes('spiff') ? cashOf(DATA) : 0
+  return cash ? cash.toFixed(2) : ''
+}
+
+export function fillBoxes(): void {
+  const { SHEET, TSET } = page
+  fill('cover', {
+    ...Object.fromEntries(EXP_IDS.map(box => [box, inBox(SHEET?.[columnOf(box)])])),
+    ...(!SHEET && { f_exp_rings: seed() }),
+    f_ending_mileage: String(SHEET?.ending_mileage ?? ''), f_van: TSET.van_no ?? '', f_notes: SHEET?.notes ?? '',
+  })
+}
+
+/** Another week comes in, and what is typed belongs to this one. */
+export const forgetBoxes = (): void => settle('cover', readForm('cover', boxes))
+
+export const boxesTyped = (): boolean => unsettled('cover', boxes).length > 0
+
+type Written = Pick<Insert<'rn_week_checkins'>, Column | 'notes'>
+
+export interface Typed {
+  van_no: string | null
+  /** Everything that the boxes say, for a week that nobody has saved yet. */
+  all: Written
+  /** What was typed. The rest of a saved sheet stays as another device may have left it. */
+  touched: Written
+  /** To be called when the sheet was written. What was typed since is not part of it. */
+  settle: () => void
+  /** To be called where no answer came. What is on file is not known then, and whatever the boxes say next is written. */
+  doubt: () => void
+}
+
+/** What no box ever reads. */
+const unknown = '\0'
+
+export function typedBoxes(): Typed {
+  const values = readForm('cover', boxes)
+  const typed = unsettled('cover', boxes)
+  const some = (wanted: string[]): Written => ({
+    ...Object.fromEntries(figures.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(values[box]!)])),
+    ...(wanted.includes('f_notes') && { notes: values.f_notes!.trim() || null }),
+  })
+  return {
+    van_no: values.f_van!.trim() || null, all: some(boxes), touched: some(typed),
+    settle: () => settle('cover', values),
+    doubt: () => settle('cover', Object.fromEntries((page.SHEET ? typed : boxes).map(box => [box, unknown]))),
+  }
+}

@@ -1,0 +1,104 @@
+// The cover of the sheet, as reps have always filled it in: who and where, what they are owed, what was handed to them, and what was sold.
+import { rnKeypad, rnToday } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { money, totOf, usDate } from '../figures.ts'
+import { sheetWasRead, type PeriodReading } from '../period/reading.ts'
+import { adpOf, cashOf, paymentsOf, type PaymentLine } from '../period/sums.ts'
+import { page, whenChanged } from '../state.ts'
+import { pWord } from '../words.ts'
+import { EXP_IDS, fillBoxes, forgetBoxes } from './boxes.ts'
+import { fillMisc, forgetMisc, wireMisc } from './misc.ts'
+import { splitOf } from './split.ts'
+import { retotal } from './totals.ts'
+
+/** As many lines as fill the column. Those that are left are written on by hand. */
+const ruled = 12
+
+function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine): Markup {
+  const taken = `Taken at signature on ${doc} — corrected on the document, not here`
+  const title = gone ? 'Its document was deleted — remove this payment' : 'Remove'
+  return html`<p class="line"><span>${[who, doc, reference].filter(Boolean).join(' · ')}</span> <b>${money(amount)}</b>
+    ${roa || gone
+      ? html`<button type="button" class="btn quiet sm noprint" data-remove="${id}"${gone && html` data-gone`} title="${title}" aria-label="${title}">×</button>`
+      : html`<i class="noprint" title="${taken}"></i>`}</p>`
+}
+
+function drawPayments(data: PeriodReading): void {
+  const payments = paymentsOf(data, page.ACCTS)
+  draw($('roaRows'), html`${payments.map(paymentHtml)}
+    ${Array.from({ length: Math.max(0, ruled - payments.length) }, () => html`<p class="line"></p>`)}`)
+  $('roaTotal').textContent = payments.length ? money(totOf(payments, 'amount')) : ''
+}
+
+function salesHtml(data: PeriodReading): Markup {
+  const { cash, charge, total, roas, beyond, elsewhere } = splitOf(data)
+  const line = (name: string, amount: number) => html`<p class="line"><span>${name}</span> <b>${money(amount)}</b></p>`
+  // Without all documents and lines, money would seem to have been taken for nothing.
+  const isWhole = !page.UNREAD.includes('allInv') && !page.UNREAD.includes('lines')
+  return html`<h3>Sales this week</h3>
+    ${line('Cash / check', cash)}${line('Charge', charge)}
+    <p class="line total"><span>Total invoiced</span> <b>${money(total)}</b></p>
+    ${line('ROAs collected', roas)}
+    ${isWhole && elsewhere.amount !== 0 && html`<p class="gold">${money(elsewhere.amount)} was taken on ${counted(elsewhere.docs, 'document')}
+      that ${elsewhere.docs === 1 ? 'is' : 'are'} not signed and submitted yet, so it is not in the split above.</p>`}
+    ${isWhole && beyond !== 0 && html`<p class="gold">${money(beyond)} was taken beyond the value of the documents it was paid against —
+      a credit on the account, not sales, so it is not in the split above.</p>`}
+    <p class="muted">Completed invoices only — signed and submitted. Cash / check is what was actually paid, so a part payment splits its own
+      invoice across both lines. The document-by-document breakdown is overleaf.</p>`
+}
+
+/** Whoever is choosing keeps the choice. */
+function drawAccounts(): void {
+  const select = $<HTMLSelectElement>('roaAcct')
+  const chosen = select.value
+  const names = [...page.ACCTS].sort(([, a], [, b]) => a.localeCompare(b))
+  draw(select, html`<option value="">— pick —</option>${names.map(([id, name]) => html`<option value="${id}">${name}</option>`)}`)
+  select.value = page.ACCTS.has(chosen) ? chosen : ''
+}
+
+function stateHtml(): Markup | false {
+  if (page.SHEET?.submitted_at) return html`Turned in ${usDate(rnToday(page.SHEET.submitted_at))}`
+  return sheetWasRead(page.UNREAD) && html`<span class="gold">Not turned in yet</span>`
+}
+
+/** The week that stands in the boxes. */
+let filled = ''
+
+/** What could not be read again leaves the boxes as they are. */
+function fillIn(): void {
+  const isNew = filled !== page.WEEK
+  if (isNew) {
+    forgetBoxes()
+    forgetMisc()
+  }
+  filled = page.WEEK
+  if (!isNew && !sheetWasRead(page.UNREAD)) return
+  fillBoxes()
+  fillMisc()
+}
+
+function drawCover(): void {
+  const { DATA, PER, ME, TERR, WEEK } = page
+  $('coverCard').hidden = !DATA
+  if (!DATA) return
+  draw($('coverState'), html`${stateHtml()}`)
+  $('coverName').textContent = ME?.name ?? ''
+  $('coverRoute').textContent = TERR?.name ?? ''
+  $('coverWeek').textContent = usDate(WEEK)
+  $('coverAdp').textContent = money(adpOf(DATA))
+  const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cashOf(DATA))}).`
+  $('f_exp_rings').title = `S${seeded} Blank claims nothing.`
+  $('ringsNote').hidden = !cashOf(DATA)
+  draw($('ringsNote'), html`Rings is s${seeded} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`)
+  fillIn()
+  drawPayments(DATA)
+  drawAccounts()
+  draw($('coverSales'), salesHtml(DATA))
+}
+
+export function wireCover(): void {
+  wireMisc()
+  for (const box of EXP_IDS) $(box).addEventListener('input', retotal)
+  rnKeypad.claim($('cover'), 'input[type=number]')
+  whenChanged(['sheet'], drawCover)
+}

@@ -1,0 +1,85 @@
+// The receipts' lines. One that is in use stays where it is, whatever comes and goes around it.
+import { numberIn } from '../../page/index.ts'
+import { rnKeypad } from '../../session/index.ts'
+import { $, element, html } from '../../theme/index.ts'
+import { page, type Misc } from '../state.ts'
+import { inBox } from './boxes.ts'
+import { hasTyped, isBlank, merged, wordsOf } from './receipts.ts'
+import { retotal } from './totals.ts'
+
+const known = new Map<string, string>()
+
+export const miscTyped = (): boolean => hasTyped(page.MISC, known)
+
+/** What this page has read or written and no longer shows. */
+export const takenOff = (kept: Misc[]): string[] => [...known.keys()].filter(id => !kept.some(line => line.id === id))
+
+/** Whether it says what is on file. */
+export const isOnFile = (line: Misc): boolean => known.get(line.id) === wordsOf(line)
+
+/** These are on their way, and may arrive without a word: what is on file of them is not known until there is one. */
+export const sending = (rows: { id: string }[]): void => { for (const { id } of rows) known.set(id, '') }
+
+/** These are on file now, and nothing else of what the page knew. A line that was left blank was not worth keeping. */
+export function landed(kept: Misc[], blank: Misc[]): void {
+  known.clear()
+  for (const line of kept) known.set(line.id, wordsOf(line))
+  page.MISC = page.MISC.filter(line => !isBlank(line) || !blank.some(({ id }) => id === line.id))
+}
+
+export function forgetMisc(): void {
+  known.clear()
+  page.MISC = []
+}
+
+export function fillMisc(): void {
+  const stored = page.ITEMS.map(({ id, description, amount }) => ({ id, description: description ?? '', amount: amount === null ? null : Number(amount) }))
+  page.MISC = merged(stored, page.MISC, known)
+  known.clear()
+  for (const line of stored) known.set(line.id, wordsOf(line))
+  drawMisc()
+}
+
+const lineHtml = ({ id }: Misc) => html`<div class="line" data-receipt="${id}">
+  <input class="what" placeholder="what it was for" aria-label="What it was for">
+  <input type="number" step="0.01" inputmode="decimal" aria-label="Amount">
+  <button type="button" class="btn quiet sm noprint" title="Remove this receipt" aria-label="Remove this receipt">×</button>
+</div>`
+
+const boxesOf = (row: Element) => [...row.querySelectorAll('input')] as [HTMLInputElement, HTMLInputElement]
+
+function drawMisc(): void {
+  const host = $('miscRows')
+  const rows = new Map([...host.querySelectorAll<HTMLElement>('[data-receipt]')].map(row => [row.dataset.receipt, row]))
+  for (const [id, row] of rows) if (!page.MISC.some(line => line.id === id)) row.remove()
+  page.MISC.forEach((line, i) => {
+    const row = rows.get(line.id) ?? element(lineHtml(line))
+    if (host.children[i] !== row) host.insertBefore(row, host.children[i] ?? null)
+    const [what, amount] = boxesOf(row)
+    if (what.value !== line.description) what.value = line.description
+    if (numberIn(amount.value) !== line.amount) amount.value = inBox(line.amount)
+  })
+  rnKeypad.claim(host, 'input[type=number]')
+  retotal()
+}
+
+export function wireMisc(): void {
+  const lineAt = (target: EventTarget | null) => (target as Element).closest<HTMLElement>('[data-receipt]')
+  $('miscRows').addEventListener('input', ({ target }) => {
+    const row = lineAt(target)!
+    const [what, amount] = boxesOf(row)
+    Object.assign(page.MISC.find(({ id }) => id === row.dataset.receipt)!, { description: what.value, amount: numberIn(amount.value) })
+    retotal()
+  })
+  $('miscRows').addEventListener('click', ({ target }) => {
+    if (!(target as Element).closest('button')) return
+    page.MISC = page.MISC.filter(({ id }) => id !== lineAt(target)!.dataset.receipt)
+    drawMisc()
+    $('miscAdd').focus()
+  })
+  $('miscAdd').addEventListener('click', () => {
+    page.MISC.push({ id: crypto.randomUUID(), description: '', amount: null })
+    drawMisc()
+    boxesOf($('miscRows').lastElementChild!)[0].focus()
+  })
+}

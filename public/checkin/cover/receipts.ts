@@ -1,0 +1,30 @@
+// The receipts under Misc, as they are on file and as somebody is typing them.
+import type { Misc } from '../state.ts'
+
+/** What a receipt says. */
+export const wordsOf = ({ description, amount }: Omit<Misc, 'id'>): string => JSON.stringify([description.trim(), amount])
+
+export const isBlank = ({ description, amount }: Misc): boolean => !description.trim() && amount === null
+
+/** The receipts that this page has read or written, by what they said then. Only these may it take off the sheet. */
+export type Known = ReadonlyMap<string, string>
+
+const isTyped = (line: Misc, known: Known) => known.get(line.id) !== wordsOf(line)
+
+/** What was typed stays, and what was taken off stays off. All else is as another device may have left it. */
+export function merged(stored: Misc[], here: Misc[], known: Known): Misc[] {
+  const own = new Map(here.map(line => [line.id, line]))
+  const onFile = new Set(stored.map(({ id }) => id))
+  return [
+    ...stored.flatMap(line => {
+      const mine = own.get(line.id)
+      if (!mine) return known.has(line.id) ? [] : line
+      return isTyped(mine, known) ? mine : line
+    }),
+    ...here.filter(line => !onFile.has(line.id) && isTyped(line, known)),
+  ]
+}
+
+/** Whether something here would be lost. */
+export const hasTyped = (here: Misc[], known: Known): boolean =>
+  here.some(line => isTyped(line, known) && (known.has(line.id) || !isBlank(line))) || [...known.keys()].some(id => !here.some(line => line.id === id))

@@ -1,0 +1,22 @@
+// What the expenses come to while they are being typed.
+import { boxOf, numberIn } from '../../page/index.ts'
+import { $, element, html } from '../../theme/index.ts'
+import { money, sum, totOf } from '../figures.ts'
+import { page } from '../state.ts'
+import { EXP_IDS } from './boxes.ts'
+
+export function retotal(): void {
+  const misc = totOf(page.MISC, 'amount')
+  $('miscTotal').textContent = money(misc)
+  $('f_expTotal').textContent = money(sum([...EXP_IDS.map(box => numberIn(boxOf(box).value)), misc]))
+  moneyTwins()
+}
+
+/** A box would cut off what it has no room for: on paper its twin stands there. Figures are money then, and a claim that nobody made is blank. */
+function moneyTwins(): void {
+  for (const box of $('cover').querySelectorAll<HTMLInputElement>('.line input')) {
+    if (!box.nextElementSibling?.matches('.twin')) box.after(element(html`<b class="twin" aria-hidden="true"></b>`))
+    const amount = numberIn(box.value)
+    box.nextElementSibling!.textContent = box.matches('.what') ? box.value : amount === null ? '' : money(amount)
+  }
+}

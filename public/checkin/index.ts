@@ -1,0 +1,25 @@
+// A territory's week, as it is turned in to the office.
+import { startPage } from '../page/index.ts'
+import { wireNone } from './cards.ts'
+import { comeIn } from './come-in.ts'
+import { wireCover } from './cover/card.ts'
+import { wireLoans } from './loans/card.ts'
+import { wireLost } from './lost/card.ts'
+import { wireOem } from './oem/card.ts'
+import { wireOrgLoans } from './org/loans.ts'
+import { wireOrgOem } from './org/oem.ts'
+import { wireOrgSales } from './org/sales.ts'
+import { wirePast } from './past.ts'
+import { wirePrint } from './print/menu.ts'
+import { wireSales } from './sales/card.ts'
+import { wireSave } from './save/index.ts'
+import { page } from './state.ts'
+import { wireWeek } from './week.ts'
+import { wireWeeks } from './weeks/card.ts'
+
+const head = [wireWeek, wirePast, wireNone, wirePrint]
+const sheet = [wireCover, wireSales, wireOem, wireWeeks, wireLoans, wireLost, wireSave]
+const everybody = [wireOrgSales, wireOrgOem, wireOrgLoans]
+
+for (const wire of [...head, ...sheet, ...everybody]) wire()
+startPage({ name: 'Check-in', page, open: comeIn })

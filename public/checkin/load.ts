@@ -1,0 +1,92 @@
+// Reads the week in the box and has it drawn.
+import { isLive, rnFetchAll, type Reading } from '../data/index.ts'
+import { client, newest, tell } from '../page/index.ts'
+import { RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, type CheckinPeriod } from '../session/index.ts'
+import { $, draw, html, rnLoading } from '../theme/index.ts'
+import { readOrg } from './org/read.ts'
+import { closesOf, hasMoved } from './period/closes.ts'
+import { internalRead, readPeriod } from './period/read.ts'
+import { unreadWords, type Unread } from './period/reading.ts'
+import { changed, page } from './state.ts'
+import { periodSub } from './words.ts'
+import { written } from './writing.ts'
+
+const askAround = (territory: string) => ({
+  territory,
+  accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
+  internal: internalRead(client),
+  van: (async () => client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
+})
+let begun: ReturnType<typeof askAround> | null = null
+
+/** The address names a territory before anybody knows whether it is one: what does not hang on the week is asked for meanwhile. */
+export function beginSheet(territory: string): void {
+  begun = askAround(territory)
+}
+
+/** The week's sheet and its receipts, and whether the period covers other weeks by now. */
+async function readSaved(territory: string, week: string, period: CheckinPeriod) {
+  const near = closesOf(period)
+  const sheets = await client.from('rn_week_checkins').select('*').eq('territory_id', territory).in('week_ending', near)
+  const sheet = sheets.data?.find(({ week_ending }) => week_ending === week) ?? null
+  const items = sheet && await rnFetchAll(() => client.from('rn_week_checkin_items').select('*').eq('checkin_id', sheet.id).order('sort'))
+  return { sheets, sheet, items, isOld: hasMoved(near, sheets, territory) }
+}
+
+/** Answers null where the closes can't be told: every period would seem open, and reach back to the first. */
+async function readTerritory(territory: string, week: string): Promise<Partial<typeof page> | null> {
+  if (RN_SHEETS_ERROR) return null
+  const PER = rnPeriodFor(week, territory)
+  const around = begun?.territory === territory ? begun : askAround(territory)
+  begun = null
+  const asked = readSaved(territory, week, PER)
+  const accounts = await around.accounts
+  // Accounts hardly ever change: those of the last time carry on.
+  const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
+  const [internal, van, saved, DATA] = await Promise.all([
+    around.internal, around.van, asked, ACCTS.size ? readPeriod(client, PER, [...ACCTS.keys()]) : null,
+  ])
+  if (saved.isOld) {
+    await rnLoadPeriods(client, page.ME?.distributor_id)
+    return readTerritory(territory, week)
+  }
+  const answers: [Unread, Reading | null][] = [['accounts', accounts], ['internal', internal], ['sheet', saved.sheets], ['items', saved.items]]
+  return {
+    PER, ACCTS, DATA,
+    INTERNAL: internal.error ? page.INTERNAL : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
+    TSET: van.data ?? {},
+    SHEET: saved.sheet,
+    ITEMS: saved.items?.data ?? [],
+    UNREAD: [...answers.flatMap(([what, answer]) => (answer && !isLive(answer) ? what : [])), ...DATA?.unread ?? []],
+  }
+}
+
+async function read(week: string): Promise<Partial<typeof page> | null> {
+  rnLoading(true)
+  $('sheet').ariaBusy = 'true'
+  // What is typed now would be taken for the other week's.
+  $('sheet').inert = week !== page.WEEK
+  void changed('busy')
+  try {
+    await written()
+    if (RN_SHEETS_ERROR) await rnLoadPeriods(client, page.ME?.distributor_id)
+    return await (page.TERR ? readTerritory(page.TERR.id, week) : readOrg(week))
+  } finally {
+    rnLoading(false)
+  }
+}
+
+/** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
+export const load = newest(read, async (found, week) => {
+  if (!found) {
+    tell('unread', `Could not read which weeks are turned in: ${RN_SHEETS_ERROR}`)
+    return false
+  }
+  Object.assign(page, found, { WEEK: week })
+  $('sheet').ariaBusy = 'false'
+  $('sheet').inert = false
+  draw($('sub'), html`${periodSub(page.PER!, week)} · ${page.TERR?.name ?? 'every territory'}`)
+  tell('unread', unreadWords(page.UNREAD))
+  await changed(page.ORG ? 'org' : 'sheet')
+  return !page.UNREAD.length
+})

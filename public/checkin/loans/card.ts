@@ -1,0 +1,38 @@
+// Equipment that went out on loan in the period.
+import type { CheckinPeriod } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { sheetCard } from '../cards.ts'
+import { money, totOf, usDate } from '../figures.ts'
+import { noneWords, type Agreement, type Machine, type PeriodReading } from '../period/reading.ts'
+import { page } from '../state.ts'
+import { pWord } from '../words.ts'
+
+export const writtenWhen = ({ weeks }: CheckinPeriod, seven: string, week: string): Markup =>
+  html`<p class="sub">New agreements written in the ${weeks > 1 ? weeks * 7 : seven} days to ${usDate(week)}. The cost is what the machine was
+    worth on the day it went out — a snapshot, never today's price.</p>`
+
+const rowHtml = ({ id, account_id, account_name, agreement_date, signed_at, status }: Agreement, machines: Machine[]) => {
+  const own = machines.filter(({ agreement_id }) => agreement_id === id)
+  return html`<tr>
+    <td>${usDate(agreement_date)}</td>
+    <td>${account_name ?? page.ACCTS.get(account_id)}</td>
+    <td class="n">${own.length}</td>
+    <td class="n">${money(totOf(own, 'cost'))}</td>
+    <td>${signed_at ? html`<span class="pill good">signed</span>` : html`<span class="pill">${status}</span>`}</td>
+  </tr>`
+}
+
+const tableHtml = (agree: Agreement[], machines: Machine[]) => html`<div class="scroll"><table>
+  <thead><tr><th>Date</th><th>Account</th><th class="n">Machines</th><th class="n">Value</th><th>State</th></tr></thead>
+  <tbody>${agree.map(one => rowHtml(one, machines))}</tbody>
+  <tfoot><tr>
+    <td colspan="2">Total</td><td class="n">${machines.length}</td><td class="n">${money(totOf(machines, 'cost'))}</td><td></td>
+  </tr></tfoot>
+</table></div>`
+
+const equipCard = ({ agree, machines, unread }: PeriodReading, week: string) => html`<h2>Equipment agreements raised</h2>
+  ${writtenWhen(page.PER!, '7', week)}
+  ${agree.length ? tableHtml(agree, machines)
+    : html`<p class="muted">${noneWords(unread, ['agree'], `None raised this ${pWord(page.PER!)}.`)}</p>`}`
+
+export const wireLoans = (): void => sheetCard('equipCard', equipCard)

@@ -1,0 +1,39 @@
+// The calls that sold nothing, and why; and what would have been sold, had it been on the van.
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { sheetCard } from '../cards.ts'
+import { money, totOf, usDate } from '../figures.ts'
+import { compare } from '../period/order.ts'
+import type { Call, PeriodReading } from '../period/reading.ts'
+import { page } from '../state.ts'
+import { pWord } from '../words.ts'
+import { lostParts, type LostPart } from './rows.ts'
+
+/** To two decimals: a third of a case is enough to know here. */
+const short = (qty: number): string => String(Number(qty.toFixed(2)))
+
+const stopsHtml = (stops: Call[]) => html`<div class="scroll"><table>
+  <thead><tr><th>Date</th><th>Account</th><th>Why</th></tr></thead>
+  <tbody>${stops.map(({ visit_date, account_id, account_name, outcome_reason }) => html`<tr>
+    <td>${usDate(visit_date)}</td><td>${account_name ?? page.ACCTS.get(account_id)}</td><td>${outcome_reason}</td></tr>`)}</tbody>
+</table></div>`
+
+const unpriced = html` <span class="gold" title="No price on this account when it was lost">unpriced</span>`
+
+const partsHtml = (parts: LostPart[]) => html`<div class="scroll"><table>
+  <thead><tr><th>Lost — not on the van</th><th class="n">Units</th><th class="n">Would have billed</th></tr></thead>
+  <tbody>${parts.map(({ part_no, units, value, isUnpriced }) => html`<tr>
+    <td>${part_no}</td><td class="n">${short(units)}</td><td class="n">${!!value && money(value)}${isUnpriced && unpriced}</td></tr>`)}</tbody>
+  <tfoot><tr><td>Total</td><td></td><td class="n">${money(totOf(parts, 'value'))}</td></tr></tfoot>
+</table></div>`
+
+function lostCard({ visits, lost }: PeriodReading): Markup | null {
+  const stops = visits.filter(({ outcome }) => outcome === 'no_sale').sort((a, b) => compare(a.visit_date, b.visit_date))
+  if (!stops.length && !lost.length) return null
+  const units = lost.length > 0 && `; ${short(totOf(lost, 'lost_qty'))} units lost because the van did not have them`
+  return html`<h2>No-sale stops and lost sales</h2>
+    <p class="sub">${counted(visits.length, 'call')} this ${pWord(page.PER!)}; ${stops.length} with no sale${units}.</p>
+    ${stops.length > 0 && stopsHtml(stops)}
+    ${lost.length > 0 && partsHtml(lostParts(lost))}`
+}
+
+export const wireLost = (): void => sheetCard('lostCard', lostCard)

@@ -1,0 +1,53 @@
+// The slips for parts that the manufacturer bills, apart from the sales.
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { sheetCard } from '../cards.ts'
+import { dateCell, docLink } from '../cells.ts'
+import { money, qtyTxt, usDate } from '../figures.ts'
+import { noneWords, type PeriodReading } from '../period/reading.ts'
+import { page } from '../state.ts'
+import { pWord } from '../words.ts'
+import { oemRows, type OemRow, type Slips } from './rows.ts'
+
+export const pricedHow = html`<b>Value is priced from the catalogue</b> — an OEM slip carries no prices, because the manufacturer bills these parts.
+  It is not part of the sales total above.`
+
+const blindHtml = (blind: string[]) => blind.length > 0
+  && html` <span class="gold nowrap" title="${blind.join(', ')}">${blind.length} unpriced</span>`
+
+const rowHtml = (row: OemRow) => html`<tr>
+  <td>${dateCell(row)}</td>
+  <td>${row.acct}</td>
+  <td>${docLink(row, page.TERR!.id)}${blindHtml(row.blind)}</td>
+  <td class="n">${row.qty ? qtyTxt(row.qty) : '—'}</td>
+  <td class="n">${row.val ? money(row.val) : '—'}</td>
+  <td class="n">${!!row.inc && money(row.inc)}</td>
+</tr>`
+
+export const oemHeadings = html`<th class="n">Units</th><th class="n">Value</th><th class="n">Spiff collected</th>`
+
+function slipsHtml({ rows, qty, val, inc, blind }: Slips): Markup {
+  const accounts = new Set(rows.map(({ account_id }) => account_id)).size
+  return html`<div class="scroll"><table id="oemTbl" data-nosort>
+      <thead><tr><th>Date</th><th>Account</th><th>Document</th>${oemHeadings}</tr></thead>
+      <tbody>${rows.map(rowHtml)}</tbody>
+      <tfoot><tr>
+        <td colspan="3">OEM total</td><td class="n">${qtyTxt(qty)}</td><td class="n">${money(val)}</td><td class="n">${money(inc)}</td>
+      </tr></tfoot>
+    </table></div>
+    <p class="muted">${counted(rows.length, 'slip')} to ${counted(accounts, 'account')}. ${pricedHow}</p>
+    ${blind.length > 0 && html`<p class="gold">${counted(blind.length, 'line')} could not be priced and ${blind.length === 1 ? 'is' : 'are'}
+      not in that total: ${[...new Set(blind)].join(', ')} — the part is not on the account's price list.</p>`}`
+}
+
+function oemCard(data: PeriodReading, week: string): Markup {
+  const slips = oemRows(data, page.ACCTS)
+  const span = pWord(page.PER!)
+  return html`<h2>OEM check-in</h2>
+    <p class="sub">${page.ME?.name} · Route ${page.TERR!.name} · ${span} ending ${usDate(week)} · delivery invoices for parts the
+      manufacturer bills.</p>
+    <span data-print1="The OEM check-in on its own" hidden></span>
+    ${slips.rows.length ? slipsHtml(slips)
+      : html`<p class="muted">${noneWords(data.unread, ['allInv'], `No OEM delivery invoices completed this ${span}.`)}</p>`}`
+}
+
+export const wireOem = (): void => sheetCard('oemCard', oemCard)

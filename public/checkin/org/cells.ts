@@ -1,0 +1,14 @@
+// How a territory is written among all of them.
+import { html, type Markup } from '../../theme/index.ts'
+import { page, type OrgEntry } from '../state.ts'
+
+export const terrLink = ({ terr }: OrgEntry): Markup => (terr.id
+  ? html`<a href="checkin.html?t=${terr.id}" target="_blank" title="Open this territory's own check-in sheet to print its cover">${terr.name}</a>`
+  : html`<span class="gold">${terr.name}</span>`)
+
+/** How far its sheet of the week is. A sheet that was not read may be anything. */
+export function sheetCell({ terr, sheet }: OrgEntry): Markup | string {
+  if (!terr.id || (!sheet && page.UNREAD.includes('sheets'))) return '—'
+  if (!sheet) return 'not started'
+  return sheet.submitted_at ? html`<span class="pill good">turned in</span>` : html`<span class="pill gold">started</span>`
+}

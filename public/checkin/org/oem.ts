@@ -1,0 +1,60 @@
+// The manufacturers' slips of every territory that writes any.
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { totalCells } from '../cells.ts'
+import { money, qtyTxt, totOf } from '../figures.ts'
+import { oemHeadings, pricedHow } from '../oem/card.ts'
+import { oemRows } from '../oem/rows.ts'
+import { compare } from '../period/order.ts'
+import { noneWords } from '../period/reading.ts'
+import { page, whenChanged, type OrgEntry } from '../state.ts'
+import { terrLink } from './cells.ts'
+
+function slipsOf(entry: OrgEntry) {
+  const { rows, qty, val, inc, blind } = oemRows(entry.d, page.ACCTS)
+  const names = [...new Set(rows.map(({ acct }) => acct))].sort(compare)
+  return { entry, names, accounts: names.length, slips: rows.length, qty, val, inc, blind: blind.length }
+}
+
+const count = (n: number) => html`<td class="n${!n && ' muted'}">${n}</td>`
+
+const rowHtml = ({ entry, names, accounts, slips, qty, val, inc }: ReturnType<typeof slipsOf>) => html`<tr>
+  <td>${terrLink(entry)}</td>
+  ${count(accounts)}
+  ${count(slips)}
+  <td class="n">${qty ? qtyTxt(qty) : '—'}</td>
+  <td class="n">${val ? money(val) : '—'}</td>
+  <td class="n">${!!inc && money(inc)}</td>
+  <td>${names.length ? names.join(', ') : html`<span class="muted">${noneWords(page.UNREAD, ['allInv'], 'none this period')}</span>`}</td>
+</tr>`
+
+function tableHtml(entries: OrgEntry[]): Markup {
+  const shown = entries.map(slipsOf)
+  const blind = totOf(shown, 'blind')
+  return html`<div class="scroll"><table id="orgOem">
+      <thead><tr><th>Territory</th><th class="n">Accounts</th><th class="n">Slips</th>${oemHeadings}<th>Which</th></tr></thead>
+      <tbody>${shown.map(rowHtml)}</tbody>
+      <tfoot><tr>
+        <td>Whole distributor</td>
+        <td class="n">${totOf(shown, 'accounts')}</td>
+        <td class="n">${totOf(shown, 'slips')}</td>
+        <td class="n">${qtyTxt(totOf(shown, 'qty'))}</td>
+        ${totalCells(shown, 'val', 'inc')}
+        <td></td>
+      </tr></tfoot>
+    </table></div>
+    <p class="muted">${pricedHow}${blind > 0 && html` <span class="gold">${counted(blind, 'line')} could not be priced and
+      ${blind === 1 ? 'is' : 'are'} not in it.</span>`}</p>`
+}
+
+function orgOemCard(entries: OrgEntry[]): Markup {
+  const shown = entries.filter(({ doesOem }) => doesOem)
+  const hidden = page.UNREAD.includes('oemEver') ? 0 : entries.filter(({ ids, doesOem }) => ids.size && !doesOem).length
+  return html`<h2>OEM check-in — every territory</h2>
+    <p class="sub">Accounts we wrote delivery invoices for.${shown.length > 0 && hidden > 0
+      && ` ${counted(hidden, 'territory writes', 'territories write')} no OEM at all and ${hidden === 1 ? 'is' : 'are'} not listed.`}</p>
+    ${shown.length ? tableHtml(shown)
+      : html`<p class="muted">${noneWords(page.UNREAD, ['oemEver'], 'No territory has written an OEM delivery invoice yet.')}</p>`}`
+}
+
+export const wireOrgOem = (): void =>
+  whenChanged(['org'], () => draw($('oemCard'), html`${page.ORGDATA && orgOemCard(page.ORGDATA)}`))

@@ -1,0 +1,80 @@
+// What every territory sold. Each opens to its calls, and leads to its own sheet.
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { paidCell, soldCells, soldHeadings, totalCells } from '../cells.ts'
+import { sum, totOf } from '../figures.ts'
+import { salesRowsHtml } from '../sales/table.ts'
+import { page, whenChanged, type OrgEntry } from '../state.ts'
+import { sheetCell, terrLink } from './cells.ts'
+
+const accountsOf = ({ R }: OrgEntry): number => new Set(R.rows.map(({ account_id }) => account_id)).size
+const docsOf = ({ R }: OrgEntry): number => R.rows.flatMap(({ docs }) => docs).length
+
+const title = 'Show this territory\'s calls'
+const opener = html`<button type="button" class="btn quiet sm noprint" aria-expanded="false" title="${title}" aria-label="${title}">›</button>`
+const noOpener = html`<i class="noprint"></i>`
+
+function rowHtml(entry: OrgEntry): Markup {
+  const { terr, ids, R } = entry
+  const accounts = accountsOf(entry)
+  const sold = { amt: totOf(R.rows, 'amt'), net: totOf(R.rows, 'net'), inc: totOf(R.rows, 'inc') }
+  return html`<tr>
+    <td>${R.rows.length ? opener : noOpener} ${terrLink(entry)}</td>
+    <td class="n${!accounts && ' muted'}">${accounts} of ${ids.size}</td>
+    <td class="n">${docsOf(entry) || '—'}</td>
+    ${soldCells(sold)}
+    <td class="n">${paidCell(R.paidShown, R.paidOemShown)}</td>
+    <td>${sheetCell(entry)}</td>
+  </tr>
+  ${R.rows.length > 0 && html`<tr class="calls" hidden><td colspan="8"><table>${salesRowsHtml(R, terr.id)}</table></td></tr>`}`
+}
+
+/** Accounts that only others may see are none that a territory lacks. */
+const emptyHtml = (entry: OrgEntry) => html`<tr class="muted"><td>${noOpener} ${entry.terr.name}</td>
+  <td colspan="6">${page.MYTERRS.some(({ id }) => id === entry.terr.id) ? 'no accounts yet' : 'your login sees no accounts'}</td>
+  <td>${sheetCell(entry)}</td></tr>`
+
+function footHtml(entries: OrgEntry[]): Markup {
+  const all = entries.map(({ R }) => R)
+  return html`<tfoot><tr>
+    <td>Whole distributor</td>
+    <td class="n">${sum(entries.map(accountsOf))}</td>
+    <td class="n">${sum(entries.map(docsOf))}</td>
+    ${totalCells(all.flatMap(({ rows }) => rows), 'amt', 'net', 'inc')}
+    <td class="n">${paidCell(totOf(all, 'paidShown'), totOf(all, 'paidOemShown'))}</td>
+    <td></td>
+  </tr></tfoot>`
+}
+
+function aboutHtml(entries: OrgEntry[]): Markup {
+  const turnedIn = entries.filter(({ sheet }) => sheet?.submitted_at).length
+  const working = entries.filter(({ terr, ids }) => terr.id && ids.size).length
+  const open = totOf(entries.map(({ R }) => R), 'notCounted')
+  const [is, it] = open === 1 ? ['is', 'it is'] : ['are', 'they are']
+  return html`<p class="sub">Only completed invoices — signed and submitted.
+    ${!page.UNREAD.includes('sheets') && `${turnedIn} of ${working} check-in sheets turned in.`}
+    ${open > 0 && html`<span class="gold">${counted(open, 'document')} on this period ${is} not signed and submitted, so ${it} not counted.</span>`}</p>`
+}
+
+const orgSalesCard = (entries: OrgEntry[]) => html`<h2>Sales this period — every territory</h2>
+  ${aboutHtml(entries)}
+  <div class="scroll"><table id="orgTbl" data-nosort>
+    <thead><tr><th>Territory</th><th class="n">Accounts</th><th class="n">Documents</th>${soldHeadings}<th>Check-in</th></tr></thead>
+    <tbody>
+      ${entries.filter(({ ids }) => ids.size).map(rowHtml)}
+      ${entries.filter(({ ids }) => !ids.size).map(emptyHtml)}
+    </tbody>
+    ${footHtml(entries)}
+  </table></div>
+  <p class="muted noprint">Click a territory to see its calls; click its name to open that sheet and print the cover.</p>`
+
+export function wireOrgSales(): void {
+  whenChanged(['org'], () => draw($('salesCard'), html`${page.ORGDATA && orgSalesCard(page.ORGDATA)}`))
+  $('salesCard').addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLElement>('#orgTbl [aria-expanded]')
+    const calls = button?.closest('tr')!.nextElementSibling as HTMLElement | undefined
+    if (!button || !calls) return
+    calls.hidden = !calls.hidden
+    button.ariaExpanded = String(!calls.hidden)
+    button.textContent = calls.hidden ? '›' : '∨'
+  })
+}

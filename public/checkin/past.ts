@@ -1,0 +1,37 @@
+// The weeks that were turned in, as a way back to them.
+import { RN_SHEETS, rnPeriodFor, rnToday } from '../session/index.ts'
+import { $, counted, draw, grouped, html } from '../theme/index.ts'
+import { usDate } from './figures.ts'
+import { page } from './state.ts'
+import { showWeek } from './week.ts'
+
+const most = 12
+
+export function drawPast(): void {
+  const sheets = (RN_SHEETS ?? []).filter(({ territory_id }) => !page.TERR || territory_id === page.TERR.id)
+  const weeks = [...grouped(sheets, ({ week_ending }) => week_ending)].sort(([a], [b]) => (a < b ? 1 : -1))
+  $('past').hidden = !weeks.length
+  const older = weeks.length - most
+  draw($('pastHead'), html`Past check-ins (${weeks.length})`)
+  draw($('pastList'), html`${weeks.slice(0, most).map(([week, turnedIn]) => {
+    const { start, startKnown, weeks: span } = rnPeriodFor(week, page.TERR?.id)
+    const first = turnedIn.map(({ submitted_at }) => submitted_at!).sort()[0]
+    return html`<li>
+      <a href="#" data-week="${week}">${startKnown && `${usDate(start)} – `}${usDate(week)}</a>
+      <span>${counted(span, 'week')}</span>
+      ${page.ORG && html`<span>${counted(turnedIn.length, 'territory', 'territories')}</span>`}
+      <span>turned in ${usDate(rnToday(first))}</span>
+    </li>`
+  })}`)
+  $('pastOlder').hidden = older <= 0
+  $('pastOlder').textContent = `${older} older — type the date above to reach ${older === 1 ? 'it' : 'them'}.`
+}
+
+export function wirePast(): void {
+  $('past').addEventListener('click', event => {
+    const week = (event.target as Element).closest<HTMLElement>('[data-week]')?.dataset.week
+    if (!week) return
+    event.preventDefault()
+    void showWeek(week)
+  })
+}

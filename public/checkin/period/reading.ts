@@ -1,0 +1,88 @@
+// What is read of a period. Every card lives on this one record, so no two of them can disagree about a figure.
+import type { Row } from '../../data/index.ts'
+
+export type Doc = Pick<Row<'rn_invoices'>,
+  'id' | 'account_id' | 'visit_id' | 'kind' | 'status' | 'doc_date' | 'week_ending' | 'document_no' | 'created_at' | 'signed_at' | 'signed_on_paper'
+  | 'delivered_at' | 'voided_at'>
+
+export type DocLine = Pick<Row<'rn_invoice_lines'>,
+  'id' | 'invoice_id' | 'part_no' | 'description' | 'product_id' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'>
+
+export type Payout = Pick<Row<'rn_spiff_lines'>, 'id' | 'account_id' | 'paid' | 'method' | 'payout_type'> & { rn_spiff_runs: { week_ending: string | null } }
+
+/** One for a document of another period says its number, or that there is no such document any more. */
+export type Payment = Row<'rn_payments'> & { docNo?: string | null, docGone?: boolean }
+
+export type Agreement = Pick<Row<'rn_equipment_agreements'>, 'id' | 'account_id' | 'account_name' | 'agreement_date' | 'status' | 'signed_at'>
+export type Machine = Pick<Row<'rn_account_equipment'>, 'id' | 'agreement_id' | 'description' | 'part_no' | 'cost'>
+
+export type Call = Pick<Row<'rn_visits'>,
+  'id' | 'account_id' | 'account_name' | 'visit_date' | 'week_ending' | 'status' | 'created_at' | 'outcome' | 'outcome_reason'>
+
+export type LostLine = Pick<Row<'rn_visit_lines'>, 'id' | 'visit_id' | 'part_no' | 'lost_qty' | 'lost_unit_value'>
+export type Price = Pick<Row<'rn_current_prices'>, 'price_list_id' | 'product_id' | 'price' | 'incentive'>
+
+export interface PeriodReading {
+  /** Every document, also void ones and those that are not completed. */
+  allInv: Doc[]
+  /** The completed ones: signed, handed over, and not void. */
+  done: Doc[]
+  /** The lines of the completed ones. */
+  lines: DocLine[]
+  spiff: Payout[]
+  pays: Payment[]
+  agree: Agreement[]
+  machines: Machine[]
+  visits: Call[]
+  /** Lines of these calls with something that the van did not have. */
+  lost: LostLine[]
+  /** The price list of each account that got an OEM slip, and the prices in force today by `priceKey`. */
+  oemList: Map<string, string>
+  oemPrice: Map<string, Price>
+  unread: Unread[]
+}
+
+/** What may fail to be read, as it is called. */
+const names = {
+  accounts: 'the accounts',
+  internal: 'the throw-away accounts',
+  allInv: 'the documents',
+  lines: 'the lines of the documents',
+  spiff: 'the payouts',
+  pays: 'the payments',
+  paidDocs: 'the older documents that were paid',
+  visits: 'the calls',
+  lost: 'the lost sales',
+  oemPrice: 'the OEM prices',
+  agree: 'the equipment agreements',
+  machines: 'the machines on loan',
+  sheets: 'which sheets are turned in',
+  oemEver: 'which territories write OEM',
+  sheet: 'this week’s sheet',
+  items: 'this week’s receipts',
+}
+export type Unread = keyof typeof names
+
+/** A save would write over these without having seen them. */
+const ofTheSheet: Unread[] = ['sheet', 'items']
+
+const listed = (things: string[]): string => things.join(', ').replace(/, ([^,]*)$/, ' and $1')
+
+const couldNot = (unread: Unread[]): string => `Could not read ${listed(unread.map(what => names[what]))}`
+
+/** What a card without rows says. Where something that makes rows was not read, nobody knows that there are none. */
+export function noneWords(unread: Unread[], from: Unread[], none: string): string {
+  const missing = from.filter(what => unread.includes(what))
+  return missing.length ? `${couldNot(missing)}.` : none
+}
+
+/** What the head of the page says of it; nothing when all was read. */
+export function unreadWords(unread: Unread[]): string {
+  const could = (some: Unread[], so: string) => some.length > 0 && `${couldNot(some)}, so ${so}.`
+  return [
+    could(unread.filter(what => !ofTheSheet.includes(what)), 'these figures are short'),
+    could(unread.filter(what => ofTheSheet.includes(what)), 'the sheet can’t be saved yet'),
+  ].filter(Boolean).join(' ')
+}
+
+export const sheetWasRead = (unread: Unread[]): boolean => !unread.some(what => ofTheSheet.includes(what))

@@ -1,0 +1,32 @@
+// Parts of a reading that was made once. Lines and machines carry no week and no account of their own: they go with their paper.
+import type { Sold } from '../sales/rows.ts'
+import type { PeriodReading } from './reading.ts'
+
+/** One account's or one territory's reading has all of it but the lost sales. */
+export type Slice = Omit<PeriodReading, 'lost'>
+
+const idsOf = (rows: { id: string }[]): Set<string | null> => new Set(rows.map(({ id }) => id))
+
+export function sliceWeek(d: Sold, week: string): Sold {
+  const isThen = ({ week_ending }: { week_ending: string | null }) => week_ending === week
+  const done = d.done.filter(isThen)
+  const papers = idsOf(done)
+  return {
+    done, lines: d.lines.filter(({ invoice_id }) => papers.has(invoice_id)),
+    allInv: d.allInv.filter(isThen), visits: d.visits.filter(isThen), pays: d.pays.filter(isThen),
+    spiff: d.spiff.filter(({ rn_spiff_runs }) => isThen(rn_spiff_runs)),
+    unread: d.unread,
+  }
+}
+
+/** All that these accounts did, wherever they belonged when they did it. */
+export function sliceFor(d: Slice, accounts: ReadonlySet<string>): Slice {
+  const isTheirs = ({ account_id }: { account_id: string }) => accounts.has(account_id)
+  const [done, agree] = [d.done.filter(isTheirs), d.agree.filter(isTheirs)]
+  const [papers, loans] = [idsOf(done), idsOf(agree)]
+  return {
+    ...d, done, agree,
+    lines: d.lines.filter(({ invoice_id }) => papers.has(invoice_id)), machines: d.machines.filter(({ agreement_id }) => loans.has(agreement_id)),
+    allInv: d.allInv.filter(isTheirs), visits: d.visits.filter(isTheirs), pays: d.pays.filter(isTheirs), spiff: d.spiff.filter(isTheirs),
+  }
+}

@@ -1,0 +1,49 @@
+// One button prints the whole sheet, a card of it, or every document that it lists.
+import { moreMenu } from '../../page/index.ts'
+import { afterPrint } from '../../paper/index.ts'
+import { $, counted, device, draw, html } from '../../theme/index.ts'
+import { usDate } from '../figures.ts'
+import { page } from '../state.ts'
+
+const all = 'packPrint'
+
+/** Offers what is drawn at that moment. */
+function drawMenu(): void {
+  const alone = [...$('sheet').querySelectorAll<HTMLElement>('.card:not([hidden]) [data-print1]')]
+  const entry = (what: string, words: string) => html`<button type="button" class="btn" data-print="${what}">${words}</button>`
+  draw($('printMenu'), html`${entry('', 'The whole check-in')}
+    ${alone.map(mark => entry(mark.closest('.card')!.id, mark.dataset.print1!))}
+    ${!!document.getElementById(all) && entry(all, `All invoices (${page.PACK.length})`)}`)
+}
+
+/** The marks stay until the page has printed: a tablet lays it out again when the paper is changed. */
+function printOne(card: HTMLElement): void {
+  const mark = (on: boolean) => {
+    document.body.classList.toggle('rnPrintOne', on)
+    card.classList.toggle('printOne', on)
+  }
+  mark(true)
+  afterPrint(() => mark(false))
+  window.print()
+}
+
+/** The new tab prints exactly these, in this order. */
+function handOver(): void {
+  const { PACK, WEEK, TERR } = page
+  const label = `Week ending ${usDate(WEEK)} · ${TERR?.name} · ${counted(PACK.length, 'document')}`
+  device.write('rn.printPack', JSON.stringify({ ids: PACK, from: `checkin.html${location.search}`, label }))
+}
+
+export function wirePrint(): void {
+  $('print').addEventListener('click', drawMenu)
+  moreMenu('printWrap')
+  $('printMenu').addEventListener('click', ({ target }) => {
+    const what = (target as Element).closest<HTMLElement>('[data-print]')?.dataset.print
+    if (what === undefined) return
+    // A link opens its tab within the same press, which no pop-up blocker stops.
+    if (what === all) $(all).click()
+    else if (what) printOne($(what))
+    else window.print()
+  })
+  $('sheet').addEventListener('click', ({ target }) => { if ((target as Element).closest(`#${all}`)) handOver() })
+}

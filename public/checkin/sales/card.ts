@@ -1,0 +1,69 @@
+// What was sold, document by document, and the documents to print with the sheet.
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { sheetCard } from '../cards.ts'
+import { paidCell, totalCells } from '../cells.ts'
+import { money, sum, usDate } from '../figures.ts'
+import { oemRows } from '../oem/rows.ts'
+import { noneWords, type PeriodReading, type Unread } from '../period/reading.ts'
+import { page } from '../state.ts'
+import { pWord } from '../words.ts'
+import { salesRows, type Sales } from './rows.ts'
+import { salesRowsHtml } from './table.ts'
+
+/** Where one of these is short, a call may seem to have brought nothing. */
+const sources: Unread[] = ['allInv', 'lines', 'visits', 'spiff']
+
+/** The documents of the list in its order, and after them the slips in theirs. */
+const packOf = (data: PeriodReading, { rows }: Sales): string[] =>
+  [...rows.flatMap(({ docs }) => docs), ...oemRows(data, page.ACCTS).rows].map(({ id }) => id)
+
+function thrownAwayHtml({ docs, calls, amt, net, by }: Sales['internal']): Markup | false {
+  if (!docs && !calls) return false
+  const is = docs === 1 ? 'is' : 'are'
+  const entries = [...by].map(([name, own]) => `${name} ${money(own.amt)} (${money(own.net)} V&O)`).join(', ')
+  return html` <span class="gold">${counted(docs, 'document')} (${money(amt)} invoiced, ${money(net)} V&amp;O) on the territory's own throw-away
+    account${by.size !== 1 && 's'} — ${entries} — ${is} not sales and ${is} left out of every figure here.</span>`
+}
+
+const footHtml = ({ rows, paidShown, paidOemShown }: Sales) => html`<tfoot><tr>
+  <td colspan="3">Totals</td>${totalCells(rows, 'amt', 'net', 'inc')}<td class="n">${paidCell(paidShown, paidOemShown)}</td><td></td>
+</tr></tfoot>`
+
+/** What was paid to accounts that have no row to say it in. */
+function unplacedHtml({ orphanPaid }: Sales, span: string): Markup | false {
+  const names = orphanPaid.map(([account]) => page.ACCTS.get(account) ?? '(unknown)')
+  return names.length > 0 && html`<p class="gold">${money(sum(orphanPaid.map(([, amount]) => amount)))} of spiff was paid to ${names.join(', ')},
+    which ${names.length === 1 ? 'has' : 'have'} no call on this ${span} — not counted above.</p>`
+}
+
+function noneOf({ called }: Sales, week: string): string {
+  const calls = called > 0 ? ` — ${called === 1 ? '1 call was' : `${called} calls were`} made` : ''
+  return `Nothing invoiced and no incentive paid for the week ending ${usDate(week)}${calls}.`
+}
+
+function listHtml(sales: Sales, span: string, isWhole: boolean): Markup {
+  const { rows, called, quiet } = sales
+  const accounts = new Set(rows.map(({ account_id }) => account_id)).size
+  const others = `, out of ${counted(called, 'call')} made — the other ${quiet} had nothing billed and no incentive paid`
+  return html`<div class="scroll"><table id="salesTbl" data-nosort>${salesRowsHtml(sales, page.TERR!.id)}${footHtml(sales)}</table></div>
+    <p class="muted">${counted(accounts, 'account')} with invoiced or incentive activity${isWhole && quiet > 0 && others}. A dash means the incentive was
+      paid but nothing was invoiced on this ${span}.</p>`
+}
+
+function salesCard(data: PeriodReading, week: string): Markup {
+  const sales = salesRows(data, page.ACCTS, page.INTERNAL)
+  const { rows, notCounted, internal } = sales
+  const span = pWord(page.PER!)
+  const isWhole = !sources.some(what => data.unread.includes(what))
+  const [is, it] = notCounted === 1 ? ['is', 'it is'] : ['are', 'they are']
+  page.PACK = packOf(data, sales)
+  return html`<h2>Sales this ${span}</h2>
+    <p class="sub">Only completed invoices — signed and submitted.${notCounted > 0 && html` <span class="gold">${counted(notCounted, 'other document')} on
+      this ${span} ${is} not signed and submitted, so ${it} not counted here.</span>`}${thrownAwayHtml(internal)}</p>
+    ${page.PACK.length > 0 && html`<a id="packPrint" href="print-pack.html" target="_blank" hidden
+      title="Every document in this list, one per page, as a single print job">Print all invoices</a>`}
+    ${rows.length ? listHtml(sales, span, isWhole) : html`<p class="muted">${noneWords(data.unread, sources, noneOf(sales, week))}</p>`}
+    ${isWhole && unplacedHtml(sales, span)}`
+}
+
+export const wireSales = (): void => sheetCard('salesCard', salesCard)

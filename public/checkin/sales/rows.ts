@@ -1,0 +1,123 @@
+// What was sold, a row a call. A week, a territory and the whole distributor are sums of these same rows.
+import { rnPot, rnVoid } from '../../session/index.ts'
+import { grouped } from '../../theme/index.ts'
+import { sum, totOf, usDate } from '../figures.ts'
+import { bySeq, closedOn, type Placed } from '../period/order.ts'
+import type { Call, Doc, Payment, PeriodReading } from '../period/reading.ts'
+
+/** What the rows are made of. */
+export type Sold = Pick<PeriodReading, 'allInv' | 'done' | 'lines' | 'pays' | 'spiff' | 'visits' | 'unread'>
+
+export interface SalesRow extends Placed {
+  account_id: string
+  /** The day of the call, where documents were handed over. */
+  called: string | null
+  docs: { no: string, id: string }[]
+  /** The distributor's share, the incentive billed into the prices, and both together. */
+  net: number
+  inc: number
+  amt: number
+  pay: string
+}
+
+export interface Sales {
+  rows: SalesRow[]
+  /** The calls, and how many of them brought no money and have no row. */
+  called: number
+  quiet: number
+  /** Incentive paid out to each account, and what of it came from the manufacturers. */
+  paidBy: Map<string, number>
+  paidOem: Map<string, number>
+  /** The same, of the accounts that have a row. */
+  paidShown: number
+  paidOemShown: number
+  /** Accounts that were paid without a row to say it in. */
+  orphanPaid: [account: string, amount: number][]
+  /** Documents that are neither completed nor void. */
+  notCounted: number
+  /** What was put down to the territory's own throw-away accounts. */
+  internal: { docs: number, amt: number, net: number, calls: number, by: Map<string, { amt: number, net: number }> }
+}
+
+const earliest = (times: (string | null | undefined)[]): string | null => times.flatMap(time => time || []).sort()[0] ?? null
+
+/** `internal` holds the throw-away accounts. */
+export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal: ReadonlyMap<string, string>): Sales {
+  const all = allRows(d, accts).sort(bySeq)
+  const calls = all.filter(row => !internal.has(row.account_id))
+  const { paidBy, paidOem } = payouts(d.spiff)
+
+  // An account that was paid but not billed shows its first call.
+  const shown = new Set(calls.flatMap(row => (row.amt > 0 ? row.account_id : [])))
+  const rows = calls.filter(({ amt, account_id }) => {
+    if (amt > 0) return true
+    if (shown.has(account_id) || !paidBy.has(account_id)) return false
+    shown.add(account_id)
+    return true
+  })
+  const ofShown = (paid: Map<string, number>) => sum([...shown].map(account => paid.get(account)))
+  return {
+    rows, called: calls.length, quiet: calls.length - rows.length,
+    paidBy, paidOem, paidShown: ofShown(paidBy), paidOemShown: ofShown(paidOem),
+    orphanPaid: [...paidBy.keys()].filter(account => !shown.has(account))
+      .map((account): [string, number] => [account, sum([paidBy.get(account), paidOem.get(account)])])
+      .filter(([, amount]) => amount !== 0),
+    notCounted: d.allInv.filter(doc => !rnVoid(doc)).length - d.done.length,
+    internal: thrownAway(all.filter(row => internal.has(row.account_id))),
+  }
+}
+
+/** A row for each call, and one for documents whose call was made in another period, or that have none. */
+function allRows({ done, lines, pays, visits, unread }: Sold, accts: ReadonlyMap<string, string>): SalesRow[] {
+  const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
+  const paidWith = new Map(pays.map(payment => [payment.invoice_id, payment]))
+  // Without all payments nobody knows what was left to pay.
+  const unpaid = unread.includes('pays') ? '' : 'Net 30'
+  const sold = grouped(done.filter(({ kind }) => kind !== 'oem'), ({ visit_id, id }) => visit_id ?? `doc:${id}`)
+
+  function rowOf(docs: Doc[], call?: Call): SalesRow {
+    const account_id = call?.account_id ?? docs[0]!.account_id
+    const billed = docs.flatMap(({ id }) => linesOf.get(id) ?? [])
+    const handedOver = earliest(docs.map(({ delivered_at }) => delivered_at))
+    return {
+      acct: accts.get(account_id) ?? call?.account_name ?? '(unknown)',
+      account_id,
+      date: closedOn(handedOver) ?? earliest(docs.map(({ doc_date }) => doc_date)) ?? call?.visit_date ?? null,
+      at: handedOver ?? earliest(docs.map(({ created_at }) => created_at)) ?? call?.created_at ?? null,
+      called: docs.length && call ? call.visit_date : null,
+      docs: docs.map(({ id, document_no, doc_date }) => ({ no: document_no ?? usDate(doc_date), id })),
+      net: totOf(billed, 'net_amount'), inc: totOf(billed, 'incentive_amount'), amt: totOf(billed, 'amount'),
+      pay: docs.length ? payWords(docs.flatMap(({ id }) => paidWith.get(id) ?? []).at(-1)) ?? unpaid : '',
+    }
+  }
+
+  const called = new Set(visits.map(({ id }) => id))
+  return [
+    ...visits.map(call => rowOf(sold.get(call.id) ?? [], call)),
+    ...[...sold].filter(([call]) => !called.has(call)).map(([, docs]) => rowOf(docs)),
+  ]
+}
+
+const payWords = (payment: Payment | undefined): string | undefined =>
+  payment && [payment.method, payment.reference].filter(Boolean).join(' · ')
+
+/** Whoever was paid anything is in `paidBy`, if only with nothing. */
+function payouts(spiff: Sold['spiff']): Pick<Sales, 'paidBy' | 'paidOem'> {
+  const paidBy = new Map<string, number>()
+  const paidOem = new Map<string, number>()
+  for (const { account_id, paid, payout_type } of spiff) {
+    const pot = rnPot(payout_type) === 'oem' ? paidOem : paidBy
+    pot.set(account_id, sum([pot.get(account_id), paid]))
+    if (!paidBy.has(account_id)) paidBy.set(account_id, 0)
+  }
+  return { paidBy, paidOem }
+}
+
+/** The account that was used last comes first. */
+function thrownAway(rows: SalesRow[]): Sales['internal'] {
+  const byName = grouped(rows.toReversed(), ({ acct }) => acct)
+  return {
+    calls: rows.length, docs: rows.flatMap(({ docs }) => docs).length, amt: totOf(rows, 'amt'), net: totOf(rows, 'net'),
+    by: new Map([...byName].map(([name, own]) => [name, { amt: totOf(own, 'amt'), net: totOf(own, 'net') }])),
+  }
+}

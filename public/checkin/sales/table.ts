@@ -1,0 +1,24 @@
+// The rows of what was sold, on a territory's sheet and under its name among all territories.
+import { html, type Markup } from '../../theme/index.ts'
+import { dateCell, docLink, paidCell, soldCells, soldHeadings } from '../cells.ts'
+import type { Sales, SalesRow } from './rows.ts'
+
+export function salesRowsHtml({ rows, paidBy, paidOem }: Sales, territory: string | null): Markup {
+  const said = new Set<string>()
+  const rowHtml = (row: SalesRow) => {
+    const { account_id, acct, docs, pay } = row
+    // What an account was paid belongs to no call of it, so it is said once.
+    const isFirst = !said.has(account_id)
+    said.add(account_id)
+    return html`<tr>
+      <td>${dateCell(row)}</td>
+      <td>${acct}</td>
+      <td>${docs.map((doc, i) => html`${i > 0 && ', '}${docLink(doc, territory)}`)}</td>
+      ${soldCells(row)}
+      <td class="n">${isFirst && paidCell(paidBy.get(account_id), paidOem.get(account_id))}</td>
+      <td>${pay}</td>
+    </tr>`
+  }
+  return html`<thead><tr><th>Date</th><th>Account</th><th>Document</th>${soldHeadings}<th>Payment</th></tr></thead>
+    <tbody>${rows.map(rowHtml)}</tbody>`
+}

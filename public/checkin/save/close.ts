@@ -1,0 +1,87 @@
+// Turning a sheet in is what ends a pay period: the next one begins on the day after.
+import { client, refusal, tell } from '../../page/index.ts'
+import { rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
+import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { sheetCard } from '../cards.ts'
+import { usDate } from '../figures.ts'
+import { load } from '../load.ts'
+import { sheetWasRead } from '../period/reading.ts'
+import { page } from '../state.ts'
+import { pWord } from '../words.ts'
+import { acting, writing } from '../writing.ts'
+import { saveSheet } from './sheet.ts'
+
+/** Says what will happen, with its dates, before it does: the page looks the same afterwards. */
+function closeBar(week: string): Markup | null {
+  const { PER, SHEET, UNREAD } = page
+  if (!PER || !sheetWasRead(UNREAD)) return null
+  if (SHEET?.submitted_at) {
+    return html`<div class="row"><p class="msg ok">Turned in ${usDate(rnToday(SHEET.submitted_at))} — this period is closed, and the next one
+      began ${usDate(rnDayAfter(PER.end))}.</p>
+      <button type="button" id="reopen" class="btn" title="Puts these weeks back into the open period">Reopen it</button></div>`
+  }
+  if (week > rnToday()) {
+    return html`<p class="gold">This ${pWord(PER)} has not finished — ${usDate(week)} is still to come, so there is nothing to turn in yet.
+      The last one that ended was ${usDate(rnLastWeekEnd())}.</p>`
+  }
+  const span = PER.weeks > 1 && ` (${PER.weeks} weeks)`
+  return html`<div class="row"><p>Turning this in closes ${usDate(PER.start)} – ${usDate(week)}${span} and opens the next period on
+    ${usDate(rnDayAfter(week))}.</p>
+    <button type="button" id="turnIn" class="btn">Turn in and close the period</button></div>
+    <p id="closeMsg" class="msg" role="status"></p>`
+}
+
+/** The bar's own line, where it has one. */
+const say = (...message: [Markup | string, ('ok' | 'busy')?]): void => tell(document.getElementById('closeMsg') ? 'closeMsg' : 'saveMsg', ...message)
+
+/** Whatever became of the request, the sheet is what says how things stand. */
+async function readAgain(): Promise<void> {
+  await rnLoadPeriods(client, page.ME?.distributor_id)
+  await load(page.WEEK)
+}
+
+async function turnIn(): Promise<void> {
+  const { WEEK: week, PER: seen } = page
+  say('Closing…', 'busy')
+  if (!await saveSheet() || !page.SHEET) return say('Could not save the sheet, so nothing was closed.')
+  if (page.UNREAD.length) return say('The sheet is saved, but could not be read again in full, so nothing was closed.')
+  if (page.SHEET.submitted_at) return say('Somebody turned this week in meanwhile. What you typed is saved on it.')
+  if (page.PER!.start !== seen!.start || page.PER!.end !== seen!.end) {
+    return say('Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.')
+  }
+  say('Closing…', 'busy')
+  const { id } = page.SHEET
+  const at = new Date().toISOString()
+  const why = refusal(await writing(() => client.from('rn_week_checkins').update({ submitted_at: at, submitted_by: page.ME!.id!, updated_at: at })
+    .eq('id', id).is('submitted_at', null).select('id')))
+  await readAgain()
+  if (why && !page.SHEET?.submitted_at) return say(why)
+  say(`Closed. The next period began ${usDate(rnDayAfter(week))}.`, 'ok')
+}
+
+async function reopen(): Promise<void> {
+  const { id, submitted_at: seen } = page.SHEET!
+  say('Reopening…', 'busy')
+  const why = refusal(await writing(() => client.from('rn_week_checkins')
+    .update({ submitted_at: null, submitted_by: null, updated_at: new Date().toISOString() }).eq('id', id).eq('submitted_at', seen!).select('id')))
+  await readAgain()
+  if (!page.SHEET?.submitted_at) {
+    tell('saveMsg', '')
+    return say(html`<span class="gold">Reopened — these weeks are back in the open period.</span>`)
+  }
+  tell('saveMsg', page.SHEET.submitted_at === seen ? why ?? '' : 'Somebody turned this week in anew meanwhile. Look it over before you reopen it.')
+}
+
+async function askReopen(): Promise<void> {
+  const body = 'These weeks go back into the open period, and the next one no longer starts where it does now. Nothing that was recorded is lost.'
+  if (await rnConfirm(`Reopen this period?\n\n${body}`, { ok: 'Reopen' })) await acting(reopen)
+}
+
+export function wireClose(): void {
+  sheetCard('closeCard', (_, week) => closeBar(week))
+  $('closeCard').addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest('button')
+    if (button?.id === 'turnIn') void acting(turnIn)
+    if (button?.id === 'reopen') void askReopen()
+  })
+}

@@ -1,0 +1,28 @@
+// Everything that writes to the week that is drawn.
+import { $ } from '../../theme/index.ts'
+import { sheetWasRead } from '../period/reading.ts'
+import { page, whenChanged } from '../state.ts'
+import { acting, isFree } from '../writing.ts'
+import { wireClose } from './close.ts'
+import { wireLeave } from './leave.ts'
+import { wireRoa } from './roa.ts'
+import { saveSheet } from './sheet.ts'
+
+/** Nothing is written over what was not read, and a sheet that is short is not turned in. */
+function allow(): void {
+  const { DATA, UNREAD, ORG } = page
+  const maySave = isFree() && !!DATA && sheetWasRead(UNREAD)
+  const off = { save: !maySave, turnIn: !maySave || !!UNREAD.length, reopen: !maySave, roaAdd: !isFree() }
+  for (const [id, isOff] of Object.entries(off)) {
+    const button = document.getElementById(id) as HTMLButtonElement | null
+    if (button) button.disabled = isOff
+  }
+  for (const button of $('roaRows').querySelectorAll('button')) button.disabled = !isFree()
+  $('save').hidden = ORG
+}
+
+export function wireSave(): void {
+  for (const wire of [wireClose, wireRoa, wireLeave]) wire()
+  $('save').addEventListener('click', () => void acting(saveSheet))
+  whenChanged(['sheet', 'org', 'busy'], allow)
+}

@@ -1,0 +1,19 @@
+// What is typed on the sheet is not left behind without a word.
+import { rnConfirm } from '../../theme/index.ts'
+import { boxesTyped } from '../cover/boxes.ts'
+import { miscTyped } from '../cover/misc.ts'
+import { usDate } from '../figures.ts'
+import { page } from '../state.ts'
+import { acted } from '../writing.ts'
+
+const isTyped = (): boolean => !!page.DATA && (boxesTyped() || miscTyped())
+
+/** Whether the page may go to this week. What a save is still writing is not typed any more when it is done. */
+export async function leavesFor(week: string): Promise<boolean> {
+  await acted()
+  if (week === page.WEEK || !isTyped()) return true
+  return rnConfirm(`Leave this week without saving?\n\nWhat you typed for the week ending ${usDate(page.WEEK)} is not saved.`,
+    { ok: 'Leave without saving', cancel: 'Keep working', danger: true })
+}
+
+export const wireLeave = (): void => addEventListener('beforeunload', event => { if (isTyped()) event.preventDefault() })

@@ -1,0 +1,94 @@
+// Saves the sheet: the van's number, the sheet, its receipts. Each lands where it landed before, so a save that broke off is simply made again.
+import { lots } from '../../data/index.ts'
+import { client, refusal, removal, tell } from '../../page/index.ts'
+import { counted } from '../../theme/index.ts'
+import { typedBoxes, type Typed } from '../cover/boxes.ts'
+import { isOnFile, landed, sending, takenOff } from '../cover/misc.ts'
+import { isBlank } from '../cover/receipts.ts'
+import { load } from '../load.ts'
+import { page, type Misc } from '../state.ts'
+import { writing } from '../writing.ts'
+
+const now = () => new Date().toISOString()
+const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
+
+/** The last van number had no answer, so which one is on file is not known. */
+let isVanOpen = false
+
+/** It belongs to the territory, whatever the week. */
+async function saveVan(van_no: string | null): Promise<string | null> {
+  if (!isVanOpen && van_no === (page.TSET.van_no || null)) return null
+  const answer = await client.from('rn_territory_settings')
+    .upsert({ ...owner(), van_no, updated_at: now() }, { onConflict: 'territory_id' }).select('id')
+  isVanOpen = !answer.status
+  const why = refusal(answer)
+  if (!why) page.TSET = { van_no }
+  return why
+}
+
+/** Of two who save a week for the first time, the second adds what they typed to the sheet of the first. */
+async function saveCover({ all, touched, settle, doubt }: Typed): Promise<string | null> {
+  const key = { ...owner(), week_ending: page.WEEK }
+  const sheets = () => client.from('rn_week_checkins')
+  const first = page.SHEET ? null : await sheets().insert({ ...key, ...all, updated_at: now() }).select()
+  const answer = first && first.error?.code !== '23505' ? first : await sheets()
+    .upsert({ ...key, ...touched, updated_at: now() }, { onConflict: 'territory_id,week_ending' }).select()
+  if (!answer.status) doubt()
+  const why = refusal(answer)
+  if (why) return why
+  page.SHEET = answer.data![0]!
+  settle()
+  return null
+}
+
+/** What nobody touched is not written: another device may have changed it, or taken it off. */
+async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | null> {
+  const { distributor_id } = owner()
+  const sorts = new Map(page.ITEMS.map(({ id, sort }) => [id, sort]))
+  let last = -1
+  const rows = lines.flatMap(line => {
+    const { id, description, amount } = line
+    last = sorts.get(id) ?? last + 1
+    return isOnFile(line) ? [] : { id, distributor_id, checkin_id, kind: 'misc', description: description.trim() || null, amount, sort: last }
+  })
+  if (rows.length) {
+    sending(rows)
+    const why = refusal(await client.from('rn_week_checkin_items').upsert(rows).select('id'), rows.length)
+    if (why) return why
+  }
+  for (const some of lots(takenOff(lines))) {
+    const items = () => client.from('rn_week_checkin_items')
+    const why = await removal(await items().delete().in('id', some).select('id'), some.length, () => items().select('id').in('id', some))
+    if (why) return `the previous receipts could not be removed (${why}) — this week still lists them. Save again.`
+  }
+  return null
+}
+
+/** Answers true when all of it is saved and read again. */
+export async function saveSheet(): Promise<boolean> {
+  tell('saveMsg', 'Saving…', 'busy')
+  const typed = typedBoxes()
+  const lines = page.MISC.map(line => ({ ...line }))
+  const [blank, kept] = [lines.filter(isBlank), lines.filter(line => !isBlank(line))]
+  if (!page.SHEET && page.UNREAD.includes('spiff') && typed.all.exp_rings === null) {
+    tell('saveMsg', 'The cash payouts could not be read, so Rings would be saved blank. Type what you claim, or 0, or save when they are there.')
+    return false
+  }
+  const why = await writing(async () => {
+    const van = await saveVan(typed.van_no)
+    if (van) return `Van: ${van}`
+    const sheet = await saveCover(typed)
+    if (sheet) return sheet
+    const receipts = await saveMisc(page.SHEET!.id, kept)
+    return receipts && `The sheet saved but the receipts did not: ${receipts}`
+  })
+  if (why) {
+    tell('saveMsg', why)
+    return false
+  }
+  landed(kept, blank)
+  const dropped = blank.length && ` ${counted(blank.length, 'empty receipt line')} dropped.`
+  tell('saveMsg', `Saved.${dropped || ''}`, 'ok')
+  await load(page.WEEK)
+  return true
+}

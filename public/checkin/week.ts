@@ -1,0 +1,54 @@
+// The week ending that the page is about: typed, or stepped to from close to close.
+import { boxOf, tell } from '../page/index.ts'
+import { rnCheckinWeek, rnIsRealDate, rnPeriodStep, rnSnapWeekEnd, rnWeekEndName } from '../session/index.ts'
+import { $, element, html } from '../theme/index.ts'
+import { load } from './load.ts'
+import { leavesFor } from './save/leave.ts'
+import { page } from './state.ts'
+
+/** The week that was asked for last; it may still be on its way. */
+let asked = ''
+
+export async function showWeek(week: string): Promise<void> {
+  if (!await leavesFor(week)) {
+    boxOf('week').value = asked
+    return
+  }
+  if (week !== page.WEEK) tell('saveMsg', '')
+  asked = week
+  boxOf('week').value = week
+  await load(week)
+}
+
+/** Weeks end on one day. Any other is taken for the nearest of these, and an emptied box gets its date back. */
+async function showTyped(): Promise<void> {
+  const typed = boxOf('week').value
+  if (!rnIsRealDate(typed)) {
+    boxOf('week').value = asked
+    return
+  }
+  const week = rnSnapWeekEnd(typed)
+  if (week === asked && week === typed) return
+  await showWeek(week)
+  if (week === typed || week !== asked || $('sub').querySelector('.moved')) return
+  $('sub').append(element(html`<span class="moved gold"> · moved to the ${rnWeekEndName()} — that is when this distributor's week ends.</span>`))
+}
+
+export function wireWeek(): void {
+  const box = boxOf('week')
+  // Typed sign by sign, a date is another one after each of them.
+  let isTyping = false
+  let pause: number | undefined
+  box.addEventListener('keydown', () => { isTyping = true })
+  box.addEventListener('change', () => {
+    clearTimeout(pause)
+    pause = window.setTimeout(() => {
+      isTyping = false
+      void showTyped()
+    }, isTyping ? 800 : 0)
+  })
+  $('weekBefore').addEventListener('click', () => void showWeek(rnPeriodStep(asked, -1)))
+  $('weekAfter').addEventListener('click', () => void showWeek(rnPeriodStep(asked, 1)))
+}
+
+export const showFirstWeek = (): Promise<void> => showWeek(rnCheckinWeek())

@@ -1,0 +1,53 @@
+// A period of several weeks, one line a week: the same rows as in the sales, so the same figures.
+import { rnAddDays, type CheckinPeriod } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { sheetCard } from '../cards.ts'
+import { paidCell, soldCells, soldHeadings, totalCells } from '../cells.ts'
+import { totOf, usDate } from '../figures.ts'
+import { sliceWeek } from '../period/slices.ts'
+import { salesRows, type Sold } from '../sales/rows.ts'
+import { page, whenChanged } from '../state.ts'
+
+function weekOf(d: Sold, week: string) {
+  const { rows, paidShown, paidOemShown } = salesRows(sliceWeek(d, week), page.ACCTS, page.INTERNAL)
+  return {
+    week, amt: totOf(rows, 'amt'), net: totOf(rows, 'net'), inc: totOf(rows, 'inc'), paidShown, paidOemShown,
+    accounts: new Set(rows.map(({ account_id }) => account_id)),
+  }
+}
+type Week = ReturnType<typeof weekOf>
+
+const rowHtml = (one: Week) => html`<tr>
+  <td>${usDate(one.week)}</td>
+  <td class="n">${one.accounts.size || '—'}</td>
+  ${soldCells(one)}
+  <td class="n">${paidCell(one.paidShown, one.paidOemShown)}</td>
+</tr>`
+
+const once = 'Accounts with activity somewhere in the period, counted once each — not the sum of the column, '
+  + 'because an account active in two weeks is still one account.'
+
+const footHtml = (weeks: Week[], label: string) => html`<tfoot><tr>
+  <td>${label}</td>
+  <td class="n" title="${once}">${new Set(weeks.flatMap(({ accounts }) => [...accounts])).size}</td>
+  ${totalCells(weeks, 'amt', 'net', 'inc')}
+  <td class="n">${paidCell(totOf(weeks, 'paidShown'), totOf(weeks, 'paidOemShown'))}</td>
+</tr></tfoot>`
+
+function weeksCard(d: Sold, { end, weeks: span, list, open }: CheckinPeriod, totalLabel = 'The period'): Markup | null {
+  if (list.length < 2) return null
+  const weeks = list.map(week => weekOf(d, week))
+  return html`<h2>Week by week</h2>
+    <p class="sub">The ${span} weeks this ${open ? 'open period covers so far' : 'period covers'} — the same calls as above, one level finer.
+      ${open && `If nothing is turned in, another week joins this list on ${usDate(rnAddDays(end, 7))}.`}</p>
+    <div class="scroll"><table id="weeksTbl">
+      <thead><tr><th>Week ending</th><th class="n">Accounts</th>${soldHeadings}</tr></thead>
+      <tbody>${weeks.map(rowHtml)}</tbody>
+      ${footHtml(weeks, totalLabel)}
+    </table></div>`
+}
+
+export function wireWeeks(): void {
+  sheetCard('weeksCard', data => weeksCard(data, page.PER!))
+  whenChanged(['org'], () => draw($('weeksCard'), html`${page.ORGDATA && weeksCard(page.ORGALL!, page.PER!, 'Whole distributor')}`))
+}

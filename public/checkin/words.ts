@@ -1,0 +1,17 @@
+// How the page speaks of the weeks it covers.
+import { rnPeriodLabel, type CheckinPeriod } from '../session/index.ts'
+import { html, type Markup } from '../theme/index.ts'
+import { usDate } from './figures.ts'
+
+/** What a sentence calls the span. The paper's own labels say "week ending" whatever it is. */
+export const pWord = (period: CheckinPeriod): string => (period.weeks > 1 ? 'period' : 'week')
+
+/** Which period the sheet of this week covers. */
+export function periodSub(period: CheckinPeriod, week: string): Markup {
+  const { startKnown, weeks, open, start, end } = period
+  const span = !startKnown
+    ? html` · <span class="gold">nothing has been submitted yet and no start date is set, so this is being read as a single week.</span>`
+    : weeks > 1 ? ` (${usDate(start)} – ${usDate(end)})`
+      : open && ' (open — it moves to the next week end if nothing is submitted)'
+  return html`${rnPeriodLabel(period)} <b>${usDate(week)}</b>${span}`
+}

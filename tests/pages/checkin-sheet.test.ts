@@ -1,0 +1,453 @@
+// A rep fills in a week's cover, saves it and turns it in. It is Wednesday 2026-09-30, and North has turned in the week that ended on 9/25.
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
+import { gate, holding, losing, refusing } from './line.ts'
+
+const { site, open } = frame()
+
+const week = '2026-10-02'
+let distributor_id: string
+let north: Row
+let alder: Row
+let birch: Row
+let rep: Login
+let admin: Login
+let page: Page
+
+beforeEach(async () => {
+  const { backend } = site
+  distributor_id = (await aDistributor(backend)).id
+  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
+  north = await aTerritory(backend, distributor_id, { name: 'North' })
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: north.id, name: 'Rae Lund' })
+  admin = await backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann' })
+  alder = await aStore(backend, north, { name: 'Alder Ford' })
+  birch = await aStore(backend, north, { name: 'Birch Auto' })
+  await aRow(backend, 'rn_week_checkins', { distributor_id, territory_id: north.id, week_ending: '2026-09-25', submitted_at: '2026-09-25T23:00:00Z' })
+})
+
+/** Signed, handed over, and paid for as far as `paid` goes. */
+async function sold(store: Row, amount: number, paid = 0): Promise<Row> {
+  const { backend } = site
+  const call = await aCall(backend, store, { visit_date: '2026-09-29', week_ending: week })
+  const at = '2026-09-29T16:00:00Z'
+  const invoice = await aDocument(backend, store, { visit_id: call.id, doc_date: '2026-09-29', week_ending: week, status: 'signed', signed_on_paper: true, signed_at: at, delivered_at: at })
+  await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: invoice.id, part_no: 'A', qty: 1, unit_price: amount })
+  if (paid) await payment(store, paid, { invoice_id: invoice.id })
+  return invoice
+}
+const payment = (store: Row, amount: number, values: Row = {}) => aRow(site.backend, 'rn_payments', {
+  distributor_id, account_id: store.id, territory_id: north.id, method: 'check', amount, received_on: '2026-09-29', week_ending: week, ...values,
+})
+
+/** What the three stores bought. */
+async function money(): Promise<void> {
+  const own = await aStore(site.backend, north, { name: 'North Throw-away' })
+  await aRow(site.backend, 'rn_account_settings', { account_id: own.id, distributor_id, internal_kind: 'writeoff' })
+  await sold(alder, 800, 300)
+  await sold(birch, 50, 60)
+  await sold(own, 40)
+}
+
+async function payouts(): Promise<void> {
+  const run = await aRow(site.backend, 'rn_spiff_runs', { distributor_id, account_id: alder.id, run_date: '2026-09-29', week_ending: week })
+  const line = { distributor_id, run_id: run.id, account_id: alder.id, payee_name: 'Sam', payout_type: 'Spiff' }
+  await aRow(site.backend, 'rn_spiff_lines', { ...line, paid: 88.5, method: 'cash' })
+  await aRow(site.backend, 'rn_spiff_lines', { ...line, paid: 200, method: 'card' })
+}
+
+const words = (selector: string, from = page) => from.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const says = (line: string, from = page) => settles(() => words(`#${line}`, from))
+const box = (id: string, from = page) => from.locator(`#f_${id}`)
+const reads = (id: string) => settles(() => box(id).inputValue())
+const receipt = (n: number) => page.locator('#miscRows input').nth(2 * n)
+const price = (n: number) => page.locator('#miscRows input').nth(2 * n + 1)
+const ready = (from = page) => from.locator('#sheet[aria-busy=false]').waitFor()
+
+async function enter(who = rep, now = '2026-09-30T09:00'): Promise<Page> {
+  const entered = await open(`checkin.html?t=${north.id}`, { who, now })
+  await entered.locator('#coverCard').waitFor()
+  return entered
+}
+
+async function addReceipt(what: string, amount: string): Promise<void> {
+  const n = await page.locator('#miscRows .line').count()
+  await page.locator('#miscAdd').click()
+  await receipt(n).fill(what)
+  await price(n).fill(amount)
+}
+
+const onFile = async () => {
+  const [sheet] = await site.backend.sql('select * from rn_week_checkins where territory_id = $1 and week_ending = $2', [north.id, week])
+  const items = await site.backend.sql('select description, amount::float, sort from rn_week_checkin_items where checkin_id = $1 order by sort', [sheet?.id])
+  return { sheet, items }
+}
+const figure = (value: unknown) => (value === null ? null : Number(value))
+
+test('the cover says what was sold and what was handed over, and blank is not zero', async () => {
+  await money()
+  await payouts()
+  page = await open('checkin.html', { who: rep, now: '2026-09-30T09:00' })
+  await settles(() => words('#coverSales')).toBe('Sales this week Cash / check $350.00 Charge $540.00 Total invoiced $890.00 ROAs collected $0.00 '
+    + '$10.00 was taken beyond the value of the documents it was paid against — a credit on the account, not sales, so it is not in the split above. '
+    + 'Completed invoices only — signed and submitted. Cash / check is what was actually paid, so a part payment splits its own invoice across '
+    + 'both lines. The document-by-document breakdown is overleaf.')
+  expect(new URL(page.url()).search).toBe(`?t=${north.id}`)
+  expect(await page.locator('#roaRows .line').count()).toBe(12)
+  expect([await page.locator('#roaRows button').count(), await words('#roaTotal'), await words('#coverState')]).toEqual([0, '$360.00', 'Not turned in yet'])
+
+  expect([await words('#coverAdp'), await box('exp_rings').inputValue()]).toEqual(['$200.00', '88.50'])
+  expect(await words('#ringsNote')).toContain('Rings is seeded from this week\'s cash payouts ($88.50). Blank claims nothing')
+  await box('exp_auto').fill('20')
+  await box('exp_gas').fill('0')
+  await addReceipt('tape', '12.25')
+  await page.locator('#miscAdd').click()
+  expect(await words('#f_expTotal')).toBe('$120.75')
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved. 1 empty receipt line dropped.')
+  const { sheet, items } = await onFile()
+  expect(['rings', 'auto', 'gas', 'travel', 'demo'].map(name => figure(sheet![`exp_${name}`]))).toEqual([88.5, 20, 0, null, null])
+  expect(items).toEqual([{ description: 'tape', amount: 12.25, sort: 0 }])
+  await settles(() => page.locator('#miscRows .line').count()).toBe(1)
+
+  await box('exp_rings').fill('')
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  await ready()
+  expect([await box('exp_rings').inputValue(), await words('#coverAdp'), figure((await onFile()).sheet!.exp_rings)]).toEqual(['', '$200.00', null])
+})
+
+test('a payment on account is added and removed beside typed work', async () => {
+  page = await enter()
+  await box('ending_mileage').fill('41250.5')
+  await addReceipt('tape', '12.25')
+  await page.locator('#roaAdd').click()
+  await says('roaMsg').toBe('Pick an account.')
+  await page.locator('#roaAcct').selectOption('Alder Ford')
+  await page.locator('#roaAdd').click()
+  await says('roaMsg').toBe('How much?')
+  await page.locator('#roaAmount').fill('25')
+  await page.locator('#roaRef').fill('1107')
+  await page.locator('#roaAdd').click()
+  await says('roaMsg').toBe('Added $25.00 for Alder Ford.')
+  expect(await words('#roaRows .line >> nth=0')).toMatch(/^Alder Ford · 1107 \$25.00/)
+  expect(await words('#coverSales')).toContain('ROAs collected $25.00')
+  expect([await box('ending_mileage').inputValue(), await receipt(0).inputValue(), await price(0).inputValue()]).toEqual(['41250.5', 'tape', '12.25'])
+
+  const remove = async (from: Page) => {
+    await from.locator('#roaRows button').click()
+    await from.locator('#rnConfYes').click()
+  }
+  await remove(page)
+  await says('roaMsg').toBe('Not removed — only a distributor admin can remove a payment. Ask the office.')
+  const office = await enter(admin)
+  await remove(office)
+  await settles(() => office.locator('#roaRows button').count()).toBe(0)
+  expect(await site.backend.sql('select id from rn_payments where account_id = $1', [alder.id])).toEqual([])
+})
+
+test('a payment whose answer was lost is not taken twice, and the next one is another', async () => {
+  page = await enter()
+  await page.locator('#roaAcct').selectOption('Alder Ford')
+  await page.locator('#roaAmount').fill('25')
+  site.line.by(losing('rn_payments'))
+  await page.locator('#roaAdd').click()
+  await says('roaMsg').toBe('No answer, so it may be recorded or not. Press Add again: it is not taken twice.')
+  site.line.by()
+  await page.locator('#roaAdd').click()
+  await says('roaMsg').toBe('Added $25.00 for Alder Ford.')
+  await page.locator('#roaAmount').fill('25')
+  await page.locator('#roaAdd').click()
+  await settles(() => words('#roaTotal')).toBe('$50.00')
+  expect(await site.backend.sql('select id from rn_payments where account_id = $1', [alder.id])).toHaveLength(2)
+})
+
+test('what could not be read is not written over, and a sheet that is short is not turned in', async () => {
+  await payouts()
+  const { id } = await aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: north.id, week_ending: week, exp_gas: 15 })
+  await aRow(site.backend, 'rn_week_checkin_items', { distributor_id, checkin_id: id, description: 'tape', amount: 12.25 })
+  const before = await onFile()
+  page = await enter(rep, '2026-10-03T09:00')
+  await page.locator('#weekBefore').click()
+  await settles(() => words('#coverWeek')).toBe('09/25/2026')
+  site.line.by(refusing('rn_week_checkins'))
+  await page.locator('#weekAfter').click()
+  await says('unread').toBe('Could not read this week’s sheet, so the sheet can’t be saved yet.')
+  expect([await page.locator('#save').isDisabled(), await page.locator('#turnIn').count(), await words('#coverState')]).toEqual([true, 0, ''])
+  site.line.by(refusing('rn_invoices'))
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await says('unread').toBe('Could not read the documents, so these figures are short.')
+  await reads('exp_gas').toBe('15')
+  expect([await receipt(0).inputValue(), await onFile()]).toEqual(['tape', before])
+
+  expect(await page.locator('#turnIn').isDisabled()).toBe(true)
+  await box('exp_gas').fill('16')
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  await ready()
+  expect([figure((await onFile()).sheet!.exp_gas), await page.locator('#turnIn').isDisabled()]).toEqual([16, true])
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await settles(() => page.locator('#turnIn').isEnabled()).toBe(true)
+})
+
+describe('a save that breaks off', () => {
+  test.each([
+    ['rn_territory_settings', 'Van: ', { gas: undefined, items: 0 }],
+    ['rn_week_checkins', '', { gas: undefined, items: 0 }],
+    ['rn_week_checkin_items', 'The sheet saved but the receipts did not: ', { gas: 15, items: 0 }],
+  ])('at %s says so, keeps what is typed, and is finished by the next press', async (table, prefix, left) => {
+    page = await enter()
+    await box('van').fill('V7')
+    await box('exp_gas').fill('15')
+    await addReceipt('tape', '12.25')
+    site.line.by(refusing(table, 'POST'))
+    await page.locator('#save').click()
+    await says('saveMsg').toBe(`${prefix}out of order`)
+    const broken = await onFile()
+    expect([broken.sheet && figure(broken.sheet.exp_gas), broken.items.length]).toEqual([left.gas, left.items])
+
+    // It lands, and nobody hears of it.
+    site.line.by(losing(table))
+    await page.locator('#save').click()
+    await says('saveMsg').toBe(`${prefix}No signal`)
+    site.line.by()
+    // Back to how it was before: what has landed does not stand.
+    await box('van').fill('')
+    await box('exp_gas').fill('')
+    await price(0).fill('12')
+    await page.locator('#save').click()
+    await says('saveMsg').toBe('Saved.')
+    const { sheet, items } = await onFile()
+    expect([sheet!.exp_gas, items]).toEqual([null, [{ description: 'tape', amount: 12, sort: 0 }]])
+    expect(await site.backend.sql('select van_no from rn_territory_settings where territory_id = $1', [north.id])).toEqual([{ van_no: null }])
+  })
+})
+
+test('what is typed while a save runs is still unsaved after it, and another week is not entered without a word', async () => {
+  page = await enter()
+  await box('exp_gas').fill('15')
+  await addReceipt('tape', '12.25')
+  const held = gate()
+  site.line.by(holding(held))
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saving…')
+  await box('exp_gas').fill('150')
+  await price(0).click()
+  await page.keyboard.press('End')
+  await page.keyboard.type('9')
+  await page.locator('#miscAdd').click()
+  await page.keyboard.type('glue')
+  held.open()
+  await says('saveMsg').toBe('Saved.')
+  await ready()
+  await page.keyboard.type(' and string')
+  expect([await box('exp_gas').inputValue(), await receipt(1).inputValue()]).toEqual(['150', 'glue and string'])
+  expect([figure((await onFile()).sheet!.exp_gas), (await onFile()).items]).toEqual([15, [{ description: 'tape', amount: 12.25, sort: 0 }]])
+
+  await page.locator('#weekBefore').click()
+  expect(await words('#rnConfirm .box')).toContain('Leave this week without saving? What you typed for the week ending 10/02/2026 is not saved.')
+  await page.locator('#rnConfNo').click()
+  expect([await page.locator('#week').inputValue(), await box('exp_gas').inputValue()]).toEqual([week, '150'])
+  await page.locator('#weekBefore').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#coverWeek')).toBe('09/25/2026')
+  expect([await box('exp_gas').inputValue(), await page.locator('#miscRows .line').count()]).toEqual(['', 0])
+})
+
+test('whoever goes on while a save runs is asked nothing, and leaves nothing behind', async () => {
+  page = await enter()
+  await box('exp_gas').fill('15')
+  const held = gate()
+  site.line.by(holding(held))
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saving…')
+  await page.locator('#weekBefore').click()
+  held.open()
+  await settles(() => words('#coverWeek')).toBe('09/25/2026')
+  expect([figure((await onFile()).sheet!.exp_gas), await box('exp_gas').inputValue(), await words('#saveMsg')]).toEqual([15, '', ''])
+})
+
+test('two people on one sheet keep each other\'s work, from the first save on', async () => {
+  await payouts()
+  page = await enter()
+  const office = await enter(admin)
+  await box('exp_rings').fill('')
+  await addReceipt('tape', '12.25')
+  await addReceipt('glue', '3')
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  await box('exp_auto', office).fill('20')
+  await office.locator('#save').click()
+  await says('saveMsg', office).toBe('Saved.')
+  expect((await onFile()).sheet).toMatchObject({ exp_rings: null, exp_auto: '20.00' })
+  await settles(() => office.locator('#miscRows .line').count()).toBe(2)
+
+  await box('exp_gas').fill('15')
+  await page.locator('#miscRows button').first().click()
+  await addReceipt('string', '4')
+  await page.locator('#save').click()
+  await settles(async () => (await onFile()).items.map(({ description }) => description)).toEqual(['glue', 'string'])
+  await box('exp_auto', office).fill('21')
+  await office.locator('#save').click()
+  await settles(() => box('exp_gas', office).inputValue()).toBe('15')
+  const { sheet, items } = await onFile()
+  expect(sheet).toMatchObject({ exp_gas: '15.00', exp_auto: '21.00', exp_rings: null })
+  expect(items.map(({ description }) => description)).toEqual(['glue', 'string'])
+})
+
+test('a receipt that could not be taken off is still there, and rings are not saved blank for want of an answer', async () => {
+  await payouts()
+  site.line.by(refusing('rn_spiff_lines'))
+  page = await enter()
+  await addReceipt('tape', '12.25')
+  await page.locator('#save').click()
+  await says('saveMsg').toContain('so Rings would be saved blank')
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await reads('exp_rings').toBe('88.50')
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  await ready()
+  await page.locator('#miscRows button').click()
+  site.line.by(refusing('rn_week_checkin_items', 'DELETE'))
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('The sheet saved but the receipts did not: the previous receipts could not be removed (out of order) — this week still lists them. '
+    + 'Save again.')
+  site.line.by()
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  expect((await onFile()).items).toEqual([])
+})
+
+describe('turning in', () => {
+  const bar = (from = page) => settles(() => words('#closeCard', from))
+
+  test('saves the sheet, closes its period, and can be taken back', async () => {
+    page = await enter()
+    await bar().toBe('This week has not finished — 10/02/2026 is still to come, so there is nothing to turn in yet. The last one that ended was 09/25/2026.')
+    page = await enter(rep, '2026-10-03T09:00')
+    await bar().toBe('Turning this in closes 09/26/2026 – 10/02/2026 and opens the next period on 10/03/2026. Turn in and close the period')
+    await box('exp_gas').fill('15')
+    await page.locator('#turnIn').click()
+    await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
+    await bar().toBe('Turned in 10/03/2026 — this period is closed, and the next one began 10/03/2026. Reopen it')
+    expect(await words('#coverState')).toBe('Turned in 10/03/2026')
+    expect((await onFile()).sheet).toMatchObject({ exp_gas: '15.00', submitted_by: rep.id })
+    await box('exp_gas').fill('16')
+    await page.locator('#save').click()
+    await says('saveMsg').toBe('Saved.')
+    expect((await onFile()).sheet).toMatchObject({ exp_gas: '16.00', submitted_by: rep.id })
+
+    await page.locator('#reopen').click()
+    expect(await words('#rnConfirm .box')).toContain('Reopen this period?')
+    await page.locator('#rnConfYes').click()
+    await says('closeMsg').toBe('Reopened — these weeks are back in the open period.')
+    expect((await onFile()).sheet).toMatchObject({ submitted_at: null, submitted_by: null })
+  })
+
+  test('closes nothing unless the sheet was saved, and once where the answer was lost', async () => {
+    page = await enter(rep, '2026-10-03T09:00')
+    await box('exp_gas').fill('15')
+    site.line.by(refusing('rn_week_checkins', 'POST'))
+    await page.locator('#turnIn').click()
+    await says('closeMsg').toBe('Could not save the sheet, so nothing was closed.')
+    expect(await words('#saveMsg')).toBe('out of order')
+    site.line.by(refusing('rn_week_checkins', 'PATCH'))
+    await page.locator('#turnIn').click()
+    await says('closeMsg').toBe('out of order')
+    expect((await onFile()).sheet).toMatchObject({ exp_gas: '15.00', submitted_at: null })
+    site.line.by(losing('rn_week_checkins', 'PATCH'))
+    await page.locator('#turnIn').click()
+    await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
+  })
+
+  test('waits for a save, and notices what others turned in meanwhile', async () => {
+    page = await enter(rep, '2026-10-10T09:00')
+    await page.locator('#week').fill('2026-10-09')
+    await bar().toContain('closes 09/26/2026 – 10/09/2026 (2 weeks)')
+    const held = gate()
+    site.line.by(holding(held))
+    await page.locator('#save').click()
+    await settles(() => page.locator('#turnIn').isDisabled()).toBe(true)
+    held.open()
+    await settles(() => page.locator('#turnIn').isEnabled()).toBe(true)
+    site.line.by()
+
+    const office = await enter(admin, '2026-10-10T09:00')
+    await office.locator('#week').fill(week)
+    await bar(office).toContain('closes 09/26/2026 – 10/02/2026')
+    await office.locator('#turnIn').click()
+    await says('saveMsg', office).toBe('Closed. The next period began 10/03/2026.')
+    await page.locator('#turnIn').click()
+    await says('closeMsg').toBe('Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.')
+    await bar().toContain('closes 10/03/2026 – 10/09/2026 and')
+
+    await office.locator('#week').fill('2026-10-09')
+    await bar(office).toContain('closes 10/03/2026 – 10/09/2026')
+    await page.locator('#turnIn').click()
+    await says('saveMsg').toBe('Closed. The next period began 10/10/2026.')
+    await office.locator('#turnIn').click()
+    await says('saveMsg', office).toBe('Somebody turned this week in meanwhile. What you typed is saved on it.')
+    const sheets = await site.backend.sql('select submitted_by from rn_week_checkins where territory_id = $1 and week_ending = $2', [north.id, '2026-10-09'])
+    expect(sheets).toEqual([{ submitted_by: rep.id }])
+  })
+})
+
+describe('printing', () => {
+  /** The Android shell never says when it has printed. */
+  const printsAlone = async () => {
+    await page.evaluate(() => { window.RNPrintBridge = { print: () => document.body.classList.add('sent') } })
+    await page.locator('#print').click()
+    await page.locator('#printMenu').getByText('The check-in sheet on its own').click()
+    await page.locator('body.sent').waitFor()
+  }
+
+  test('the cover fits on a page, its figures are money, and what is short says so', async () => {
+    await payouts()
+    site.line.by(refusing('rn_visits'))
+    page = await enter()
+    await addReceipt('tape', '12.5')
+    await settles(() => words('#unread')).not.toBe('')
+    await page.emulateMedia({ media: 'print' })
+    expect(await words('.money')).toBe('Reimbursable expenses Rings $88.50 Auto expense Travel (hotel/airfare) Gas Demo/training Misc $12.50 tape $12.50 Total $101.00')
+    expect(await words('#head')).toBe('Could not read the calls, so these figures are short.')
+    await page.emulateMedia({ media: null })
+    await printsAlone()
+    const paper = (await page.pdf({ format: 'Letter' })).toString('latin1')
+    expect(paper.match(/\/Type \/Page\b/g)).toHaveLength(1)
+  })
+
+  test('one card alone keeps its marks until the page was printed, or somebody goes on', async () => {
+    page = await enter()
+    await printsAlone()
+    await page.emulateMedia({ media: 'print' })
+    const printed = () => page.locator('#sheet > .card').evaluateAll(cards => cards.filter(card => card.getClientRects().length).map(({ id }) => id))
+    expect(await printed()).toEqual(['coverCard'])
+    await page.keyboard.press('Shift')
+    expect(await page.locator('.printOne').count()).toBe(1)
+    await page.clock.fastForward(1000)
+    await page.keyboard.press('Shift')
+    expect(await page.locator('.rnPrintOne, .printOne').count()).toBe(0)
+  })
+
+  test('all invoices go to a tab of their own, as the sheet lists them', async () => {
+    const second = await sold(birch, 50)
+    const first = await sold(alder, 800)
+    page = await enter()
+    await page.locator('#print').click()
+    const opening = page.context().waitForEvent('page')
+    await page.locator('#printMenu').getByText('All invoices (2)').click()
+    const pack = await opening
+    await settles(() => words('#what', pack)).toBe('Week ending 10/02/2026 · North · 2 documents')
+    await settles(() => pack.locator('.sheet').count()).toBe(2)
+    const listed = await page.locator('#salesTbl tbody a').allInnerTexts()
+    expect(new Set(listed)).toEqual(new Set([first.document_no, second.document_no]))
+    const printed = await pack.locator('.sheet').allInnerTexts()
+    expect(printed.map(text => listed.findIndex(no => text.includes(no)))).toEqual([0, 1])
+  })
+})
