@@ -146,6 +146,72 @@ test('what was saved last with signal is what stands there without', async () =>
   expect([await box('002310', 'count').inputValue(), await box('109', 'count').inputValue()]).toEqual(['1', '2'])
 })
 
+test('a call in two tabs holds what either of them saved, with signal and without', async () => {
+  await called('2026-10-13', { '002310': [9, 9] })
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await openStore()
+  await box('002310', 'count').fill('1')
+  await page.locator('#visitNotes').fill('ask for Pat')
+  await save(/^Saved \d/)
+  page = second
+  await box('109', 'count').fill('2')
+  await save(/^Saved \d/)
+  const both = ['002310 1 9', '109 2 1']
+  const lines = async () => (await stored()).map(({ part_no, counted, ordered }) => `${part_no} ${counted} ${ordered}`)
+  expect(await lines()).toEqual(both)
+  expect([await box('002310', 'count').inputValue(), await page.locator('#visitNotes').inputValue()]).toEqual(['1', 'ask for Pat'])
+
+  await site.line.cut()
+  await box('109', 'order').fill('7')
+  await save(/^Saved on this device/)
+  page = first
+  await box('500', 'count').fill('12')
+  await save(/^Updated the count already saved on this device/)
+  await site.line.mend()
+  await box('002310', 'count').fill('')
+  await save(/^Saved \d/)
+  expect(await lines()).toEqual(['002310 null 9', '109 2 7', '500 12 0'])
+})
+
+test('what was typed on a sheet that is older than the last save comes back beside it', async () => {
+  await called('2026-10-13', { '002310': [9, 9] }, { updated_at: '2026-10-13T09:00-06:00' })
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await openStore()
+  await box('002310', 'order').fill('3')
+  await save(/^Saved \d/)
+  page = second
+  await box('002310', 'count').fill('4')
+  // The page asks whether to leave.
+  page.on('dialog', dialog => void dialog.accept())
+  await page.reload()
+  await settles(said).toMatch(/^Restored 1 line/)
+  expect([await box('002310', 'count').inputValue(), await order('002310')]).toEqual(['4', '3'])
+  await first.close()
+})
+
+test('what was typed on one call outlives a look at another', async () => {
+  await begin()
+  await openStore()
+  await box('109', 'count').fill('2')
+  await page.locator('#crumbSheet .toPick').click()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Leave without saving' }).click()
+  const { id } = await called('2026-10-13', { '002310': [9, 9] })
+  await openStore()
+  expect(await box('109', 'count').inputValue()).toBe('')
+  // The sheet is reckoned anew with the signal, and with what it writes down.
+  await page.evaluate(() => { dispatchEvent(new Event('rn-data-online')) })
+  await page.clock.runFor(1000)
+  await toList()
+  await site.backend.sql('delete from rn_visits where id = $1', [id])
+  await openStore()
+  await settles(said).toMatch(/^Restored 1 line/)
+  expect(await box('109', 'count').inputValue()).toBe('2')
+})
+
 test('two saved calls become one, unless their weeks differ', async () => {
   const older = await called('2026-10-12', { '002310': [9, 9], X1: [1, 1], X2: [2, 2] })
   await called('2026-10-13', { '002310': [1, 5], 109: [1, 2], 500: [12, 0] })
