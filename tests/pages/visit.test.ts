@@ -255,3 +255,22 @@ test('a stop where nothing was sold is closed with its reason and what the van l
     'select status, outcome, outcome_reason, lost_qty::float, lost_unit_value::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1', [store.id],
   )).toEqual([{ status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed', lost_qty: 5, lost_unit_value: 21.25 }])
 })
+
+test('without signal, a stop where nothing was sold leaves the count that another tab holds', async () => {
+  await begin(`?a=${store.id}`)
+  const second = await open(`visit.html?a=${store.id}`, page.context())
+  await second.locator('#v-sheet.on').waitFor()
+  await site.line.cut()
+  await box('002310', 'count').fill('1')
+  await save(/^Saved on this device/)
+  await toList()
+  page = second
+  await box('500', 'count').fill('12')
+  await page.locator('#noSaleBtn').click()
+  await page.locator('#lostWhy').selectOption('Store closed')
+  await page.locator('#saveLost').click()
+  await settles(() => words('#pickMsg')).toContain('no sale recorded and the call closed on this device')
+  await site.line.mend()
+  await expect.poll(() => page.evaluate(() => window.rnOutbox!.count()), { timeout: 60_000 }).toBe(0)
+  expect((await stored()).map(({ status, part_no, counted }) => `${status} ${part_no} ${counted}`).sort()).toEqual(['complete 500 12', 'open 002310 1'])
+})

@@ -3,10 +3,10 @@
 import type { Page } from 'playwright-core'
 import type { Frame } from '../pages/frame.ts'
 import { aRound, type Store } from '../pages/held.ts'
-import type { Way } from '../pages/line.ts'
 import { dice, pause } from './dice.ts'
 import { answer, done, hurry, hush, look, press, rest, write, type Sight } from './hands.ts'
 import { heldThere, onFile, type Entry, type Place, type Standing } from './told.ts'
+import { weatherOn, type Weather } from './weather.ts'
 
 /** What one tab shows, and what was typed there and not saved yet, by its box. */
 interface Sheet {
@@ -36,42 +36,19 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   const say = (what: string) => void log.push(what)
   const fault = (what: string): never => { throw new Error(what) }
 
-  const { backend, line } = site
+  const { backend } = site
   const round = await aRound(backend, ['Alder', 'Birch'])
   const device = await aDevice({ who: round.rep })
   await hurry(device)
 
-  // ———— the line ————
-
-  type Weather = 'good' | 'slow' | 'rough' | 'silent' | 'away'
-  let weather: Weather = 'good'
-  let clears = () => {}
-  let changes = new Promise<void>(over => { clears = over })
-  /** What has arrived at the backend, whoever heard of it. */
+  /** What a save may have written though nobody heard of it. */
   const arrived = new Set<string>()
-  const refusal = { status: 500, headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' }, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
-
-  const way: Way = async ({ method, body }, pass) => {
-    const writes = method !== 'GET' && method !== 'HEAD' && method !== 'OPTIONS'
-    if (weather === 'slow') await pause(lineThrows() * 120)
-    if (weather === 'silent') {
-      await changes
-      return undefined
-    }
-    const luck = weather === 'rough' ? lineThrows() : 1
-    if (luck < .1) return undefined
-    if (luck < .2 && writes) return refusal
-    if (writes) for (const [text] of body.toString().matchAll(/note \d+|\d+\.[27]5|1\d{6}/g)) arrived.add(text)
-    const reply = await pass()
-    return luck < .35 ? undefined : reply
-  }
-
-  async function turn(to: Weather): Promise<void> {
+  const sky = weatherOn(site.line, lineThrows, body => {
+    for (const [text] of body.matchAll(/note \d+|\d+\.[27]5|1\d{6}/g)) arrived.add(text)
+  })
+  const turn = (to: Weather) => {
     say(`the line is ${to}`)
-    weather = to
-    clears()
-    changes = new Promise(over => { clears = over })
-    await (to === 'away' ? line.cut() : line.mend())
+    return sky.turn(to)
   }
 
   // ———— what was told ————
@@ -148,6 +125,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
   function unheard({ store, visit }: Sheet, sent: Map<string, string>): void {
+    for (const text of sent.values()) arrived.add(text)
     for (const entry of savedOf(store)) {
       const over = sent.get(entry.box)
       if (over !== undefined && over !== entry.text && (isPar(entry.box) || !visit || entry.visit === visit)) settle(entry.text, 'either', 'a save over it was not heard of')
@@ -197,8 +175,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   async function arrive(tab: Tab, sight: Sight, isFresh: boolean): Promise<void> {
     const store = round.stores.find(({ name }) => name === sight.store)!
     const texts = Object.entries(sight.boxes).filter(([, text]) => entries.has(text))
-    // A save that nobody heard of has landed: the rep sees it as saved.
-    if (texts.some(([, text]) => entries.get(text)!.fate === 'typed' && arrived.has(text))) {
+    // A save that nobody heard of has landed, or is held: the rep sees it as saved.
+    if (texts.some(([, text]) => entries.get(text)!.fate === 'typed')) {
       const all = await standing()
       for (const [, text] of texts) {
         const [place] = all.get(text) ?? []
@@ -524,7 +502,6 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
   }
 
-  line.by(way)
   try {
     for (let step = 0; step < steps; step++) {
       const tab = tabs.length ? oneOf(tabs) : await open()
@@ -535,9 +512,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   } catch (error) {
     throw new Error(`Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.slice(-110).join('\n')}`, { cause: error })
   } finally {
-    clears()
-    line.by()
-    await line.mend()
+    await sky.end()
     await device.close()
   }
 }
