@@ -207,6 +207,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const lost = own.filter(([box, text]) => isLine(box) && sight.boxes[box] !== text)
       if (draft.sure && lost.length) fault(`only a part of what was typed on ${store.name} came back: ${lost.join(', ')} is missing`)
       tab.sheet.visit ??= draft.visit
+      // An emptied box comes back empty.
+      for (const [box, text] of draft.typed) if (sight.boxes[box] === text) tab.sheet.typed.set(box, text)
       drafts.delete(store.id)
     } else if (draft.sure && draft.visit === visit && !sight.state.includes('No signal')) {
       const all = await standing()
@@ -352,7 +354,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   }
 
   /** The rep was told that this call is gone, or that what was held of it is; then what it was before stands again. */
-  async function thrownAway(visit: string): Promise<void> {
+  async function thrownAway(visit: string, store: Store): Promise<void> {
+    // A draft goes with the call that it was typed on.
+    forget(store, 'either', 'its call was discarded')
     const all = await onFile(backend, round.distributor)
     for (const entry of entries.values()) {
       if (entry.visit !== visit) continue
@@ -387,7 +391,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       sight = await done(page, 'sheetMsg pickMsg')
       say(`  “${sight.sheet}${sight.list}”`)
       if (!sight.list.startsWith('Discarded')) return notDiscarded(sheet!.visit)
-      if (sheet!.visit) await thrownAway(sheet!.visit)
+      if (sheet!.visit) await thrownAway(sheet!.visit, store)
     }
     await page.locator('#v-pick.on').waitFor()
     for (const text of typed.values()) if (entries.get(text)?.fate === 'typed') settle(text, 'gone', 'discarded')
@@ -438,7 +442,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
     await press(page, '#rnConfYes')
     await page.waitForFunction(async id => !await window.rnOutbox!.get(id), job.id)
-    await thrownAway(job.visit)
+    await thrownAway(job.visit, round.stores.find(({ name }) => name === job.account)!)
   }
 
   async function cancelFromList(tab: Tab): Promise<void> {
@@ -446,6 +450,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const button = page.locator('#openList [data-cancel]').first()
     if (!await button.count()) return
     const visit = (await button.getAttribute('data-cancel'))!
+    const account = await button.getAttribute('data-account')
+    const store = round.stores.find(({ id }) => id === account)!
     await hush(page)
     await button.click()
     await page.waitForFunction(() => document.querySelector('#mAsk.on') || document.getElementById('pickMsg')!.textContent, null, { polling: 10 })
@@ -457,7 +463,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (!choice.startsWith('Discard')) return
     sight = await done(page, 'pickMsg')
     say(`  “${sight.list}”`)
-    if (sight.list.startsWith('Discarded')) await thrownAway(visit)
+    if (sight.list.startsWith('Discarded')) await thrownAway(visit, store)
     else notDiscarded(visit)
   }
 

@@ -22,13 +22,13 @@ const heldPaper = 'This call\'s documents are held on this device, so its order 
 
 /**
  * The held count that a save without signal takes the place of: the call's own, else for a call that nobody else knows the one of its store and
- * day. A stop where nothing was sold says nothing of another call.
+ * day that nobody else knows either. A stop where nothing was sold says nothing of another call.
  */
 function toReplace(job: VisitJob): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
   return counts.findLast(({ payload }) => payload.head.id === job.head.id)
     ?? (job.born && job.head.status === 'open'
-      ? counts.findLast(({ payload: { head } }) => head.status === 'open' && head.visit_date === job.head.visit_date) : undefined)
+      ? counts.findLast(({ payload: { head, born } }) => born && head.status === 'open' && head.visit_date === job.head.visit_date) : undefined)
 }
 
 async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, msg: string): Promise<Saved> {
