@@ -98,11 +98,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const over = savedOf(store).filter(entry => entry.box === box && (isPar(box) || entry.visit === tab.sheet!.visit) && !all.has(entry.text))
       if (!entries.has(text)) for (const entry of over) settle(entry.text, 'gone', 'written over while it was saved')
     }
-    const missing = [...sent].filter(([box, text]) => entries.has(text) && !places(text, box).length)
+    const missing = [...sent].filter(([box, text]) => entries.get(text)?.fate === 'typed' && !places(text, box).length)
     const there = (box: string) => [...all].filter(([, at]) => at.some(place => place.box === box)).map(([text]) => text).join(', ')
     if (missing.length) fault(`told “${words}”, but ${missing.map(([box, text]) => `${text} is not in ${box} of ${store.name}, only ${there(box)}`).join('; ')}`)
     const visit = tab.sheet!.visit ?? ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit ?? null
     for (const [box, text] of sent) {
+      // It came back with its line, untouched, and another tab has written over it.
+      if (entries.has(text) && !places(text, box).length) continue
       for (const entry of savedOf(store)) {
         if (entry.text === text || entry.box !== box || (!isPar(box) && entry.visit !== visit)) continue
         // A box that reads as when its sheet was opened leaves what another tab has written there since.
