@@ -1,5 +1,5 @@
 // From the person who has signed in to the territory, and to the account that the address names.
-import { client, noAccess } from '../page/index.ts'
+import { client, noAccess, startLater } from '../page/index.ts'
 import { rnNav, rnParam, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { loadList, readTenant } from './load.ts'
@@ -36,8 +36,12 @@ async function settleTerritory(wanted: string | null): Promise<boolean> {
     address.searchParams.set('t', id)
     history.replaceState(history.state, '', address)
   }
-  page.TERR = territories.data?.find(territory => territory.id === id) ?? null
-  if (!page.TERR) pickTerritory(territories.data ?? [])
+  if (territories.error) {
+    startLater('the territories', territories.error.message)
+    return false
+  }
+  page.TERR = territories.data.find(territory => territory.id === id) ?? null
+  if (!page.TERR) pickTerritory(territories.data)
   return !!page.TERR
 }
 

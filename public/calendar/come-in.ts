@@ -1,5 +1,5 @@
 // From the person who has signed in to a territory's calendar, or to that of them all.
-import { client, noAccess, tell } from '../page/index.ts'
+import { client, noAccess, startLater, tell } from '../page/index.ts'
 import {
   rnLevel, rnLoadWeekEnd, rnMyTerritories, rnNav, rnParam, rnPickTerritory, rnScopeControl, rnTakeArrivalMessage, type Profile, type Territory,
 } from '../session/index.ts'
@@ -9,12 +9,6 @@ import { beginOrg, loadOrg } from './org/load.ts'
 import { canWrite, page } from './state.ts'
 
 const ofStores = ['manager', 'advisor', 'parts']
-
-/** A territory that could not be read is not one that does not exist. */
-function startLater(why: string): void {
-  tell('msg', `Could not read the territories: ${why}`)
-  addEventListener('rn-data-again', () => location.reload(), { once: true })
-}
 
 /** Whoever looks after several territories may turn to another one. */
 async function offerTerritories(territories: Territory[], { role, territory_id }: Partial<Profile>): Promise<void> {
@@ -40,7 +34,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     rnLoadWeekEnd(client, distributor_id),
     accounts,
   ])
-  if (error) return startLater(error.message)
+  if (error) return startLater('the territories', error.message)
   if (page.ORG) {
     await Promise.all([loadOrg(territories), offerTerritories(territories, me)])
   } else {

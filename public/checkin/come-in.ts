@@ -1,5 +1,5 @@
 // From the person who has signed in to a territory's sheet, or to every territory's for those who look after them all.
-import { client, noAccess, tell } from '../page/index.ts'
+import { client, noAccess, startLater } from '../page/index.ts'
 import {
   RN_SHEETS_ERROR, RN_WEEK_END_ERROR, rnCanWork, rnLevel, rnLoadPeriods, rnLoadWeekEnd, rnMyTerritories, rnNav, rnParam, rnPickTerritory,
   rnScopeControl, rnViewUrl, type Profile,
@@ -11,12 +11,6 @@ import { page } from './state.ts'
 import { showFirstWeek } from './week.ts'
 
 const ofStores = ['manager', 'advisor', 'parts']
-
-/** Without these nobody can say whose sheet this is, or which weeks it covers. */
-function startLater(what: string, why: string): void {
-  tell('unread', `Could not read ${what}: ${why}`)
-  addEventListener('rn-data-again', () => location.reload(), { once: true })
-}
 
 export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
   if (ofStores.includes(role ?? '')) return location.replace('history.html')

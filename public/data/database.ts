@@ -5513,7 +5513,9 @@ Functions: {
 "p_territory": string }; Returns: Json
 },
 "rn_visit_save":
-{ Args: { "p_lines": Json,
+{ Args: { "p_gone"?: (string)[],
+"p_lines": Json,
+"p_seen"?: string,
 "p_visit": Json }; Returns: Json
 }
 }

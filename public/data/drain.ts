@@ -2,6 +2,7 @@
 import { counted } from '../theme/index.ts'
 import { RN_SB } from './client.ts'
 import { RN_DATA } from './ledger.ts'
+import { withHeld } from './meanwhile.ts'
 import { rnOutbox, setUpOutbox, type Job } from './outbox.ts'
 import { sendDocuments, sendVisit, type DocumentsJob, type DocumentsSent, type NoAnswer, type Refused, type VisitJob, type VisitSent } from './replay.ts'
 import type { Client } from './types.ts'
@@ -30,10 +31,13 @@ export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<Visit
   const counts = (await rnOutbox.all()).filter(job => job.kind === 'visit-save')
   const older = counts.filter(job => job.payload.head?.id === payload.head.id)
   const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
-  const sent = await sendVisit(client, { ...payload, strays })
+  // Another tab may have held it, from a sheet of its own.
+  const whole = older.reduce((job, held) => (job.known ? withHeld(job, held.payload) : job), payload)
+  const sent = await sendVisit(client, { ...whole, strays })
   // An older state that is still on its way may land last: then this one goes once more after it.
-  if (sent.ok) for (const job of older) await rnOutbox.sent(job, only ? undefined : payload)
-  return sent
+  if (!sent.ok) return sent
+  for (const job of older) await rnOutbox.sent(job, only ? undefined : whole)
+  return { ...sent, merged: sent.merged || whole !== payload }
 })
 
 export const rnSendInvoiceJob = (client: Client, payload: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> =>

@@ -1,5 +1,6 @@
 // Writes held work to the backend. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
+import { laidOnto, momentAfter, type KnownCall } from './meanwhile.ts'
 import { rnLoadSigners, rnRememberSigner } from './signers.ts'
 import type { Client, Insert, Row } from './types.ts'
 
@@ -12,6 +13,10 @@ export interface VisitJob {
   born?: boolean
   /** What an unanswered save may have left on file, before its call took the id of one already held. */
   strays?: { id: string, updated_at: string }[]
+  /** The call as its sheet had it. What is the same as then leaves what others have made of it; without this the call is written whole. */
+  known?: KnownCall
+  /** It was held: by now a later save may have changed the same figures. */
+  waited?: boolean
 }
 
 export interface HeldDocument {
@@ -39,8 +44,8 @@ export interface VisitSent {
   ok: true
   /** The call as it stands. */
   saved: Row<'rn_visits'>
-  /** Its lines, where a later save had overtaken this one: then nothing of this one was taken. */
-  newer: Row<'rn_visit_lines'>[] | null
+  /** Somebody else had saved the call since it was opened: what stands is more than its sheet shows. */
+  merged: boolean
   shelf: { id: string, part_no: string }[]
   offline?: undefined
 }
@@ -80,13 +85,38 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
   }
 }
 
-export const sendVisit = (client: Client, { head, rows, parRows, newShelfRows, strays = [] }: VisitJob): Promise<VisitSent | NoAnswer | Refused> => outcomeOf(async () => {
-  // At once, or something of an older save that is still on its way could land among the lines of this one.
-  const { data } = await step(client.rpc('rn_visit_save', { p_visit: head, p_lines: rows }), 'Failed: ')
-  const { visit: saved, newer } = data as unknown as { visit: VisitSent['saved'], newer: VisitSent['newer'] }
+interface CallSaved { visit: VisitSent['saved'], newer: Row<'rn_visit_lines'>[] | null }
+
+/** At once, or something of an older save that is still on its way could land among the lines of this one. */
+async function saveCall(client: Client, { head, rows, known }: VisitJob): Promise<CallSaved> {
+  const gone = known?.rows.map(({ id }) => String(id)).filter(id => !rows.some(row => row.id === id))
+  const { data } = await step(client.rpc('rn_visit_save', {
+    p_visit: head, p_lines: rows, ...known && { p_seen: known.at ?? '-infinity', p_gone: gone },
+  }), 'Failed: ')
+  return data as unknown as CallSaved
+}
+
+/** What somebody else has saved of the call since it was opened stays, and this comes on top of it. */
+async function saveOnTop(client: Client, job: VisitJob): Promise<CallSaved & { merged: boolean }> {
+  let answer = await saveCall(client, job)
+  let merged = false
+  while (answer.newer && job.known) {
+    const { visit, newer } = answer
+    const isLate = !!job.waited && Date.parse(job.head.updated_at!) < Date.parse(visit.updated_at)
+    job = laidOnto(job, { head: visit, rows: newer }, { at: visit.updated_at, head: visit, rows: newer }, isLate)
+    job.head.updated_at = momentAfter(visit.updated_at, Date.parse(job.head.updated_at!))
+    merged = true
+    answer = await saveCall(client, job)
+  }
+  return { ...answer, merged }
+}
+
+export const sendVisit = (client: Client, job: VisitJob): Promise<VisitSent | NoAnswer | Refused> => outcomeOf(async () => {
+  const { parRows, newShelfRows, strays = [] } = job
+  const { visit: saved, newer, merged } = await saveOnTop(client, job)
   // Only as it was left: a rep may have found it and worked on.
   for (const { id, updated_at } of strays) await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
-  if (newer) return { ok: true, saved, newer, shelf: [] }
+  if (newer) return { ok: true, saved, merged, shelf: [] }
   if (parRows.length) await step(client.from('rn_account_products').upsert(parRows), 'Visit saved, but the stock level changes failed: ')
   let shelf: VisitSent['shelf'] = []
   if (newShelfRows?.length) {
@@ -95,7 +125,7 @@ export const sendVisit = (client: Client, { head, rows, parRows, newShelfRows, s
       'Visit saved, but the new product could not join the account’s list: ')
     shelf = joined.data ?? []
   }
-  return { ok: true, saved, newer, shelf }
+  return { ok: true, saved, merged, shelf }
 })
 
 const nameOf = (kind: string | null | undefined) => (kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice')

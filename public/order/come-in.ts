@@ -1,19 +1,11 @@
 // From the person who has signed in to the order, which is built at once: nothing typed stands there yet.
-import { client, noAccess } from '../page/index.ts'
+import { client, noAccess, startLater } from '../page/index.ts'
 import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { page, paintPct } from './state.ts'
 import { suggest } from './suggest.ts'
 import { loadOpen } from './waiting.ts'
 import { weeks } from './weeks.ts'
-
-/** Without its territories, or not knowing about the warehouse, an order would be short or too long. */
-function startLater(why: string): void {
-  draw($('orderSub'), html`<span class="msg">Could not start the stock order: ${why}</span>`)
-  for (const id of ['orderCard', 'openCard']) $(id).hidden = true
-  document.querySelector<HTMLElement>('.totals')!.hidden = true
-  addEventListener('rn-data-again', () => location.reload(), { once: true })
-}
 
 function describe(): void {
   const whole = html`Everything the warehouse needs on the shelf to fill every territory's loads for the next three weeks, through
@@ -27,7 +19,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const home = role === 'warehouse_manager' || role === 'driver' ? 'warehouse.html' : 'app.html?v=orginv'
   draw($('crumb'), html`<a href="${home}">Home</a> › Stock order`)
   const may = await client.rpc('rn_can', { cap: 'build_stock_order' })
-  if (may.error) return startLater(may.error.message)
+  if (may.error) return startLater('what your login may do', may.error.message)
   if (!may.data) {
     return noAccess(html`<p>The stock order is the distributor's, built across every territory, for a role ticked Build the stock order on the
       Users matrix. Your login is <b>${rnRoleLabel(role) || 'unknown'}</b>.</p><p><a class="btn" href="${home}">Back</a></p>`, 'Not this login')
@@ -37,8 +29,9 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
     client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle(),
     rnLoadWeekEnd(client, distributor_id), rnLoadCanon(client),
   ])
+  // Without one of them an order would be short, or too long.
   const unread = territories.error ?? warehouse.error
-  if (unread) return startLater(unread.message)
+  if (unread) return startLater('the territories and the warehouse', unread.message)
   Object.assign(page, { TERRS: territories.data, WH: warehouse.data, WEEKS: weeks() })
   if (page.WH) $<HTMLAnchorElement>('receiveLink').href = `stock.html?w=${page.WH.id}`
   paintPct()

@@ -30,10 +30,11 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
       guard.showLogin()
       return nobody?.()
     }
-    const { data } = await rnProfile(client, session)
+    const { data, error } = await rnProfile(client, session)
     page.ME = data ?? { id: session.user.id }
     guard.hideLogin()
     draw($('who'), html`<b>${session.user.email}</b>${rnRoleLabel(page.ME.role)}`)
+    if (error) return startLater('who you are', error.message)
     await open(page.ME, session)
     sayArrival()
   }
@@ -81,6 +82,12 @@ function sayArrival(): void {
 function forgetHeader(): void {
   document.querySelector('nav')!.replaceChildren()
   $('who').replaceChildren()
+}
+
+/** What the whole page stands on could not be read. That is no answer: it begins anew as soon as there is one. */
+export function startLater(what: string, why: string): void {
+  noAccess(html`<p>Could not read ${what}: ${why}</p><p class="muted">The page comes by itself as soon as something answers.</p>`, 'Not yet')
+  addEventListener('rn-data-again', () => location.reload(), { once: true })
 }
 
 /** Says in place of the page's content that this login has no business here, and where it has. */

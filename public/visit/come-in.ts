@@ -1,5 +1,5 @@
 // From the person who has signed in to the territory's list, or to the store that the address names.
-import { client, noAccess } from '../page/index.ts'
+import { client, noAccess, startLater } from '../page/index.ts'
 import { rnLoadWeekEnd, rnNav, rnParam, rnPickTerritory, type Profile } from '../session/index.ts'
 import { html } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
@@ -29,11 +29,12 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
     sent(client.from('rn_stock_locations').select('id').eq('territory_id', want).eq('kind', 'territory').maybeSingle()),
   ] as const : null
   const early = want ? { accounts: sent(readAccounts(want)), internal: sent(readInternal()) } : undefined
-  const { data: territories } = await client.from('territories').select('id, name').order('name')
-  page.TERR = territories?.find(({ id }) => id === want) ?? null
+  const { data: territories, error } = await client.from('territories').select('id, name').order('name')
+  if (error) return startLater('the territories', error.message)
+  page.TERR = territories.find(({ id }) => id === want) ?? null
   rnNav('visit.html', role, page.TERR?.id, territory_id)
   if (!page.TERR || !settings) {
-    rnPickTerritory(territories ?? [], 'visit.html', 'A call is made on one account, in one territory')
+    rnPickTerritory(territories, 'visit.html', 'A call is made on one account, in one territory')
     return
   }
   const [[territory, distributor, van]] = await Promise.all([Promise.all(settings), week])

@@ -1,4 +1,5 @@
 // What was typed and never saved: kept on this device per account, and laid back onto the call that it was typed on.
+import type { KnownCall } from '../data/index.ts'
 import { boxOf } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
@@ -31,12 +32,16 @@ interface Draft {
   week_ending: string
   notes: string
   lines: Record<string, DraftLine>
+  /** The call as its sheet had it: what is the same as then was not typed. */
+  known?: KnownCall
 }
 
 const keyFor = (account: string) => `rn.draft.${account}`
 const draftOf = (account: string) => parsed<Draft>(device.read(keyFor(account)))
 
 let DRAFT_T: number | undefined
+/** When the draft was written that the sheet on screen wrote or restored: an account's draft may be another call's, or another tab's. */
+let DRAFT_OWN: string | null = null
 /** Off while a call is being opened: its boxes are filled by the page then. */
 let DRAFT_ARMED = false
 /** How the sheet read when it was last filled or saved. */
@@ -69,12 +74,16 @@ function write(): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
   if (!page.ACCOUNT) return
-  if (!sheetChanged()) return device.remove(keyFor(page.ACCOUNT.id))
+  if (!sheetChanged()) {
+    if (draftOf(page.ACCOUNT.id)?.at === DRAFT_OWN) device.remove(keyFor(page.ACCOUNT.id))
+    return
+  }
   const draft: Draft = {
     visitId: page.VISIT?.id ?? null, at: laterThan(page.VISIT?.updated_at),
     visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value, notes: boxOf('visitNotes').value,
-    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])),
+    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])), known: page.VISIT?.known,
   }
+  DRAFT_OWN = draft.at
   device.write(keyFor(page.ACCOUNT.id), JSON.stringify(draft))
 }
 
@@ -102,7 +111,7 @@ export function draftClear(account = page.ACCOUNT?.id): void {
 export function settleDraft(account: string, visitId: string, sentAt: string): void {
   draftFlush()
   const draft = draftOf(account)
-  if (!draft) return
+  if (!draft || (draft.at !== DRAFT_OWN && draft.visitId !== visitId)) return
   if (draft.at <= sentAt) device.remove(keyFor(account))
   else device.write(keyFor(account), JSON.stringify({ ...draft, visitId }))
 }
@@ -111,6 +120,7 @@ export interface Restored { n: number, at: string, date: string, isOld: boolean 
 
 /** Lays the account's draft onto the call, when it is that call's and nothing was saved after it. */
 export function restoreDraft(account: string, visit: Visit, lines: Line[]): Restored | null {
+  DRAFT_OWN = null
   const draft = draftOf(account)
   const entries = Object.entries(draft?.lines ?? {})
   if (!draft || !entries.length || (draft.visitId ?? null) !== visit.id) return null
@@ -125,10 +135,17 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
       line = { ...looseLine(entry.part_no, entry.product_id ?? null, entry.service_label ?? null, lines.length), par_at_visit: entry.par, newShelf: !!entry.added }
       lines.push(line)
     }
-    Object.assign(line, { counted: entry.counted, ordered: entry.ordered, edited: entry.edited, deactivate: !!entry.deactivate, note: entry.note ?? line.note })
-    if (entry.parChanged) Object.assign(line, { par_at_visit: entry.par, parChanged: true })
+    // Another tab may have saved the rest of the line since this one was opened.
+    const was = draft.known?.rows.find(row => keyOf(String(row.part_no)) === key) ?? {}
+    const isTyped = (name: string, figure: number | null) => !draft.known || (was[name] ?? null) !== figure
+    if (isTyped('counted', entry.counted)) line.counted = entry.counted
+    if (isTyped('ordered', entry.ordered)) line.ordered = entry.ordered
+    if (line.ordered === entry.ordered) line.edited = entry.edited
+    if (entry.parChanged && isTyped('par_at_visit', entry.par)) Object.assign(line, { par_at_visit: entry.par, parChanged: true })
+    Object.assign(line, { deactivate: !!entry.deactivate, note: entry.note ?? line.note })
     n += 1
   }
+  DRAFT_OWN = draft.at
   const day = rnToday(draft.at)
   if (draft.visit_date) visit.visit_date = draft.visit_date
   if (draft.week_ending) visit.week_ending = draft.week_ending

@@ -1,5 +1,5 @@
 // What the Visits page knows: the territory's list, and the one call that is worked on.
-import type { Row } from '../data/index.ts'
+import type { KnownCall, Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
 import { rnCanWork, type Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
@@ -24,6 +24,8 @@ export interface Visit {
   carried_by_rep: boolean
   updated_at: string | null
   created_at: string | null
+  /** The call as this sheet had it from the backend. */
+  known?: KnownCall
 }
 
 export interface Line {

@@ -12,7 +12,8 @@ export function asking(): () => boolean {
   return () => mine === wishes
 }
 
-export const isShowing = (view: View): boolean => $(`v-${view}`).matches('.on')
+/** Whoever has no access here has no views. */
+export const isShowing = (view: View): boolean => !!document.querySelector(`#v-${view}.on`)
 
 export function show(view: View): void {
   for (const one of document.querySelectorAll<HTMLElement>('.view')) {

@@ -115,9 +115,11 @@ begin
 end $$;
 create trigger rn_visit_lines_10_keep before insert or update on rn_visit_lines for each row execute function private.keep_visit_line();
 
--- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one. Lines that it lacks are taken off.
--- Answers the call as it stands and, where a newer state was kept, that state's lines. A save that has landed before changes nothing.
-create function rn_visit_save(p_visit jsonb, p_lines jsonb) returns jsonb language plpgsql strict as $$
+-- Saves a count as a whole, so that nothing of an older one lands among the lines of a newer one. `p_seen`: when the state was saved that its
+-- sheet knew; it is not taken over any other. `p_gone`: the lines that it takes off; without them all that it lacks.
+-- Answers the call as it stands and, where another state was kept, that state's lines. A save that has landed before changes nothing.
+create function rn_visit_save(p_visit jsonb, p_lines jsonb, p_seen timestamptz default null, p_gone uuid[] default null)
+returns jsonb language plpgsql as $$
 declare
   sent rn_visits := jsonb_populate_record(null::rn_visits, p_visit);
   call rn_visits;
@@ -125,8 +127,8 @@ begin
   -- One at a time, also while the call is not on file yet.
   perform pg_advisory_xact_lock(hashtextextended(sent.id::text, 0));
   select * into call from rn_visits where id = sent.id for no key update;
-  if call.updated_at >= sent.updated_at then
-    return jsonb_build_object('visit', call, 'newer', case when call.updated_at > sent.updated_at then (
+  if call.updated_at >= sent.updated_at or call.updated_at <> p_seen then
+    return jsonb_build_object('visit', call, 'newer', case when call.updated_at <> sent.updated_at then (
       select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call.id) end);
   end if;
 
@@ -142,7 +144,9 @@ begin
   returning * into call;
 
   delete from rn_visit_lines
-  where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines));
+  where visit_id = call.id and id not in (select id from jsonb_populate_recordset(null::rn_visit_lines, p_lines))
+    -- One that came in meanwhile stays, unless this save has the part, too.
+    and (p_gone is null or id = any (p_gone) or part_no in (select part_no from jsonb_populate_recordset(null::rn_visit_lines, p_lines)));
   insert into rn_visit_lines (id, distributor_id, visit_id, part_no, product_id, par_at_visit, counted, suggested, ordered,
                               lost_qty, lost_unit_value, note, sort)
   select id, call.distributor_id, call.id, part_no, product_id, par_at_visit, counted, suggested, ordered,

@@ -86,6 +86,20 @@ test('an older save that arrives late changes neither call nor lines, and its se
   expect(await stored(older.head.id)).toEqual(landed)
 })
 
+test('a save that knows an older state is not taken over a newer one, and takes off only what it names', async () => {
+  const first = count({ 'K7-5': { ordered: 5 }, '0B5': { ordered: 1 } })
+  await send(who.rep, first)
+  const at = (updated_at: string) => ({ ...first.head, updated_at })
+  const save = (updated_at: string, rows: Row[], seen: string) =>
+    who.rep.client.rpc('rn_visit_save', { p_visit: at(updated_at), p_lines: rows, p_seen: seen, p_gone: [first.rows[1]!.id] })
+  const parts = async () => (await stored(first.head.id)).rows.map(({ part_no }) => part_no)
+  expect((await save('2026-03-02T17:09:00+00:00', [], '-infinity')).data).toMatchObject({ visit: first.head, newer: first.rows })
+  expect(await parts()).toEqual(['K7-5', '0B5'])
+  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: first.head.id, part_no: 'arrived meanwhile', sort: 9 })
+  expect((await save('2026-03-02T17:09:00+00:00', first.rows.slice(0, 1), first.head.updated_at)).data).toMatchObject({ newer: null })
+  expect(await parts()).toEqual(['K7-5', 'arrived meanwhile'])
+})
+
 test('of saves that arrive all at once the newest stands, whole', async () => {
   const first = count({ 'K7-5': {} })
   const states = Array.from({ length: 12 }, (_, n) => ({

@@ -9,7 +9,7 @@ const minutes = Number(process.env.SOAK_MINUTES ?? 0)
 
 test('whatever a rep was told is safe arrives once, in its latest state', async () => {
   const end = Date.now() + minutes * 60_000
-  const first = minutes ? Date.now() % 1_000_000 : 33
+  const first = Number(process.env.SOAK_SEED ?? 0) || (minutes ? Date.now() % 1_000_000 : 33)
   for (let seed = first; minutes ? Date.now() < end : seed < first + 2; seed++) {
     const { calls, documents } = await play(site, seed, 120)
     if (minutes) console.log(`Day ${seed}: ${calls} calls and ${documents} documents as they were told.`)

@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
-import { gate, holding } from './line.ts'
+import { gate, holding, refusing } from './line.ts'
 
 const { site, open } = frame()
 let territory: Row
@@ -146,6 +146,72 @@ test('what was saved last with signal is what stands there without', async () =>
   expect([await box('002310', 'count').inputValue(), await box('109', 'count').inputValue()]).toEqual(['1', '2'])
 })
 
+test('a call in two tabs holds what either of them saved, with signal and without', async () => {
+  await called('2026-10-13', { '002310': [9, 9] })
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await openStore()
+  await box('002310', 'count').fill('1')
+  await page.locator('#visitNotes').fill('ask for Pat')
+  await save(/^Saved \d/)
+  page = second
+  await box('109', 'count').fill('2')
+  await save(/^Saved \d/)
+  const both = ['002310 1 9', '109 2 1']
+  const lines = async () => (await stored()).map(({ part_no, counted, ordered }) => `${part_no} ${counted} ${ordered}`)
+  expect(await lines()).toEqual(both)
+  expect([await box('002310', 'count').inputValue(), await page.locator('#visitNotes').inputValue()]).toEqual(['1', 'ask for Pat'])
+
+  await site.line.cut()
+  await box('109', 'order').fill('7')
+  await save(/^Saved on this device/)
+  page = first
+  await box('500', 'count').fill('12')
+  await save(/^Updated the count already saved on this device/)
+  await site.line.mend()
+  await box('002310', 'count').fill('')
+  await save(/^Saved \d/)
+  expect(await lines()).toEqual(['002310 null 9', '109 2 7', '500 12 0'])
+})
+
+test('what was typed on a sheet that is older than the last save comes back beside it', async () => {
+  await called('2026-10-13', { '002310': [9, 9] }, { updated_at: '2026-10-13T09:00-06:00' })
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await openStore()
+  await box('002310', 'order').fill('3')
+  await save(/^Saved \d/)
+  page = second
+  await box('002310', 'count').fill('4')
+  // The page asks whether to leave.
+  page.on('dialog', dialog => void dialog.accept())
+  await page.reload()
+  await settles(said).toMatch(/^Restored 1 line/)
+  expect([await box('002310', 'count').inputValue(), await order('002310')]).toEqual(['4', '3'])
+  await first.close()
+})
+
+test('what was typed on one call outlives a look at another', async () => {
+  await begin()
+  await openStore()
+  await box('109', 'count').fill('2')
+  await page.locator('#crumbSheet .toPick').click()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Leave without saving' }).click()
+  const { id } = await called('2026-10-13', { '002310': [9, 9] })
+  await openStore()
+  expect(await box('109', 'count').inputValue()).toBe('')
+  // The sheet is reckoned anew with the signal, and with what it writes down.
+  await page.evaluate(() => { dispatchEvent(new Event('rn-data-online')) })
+  await page.clock.runFor(1000)
+  await toList()
+  await site.backend.sql('delete from rn_visits where id = $1', [id])
+  await openStore()
+  await settles(said).toMatch(/^Restored 1 line/)
+  expect(await box('109', 'count').inputValue()).toBe('2')
+})
+
 test('two saved calls become one, unless their weeks differ', async () => {
   const older = await called('2026-10-12', { '002310': [9, 9], X1: [1, 1], X2: [2, 2] })
   await called('2026-10-13', { '002310': [1, 5], 109: [1, 2], 500: [12, 0] })
@@ -188,4 +254,54 @@ test('a stop where nothing was sold is closed with its reason and what the van l
   expect(await site.backend.sql(
     'select status, outcome, outcome_reason, lost_qty::float, lost_unit_value::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1', [store.id],
   )).toEqual([{ status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed', lost_qty: 5, lost_unit_value: 21.25 }])
+})
+
+test('without signal, a stop where nothing was sold leaves the count that another tab holds', async () => {
+  await begin(`?a=${store.id}`)
+  const second = await open(`visit.html?a=${store.id}`, page.context())
+  await second.locator('#v-sheet.on').waitFor()
+  await site.line.cut()
+  await box('002310', 'count').fill('1')
+  await save(/^Saved on this device/)
+  await toList()
+  page = second
+  await box('500', 'count').fill('12')
+  await page.locator('#noSaleBtn').click()
+  await page.locator('#lostWhy').selectOption('Store closed')
+  await page.locator('#saveLost').click()
+  await settles(() => words('#pickMsg')).toContain('no sale recorded and the call closed on this device')
+  await site.line.mend()
+  await expect.poll(() => page.evaluate(() => window.rnOutbox!.count()), { timeout: 60_000 }).toBe(0)
+  expect((await stored()).map(({ status, part_no, counted }) => `${status} ${part_no} ${counted}`).sort()).toEqual(['complete 500 12', 'open 002310 1'])
+})
+
+test('a call begun anew without signal leaves the one that is on file', async () => {
+  await called('2026-10-13', { '002310': [9, 9] })
+  await begin()
+  await openStore()
+  await toList()
+  await site.line.cut()
+  await openStore()
+  await box('109', 'count').fill('2')
+  await save(/^Saved on this device/)
+  await toList()
+  await page.locator('#pickRows [data-new]').click()
+  await page.locator('#v-sheet.on').waitFor()
+  await box('500', 'count').fill('12')
+  await save(/^Saved on this device/)
+  await toList()
+  await site.line.mend()
+  await expect.poll(() => page.evaluate(() => window.rnOutbox!.count()), { timeout: 60_000 }).toBe(0)
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual(['002310 9', '109 2', '500 12'])
+})
+
+test('on a device’s first page a reading that fails turns nobody away, and the page comes later by itself', async () => {
+  for (const [table, unread] of [['profiles', 'who you are'], ['territories', 'the territories']]) {
+    site.line.by(refusing(table!, 'GET'))
+    page = await open('visit.html', { who: rep })
+    await settles(() => words('#noAccess')).toContain(`Could not read ${unread}: `)
+    site.line.by()
+    await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+    await page.locator('#v-pick.on').waitFor()
+  }
 })

@@ -5,6 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCount, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Store } from '../pages/held.ts'
 import { barePage, inPage, loginKey, quiet, stopTime, type TestSite, type Tools } from '../pages/kit.ts'
 import type { Way } from '../pages/line.ts'
+import { dice, pause } from './dice.ts'
 
 /** What the rep knows of a call. Where a save was cut off before any word of it, more than one state may be on file, or none. */
 interface Call { store: Store, count: Count, figures: string[], certain: boolean, paper: Paper | null }
@@ -14,19 +15,6 @@ interface Tab { page: Page }
 export interface Played { steps: number, calls: number, documents: number, log: string[] }
 
 const day = '2026-03-06'
-const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
-
-/** The same throws for the same seed. */
-function dice(seed: number): () => number {
-  let state = seed >>> 0
-  return () => {
-    state = (state + 0x6d2b79f5) >>> 0
-    let mixed = Math.imul(state ^ (state >>> 15), state | 1)
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), mixed | 61)
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}
-
 /** The visit page's hook: the call that the rep is working on is left alone. */
 function aPage(): void {
   const at = window as unknown as { account: string | null }

@@ -1,9 +1,11 @@
-// `npm run soak`: plays random days for ten minutes, or for as many as are named (`npm run soak -- 60`).
+// `npm run soak`: plays random days for ten minutes, or for as many as are named (`npm run soak -- 60`). A failure names its seed, and
+// `npm run soak -- 0 4711` plays that day again.
 import { spawnSync } from 'node:child_process'
 import { join } from 'node:path'
 
 const root = join(import.meta.dirname, '../..')
-const { status } = spawnSync(join(root, 'node_modules/.bin/vitest'), ['run', '--project', 'pages', 'tests/pages/soak.test.ts'], {
-  cwd: root, stdio: 'inherit', env: { ...process.env, SOAK_MINUTES: process.argv[2] ?? '10' },
+const [minutes = '10', seed = ''] = process.argv.slice(2)
+const { status } = spawnSync(join(root, 'node_modules/.bin/vitest'), ['run', '--project', 'pages', 'tests/pages/soak'], {
+  cwd: root, stdio: 'inherit', env: { ...process.env, SOAK_MINUTES: minutes, SOAK_SEED: seed },
 })
 process.exitCode = status ?? 1

@@ -1,5 +1,5 @@
 // Several saved calls become one. Nothing is deleted before all that it holds stands elsewhere.
-import { client, refusal } from '../../page/index.ts'
+import { client, refusal, removal } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { named, visitPaper } from '../save/papers.ts'
@@ -66,5 +66,7 @@ async function remove(kept: Visit, gone: Visit[]): Promise<string | null> {
     if (failed) return failed
     kept.notes = notes
   }
-  return gone.length ? refusal(await client.from('rn_visits').delete().in('id', gone.map(({ id }) => id)).select('id'), gone.length) : null
+  const ids = gone.map(({ id }) => id)
+  const table = () => client.from('rn_visits')
+  return ids.length ? removal(await table().delete().in('id', ids).select('id'), ids.length, () => table().select('id').in('id', ids)) : null
 }

@@ -12,6 +12,7 @@ import { keepPaper, readPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { arrivedFill } from '../requests/fill.ts'
 import { keepRequests, readRequests } from '../requests/load.ts'
+import { knownOf } from '../save/job.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { forgetAnchor } from '../sheet/keys.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
@@ -82,6 +83,7 @@ async function open(account: Account, how: How): Promise<void> {
   Object.assign(page, {
     VISIT: visit, LINES: lines, READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,
   })
+  visit.known = knownOf(account, visit, lines, !call?.held && !copyAt && saved?.isLive !== false)
   Object.assign(page, { ARRIVED: new Map(), REQS: new Map(), PAPER_NOTE: '', PAPER_FAILED: false })
   keepPaper(paper)
   keepRequests(requests)
@@ -104,8 +106,8 @@ async function open(account: Account, how: How): Promise<void> {
     show('sheet')
   }
   goOn()
-  if (merged) tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
   if (restored) sayRestored(account, restored)
+  if (merged) tell('sheetMsg', merged.words, merged.isGood ? 'ok' : 'bad')
 }
 
 const again = (account: Account) => openAccount(account.id, { fromHistory: true, fresh: true })

@@ -1,5 +1,5 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
-import { askChoice, client, refusal, tell, type Choice } from '../../page/index.ts'
+import { askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
 import { counted, html, rnConfirm, rnSay } from '../../theme/index.ts'
 import { draftClear } from '../draft.ts'
 import { laterThan } from '../figures.ts'
@@ -28,8 +28,9 @@ async function discardVisit({ id, visit_date }: Cancelled, fromSheet: boolean, l
     return say(`Not discarded — this paper could not be cleared: ${kept.join('; ')}`)
   }
   const onlyHere = isOnlyHere(id, fromSheet)
-  const answer = await client.from('rn_visits').delete().eq('id', id).select('id')
-  const problem = refusal(answer, onlyHere ? 0 : 1)
+  const table = () => client.from('rn_visits')
+  const answer = await table().delete().eq('id', id).select('id')
+  const problem = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
   if (problem && !(onlyHere && !answer.status)) {
     await loadAll()
     return say(`Could not discard the visit${gone.length ? `, though its paper was cleared: ${gone.join(', ')}. ` : ': '}${problem}`)

@@ -1,8 +1,7 @@
 // The whole of a call as one job: it can be sent at once, or held on this device and sent any time later.
-import type { HeldVisit, Insert, VisitLabel } from '../../data/index.ts'
+import { afterSending, momentAfter, type HeldVisit, type Insert, type KnownCall, type VisitLabel } from '../../data/index.ts'
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { laterThan } from '../figures.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { suggestOf } from '../suggest.ts'
 
@@ -10,20 +9,30 @@ export type VisitJob = HeldVisit['payload']
 
 const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
 
-export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
-  const now = laterThan(visit.updated_at)
-  const distributor_id = account.distributor_id ?? page.ME!.distributor_id!
-  const id = visit.id ?? crypto.randomUUID()
-  const own = { account_id: account.id, distributor_id, updated_at: now }
-  const rows = lines.filter(isWritten).map(line => {
+const distributorOf = (account: Account) => account.distributor_id ?? page.ME!.distributor_id!
+
+function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
+  return lines.filter(isWritten).map(line => {
     const lost = (line.lost_qty ?? 0) > 0
     return {
       // The next save writes the same row.
-      id: line.id ??= crypto.randomUUID(), visit_id: id, distributor_id, part_no: line.part_no, product_id: line.product_id,
+      id: line.id ??= crypto.randomUUID(), visit_id, distributor_id, part_no: line.part_no, product_id: line.product_id,
       par_at_visit: line.par_at_visit, counted: line.counted, suggested: suggestOf(line.par_at_visit, line.counted), ordered: line.ordered,
       lost_qty: lost ? line.lost_qty : null, lost_unit_value: lost ? line.lost_unit_value : null, note: line.note?.trim() || null, sort: line.sort,
     }
   })
+}
+
+/** What a save is measured by: the call as it was read. `isLive`: and as it stands, which the device does not know by itself. */
+export const knownOf = (account: Account, { id, updated_at: at, visit_date, week_ending, notes }: Visit, lines: Line[], isLive: boolean): KnownCall =>
+  ({ at: isLive ? at : null, head: { visit_date, week_ending, notes }, rows: id ? rowsOf(lines, id, distributorOf(account)) : [] })
+
+export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
+  const now = momentAfter(visit.updated_at)
+  const distributor_id = distributorOf(account)
+  const id = visit.id ?? crypto.randomUUID()
+  const own = { account_id: account.id, distributor_id, updated_at: now }
+  const rows = rowsOf(lines, id, distributor_id)
   const last = Math.max(-1, ...(page.SHELVES.get(account.id) ?? []).map(({ sort }) => sort))
   return {
     head: {
@@ -38,7 +47,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
       ...own, part_no: line.part_no, product_id: line.product_id, par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),
       service_label: line.service_label, sort: last + 1 + i, active: true, source: 'visit',
     })),
-    born: page.BORN_HERE,
+    born: page.BORN_HERE, known: visit.known,
   }
 }
 
@@ -53,6 +62,8 @@ export function adopt(job: VisitJob, held: VisitJob, lines: Line[]): void {
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...held.strays ?? [], { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
+  // Something of the other one may be on file, too.
+  if (own !== held.head.id) job.known = afterSending(held)
   job.head.id = held.head.id
   job.born ||= held.born
   const ids = new Map(held.rows.map(row => [keyOf(row.part_no), row.id]))

@@ -1,10 +1,9 @@
 // The one way in which a call is saved.
-import { rnOutbox, rnSendVisitJob, type HeldVisit } from '../../data/index.ts'
+import { afterSending, rnOutbox, rnSendVisitJob, withHeld, type HeldVisit } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
-import { laterThan } from '../figures.ts'
 import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
@@ -21,11 +20,15 @@ interface Options { noReload?: boolean }
 
 const heldPaper = 'This call\'s documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first.'
 
-/** The held count that a save without signal takes the place of: the call's own, else for a call that nobody else knows the one of its store and day. */
+/**
+ * The held count that a save without signal takes the place of: the call's own, else for a call that nobody else knows the one of its store and
+ * day that nobody else knows either. A stop where nothing was sold says nothing of another call.
+ */
 function toReplace(job: VisitJob): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
   return counts.findLast(({ payload }) => payload.head.id === job.head.id)
-    ?? (job.born ? counts.findLast(({ payload }) => payload.head.visit_date === job.head.visit_date) : undefined)
+    ?? (job.born && job.head.status === 'open'
+      ? counts.findLast(({ payload: { head, born } }) => born && head.status === 'open' && head.visit_date === job.head.visit_date) : undefined)
 }
 
 async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, msg: string): Promise<Saved> {
@@ -35,7 +38,12 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
     tell(msg, heldPaper)
     return false
   }
+  const isOwn = held?.payload.head.id === job.head.id
   if (held) adopt(job, held.payload, lines)
+  visit.known = { at: null, head: job.head, rows: job.rows }
+  // From another tab, perhaps.
+  if (isOwn) Object.assign(job, withHeld(job, held.payload))
+  job.waited = true
   const label = labelOf(account, job)
   const kept = await (held
     ? rnOutbox.update({ ...held, payload: job, label, at: Date.now(), status: 'held', attempts: 0, lastError: null })
@@ -82,12 +90,8 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   const sent = sheetSnapshot()
   const hasFreePaper = freePaper()
   const job = buildJob(account, visit, lines, status)
-  let answer = await rnSendVisitJob(client, job)
-  if (answer.ok && answer.newer) {
-    // The call was saved elsewhere meanwhile, by a clock that is ahead: what is on this screen comes after it all the same.
-    job.head.updated_at = laterThan(answer.saved.updated_at)
-    answer = await rnSendVisitJob(client, job)
-  }
+  visit.known = afterSending(job)
+  const answer = await rnSendVisitJob(client, job)
   if (!answer.offline && !answer.ok) {
     tell(msg, `${answer.where ?? ''}${answer.error}`)
     return false
@@ -98,7 +102,7 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   if (answer.offline) {
     if (!await hold(account, visit, lines, job, msg)) return false
   } else {
-    Object.assign(visit, answer.saved)
+    Object.assign(visit, answer.saved, { known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows } })
     settleShelf(lines, job, answer.shelf)
     if (isHere()) page.BORN_HERE = false
     const { note, failed } = hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : { note: '', failed: false }

@@ -1,0 +1,87 @@
+// A call that was worked on in two places at once: in two tabs, or on two devices. Each save carries what its own sheet changed.
+import type { VisitJob } from './replay.ts'
+
+/** A figure that was sent without an answer: it may be on file or not, so the next save states it anew. */
+const inDoubt = '?'
+
+/**
+ * The moment of a save that follows this one: now, unless another device's clock is ahead. Two tabs may follow the same one at once, and a
+ * save that bears the moment of one on file passes for that one.
+ */
+export const momentAfter = (saved: string | null | undefined, now = Date.now()): string =>
+  new Date(Math.max(now, saved ? Date.parse(saved) + 1 + Math.floor(Math.random() * 1000) : 0)).toISOString()
+
+type Fields = Record<string, unknown>
+
+/** The call as a sheet had it from the backend. */
+export interface KnownCall {
+  /** When that state was saved; null where the sheet can't be sure. */
+  at: string | null
+  head: Fields
+  rows: Fields[]
+}
+
+export interface Stand { head: Fields, rows: Fields[] }
+
+/** What sheets change of a call's head. The rest says how it stands, and goes with the later save. */
+const typed = ['visit_date', 'week_ending', 'notes']
+const state = ['status', 'outcome', 'outcome_reason', 'visited_by']
+const partOf = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
+const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
+
+/** Of each figure the one that was changed here, else the one that stands. Where it was changed there, too, `late` leaves it. */
+function fieldsOf(own: Fields, stands: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields {
+  const isOwn = (name: string) => !isSame(own[name], known[name]) && !(late && !isSame(stands[name], known[name]))
+  return Object.fromEntries(names.map(name => [name, isOwn(name) ? own[name] : stands[name] ?? null]))
+}
+
+const withFill = (row: Fields): Fields => {
+  const { par_at_visit: par, counted } = row
+  return { ...row, suggested: typeof par === 'number' && typeof counted === 'number' ? par - counted : null }
+}
+
+function rowsOf(own: Fields[], stands: Fields[], known: Fields[], late: boolean): Fields[] {
+  const merged = stands.flatMap((there): Fields[] => {
+    const [here, was] = [partOf(own, there), partOf(known, there)]
+    if (here) return [withFill({ ...fieldsOf(here, there, was ?? {}, late), id: there.id, visit_id: here.visit_id })]
+    // Taken off here, unless somebody went on with it there.
+    const isChanged = was && Object.keys(was).some(name => !isSame(there[name], was[name]))
+    return was && !(late && isChanged) ? [] : [there]
+  })
+  // What was known and stands no more was taken off there; it comes back only with a figure of its own.
+  const added = own.filter(here => {
+    const was = partOf(known, here)
+    return !partOf(stands, here) && !(was && (late || Object.keys(here).every(name => isSame(here[name], was[name]))))
+  })
+  return [...merged, ...added]
+}
+
+/** Lays what a job changes onto the state that it met. */
+export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = false): VisitJob {
+  const was = job.known ?? known
+  return {
+    ...job, known, head: { ...job.head, ...fieldsOf(job.head, stands.head, was.head, late, late ? [...typed, ...state] : typed) },
+    rows: rowsOf(job.rows, stands.rows, was.rows, late) as VisitJob['rows'],
+  }
+}
+
+/** What is known of a call once a job was sent and nothing has answered. */
+export function afterSending({ head, rows, known }: VisitJob): KnownCall {
+  const doubt = (now: Fields, was: Fields | undefined, names = Object.keys(now)) =>
+    Object.fromEntries(names.map(name => [name, was && isSame(now[name], was[name]) ? was[name] : inDoubt]))
+  const gone = known?.rows.filter(was => !partOf(rows, was)) ?? []
+  return {
+    at: null, head: doubt(head, known?.head, typed),
+    rows: [...rows.map(row => ({ ...doubt(row, known && partOf(known.rows, row)), id: row.id, part_no: row.part_no })), ...gone],
+  }
+}
+
+/** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
+export function withHeld(job: VisitJob, held: VisitJob): VisitJob {
+  const missing = <T extends { part_no: string }>(own: T[], others: T[]) => others.filter(({ part_no }) => !own.some(row => row.part_no === part_no))
+  return {
+    ...laidOnto(job, held, afterSending(held)),
+    parRows: [...missing(job.parRows, held.parRows), ...job.parRows],
+    newShelfRows: [...missing(job.newShelfRows ?? [], held.newShelfRows ?? []), ...job.newShelfRows ?? []],
+  }
+}

@@ -1,0 +1,25 @@
+import { expect, test } from 'vitest'
+import { laidOnto, type Stand } from '../../public/data/meanwhile.ts'
+import type { VisitJob } from '../../public/data/replay.ts'
+
+type Counts = Record<string, number | null>
+
+const stand = (notes: string, counts: Counts): Stand =>
+  ({ head: { notes }, rows: Object.entries(counts).map(([part_no, counted]) => ({ id: part_no, part_no, counted, ordered: null })) })
+
+test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts, late?: Counts]>([
+  ['each changed a part of his own', { A: 1, B: 1 }, { A: 2, B: 1 }, { A: 1, B: 3 }, { A: 2, B: 3 }],
+  ['both changed one part: the later stands', { A: 1 }, { A: 2 }, { A: 3 }, { A: 2 }, { A: 3 }],
+  ['each added a part', {}, { A: 2 }, { B: 3 }, { B: 3, A: 2 }],
+  ['taken off here', { A: 1, B: 1 }, { B: 1 }, { A: 1, B: 1 }, { B: 1 }],
+  ['taken off here and changed there', { A: 1 }, {}, { A: 3 }, {}, { A: 3 }],
+  ['taken off there', { A: 1, B: 1 }, { A: 1, B: 2 }, { B: 1 }, { B: 2 }],
+  ['taken off there and changed here', { A: 1 }, { A: 2 }, {}, { A: 2 }, {}],
+])('a call worked on in two places: %s', (_, known, own, stands, now, late = now) => {
+  const job = { ...stand('mine', own), parRows: [], known: { at: null, ...stand('', known) } } as unknown as VisitJob
+  const lay = (isLate: boolean) => {
+    const { head, rows } = laidOnto(job, stand('theirs', stands), { at: null, ...stand('theirs', stands) }, isLate)
+    return [head.notes, Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))]
+  }
+  expect([lay(false), lay(true)]).toEqual([['mine', now], ['theirs', late]])
+})

@@ -1,0 +1,526 @@
+// Calls played at random on the visit page itself: counted, saved, reloaded, merged and thrown away, in two tabs and on a bad line. What the page
+// told the rep is written down, and in the end the database must hold just that.
+import type { Page } from 'playwright-core'
+import type { Frame } from '../pages/frame.ts'
+import { aRound, type Store } from '../pages/held.ts'
+import { dice, pause } from './dice.ts'
+import { answer, done, hurry, hush, look, press, rest, write, type Sight } from './hands.ts'
+import { heldThere, onFile, type Entry, type Place, type Standing } from './told.ts'
+import { weatherOn, type Weather } from './weather.ts'
+
+/** What one tab shows, and what was typed there and not saved yet, by its box. */
+interface Sheet {
+  store: Store
+  visit: string | null
+  typed: Map<string, string>
+  /** Another tab has or had this store open, too: a store has one draft, and whichever of them wrote last has it. */
+  shares: boolean
+}
+interface Tab { name: string, page: Page, sheet: Sheet | null }
+/** Left on the device by whoever went without saving. `sure`: nobody else can have written over it. */
+interface Draft { visit: string | null, typed: Map<string, string>, sure: boolean }
+
+const isHeld = (words: string) => /^(Saved on this device|Updated the count already saved on this device)/.test(words)
+const isSent = (words: string) => /^(Saved|Completed)/.test(words) && !isHeld(words)
+const isPar = (box: string) => box.endsWith(' par')
+const isLine = (box: string) => box !== 'notes'
+
+/** Answers how often the rep was told that something is saved. */
+export async function playVisits({ site, device: aDevice }: Frame, seed: number, steps: number): Promise<number> {
+  // The line throws its own: how many requests go out is up to the machine, and the rep does the same all the same.
+  const [throws, lineThrows] = [dice(seed), dice(seed + 1)]
+  const below = (n: number) => Math.floor(throws() * n)
+  const oneOf = <T>(list: readonly T[]): T => list[below(list.length)]!
+  const chance = (share: number) => throws() < share
+  const log: string[] = []
+  const say = (what: string) => void log.push(what)
+  const fault = (what: string): never => { throw new Error(what) }
+
+  const { backend } = site
+  const round = await aRound(backend, ['Alder', 'Birch'])
+  const device = await aDevice({ who: round.rep })
+  await hurry(device)
+
+  /** What a save may have written though nobody heard of it. */
+  const arrived = new Set<string>()
+  const sky = weatherOn(site.line, lineThrows, body => {
+    for (const [text] of body.matchAll(/note \d+|\d+\.[27]5|1\d{6}/g)) arrived.add(text)
+  })
+  const turn = (to: Weather) => {
+    say(`the line is ${to}`)
+    return sky.turn(to)
+  }
+
+  // ———— what was told ————
+
+  const entries = new Map<string, Entry>()
+  const drafts = new Map<string, Draft>()
+  let tabs: Tab[] = []
+  let [opened, told] = [0, 0]
+
+  const settle = (text: string, fate: Entry['fate'], why: string) => {
+    const entry = entries.get(text)
+    if (!entry) return
+    // What arrived unheard may stand, though its rep knows nothing of it, and so may what another sheet has a copy of.
+    const mayStand = entry.copies > 1 || (entry.fate === 'typed' && arrived.has(text))
+    Object.assign(entry, { fate: fate === 'gone' && mayStand ? 'either' : fate, why })
+  }
+  const savedOf = (store: Store) => [...entries.values()].filter(entry => entry.store === store.id && entry.fate === 'saved')
+
+  /** What stands on one sheet only tells best which call it is. */
+  const ownFirst = (boxes: [string, string][]) => boxes.sort(([, a], [, b]) => (entries.get(a)?.copies ?? 9) - (entries.get(b)?.copies ?? 9))
+
+  /** On file or held on the device. What leaves the device is on file by then. */
+  async function standing(): Promise<Standing> {
+    const held = await (tabs[0] ?? await open()).page.evaluate(async () => (await window.rnOutbox!.all()).flatMap(job => (job.kind === 'visit-save' ? job.payload : [])))
+    return heldThere(await onFile(backend, round.distributor), held)
+  }
+
+  function mustStand(all: Standing, store: Store, after: string): void {
+    const lost = savedOf(store).filter(({ text }) => !all.has(text))
+    if (lost.length) fault(`${after}: ${lost.map(({ text, box, why }) => `${text} in ${box} of ${store.name} (${why})`).join(', ')} stands nowhere`)
+  }
+
+  /** The page has said that what the sheet held is saved: `sent` was typed before, `since` while it was saving. */
+  async function heard(tab: Tab, words: string, sent: Map<string, string>, since: Map<string, string>, shown: Sight['boxes']): Promise<void> {
+    const { store } = tab.sheet!
+    const all = await standing()
+    told += 1
+    const isBorn = !tab.sheet!.visit
+    const places = (text: string, box: string) => (entries.has(text) ? all.get(text)?.filter(place => place.box === box) ?? [] : [])
+    // The last keys before the page had put the call together went along.
+    for (const [box, text] of since) {
+      if (!places(text, box).length) continue
+      since.delete(box)
+      sent.set(box, text)
+    }
+    for (const [box, text] of since) {
+      const over = savedOf(store).filter(entry => entry.box === box && (isPar(box) || entry.visit === tab.sheet!.visit) && !all.has(entry.text))
+      if (!entries.has(text)) for (const entry of over) settle(entry.text, 'gone', 'written over while it was saved')
+    }
+    const missing = [...sent].filter(([box, text]) => entries.get(text)?.fate === 'typed' && !places(text, box).length)
+    const there = (box: string) => [...all].filter(([, at]) => at.some(place => place.box === box)).map(([text]) => text).join(', ')
+    if (missing.length) fault(`told “${words}”, but ${missing.map(([box, text]) => `${text} is not in ${box} of ${store.name}, only ${there(box)}`).join('; ')}`)
+    const visit = tab.sheet!.visit ?? ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit ?? null
+    for (const [box, text] of sent) {
+      // It came back with its line, untouched, and another tab has written over it.
+      if (entries.has(text) && !places(text, box).length) continue
+      for (const entry of savedOf(store)) {
+        if (entry.text === text || entry.box !== box || (!isPar(box) && entry.visit !== visit)) continue
+        // A box that reads as when its sheet was opened leaves what another tab has written there since.
+        settle(entry.text, entries.has(text) || entry.tab === tab.name ? 'gone' : 'either', `written over by ${text || 'nothing'}`)
+      }
+      settle(text, 'saved', words)
+      if (entries.has(text)) Object.assign(entries.get(text)!, { visit, tab: tab.name })
+    }
+    // Without signal a new call takes the place of the one that is held for its store and day, and the rep is told.
+    if (isBorn && words.startsWith('Updated')) {
+      for (const entry of savedOf(store)) if (entry.visit === visit && !all.has(entry.text)) settle(entry.text, 'gone', 'its call was replaced')
+    }
+    // Whoever saves a sheet that was thrown away in another tab wants what he sees.
+    for (const text of Object.values(shown)) if (entries.get(text)?.why === 'discarded') settle(text, 'either', 'saved again elsewhere')
+    // Whatever is saved after the typing wins over a draft of the same store.
+    if (drafts.has(store.id)) forget(store, 'either', 'saved since')
+    Object.assign(tab.sheet!, { visit, typed: since })
+    mustStand(all, store, `after “${words}” in ${tab.name}`)
+  }
+
+  /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
+  function unheard({ store, visit }: Sheet, sent: Map<string, string>): void {
+    for (const text of sent.values()) arrived.add(text)
+    for (const entry of savedOf(store)) {
+      const over = sent.get(entry.box)
+      if (over !== undefined && over !== entry.text && (isPar(entry.box) || !visit || entry.visit === visit)) settle(entry.text, 'either', 'a save over it was not heard of')
+    }
+  }
+
+  function forget(store: Store, fate: 'gone' | 'either', why: string): void {
+    for (const text of drafts.get(store.id)?.typed.values() ?? []) if (entries.get(text)?.fate === 'typed') settle(text, fate, why)
+    drafts.delete(store.id)
+  }
+
+  /** A sheet is left as it is: what was typed there stays on the device. */
+  function leave(tab: Tab): void {
+    const { sheet } = tab
+    tab.sheet = null
+    if (!sheet?.typed.size) return
+    forget(sheet.store, 'either', 'another draft took its place')
+    // One of notes alone is not offered.
+    drafts.set(sheet.store.id, { visit: sheet.visit, typed: sheet.typed, sure: !sheet.shares && [...sheet.typed.keys()].some(isLine) })
+  }
+
+  // ———— what a rep does ————
+
+  async function open(): Promise<Tab> {
+    const page = await device.newPage()
+    page.on('dialog', dialog => void dialog.accept().catch(() => {}))
+    const tab = { name: `tab ${++opened}`, page, sheet: null }
+    tabs.push(tab)
+    say(`${tab.name} opens`)
+    await page.goto(`visit.html?t=${round.territory}`)
+    // The device's first page has no copy yet to say who has signed in.
+    while (!await page.locator('.view.on, #noAccess').first().waitFor().then(() => page.locator('.view.on').count())) await page.reload()
+    await done(page)
+    return tab
+  }
+
+  async function close(tab: Tab): Promise<void> {
+    say(`${tab.name} is closed`)
+    // The last quarter of a second may be lost with a tab.
+    await rest(400)
+    tabs = tabs.filter(other => other !== tab)
+    leave(tab)
+    await tab.page.close()
+  }
+
+  /** A sheet shows. Says what it holds, and looks for what was left there. */
+  async function arrive(tab: Tab, sight: Sight, isFresh: boolean): Promise<void> {
+    const store = round.stores.find(({ name }) => name === sight.store)!
+    const texts = Object.entries(sight.boxes).filter(([, text]) => entries.has(text))
+    // A save that nobody heard of has landed, or is held: the rep sees it as saved.
+    if (texts.some(([, text]) => entries.get(text)!.fate === 'typed')) {
+      const all = await standing()
+      for (const [, text] of texts) {
+        const [place] = all.get(text) ?? []
+        if (!place || entries.get(text)!.fate !== 'typed') continue
+        settle(text, 'saved', 'found saved')
+        Object.assign(entries.get(text)!, { visit: isPar(place.box) ? null : place.visit })
+      }
+    }
+    const visit = ownFirst(texts).map(([box, text]) => (isPar(box) ? null : entries.get(text)!)).find(entry => entry?.fate === 'saved')?.visit ?? null
+    const typed = new Map(texts.filter(([, text]) => entries.get(text)!.fate === 'typed'))
+    // A draft brings whole lines back.
+    const parts = [...typed.keys()].map(box => box.split(' ')[0]!)
+    const laid = Object.entries(sight.boxes).filter(([box]) => typed.has(box) || (isLine(box) && !isPar(box) && parts.includes(box.split(' ')[0]!)))
+    const beside = tabs.filter(other => other !== tab && other.sheet?.store === store).map(other => other.sheet!)
+    for (const other of beside) other.shares = true
+    tab.sheet = { store, visit, typed: new Map(laid), shares: beside.length > 0 }
+    // It may stand on the sheet of another tab, too. Whoever saves both has two calls, as he sees on the list.
+    for (const other of beside) for (const text of typed.values()) if ([...other.typed.values()].includes(text)) entries.get(text)!.copies += 1
+    say(`  ${store.name}: ${texts.map(entry => entry.join(' ')).join(', ') || 'nothing'} ${sight.sheet}`)
+    const draft = drafts.get(store.id)
+    if (isFresh) {
+      if (typed.size) fault(`a new call shows what was thrown away: ${[...typed].join(', ')}`)
+      return forget(store, 'gone', 'started anew')
+    }
+    if (!draft) return
+    const own = [...draft.typed].filter(([, text]) => entries.get(text)?.fate === 'typed')
+    if (own.some(([box, text]) => sight.boxes[box] === text)) {
+      const lost = own.filter(([box, text]) => isLine(box) && sight.boxes[box] !== text)
+      if (draft.sure && lost.length) fault(`only a part of what was typed on ${store.name} came back: ${lost.join(', ')} is missing`)
+      tab.sheet.visit ??= draft.visit
+      // An emptied box comes back empty.
+      for (const [box, text] of draft.typed) if (sight.boxes[box] === text) tab.sheet.typed.set(box, text)
+      drafts.delete(store.id)
+    } else if (draft.sure && draft.visit === visit && !sight.state.includes('No signal')) {
+      const all = await standing()
+      const lost = own.filter(([box, text]) => isLine(box) && !all.has(text))
+      if (lost.length) fault(`${lost.join(', ')} was typed on ${store.name}, never saved, and is not offered`)
+    }
+  }
+
+  async function openStore(tab: Tab): Promise<void> {
+    const store = oneOf(round.stores)
+    const anew = tab.page.locator(`#pickRows [data-new="${store.id}"]`)
+    const isFresh = chance(.15) && await anew.count() > 0
+    say(`${tab.name} opens ${store.name}${isFresh ? ' anew' : ''}`)
+    await hush(tab.page)
+    if (isFresh) await anew.click()
+    else await press(tab.page, `#pickRows tr[data-account="${store.id}"] td:nth-child(2)`)
+    let sight = await done(tab.page)
+    if (!sight.question) return sight.view === 'sheet' ? arrive(tab, sight, isFresh) : say(`  ${sight.list}`)
+    const choice = oneOf(sight.answers)
+    say(`  ${sight.question}: ${choice}`)
+    const before = savedOf(store)
+    await answer(tab.page, choice)
+    sight = await done(tab.page)
+    if (choice.startsWith('Merge')) await merged(store, before, sight.sheet)
+    if (sight.view === 'sheet') await arrive(tab, sight, false)
+  }
+
+  /** Of two figures for a part the newer call's stands. Nothing else may go. */
+  async function merged(store: Store, before: Entry[], words: string): Promise<void> {
+    const all = await standing()
+    const stands = (text: string): Place | undefined => all.get(text)?.[0]
+    const isThere = (part: string) => [...all.values()].flat().some(({ visit, box }) => box.startsWith(`${part} `) && before.some(entry => entry.visit === visit || stands(entry.text)?.visit === visit))
+    for (const entry of before) {
+      const place = stands(entry.text)
+      if (place && !isPar(entry.box)) entry.visit = place.visit
+      else if (!place && words.startsWith('Merged') && isThere(entry.box.split(' ')[0]!)) settle(entry.text, 'gone', 'merged away')
+    }
+    mustStand(all, store, `after “${words}”`)
+  }
+
+  let written = 0
+  /** Each kind of figure in a range of its own, so that nothing reckoned from them is taken for typed. */
+  const figures: Record<string, () => string> = {
+    count: () => `${written}.25`, par: () => `${written}.75`, order: () => String(1_000_000 + written), notes: () => `note ${written}`,
+  }
+
+  async function type(tab: Tab): Promise<Map<string, string>> {
+    const { store, typed } = tab.sheet!
+    const now = new Map<string, string>()
+    for (let n = 1 + below(3); n > 0; n--) {
+      const column = oneOf(['count', 'count', 'count', 'order', 'order', 'par', 'notes'])
+      const part = oneOf(store.shelf).part_no
+      const box = column === 'notes' ? 'notes' : `${part} ${column}`
+      written += 1
+      const text = column !== 'par' && chance(.08) ? '' : figures[column]!()
+      const order = `${part} order`
+      const before = (await look(tab.page)).boxes
+      await write(tab.page, box, text)
+      if (text) entries.set(text, { text, store: store.id, box, fate: 'typed', why: 'typed', visit: null, tab: tab.name, copies: 1 })
+      now.set(box, text)
+      // The order follows the count until somebody decides it.
+      const after = (await look(tab.page)).boxes
+      if (isLine(box) && column !== 'order' && after[order] !== before[order]) now.set(order, after[order]!)
+    }
+    say(`${tab.name} types ${[...now].map(entry => entry.join(' ')).join(', ')}`)
+    // A store has one draft: this one takes the place of what was left there.
+    if (drafts.has(store.id)) forget(store, 'either', 'another draft took its place')
+    for (const [box, text] of now) {
+      const last = typed.get(box)
+      if (last !== undefined && last !== text && entries.get(last)?.fate === 'typed') settle(last, 'gone', `typed over by ${text || 'nothing'}`)
+      typed.set(box, text)
+    }
+    return now
+  }
+
+  async function save(tab: Tab): Promise<void> {
+    const { page } = tab
+    if (!tab.sheet!.typed.size && chance(.8)) return
+    await hush(page)
+    const sheet = tab.sheet!
+    const { boxes } = await look(page)
+    const sent = new Map(sheet.typed)
+    say(`${tab.name} saves`)
+    await page.locator('#saveVisit').click()
+    const luck = throws()
+    let since = new Map<string, string>()
+    if (luck < .3) since = await type(tab).catch(() => new Map())
+    else if (luck < .4) {
+      await pause(below(40))
+      unheard(sheet, sent)
+      return luck < .35 ? reload(tab) : close(tab)
+    }
+    const sight = await done(page, 'sheetMsg')
+    say(`  “${sight.sheet}”`)
+    if (isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet, sent, since, boxes)
+    else unheard(sheet, sheet.typed)
+    for (const [box, text] of tab.sheet!.typed) {
+      const shows = (await look(page)).boxes[box]
+      if (entries.has(text) && shows !== text) fault(`${text} was typed into ${box} of ${sheet.store.name} while it was saved, and the box shows “${shows}”`)
+    }
+  }
+
+  async function toList(tab: Tab): Promise<void> {
+    const { page } = tab
+    await hush(page)
+    const sent = new Map(tab.sheet!.typed)
+    const { boxes } = await look(page)
+    await press(page, '#crumbSheet .toPick')
+    let sight = await done(page)
+    if (!sight.question) {
+      say(`${tab.name} goes to the list`)
+      return leave(tab)
+    }
+    const choice = oneOf(sight.answers)
+    say(`${tab.name} goes to the list: ${choice}`)
+    await answer(page, choice)
+    if (choice === 'Go back') return
+    if (choice.startsWith('Save')) {
+      sight = await done(page, 'sheetMsg')
+      say(`  “${sight.sheet}”`)
+      if (isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet, sent, new Map(), boxes)
+      else return unheard(tab.sheet!, sent)
+    }
+    await page.locator('#v-pick.on').waitFor()
+    leave(tab)
+  }
+
+  async function reload(tab: Tab): Promise<void> {
+    say(`${tab.name} is loaded anew`)
+    leave(tab)
+    await tab.page.reload()
+    const sight = await done(tab.page)
+    if (sight.view === 'sheet') await arrive(tab, sight, false)
+  }
+
+  async function back(tab: Tab): Promise<void> {
+    say(`${tab.name} goes back`)
+    leave(tab)
+    await tab.page.evaluate(() => { history.back() })
+    await rest(300)
+    const sight = await done(tab.page)
+    if (sight.view === 'sheet') await arrive(tab, sight, false)
+  }
+
+  /** The rep was told that this call is gone, or that what was held of it is; then what it was before stands again. */
+  async function thrownAway(visit: string, store: Store): Promise<void> {
+    // A draft goes with the call that it was typed on.
+    forget(store, 'either', 'its call was discarded')
+    const all = await onFile(backend, round.distributor)
+    for (const entry of entries.values()) {
+      if (entry.visit !== visit) continue
+      if (entry.fate === 'saved' && !all.has(entry.text)) settle(entry.text, 'gone', 'discarded')
+      else if (entry.fate === 'gone' && all.has(entry.text)) settle(entry.text, 'saved', 'stands again')
+    }
+  }
+
+  /** It could not be done, or nobody heard that it was. */
+  function notDiscarded(visit: string | null): void {
+    for (const entry of entries.values()) if (entry.fate === 'saved' && entry.visit === visit && !isPar(entry.box)) settle(entry.text, 'either', 'perhaps discarded')
+  }
+
+  async function cancel(tab: Tab): Promise<void> {
+    const { page, sheet } = tab
+    const { store, typed } = sheet!
+    await hush(page)
+    await press(page, '#cancelVisit')
+    let sight = await done(page, 'sheetMsg pick')
+    say(`${tab.name} cancels ${store.name}: ${sight.question} “${sight.sheet}”`)
+    if (sight.view !== 'pick' && !sight.question && !sight.confirms) return
+    if (sight.confirms) await press(page, '#rnConfYes')
+    if (sight.question) {
+      const choice = oneOf(sight.answers)
+      say(`  ${choice}`)
+      await answer(page, choice)
+      if (choice === 'Go back') return
+      if (choice.startsWith('Leave')) {
+        await page.locator('#v-pick.on').waitFor()
+        return leave(tab)
+      }
+      sight = await done(page, 'sheetMsg pickMsg')
+      say(`  “${sight.sheet}${sight.list}”`)
+      if (!sight.list.startsWith('Discarded')) return notDiscarded(sheet!.visit)
+      if (sheet!.visit) await thrownAway(sheet!.visit, store)
+    }
+    await page.locator('#v-pick.on').waitFor()
+    for (const text of typed.values()) if (entries.get(text)?.fate === 'typed') settle(text, 'gone', 'discarded')
+    tab.sheet = null
+  }
+
+  async function noSale(tab: Tab): Promise<void> {
+    const { page, sheet } = tab
+    for (const [box, text] of Object.entries((await look(page)).boxes)) {
+      if (!box.endsWith(' order') || !(Number(text) > 0)) continue
+      await write(page, box, '')
+      const last = sheet!.typed.get(box)
+      if (last && entries.get(last)?.fate === 'typed') settle(last, 'gone', 'typed over')
+      sheet!.typed.set(box, '')
+    }
+    await hush(page)
+    say(`${tab.name} sold nothing`)
+    await press(page, '#noSaleBtn')
+    await page.locator('#mLost.on').waitFor()
+    await page.locator('#lostWhy').selectOption('Store closed')
+    const { boxes } = await look(page)
+    await press(page, '#saveLost')
+    const sight = await done(page, 'lostMsg pickMsg')
+    say(`  “${sight.list}”`)
+    if (sight.view !== 'pick') {
+      unheard(sheet!, sheet!.typed)
+      return press(page, '#lostCancel')
+    }
+    await heard(tab, sight.list, new Map(sheet!.typed), new Map(), boxes)
+    tab.sheet = null
+  }
+
+  async function heldWork(tab: Tab): Promise<void> {
+    const { page } = tab
+    await hush(page)
+    const jobs = await page.evaluate(async () => (await window.rnOutbox!.all()).map(({ id, label }) => ({ id, visit: label.visit_id, account: label.account })))
+    if (!jobs.length) return
+    const job = oneOf(jobs)
+    const isDiscard = chance(.4)
+    const button = page.locator(`#heldList [data-${isDiscard ? 'discard' : 'send'}="${job.id}"]`)
+    if (!await button.count()) return
+    say(`${tab.name} ${isDiscard ? 'discards' : 'sends'} the count held for ${job.account}`)
+    // It may go by itself at this very moment.
+    if (!await button.click({ timeout: 2000 }).then(() => true, () => false)) return
+    if (!isDiscard) {
+      await done(page, 'heldMsg pickMsg')
+      return
+    }
+    await press(page, '#rnConfYes')
+    await page.waitForFunction(async id => !await window.rnOutbox!.get(id), job.id)
+    await thrownAway(job.visit, round.stores.find(({ name }) => name === job.account)!)
+  }
+
+  async function cancelFromList(tab: Tab): Promise<void> {
+    const { page } = tab
+    const button = page.locator('#openList [data-cancel]').first()
+    if (!await button.count()) return
+    const visit = (await button.getAttribute('data-cancel'))!
+    const account = await button.getAttribute('data-account')
+    const store = round.stores.find(({ id }) => id === account)!
+    await hush(page)
+    await button.click()
+    await page.waitForFunction(() => document.querySelector('#mAsk.on') || document.getElementById('pickMsg')!.textContent, null, { polling: 10 })
+    let sight = await done(page)
+    if (!sight.question) return
+    const choice = oneOf(sight.answers)
+    say(`${tab.name} cancels a call on the list: ${choice}`)
+    await answer(page, choice)
+    if (!choice.startsWith('Discard')) return
+    sight = await done(page, 'pickMsg')
+    say(`  “${sight.list}”`)
+    if (sight.list.startsWith('Discarded')) await thrownAway(visit, store)
+    else notDiscarded(visit)
+  }
+
+  type Act = [weight: number, act: (tab: Tab) => Promise<unknown>]
+  const anywhere: Act[] = [
+    [2, () => turn(oneOf(['good', 'good', 'slow', 'rough', 'rough', 'silent', 'away', 'away']))], [2, () => rest(below(9000))], [.7, reload],
+    [1.5, async () => { if (tabs.length < 2) await open() }], [.3, close],
+  ]
+  const onSheet: Act[] = [[8, type], [6, save], [3, toList], [.5, back], [.4, cancel], [.4, noSale]]
+  const onList: Act[] = [[9, openStore], [2, heldWork], [.7, cancelFromList]]
+
+  function drawn(acts: Act[]): Act[1] {
+    let left = throws() * acts.reduce((sum, [weight]) => sum + weight, 0)
+    return acts.find(([weight]) => (left -= weight) < 0)![1]
+  }
+
+  /** Ends the day as a rep would: with signal, and with everything sent. */
+  async function finish(): Promise<void> {
+    await turn('good')
+    for (const tab of tabs) await close(tab)
+    const { page } = await open()
+    for (let i = 0; await page.evaluate(() => window.rnOutbox!.count()); i++) {
+      if (i > 60) fault('some work never went')
+      await rest(3000)
+      const failed = page.locator('#heldList li', { hasText: 'Would not send' }).locator('[data-send]')
+      if (await failed.count()) await failed.first().click({ timeout: 2000 }).catch(() => {})
+    }
+    await rest(3000)
+    const all = await onFile(backend, round.distributor)
+    for (const store of round.stores) mustStand(all, store, 'in the end')
+    const wrong = [...entries.values()].flatMap(({ text, box, fate, why, copies }) => {
+      const places = all.get(text) ?? []
+      if (places.length > copies) return `${text} stands ${places.length} times`
+      return places.length && fate === 'gone' ? `${text} in ${box} came back (${why})` : []
+    })
+    if (wrong.length) fault(wrong.join('\n'))
+    for (const store of round.stores) {
+      const draft = drafts.get(store.id)
+      const kept = await page.evaluate(id => localStorage.getItem(`rn.draft.${id}`) ?? '', store.id)
+      const lost = [...draft?.sure ? draft.typed : []].filter(([, text]) => entries.get(text)?.fate === 'typed' && !all.has(text) && !kept.includes(text))
+      if (lost.length) fault(`typed on ${store.name} and offered no more: ${lost.join(', ')}`)
+    }
+  }
+
+  try {
+    for (let step = 0; step < steps; step++) {
+      const tab = tabs.length ? oneOf(tabs) : await open()
+      await drawn([...anywhere, ...tab.sheet ? onSheet : onList])(tab)
+    }
+    await finish()
+    return told
+  } catch (error) {
+    throw new Error(`Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.slice(-110).join('\n')}`, { cause: error })
+  } finally {
+    await sky.end()
+    await device.close()
+  }
+}
