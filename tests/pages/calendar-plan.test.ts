@@ -307,7 +307,8 @@ describe('days that are cleared', () => {
     expect(await day(page, '10-01').getAttribute('class')).toMatch('picked')
     // A card is no more than a part of its day.
     await callOn(page, '10-01').locator('a').click()
-    expect([await day(page, '10-01').getAttribute('class'), page.url()]).toEqual([expect.not.stringMatching('picked'), expect.stringMatching(/calendar\.html$/)])
+    await settles(() => day(page, '10-01').getAttribute('class')).not.toMatch('picked')
+    expect(page.url()).toMatch(/calendar\.html$/)
   })
 
   test('free each other’s places, on the way back too', async () => {

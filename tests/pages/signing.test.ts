@@ -245,6 +245,7 @@ test('a delivery is signed by the rep without touching the van, and not once it 
   expect(await onVan()).toBe(10)
   await open(call.invoice)
   await sign()
+  await settles(said).toBe('Signed. Submit commits it.')
   await sql(`update rn_invoices set status = 'void' where id = $1`, call.invoice.id)
   await page.locator('#issueDoc').click()
   await settles(said).toBe('This document changed under you — reloading it.')
