@@ -29,9 +29,13 @@ async function pointIn(box: Locator, height = .5): Promise<[number, number]> {
   return width ? [x + width / 2, y + whole * height] : pointIn(box, height)
 }
 
+/** Where the page has just drawn it elsewhere, the hand grasps at nothing and tries again. */
 async function take(page: Page, from: Locator): Promise<void> {
   await page.mouse.move(...await pointIn(from, .2))
   await page.mouse.down()
+  if (await from.evaluate(element => element.matches(':active'))) return
+  await page.mouse.up()
+  await take(page, from)
 }
 async function drag(page: Page, from: Locator, to: Locator, height?: number): Promise<void> {
   await take(page, from)
