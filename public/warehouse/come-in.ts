@@ -1,5 +1,5 @@
 // From the person who has signed in to the cards that are theirs. Every reading goes out at once; the answers are used in a fixed order.
-import { client } from '../page/index.ts'
+import { client, newest } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { takeBackVerify } from './load/undo.ts'
@@ -8,7 +8,21 @@ import { beginRound, loadRound } from './round/read.ts'
 import { page } from './state.ts'
 import { show } from './views.ts'
 
-const can = async (cap: string) => (await client.rpc('rn_can', { cap })).data === true
+const caps = ['pull_bulk', 'verify', 'deliver', 'pull_orders', 'build_stock_order']
+
+/** The cards stand. Answers that come later than that have to bring what they allow along. */
+let isIn = false
+
+/** A question without an answer counts as a no, and is asked again. */
+const loadCan = newest(() => Promise.all(caps.map(cap => client.rpc('rn_can', { cap }))), async answers => {
+  const isAdmin = rnIsAdmin(page.ME?.role)
+  const [pull, verify, deliver, pullOrders, order] = answers.map(({ data }) => data === true)
+  page.CAN = { pull: !!pull, verify: !!verify, deliver: !!deliver || isAdmin, pullOrders: !!pullOrders || isAdmin }
+  $('pullCard').hidden = !(pull || verify || isAdmin)
+  $('whOrderCard').hidden = !order
+  if (isIn && page.CAN.deliver) await loadRound()
+  return answers.every(({ error }) => !error)
+})
 
 const readWarehouse = () => client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle()
 
@@ -30,10 +44,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const warehouse = isAdmin || role === 'warehouse_manager' ? readWarehouse().then(({ data }) => data) : null
   const letterhead = client.from('rn_letterhead').select('*').limit(1).maybeSingle().then(({ data }) => data)
   const weekEnd = rnLoadWeekEnd(client, distributor_id)
-  void can('build_stock_order').then(may => { $('whOrderCard').hidden = !may })
-  const [pull, verify, deliver, pullOrders] = await Promise.all(['pull_bulk', 'verify', 'deliver', 'pull_orders'].map(can))
-  page.CAN = { pull: !!pull, verify: !!verify, deliver: !!deliver || isAdmin, pullOrders: !!pullOrders || isAdmin }
-  $('pullCard').hidden = !(pull || verify || isAdmin)
+  await loadCan()
   const location = await warehouse
   if (location) showStock(location)
 
@@ -41,7 +52,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   await loadQueue()
   show('queue')
   await takeBackVerify()
-  if (!page.CAN.deliver) return
   page.LETTERHEAD = await letterhead
-  await loadRound()
+  if (page.CAN.deliver) await loadRound()
+  isIn = true
 }

@@ -87,6 +87,16 @@ test('a queue that could not be read says so, and comes by itself later', async 
   await settles(() => words('#pullCount')).toBe('1 waiting')
 })
 
+test('whoever comes in without signal finds their cards as soon as there is some', async () => {
+  const driver = await worker('driver', 'deliver')
+  site.line.by(async (call, pass) => (call.method === 'POST' && call.path.endsWith('/rn_can') ? undefined : pass()))
+  await enter(driver)
+  expect(await cards()).toBe('')
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await settles(cards).toBe('roundCard')
+})
+
 test('on a tablet Back leads from a load to the list that it was opened from, then to the cards, then away', async () => {
   await aLoad()
   await enter(await worker('warehouse_manager', 'pull_bulk'), tablet)
