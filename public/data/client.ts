@@ -35,7 +35,7 @@ export function rnClient(url: string, key: string, options: SupabaseClientOption
 }
 
 type Builder = PromiseLike<Result> & { url?: URL, method?: string, retry?: (on: boolean) => unknown }
-interface Result { data: unknown, error: { message: string } | null, count?: number | null, status: number, statusText: string }
+interface Result { data: unknown, error: { message: string, code?: string } | null, count?: number | null, status: number, statusText: string }
 
 const isBuilder = (value: unknown): value is Builder => typeof value === 'object' && value !== null && 'then' in value
 
@@ -78,6 +78,8 @@ async function fromCopy(key: string | null): Promise<CachedAnswer | null> {
   return copy
 }
 
+const DEADLOCK = '40P01'
+
 export async function rnGo(builder: Builder, what: string): Promise<Result> {
   const start = performance.now()
   const key = rnKeyFor(builder, what)
@@ -93,6 +95,8 @@ export async function rnGo(builder: Builder, what: string): Promise<Result> {
       rnExpectLogin()
       result = await builder
     }
+    // Two writes stood in each other's way, and the database has undone this one whole. The other is through by now.
+    if (result?.error?.code === DEADLOCK) result = await builder
   } catch (error) {
     RN_DATA.note(what, took(), 'threw')
     const copy = await fromCopy(key)

@@ -15,10 +15,11 @@ beforeEach(async () => {
   mate = await backend.login({ role: 'fieldhand', distributor_id: at.distributor_id, territory_id: at.territory.id })
 })
 
-type Answer = PromiseLike<{ data: Row[] | null, error: { message: string } | null }>
-/** How many rows an act changed, or why it was refused. */
+type Answer = PromiseLike<{ data: Row[] | null, error: { message: string, code?: string } | null }>
+/** How many rows an act changed, or why it was refused. What the database undid for another write is sent once more, as pages do it. */
 const done = async (act: Answer) => {
-  const { data, error } = await act
+  let { data, error } = await act
+  if (error?.code === '40P01') ({ data, error } = await act)
   return error ? error.message : data!.length
 }
 const now = () => new Date().toISOString()

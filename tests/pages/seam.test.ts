@@ -72,6 +72,23 @@ async function endLogin(page: Page): Promise<void> {
   await storeLogin(page, { ...login, expires_at: ended, access_token: signToken({ ...claims, exp: ended }, site.backend.keys.signing) })
 }
 
+test('a write that the database undid for another one is sent once more', async () => {
+  const page = await open()
+  let refusals = 1
+  site.line.by(async (call, go) => {
+    if (call.method !== 'PATCH' || !refusals--) return go()
+    const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
+    return { status: 500, headers, body: Buffer.from('{"message":"deadlock detected","code":"40P01"}') }
+  })
+  const write = () => inPage(page, async ({ client }, id) => {
+    const { data, error } = await client.from('accounts').update({ name: 'Alder Ford West' }).eq('id', id).select('name')
+    return error?.message ?? data
+  }, round.stores[0]!.id)
+  expect(await write()).toEqual([{ name: 'Alder Ford West' }])
+  refusals = 2
+  expect(await write()).toBe('deadlock detected')
+})
+
 describe('reads', () => {
   test('without signal each is answered as it last was, or fails', async () => {
     const page = await open()
