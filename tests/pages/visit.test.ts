@@ -133,6 +133,32 @@ test('what is typed while a save runs stays, is asked about, and goes with the n
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 1', '109 2'])
 })
 
+test('what is typed while the device keeps a count stays, too', async () => {
+  await begin()
+  await openStore()
+  await box('109', 'count').fill('1')
+  await site.line.cut()
+  await page.evaluate(() => {
+    const outbox = window.rnOutbox!
+    const add = outbox.add.bind(outbox) as (...job: unknown[]) => Promise<unknown>
+    Object.assign(outbox, {
+      async add(...job: unknown[]) {
+        document.body.dataset.keeping = ''
+        await new Promise(go => addEventListener('go-on', go, { once: true }))
+        return add(...job)
+      },
+    })
+  })
+  await page.locator('#saveVisit').click()
+  await page.locator('body[data-keeping]').waitFor()
+  await box('109', 'count').fill('2')
+  await page.evaluate(() => dispatchEvent(new Event('go-on')))
+  await settles(said).toMatch(/^Saved on this device/)
+  await page.reload()
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await box('109', 'count').inputValue()).toBe('2')
+})
+
 test('what was saved last with signal is what stands there without', async () => {
   await begin(`?a=${store.id}`)
   await box('002310', 'count').fill('1')

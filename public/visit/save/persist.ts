@@ -3,7 +3,7 @@ import { afterSending, rnOutbox, rnSendVisitJob, withHeld, type HeldVisit } from
 import { boxOf, client, tell } from '../../page/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
-import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetSnapshot } from '../draft.ts'
+import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
@@ -87,7 +87,7 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   }
   tell(msg, 'Saving…', 'busy')
   draftFlush()
-  const sent = sheetSnapshot()
+  let saved = sheetSnapshot()
   const hasFreePaper = freePaper()
   const job = buildJob(account, visit, lines, status)
   visit.known = afterSending(job)
@@ -97,21 +97,22 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     return false
   }
   const isHere = () => page.VISIT === visit
-  // Counted on meanwhile: the next save carries that.
-  const isSame = isHere() && sheetSnapshot() === sent
   if (answer.offline) {
     if (!await hold(account, visit, lines, job, msg)) return false
   } else {
     Object.assign(visit, answer.saved, { known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows } })
+    // Counted on meanwhile: the next save carries that.
+    const isSame = isHere() && sheetSnapshot() === saved
     settleShelf(lines, job, answer.shelf)
+    if (isSame) saved = sheetSnapshot()
     if (isHere()) page.BORN_HERE = false
     const { note, failed } = hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : { note: '', failed: false }
     if (isHere()) Object.assign(page, { PAPER_NOTE: note, PAPER_FAILED: failed })
     tell(msg, `${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, failed ? 'bad' : 'ok')
   }
-  if (isHere()) markSheetSaved(isSame ? sheetSnapshot() : sent)
+  if (isHere()) markSheetSaved(saved)
   settleDraft(account.id, visit.id!, job.head.updated_at!)
-  if (isHere() && !isSame) draftSave()
+  if (isHere() && sheetChanged()) draftSave()
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return 'queued'
   await Promise.all([freshenCopy(account.id, visit.id!), noReload || loadAll()])
