@@ -145,3 +145,4 @@ export const { changed, whenChanged } = changes<'paper'>()
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)
 export const accountWith = (id: string | null | undefined): Account | undefined => page.ACCTS.find(account => account.id === id)
+export const distributorOf = ({ distributor_id }: Account): string => distributor_id ?? page.ME!.distributor_id!

@@ -1,6 +1,6 @@
 // Products / Pricing: what a store carries, how deep, and at what price. Nothing is written before the account's own save.
 import { rnFetchAll } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { clipFarRows, client } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnSay } from '../../theme/index.ts'
 import { readMissing, tenant } from '../load.ts'
@@ -43,6 +43,7 @@ export function renderShelf(): void {
     </div>`}
     ${shelfTable()}
     <button type="button" class="btn" data-sadd>+ Add a line</button>`)
+  clipFarRows([...$('shelfList').querySelectorAll<HTMLElement>('tbody > tr')])
   rnKeypad.claim($('shelfList'), 'input[type=number]')
 }
 

@@ -2,9 +2,8 @@
 import { client, tell } from '../../page/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { tidyQty } from '../figures.ts'
-import { distributorOf } from '../paper/build.ts'
 import { redrawRow, renderSheet, totals } from '../sheet/draw.ts'
-import { page, type Line } from '../state.ts'
+import { distributorOf, page, type Line } from '../state.ts'
 import { arrivedFor } from './known.ts'
 
 function order(line: Line, qty: number): void {

@@ -1,4 +1,5 @@
 // Draws the sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
+import { clipFarRows } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, redraw } from '../../theme/index.ts'
 import { draftSave } from '../draft.ts'
@@ -19,6 +20,7 @@ export function renderSheet(): void {
   $<HTMLInputElement>('addQty').placeholder = isThrow ? 'how many' : 'how many to order'
   draw($('sheetHead'), isThrow ? throwHead() : sheetHead())
   draw($('sheetRows'), isThrow ? throwRows() : sheetRows())
+  clipFarRows([...$<HTMLTableSectionElement>('sheetRows').rows])
   $('sheetNone').hidden = page.LINES.length > 0
   $('sheet').classList.toggle('throw', isThrow)
   if (isThrow) {
