@@ -8,7 +8,7 @@ import { keep, loginOf, tablet, testSite, type TestSite } from '../pages/kit.ts'
 const frame = 1000 / 60
 
 /** The boxes typed into, and what has to be pressed before they show. */
-const sheets = [
+export const sheets = [
   { name: 'a part number on the shelf', address: 'accounts.html', box: '#shelfList [data-k=part_no]', press: ['#cardShelf h2'] },
   { name: 'an incentive on the shelf', address: 'accounts.html', box: '#shelfList [data-k=advisor_incentive]', press: ['#cardShelf h2', '[data-sview=pricing]'] },
   { name: 'a count', address: 'visit.html', box: '#sheetRows [data-box=count]', press: [] },
@@ -17,7 +17,7 @@ const sheets = [
 interface Typist { page: Page, session: CDPSession }
 
 /** Somebody with the cursor in the midst of so many lines. */
-async function among(lines: number, { address, box, press }: typeof sheets[number], { backend, ...site }: TestSite): Promise<Typist> {
+export async function among(lines: number, { address, box, press }: typeof sheets[number], { backend, ...site }: TestSite): Promise<Typist> {
   const { id: distributor_id } = await aDistributor(backend)
   const territory = await aTerritory(backend, String(distributor_id))
   await aVan(backend, territory)
@@ -35,7 +35,7 @@ async function among(lines: number, { address, box, press }: typeof sheets[numbe
   const page = await device.newPage()
   await page.goto(`${address}?t=${territory.id}&a=${store.id}`)
   for (const step of press) await page.locator(step).click()
-  await page.locator(box).nth(lines / 2).click()
+  await page.locator(box).nth(lines / 2).tap()
   await page.waitForLoadState('networkidle')
   return slowed(page)
 }
@@ -63,10 +63,10 @@ async function stroke(typist: Typist, key: string): Promise<number> {
   return took
 }
 
-async function onEmptyPage(site: TestSite): Promise<Typist> {
+export async function onEmptyPage(site: TestSite): Promise<Typist> {
   const page = await (await site.device({ ...tablet, reducedMotion: 'reduce' })).newPage()
   await page.setContent('<input autofocus>')
-  await page.locator('input').click()
+  await page.locator('input').tap()
   return slowed(page)
 }
 

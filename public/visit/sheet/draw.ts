@@ -89,6 +89,7 @@ export function totals(): void {
   // It keeps its room, so that the bar never changes its height under a thumb.
   $('totNet').style.visibility = Math.abs(sale - net) < 0.005 ? 'hidden' : ''
   redraw($('totNet'), `${usd(net)} without spiffs`)
-  $('totBack').hidden = !returning
+  // Unlike the property, it leaves alone what is hidden already.
+  $('totBack').toggleAttribute('hidden', !returning)
   words('totBack', tidyQty(returning), `returning · ${usd(credit)} credit`)
 }
