@@ -169,6 +169,50 @@ test('a save leaves what a call has made of the shelf meanwhile, and says when a
   expect(await stored('part_no, par::float, service_label')).toEqual(shelf)
 })
 
+test('a line that is saved, or only moves up, keeps the stock level and the incentives that it was given meanwhile', async () => {
+  for (const [sort, part] of ['115', '203', '310'].entries()) await aLine(part, { sort, par: 6, advisor_incentive: 5 })
+  const page = await open(admin)
+  await site.backend.sql('update rn_account_products set par = 8, advisor_incentive = 6 where account_id = $1', [store.id])
+  await box(page, 'service_label', 1).fill('Flush')
+  await page.locator('[data-remove="0"]').click()
+  await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  expect(await save(page)).toBe('Saved.')
+  expect(await stored('part_no, service_label, par::float, advisor_incentive::float')).toEqual([['203', 'Flush', 8, 6], ['310', null, 8, 6]])
+  expect(await box(page, 'par').inputValue()).toBe('8')
+})
+
+test('a product that a call has put on the shelf meanwhile shows beside the line that was typed for it', async () => {
+  const page = await open(rep)
+  await aLine('310', { source: 'visit', par: 4 })
+  await page.locator('[data-sadd]').click()
+  await box(page, 'part_no').fill('0310')
+  expect(await save(page)).toBe('Saved, but the shelf failed: this account lists "0310" more than once. A part can only appear once — merge the lines or remove one.')
+  expect([await box(page, 'part_no', 1).inputValue(), await page.locator('#shelfList .dupe').count()]).toEqual(['310', 2])
+  await page.locator('[data-remove="0"]').click()
+  await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  expect([await save(page), await stored('part_no, par::float')]).toEqual(['Saved.', [['310', 4]]])
+})
+
+test('incentives that wait for approval since the page was opened are asked for all the same', async () => {
+  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: false })
+  await aLine('A1', { advisor_incentive: 5 })
+  const page = await open(rep, { face: 'Pricing' })
+  await site.backend.sql('update rn_distributor_settings set spiff_approval = true where distributor_id = $1', [territory.distributor_id])
+  await box(page, 'advisor_incentive').fill('6')
+  expect(await save(page)).toBe('Saved. 1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.')
+  expect([await box(page, 'advisor_incentive').inputValue(), await stored('advisor_incentive::float')]).toEqual(['6', [[5]]])
+})
+
+test('typing the same figure over one that the store has changed takes its mark off', async () => {
+  const mark = { retail_price: { name: 'Max', at: '2026-09-01T10:00:00Z', from: 45 } }
+  await aLine('A1', { source: 'manual', retail_price: 50, shop_edits: JSON.stringify(mark) })
+  const page = await open(rep, { face: 'Pricing' })
+  expect(await box(page, 'retail_price').getAttribute('title')).toBe('Changed by Max on 9/1/2026 — was 45. Typing here takes it back.')
+  await box(page, 'retail_price').fill('5')
+  await box(page, 'retail_price').fill('50')
+  expect([await save(page), await stored('retail_price::float, shop_edits')]).toEqual(['Saved.', [[50, null]]])
+})
+
 test('the promo budget runs from month to month, and a credit takes from the sales', async () => {
   const { backend } = site
   const own = await aStore(backend, territory, { name: 'North Throw-away' })

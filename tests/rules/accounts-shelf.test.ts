@@ -45,7 +45,7 @@ vi.mock('../../public/page/client.ts', () => ({ client: createClient('http://loc
 const account = { id: 'store', distributor_id: 'd' } as Account
 const aLine = (id: string, more: Partial<ShelfLine> = {}) => ({ id, part_no: id, sort: 0, ...more }) as ShelfLine
 const stored = () => server.tables.rn_account_products!.map(({ part_no }) => part_no)
-const save = () => saveShelf(account)
+const save = () => saveShelf(account, () => {})
 
 /** As the page stands once the record is open. */
 function open(rows: ShelfLine[]): void {
@@ -98,6 +98,39 @@ describe('a save', () => {
     expect(await save()).toEqual({ note: '1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.' })
     expect(server.tables.rn_account_products).toMatchObject([{ part_no: 'NEW', advisor_incentive: 5 }, { part_no: 'A', par: 6 }])
     expect(server.tables.rn_spiff_changes!.map(row => row.new_advisor)).toEqual([7])
+  })
+
+  test('leaves what the store has changed meanwhile, but for the figures that were typed here', async () => {
+    open([aLine('A', { retail_price: 45 })])
+    const mark = { name: 'Max', from: null }
+    Object.assign(server.tables.rn_account_products![0]!, { retail_price: 50, labor_time: 2, shop_edits: { retail_price: mark, labor_time: mark } })
+    shelf.SHELF[0]!.retail_price = 60
+    await save()
+    expect(server.tables.rn_account_products).toMatchObject([{ retail_price: 60, labor_time: 2, shop_edits: { labor_time: mark } }])
+    expect(server.tables.rn_account_products![0]!.shop_edits).not.toHaveProperty('retail_price')
+  })
+
+  test('asks for the incentives that were typed, not for those that an approval has changed under a line in use', async () => {
+    page.SPIFF_HOLD = true
+    open([aLine('A', { advisor_incentive: 5 })])
+    server.tables.rn_account_products![0]!.advisor_incentive = 4
+    for (const par of [7, 8]) {
+      shelf.SHELF[0]!.par = par
+      expect(await save()).toEqual({ note: '' })
+    }
+    shelf.SHELF[0]!.advisor_incentive = 6
+    await save()
+    expect([server.tables.rn_spiff_changes!.map(row => row.new_advisor), server.tables.rn_account_products]).toMatchObject([[6], [{ par: 8, advisor_incentive: 4 }]])
+  })
+
+  test('writes what stood there when it began', async () => {
+    page.SPIFF_HOLD = true
+    open([aLine('A', { par: 6 })])
+    shelf.SHELF[0]!.par = 7
+    const saving = save()
+    shelf.SHELF[0]!.par = 77
+    await saving
+    expect(server.tables.rn_account_products).toMatchObject([{ par: 7 }])
   })
 
   test('that ends after a line was taken off does not bring it back', async () => {

@@ -27,7 +27,7 @@ export const shelf = {
   SHELF_VIEW: 'stock' as 'stock' | 'pricing',
   /** The column whose sorting made the order that stands. */
   SHELF_SORT: null as 'part_no' | 'service_label' | 'par' | null,
-  /** The lines as the database had them when the shelf was filled, by id. */
+  /** The lines as they stood here when the shelf was filled or last written, by id. */
   SHELF_LIVE: new Map<string, ShelfLine>(),
   /** Lines that a save wrote or took off without an answer: it may have landed all the same. */
   SHELF_SENT: new Set<string>(),
