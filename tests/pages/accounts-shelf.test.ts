@@ -104,14 +104,22 @@ test('the printed shelf and its workbook show what every line comes to', async (
 
   const [download] = await Promise.all([page.waitForEvent('download'), page.locator('#shExport').click()])
   expect(download.suggestedFilename()).toBe('main-st-motors-pricing-2026-10-01.xlsx')
-  const book = read(readFileSync(await download.path()))
+  const book = read(readFileSync(await download.path()), { cellNF: true })
   const rows = utils.sheet_to_json<Row>(book.Sheets['Main St. Motors']!, { defval: null })
   expect([book.SheetNames, Object.keys(rows[0]!).length]).toEqual([['Main St. Motors'], 28])
+  // All four places show, not only two.
+  expect(book.Sheets['Main St. Motors']!.I2).toMatchObject({ v: 41.75, z: 'General' })
   expect(rows[0]).toMatchObject({ 'Part #': 'DRUM', Retail: 41.75, 'Retail set by hand': '', 'Cost + inc': 25 })
   for (const [i, [part_no, , , comes]] of cases.entries()) {
     const cents = (figure: number | null) => figure === null ? null : Math.round(Number((figure * 100).toFixed(4))) / 100
     expect.soft([rows[i]!.Retail, rows[i]!['Inc/unit'], rows[i]!['Total service']].map(cents), part_no).toEqual([comes.retail, comes.incentive, comes.total])
   }
+
+  // What is printed elsewhere is not the sheet of a store that was left.
+  await page.locator('#backBtn').click()
+  await page.locator('#v-list.on').waitFor()
+  await page.pdf()
+  expect(await printed()).toEqual([])
 })
 
 test('a changed incentive waits for approval, is corrected, and is withdrawn', async () => {
