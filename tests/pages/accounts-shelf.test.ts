@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { read, utils } from '@e965/xlsx'
 import type { Page } from 'playwright-core'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { cases, terms } from '../pricing.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
-import { refusing } from './line.ts'
+import { copied, settles } from './kit.ts'
+import { gate, refusing } from './line.ts'
 
 const { site, device: aDevice } = frame()
 let territory: Row
@@ -219,6 +219,67 @@ test('typing the same figure over one that the store has changed takes its mark 
   await box(page, 'retail_price').fill('5')
   await box(page, 'retail_price').fill('50')
   expect([await save(page), await stored('retail_price::float, shop_edits')]).toEqual(['Saved.', [[50, null]]])
+})
+
+describe('the calls on a store', () => {
+  const opened = (page: Page) => page.locator('#v-detail.on').waitFor()
+  /** How many show, and of how many nobody can tell what was counted. */
+  const shown = (page: Page) => page.locator('#visitList tr.vh').evaluateAll(rows =>
+    [rows.length, rows.filter(row => (row as HTMLTableRowElement).cells[3]!.textContent === '—').length])
+
+  test('have their lines, however often they are asked for at once', async () => {
+    for (let day = 1; day <= 28; day++) {
+      for (const month of ['01', '02']) {
+        const visit = await aCall(site.backend, store, { visit_date: `2026-${month}-${String(day).padStart(2, '0')}`, status: 'complete' })
+        await aRow(site.backend, 'rn_visit_lines', { distributor_id: territory.distributor_id, visit_id: visit.id, part_no: 'A', counted: 2 })
+      }
+    }
+    const page = await (await aDevice({ who: rep })).newPage()
+    const slow = async (what: string) => {
+      const late = gate()
+      site.line.by(async ({ path }, pass) => {
+        if (path.includes(what)) await late.opened
+        return pass()
+      })
+      return late
+    }
+    await page.goto(`accounts.html?t=${territory.id}`)
+    const visits = await slow('rn_visits?select=id%2Cvisit_date%2Cweek_ending')
+    for (const again of [true, false]) {
+      await page.getByRole('link', { name: 'Main St. Motors' }).click()
+      await opened(page)
+      if (again) await page.locator('#backBtn').click()
+    }
+    visits.open()
+    await settles(() => shown(page)).toEqual([20, 0])
+
+    await page.locator('#cardHistory h2').click()
+    const lines = await slow('rn_visit_lines')
+    await page.locator('#vhMore').click()
+    // Opening a call draws the list anew, and its button with it.
+    await page.locator('tr.vh td').last().click()
+    await page.locator('#vhMore').click()
+    lines.open()
+    await settles(() => shown(page)).toEqual([40, 0])
+    await page.locator('#vhMore').click()
+    await settles(() => shown(page)).toEqual([56, 0])
+  })
+
+  test('are read as soon as there is signal', async () => {
+    await aCall(site.backend, store, { status: 'open' })
+    await aLine('A')
+    const page = await (await aDevice({ who: rep })).newPage()
+    await page.goto(`accounts.html?t=${territory.id}`)
+    await page.locator('#sweeping').waitFor({ state: 'hidden' })
+    await copied(page)
+    await site.line.cut()
+    await page.getByRole('link', { name: 'Main St. Motors' }).click()
+    await opened(page)
+    await settles(() => page.locator('#visitList').textContent()).toBe('Could not read the visits: No signal')
+    await site.line.mend()
+    await settles(() => shown(page)).toEqual([1, 1])
+    expect(await words(page, '#start')).toBe('Resume the visit')
+  })
 })
 
 test('the promo budget runs from month to month, and a credit takes from the sales', async () => {
