@@ -7,7 +7,7 @@ import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type 
 import { cases, terms } from '../pricing.ts'
 import { frame } from './frame.ts'
 import { copied, settles } from './kit.ts'
-import { gate, refusing } from './line.ts'
+import { gate, losing, refusing } from './line.ts'
 
 const { site, device: aDevice } = frame()
 let territory: Row
@@ -101,6 +101,13 @@ test('the printed shelf and its workbook show what every line comes to', async (
   const pdf = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
   expect(pdf).toMatch(/\/MediaBox \[0 0 (792 612|842 595)/)
   expect(await printed()).toEqual(paper)
+  // A landscape letter sheet is 1056 pixels wide, and 11 mm stay free on either side.
+  await page.setViewportSize({ width: 1056, height: 816 })
+  await page.emulateMedia({ media: 'print' })
+  const edges = await page.locator('#shelfPrint table').evaluate(table => [table.getBoundingClientRect().left, innerWidth - table.getBoundingClientRect().right].map(Math.round))
+  expect(edges).toEqual([42, 42])
+  await page.emulateMedia({ media: null })
+  await page.setViewportSize({ width: 1280, height: 800 })
 
   const [download] = await Promise.all([page.waitForEvent('download'), page.locator('#shExport').click()])
   expect(download.suggestedFilename()).toBe('main-st-motors-pricing-2026-10-01.xlsx')
@@ -209,6 +216,19 @@ test('incentives that wait for approval since the page was opened are asked for 
   await box(page, 'advisor_incentive').fill('6')
   expect(await save(page)).toBe('Saved. 1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.')
   expect([await box(page, 'advisor_incentive').inputValue(), await stored('advisor_incentive::float')]).toEqual(['6', [[5]]])
+})
+
+test('a request that was sent without an answer is withdrawn when its figure is typed back', async () => {
+  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: true })
+  await aLine('A1', { advisor_incentive: 5, source: 'manual' })
+  const page = await open(rep, { face: 'Pricing' })
+  site.line.by(losing('rn_spiff_changes'))
+  await box(page, 'advisor_incentive').fill('6')
+  expect(await save(page)).toBe('Saved, but the shelf failed: the shelf saved, but the incentive change on A1 could NOT be sent for approval: No signal')
+  site.line.by()
+  await box(page, 'advisor_incentive').fill('5')
+  expect(await save(page)).toBe('Saved. 1 request withdrawn (typed back to the value in force).')
+  expect(await site.backend.sql('select 1 from rn_spiff_changes where account_id = $1', [store.id])).toEqual([])
 })
 
 test('typing the same figure over one that the store has changed takes its mark off', async () => {

@@ -75,6 +75,7 @@ export function seedShelf(account: Account): void {
   shelf.SHELF = structuredClone(rows)
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, row]))
   shelf.SHELF_SENT.clear()
+  shelf.SHELF_HALF = false
   shelf.SPIFF_SHOWN = new Map(page.SPIFF_HOLD ? shelf.SPIFF_PENDING : null)
   // Whoever asked for a change sees and goes on with what was asked.
   for (const line of page.SPIFF_HOLD ? shelf.SHELF : []) {
@@ -225,7 +226,7 @@ export const shelfCard: RecordCard = {
     refill(shelfCard, account)
   },
   seed: seedShelf,
-  waits: () => shelf.SHELF_SENT.size > 0,
+  waits: () => shelf.SHELF_SENT.size > 0 || shelf.SHELF_HALF,
   state,
   save: account => saveShelf(account, renderShelf),
 }

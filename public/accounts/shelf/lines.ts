@@ -31,6 +31,8 @@ export const shelf = {
   SHELF_LIVE: new Map<string, ShelfLine>(),
   /** Lines that a save wrote or took off without an answer: it may have landed all the same. */
   SHELF_SENT: new Set<string>(),
+  /** The last save wrote the lines, and could not ask for everything that has to be approved. */
+  SHELF_HALF: false,
   /** Changes of incentives that wait for approval, by their line; null when they could not be read. */
   SPIFF_PENDING: null as Map<string, Request> | null,
   /** Those of them whose figures the boxes show, or that were asked for here, by their line. Any other is somebody else's to withdraw. */

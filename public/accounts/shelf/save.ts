@@ -189,6 +189,7 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
   }
   shelf.SHELF_SENT.clear()
   keepShelf(account, stored)
+  shelf.SHELF_HALF = true
   for (const request of plan.withdraw) {
     // Whatever becomes of the answer: the same figures, typed once more, are a new question.
     request.new = request.old
@@ -201,6 +202,7 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
     if (why !== null) return { why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}` }
   }
   if (page.SPIFF_HOLD) shelf.SPIFF_PENDING = plan.ask.length || plan.withdraw.length ? await readPending(account.id) : pending
+  shelf.SHELF_HALF = false
   return { note: note(plan.ask.length, plan.withdraw.length) }
 }
 
