@@ -1,6 +1,6 @@
 import { createClient } from '@supabase/supabase-js'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { budgetOf } from '../../public/accounts/budget/months.ts'
+import { budgetOf, fiscalStart } from '../../public/accounts/budget/months.ts'
 import { shelf, type Line } from '../../public/accounts/shelf/lines.ts'
 import { pmoney, priceRow } from '../../public/accounts/shelf/pricing.ts'
 import { shelfTable } from '../../public/accounts/shelf/rows.ts'
@@ -165,6 +165,13 @@ test('half a cent goes up, however it was worked out', () => {
   const { incBilled, retail } = priceRow({ part_no: 'A', size_gallons: 1.25, qts_per_service: 6, advisor_incentive: 5.01 }, null, { rate: null, markup: 0 })
   expect([incBilled, retail]).toEqual([4.18, null])
   expect([1.005, 8.345, 0.1 * 3 * 0.05, 0, null].map(pmoney)).toEqual(['$1.01', '$8.35', '$0.02', '', '—'])
+})
+
+test.each([
+  ['11-01', '2026-10-15', '2025-11-01'], ['11-01', '2026-11-01', '2026-11-01'], ['1-1', '2026-03-15', '2025-11-01'], [null, '2026-12-31', '2026-11-01'],
+  ['06-31', '2026-06-29', '2025-06-30'], ['06-31', '2026-06-30', '2026-06-30'], ['02-29', '2026-03-15', '2026-02-28'], ['02-29', '2028-02-28', '2027-02-28'],
+])('a fiscal year set to %s began, seen on %s, on %s', (setting, today, start) => {
+  expect(fiscalStart(setting, today)).toBe(start)
 })
 
 test('a promo budget that is used up to the cent is not overdrawn', () => {
