@@ -218,17 +218,27 @@ test('incentives that wait for approval since the page was opened are asked for 
   expect([await box(page, 'advisor_incentive').inputValue(), await stored('advisor_incentive::float')]).toEqual(['6', [[5]]])
 })
 
-test('a request that was sent without an answer is withdrawn when its figure is typed back', async () => {
+test('a request that got no answer is withdrawn with its figure, and one that can not be read back shows all the same', async () => {
   await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: true })
   await aLine('A1', { advisor_incentive: 5, source: 'manual' })
   const page = await open(rep, { face: 'Pricing' })
   site.line.by(losing('rn_spiff_changes'))
-  await box(page, 'advisor_incentive').fill('6')
+  await box(page, 'advisor_incentive').fill('7')
   expect(await save(page)).toBe('Saved, but the shelf failed: the shelf saved, but the incentive change on A1 could NOT be sent for approval: No signal')
   site.line.by()
   await box(page, 'advisor_incentive').fill('5')
   expect(await save(page)).toBe('Saved. 1 request withdrawn (typed back to the value in force).')
   expect(await site.backend.sql('select 1 from rn_spiff_changes where account_id = $1', [store.id])).toEqual([])
+
+  const refuse = refusing('rn_spiff_changes')
+  site.line.by(async (call, pass) => {
+    if (call.method === 'POST' && call.path.includes('rn_spiff_changes')) site.line.by(refuse)
+    return pass()
+  })
+  await box(page, 'advisor_incentive').fill('6')
+  expect(await save(page)).toMatch(/^Saved\. 1 incentive change sent for approval/)
+  expect([await box(page, 'advisor_incentive').inputValue(), await box(page, 'advisor_incentive').getAttribute('title')])
+    .toEqual(['6', 'Waiting for approval — invoicing still uses $5.00 until it is approved'])
 })
 
 test('typing the same figure over one that the store has changed takes its mark off', async () => {
@@ -290,7 +300,8 @@ describe('the calls on a store', () => {
     await aLine('A')
     const page = await (await aDevice({ who: rep })).newPage()
     await page.goto(`accounts.html?t=${territory.id}`)
-    await page.locator('#sweeping').waitFor({ state: 'hidden' })
+    await page.getByRole('link', { name: 'Main St. Motors' }).waitFor()
+    await page.waitForLoadState('networkidle')
     await copied(page)
     await site.line.cut()
     await page.getByRole('link', { name: 'Main St. Motors' }).click()

@@ -201,7 +201,9 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
     const why = await send(account, ask)
     if (why !== null) return { why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}` }
   }
-  if (page.SPIFF_HOLD) shelf.SPIFF_PENDING = plan.ask.length || plan.withdraw.length ? await readPending(account.id) : pending
+  const hasChanged = plan.ask.length + plan.withdraw.length > 0
+  // What was asked for shows, also where it can't be read back.
+  if (page.SPIFF_HOLD) shelf.SPIFF_PENDING = hasChanged ? await readPending(account.id) ?? new Map(shelf.SPIFF_SHOWN) : pending
   shelf.SHELF_HALF = false
   return { note: note(plan.ask.length, plan.withdraw.length) }
 }
