@@ -208,12 +208,17 @@ test('a product that a call has put on the shelf meanwhile shows beside the line
   expect([await save(page), await stored('part_no, par::float')]).toEqual(['Saved.', [['310', 4]]])
 })
 
-test('incentives that wait for approval since the page was opened are asked for all the same', async () => {
+test.each(['answered', 'lost'])('incentives that wait for approval since the page was opened are asked for after a save that was %s', async became => {
   await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: false })
   await aLine('A1', { advisor_incentive: 5 })
   const page = await open(rep, { face: 'Pricing' })
   await site.backend.sql('update rn_distributor_settings set spiff_approval = true where distributor_id = $1', [territory.distributor_id])
   await box(page, 'advisor_incentive').fill('6')
+  if (became === 'lost') {
+    site.line.by(losing('rn_account_products'))
+    expect(await save(page)).toBe('Saved, but the shelf failed: No signal')
+    site.line.by()
+  }
   expect(await save(page)).toBe('Saved. 1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.')
   expect([await box(page, 'advisor_incentive').inputValue(), await stored('advisor_incentive::float')]).toEqual(['6', [[5]]])
 })

@@ -52,7 +52,7 @@ function open(rows: ShelfLine[]): void {
   server.tables = { rn_account_products: structuredClone(rows) as Row[], rn_spiff_changes: [] }
   Object.assign(server, { lose: '', longest: 0 })
   Object.assign(shelf, {
-    of: account.id, SHELF: structuredClone(rows), SHELF_LIVE: new Map(rows.map(row => [row.id, row])), SHELF_SENT: new Set(), SPIFF_PENDING: new Map(), SPIFF_SHOWN: new Map(),
+    of: account.id, SHELF: structuredClone(rows), SHELF_LIVE: new Map(rows.map(row => [row.id, row])), SHELF_SENT: new Map(), SPIFF_PENDING: new Map(), SPIFF_SHOWN: new Map(),
   })
 }
 
@@ -133,9 +133,20 @@ describe('a save', () => {
     expect(server.tables.rn_account_products).toMatchObject([{ par: 7 }])
   })
 
+  test('that is repeated after its answer was lost leaves what had been approved before', async () => {
+    open([aLine('A', { advisor_incentive: 5, par: 6 })])
+    Object.assign(server.tables.rn_account_products![0]!, { advisor_incentive: 9, par: 7 })
+    shelf.SHELF[0]!.service_label = 'Flush'
+    server.lose = 'POST'
+    expect((await save()).failed).toContain('nothing answered')
+    shelf.SHELF[0]!.labor_time = 2
+    await save()
+    expect(server.tables.rn_account_products).toMatchObject([{ advisor_incentive: 9, par: 7, service_label: 'Flush', labor_time: 2 }])
+  })
+
   test('that ends after a line was taken off does not bring it back', async () => {
     open([aLine('A'), aLine('B', { sort: 1 })])
-    page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()])
+    page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()] as ShelfLine[])
     shelf.SHELF = [{ ...shelf.SHELF[1]!, par: 3 }]
     server.lose = 'POST'
     expect((await save()).failed).toContain('nothing answered')

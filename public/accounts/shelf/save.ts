@@ -4,7 +4,7 @@ import { client, refusal, removal } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
 import { page, type Account, type ShelfLine } from '../state.ts'
-import { INC_KEYS, incSame, incTriplet, keyOf, liveShelf, resolveProduct, shelf, shelfDupes, type Line, type Request, type Triplet } from './lines.ts'
+import { INC_KEYS, incSame, incTriplet, keyOf, liveShelf, resolveProduct, shelf, shelfDupes, type Line, type Request, type Stand, type Triplet } from './lines.ts'
 import { takeBack } from './marks.ts'
 import { num } from './pricing.ts'
 
@@ -32,16 +32,20 @@ const isSame = (one: unknown, other: unknown): boolean => (typeof one === 'numbe
 const changes = (row: Row, other: Partial<Row>) => (Object.keys(row) as (keyof Row)[]).filter(column => !isSame(row[column], other[column]))
 
 interface Ask { line: string, part_no: string, triplet: Triplet, inForce: Triplet, request: Request | undefined }
-interface Plan { rows: Row[], gone: string[], ask: Ask[], withdraw: Request[] }
+interface Plan {
+  /** The lines as they stand in the boxes, whatever others have made of them. */
+  stands: Stand[]
+  rows: Row[]
+  gone: string[]
+  ask: Ask[]
+  withdraw: Request[]
+}
 
 const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) => ({ advisor_incentive, tech_incentive, alt_incentive }) as Partial<ShelfLine>
 
-/** Lines as they stood here before anybody typed; none for a new one. */
-type Stood = Map<string, ShelfLine | undefined>
-
-/** Of one that may have landed without an answer only the database can tell. */
-function before(id: string, stored: Stored): ShelfLine | undefined {
-  const was = (shelf.SHELF_SENT.has(id) ? stored : shelf.SHELF_LIVE).get(id)
+/** A line as it stood here before anybody typed; none for a new one. */
+function before(id: string): Stand | undefined {
+  const was = shelf.SHELF_LIVE.get(id)
   const shown = page.SPIFF_HOLD && shelf.SPIFF_SHOWN.get(id)
   return was && shown ? { ...was, ...sharesOf(shown.new) } : was
 }
@@ -50,20 +54,23 @@ function before(id: string, stored: Stored): ShelfLine | undefined {
  * What was changed here goes over what is stored by now: the rest stays as a call, an approval or another device has left it.
  * A line that was on file keeps the incentives in force while changes of them wait for approval.
  */
-function planShelf(lines: Kept[], stood: Stood, stored: Stored, pending: Map<string, Request>, account: Account): Plan {
+function planShelf(lines: Kept[], stored: Stored, pending: Map<string, Request>, account: Account): Plan {
   const kept = new Set(lines.map(({ id }) => id))
-  const gone = [...new Set([...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT])].filter(id => !kept.has(id) && stored.has(id))
-  const plan: Plan = { rows: [], gone, ask: [], withdraw: [] }
+  const gone = [...new Set([...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT.keys()])].filter(id => !kept.has(id) && stored.has(id))
+  const plan: Plan = { stands: [], rows: [], gone, ask: [], withdraw: [] }
   for (const [sort, line] of lines.entries()) {
-    const [was, now] = [stood.get(line.id), stored.get(line.id)]
-    const row = rowOf(line, sort, account)
-    const typed = changes(row, was ? rowOf(was, was.sort, account) : {})
+    const [was, now] = [before(line.id), stored.get(line.id)]
+    const stands = rowOf(line, sort, account)
+    const row = { ...stands }
+    const typed = changes(stands, was ? rowOf(was, was.sort, account) : {})
     // Taken off elsewhere, and nobody here holds on to it.
     if (was && !now && typed.every(column => column === 'sort')) continue
     if (now) for (const column of Object.keys(row) as (keyof Row)[]) if (!typed.includes(column)) Object.assign(row, { [column]: now[column] ?? null })
     // A figure that is typed here is no longer the store's own.
     for (const column of typed) takeBack(row, column)
     row.product_id = resolveProduct(row.part_no)?.id ?? null
+    // Incentives that are asked for stand there once they were.
+    plan.stands.push({ ...stands, sort, ...page.SPIFF_HOLD && now && sharesOf(incTriplet(was ?? now)) })
     if (page.SPIFF_HOLD && now) {
       const [triplet, inForce] = [incTriplet(line), incTriplet(now)]
       const [request, shown] = [pending.get(line.id), shelf.SPIFF_SHOWN.get(line.id)]
@@ -145,8 +152,14 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
     raised.delete(line)
   }
   const stored: Stored = new Map(reading.data.map(row => [row.id, row]))
-  const stood: Stood = new Map(lines.map(({ id }) => [id, before(id, stored)]))
-  const plan = planShelf(lines, stood, stored, pending, account)
+  for (const [id, sent] of shelf.SHELF_SENT) {
+    const now = stored.get(id)
+    if (!sent || !now || Date.parse(now.updated_at ?? '') !== Date.parse(sent.at)) continue
+    // Incentives that have to be approved were left as they stood.
+    const isLeft = !incSame(incTriplet(now), sent.incentives)
+    shelf.SHELF_LIVE.set(id, { ...sent.line, ...isLeft && sharesOf(incTriplet(now)) })
+  }
+  const plan = planShelf(lines, stored, pending, account)
   const met = metBy(plan, stored)
   if (met.length) {
     for (const row of met) {
@@ -159,7 +172,7 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
   }
 
   for (const gone of lots(plan.gone)) {
-    for (const id of gone) shelf.SHELF_SENT.add(id)
+    for (const id of gone) shelf.SHELF_SENT.set(id, null)
     const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, () => table().select('id').in('id', gone))
     if (why !== null) return { why }
     for (const id of gone) for (const known of [stored, shelf.SHELF_LIVE, shelf.SHELF_SENT]) known.delete(id)
@@ -167,12 +180,12 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
   }
   const updated_at = new Date().toISOString()
   if (plan.rows.length) {
-    for (const { id } of plan.rows) shelf.SHELF_SENT.add(id)
+    const sent = new Map(plan.rows.map(row => [row.id, incTriplet(row)]))
+    for (const line of plan.stands) if (sent.has(line.id)) shelf.SHELF_SENT.set(line.id, { line, incentives: sent.get(line.id)!, at: updated_at })
     const written = await table().upsert(plan.rows.map(row => ({ ...row, updated_at }))).select()
     const why = refusal(written, plan.rows.length)
     if (why !== null) return { why }
-    const sent = new Map(plan.rows.map(row => [row.id, row]))
-    const isHeld = written.data!.some(row => stored.has(row.id) && !incSame(incTriplet(row), incTriplet(sent.get(row.id)!)))
+    const isHeld = written.data!.some(row => !incSame(incTriplet(row), sent.get(row.id)!))
     // The distributor has begun to hold such changes since the page was opened: now they have to be asked for.
     if (isHeld && !page.SPIFF_HOLD) {
       page.SPIFF_HOLD = true
@@ -180,13 +193,7 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
     }
     for (const row of written.data!) stored.set(row.id, row)
   }
-  // As they stand here, whatever others have made of them: the boxes still show it if somebody is in there.
-  for (const [sort, line] of lines.entries()) {
-    const now = stored.get(line.id)
-    if (!now) continue
-    const shares = page.SPIFF_HOLD ? stood.get(line.id) ?? now : line
-    shelf.SHELF_LIVE.set(line.id, { ...now, ...rowOf(line, sort, account), ...sharesOf(incTriplet(shares)) })
-  }
+  for (const line of plan.stands) shelf.SHELF_LIVE.set(line.id, line)
   shelf.SHELF_SENT.clear()
   keepShelf(account, stored)
   shelf.SHELF_HALF = true
