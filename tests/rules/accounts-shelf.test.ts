@@ -123,6 +123,18 @@ describe('a save', () => {
     expect([server.tables.rn_spiff_changes!.map(row => row.new_advisor), server.tables.rn_account_products]).toMatchObject([[6], [{ par: 8, advisor_incentive: 4 }]])
   })
 
+  test('brings a line back that was taken off elsewhere only if it was changed here, and without incentives that nobody approved', async () => {
+    page.SPIFF_HOLD = true
+    open([aLine('A', { advisor_incentive: 5 }), aLine('B', { sort: 1 }), aLine('C', { sort: 2 })])
+    const asked = { id: 'r', part_no: 'A', old: [5, null, null], new: [6, null, null] }
+    shelf.SPIFF_SHOWN.set('A', asked)
+    server.tables.rn_account_products = []
+    Object.assign(shelf.SHELF[0]!, { advisor_incentive: 6, par: 3 })
+    shelf.SHELF.reverse()
+    await save()
+    expect(server.tables.rn_account_products).toMatchObject([{ part_no: 'A', par: 3, advisor_incentive: 5 }])
+  })
+
   test('writes what stood there when it began', async () => {
     page.SPIFF_HOLD = true
     open([aLine('A', { par: 6 })])

@@ -65,14 +65,16 @@ function planShelf(lines: Kept[], stored: Stored, pending: Map<string, Request>,
     const typed = changes(stands, was ? rowOf(was, was.sort, account) : {})
     // Taken off elsewhere, and nobody here holds on to it.
     if (was && !now && typed.every(column => column === 'sort')) continue
-    if (now) for (const column of Object.keys(row) as (keyof Row)[]) if (!typed.includes(column)) Object.assign(row, { [column]: now[column] ?? null })
+    const untouched = (Object.keys(row) as (keyof Row)[]).filter(column => !typed.includes(column))
+    if (now) Object.assign(row, Object.fromEntries(untouched.map(column => [column, now[column] ?? null])))
     // A figure that is typed here is no longer the store's own.
     for (const column of typed) takeBack(row, column)
     row.product_id = resolveProduct(row.part_no)?.id ?? null
     // Incentives that are asked for stand there once they were.
-    plan.stands.push({ ...stands, sort, ...page.SPIFF_HOLD && now && sharesOf(incTriplet(was ?? now)) })
-    if (page.SPIFF_HOLD && now) {
-      const [triplet, inForce] = [incTriplet(line), incTriplet(now)]
+    const held = page.SPIFF_HOLD ? now ?? shelf.SHELF_LIVE.get(line.id) : undefined
+    plan.stands.push({ ...stands, sort, ...held && sharesOf(incTriplet(was ?? held)) })
+    if (held) {
+      const [triplet, inForce] = [incTriplet(line), incTriplet(held)]
       const [request, shown] = [pending.get(line.id), shelf.SPIFF_SHOWN.get(line.id)]
       const isWaiting = !!shown && request?.id === shown.id
       if (incSame(triplet, inForce)) plan.withdraw.push(...isWaiting ? [shown] : [])
