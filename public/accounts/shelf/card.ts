@@ -76,7 +76,8 @@ export function seedShelf(account: Account): void {
   shelf.SHELF = structuredClone(rows)
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, row]))
   shelf.SHELF_SENT.clear()
-  shelf.SPIFF_SHOWN = new Map(shelf.SPIFF_PENDING)
+  shelf.SHELF_HALF = false
+  shelf.SPIFF_SHOWN = new Map(page.SPIFF_HOLD ? shelf.SPIFF_PENDING : null)
   // Whoever asked for a change sees and goes on with what was asked.
   for (const line of page.SPIFF_HOLD ? shelf.SHELF : []) {
     const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
@@ -208,7 +209,7 @@ export function wireShelf(): void {
 
 const stated = [
   'part_no', 'par', 'service_label', ...INC_KEYS, 'labor_time', 'size_gallons', 'qts_per_service', 'retail_price', 'labor_price', 'labor_rate', 'markup',
-  'additional_parts', 'container_incentive', 'source',
+  'additional_parts', 'container_incentive', 'source', 'shop_edits',
 ] as const
 
 function state(): string {
@@ -226,7 +227,7 @@ export const shelfCard: RecordCard = {
     refill(shelfCard, account)
   },
   seed: seedShelf,
-  waits: () => shelf.SHELF_SENT.size > 0,
+  waits: () => shelf.SHELF_SENT.size > 0 || shelf.SHELF_HALF,
   state,
-  save: saveShelf,
+  save: account => saveShelf(account, renderShelf),
 }
