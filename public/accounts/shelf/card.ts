@@ -5,7 +5,6 @@ import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnSay } from '../../theme/index.ts'
 import { readMissing, tenant } from '../load.ts'
 import { refill, type RecordCard } from '../record/cards.ts'
-import { saveState } from '../record/save.ts'
 import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
@@ -134,10 +133,9 @@ function walk(event: KeyboardEvent): void {
 function removeLine(i: number): void {
   const line = shelf.SHELF[i]!
   const drop = () => {
-    shelf.SHELF = shelf.SHELF.filter(other => other !== line)
+    // The card may have been filled anew behind the question.
+    shelf.SHELF = shelf.SHELF.filter(other => other !== line && !(line.id && other.id === line.id))
     renderShelf()
-    // The question was asked outside of the record, where no press tells of a change.
-    saveState()
   }
   if (!line.part_no.trim()) return drop()
   confirmRemove(line.part_no, line.service_label || 'line', drop, html`Its sales history stays — that lives on the visits, not on this list.
