@@ -10,9 +10,9 @@ import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { wireArranging } from './arrange.ts'
 import { INC_KEYS, keyOf, liveShelf, resolveProduct, shelf } from './lines.ts'
-import { takeBack } from './marks.ts'
+import { markOf, takeBack } from './marks.ts'
 import { loadIncentiveOutliers } from './outliers.ts'
-import { redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
+import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
 import { num } from './pricing.ts'
 import { shelfTable, wordingOf } from './rows.ts'
 import { readPending, saveShelf } from './save.ts'
@@ -50,7 +50,7 @@ async function refreshCosts(account: Account): Promise<void> {
   const list = settingsOf(account.id)?.price_list_id
   if (!list) return
   const { data } = await rnFetchAll(() => client.from('rn_current_prices').select('product_id, price').eq('price_list_id', list), ['price_list_id', 'product_id'])
-  if (shelf.of !== account.id) return
+  if (shelf.of !== account.id || settingsOf(account.id)?.price_list_id !== list) return
   const prices = new Map(data.map(({ product_id, price }) => [product_id ?? '', num(price)]))
   const before = JSON.stringify([...shelf.COSTS])
   for (const { part_no } of shelf.SHELF) {
@@ -113,7 +113,10 @@ function edit(box: HTMLInputElement): void {
     box.title = ''
   }
   if (key === 'service_label') line.service_typed = true
-  if (key === 'service_label' || key === 'part_no') redrawShelfRows([i])
+  if (key === 'service_label' || key === 'part_no') {
+    follow(line)
+    redrawShelfRows([i])
+  }
   if (key !== 'part_no') repriceRow(i)
 }
 
@@ -154,8 +157,14 @@ async function turnTo(view: 'stock' | 'pricing'): Promise<void> {
   renderShelf()
   if (view === 'stock' || shelf.OUTLIERS.size) return
   await loadIncentiveOutliers().catch(() => {})
-  // Somebody may be typing by now.
-  if (shelf.OUTLIERS.size && shelf.SHELF_VIEW === 'pricing' && !$('shelfList').contains(document.activeElement)) renderShelf()
+  // In place: somebody may be typing by now.
+  for (const box of $('shelfList').querySelectorAll<HTMLInputElement>('[data-k=advisor_incentive], [data-k=tech_incentive]')) {
+    const mark = markOf(shelf.SHELF[Number(box.dataset.s)]!, box.dataset.k!)
+    if (mark?.cls !== 'odd') continue
+    box.classList.add('odd')
+    box.title = mark.title
+    box.dataset.fact = ''
+  }
 }
 
 function press(button: HTMLElement): void {
@@ -179,6 +188,11 @@ export function wireShelf(): void {
     repriceAll()
   })
   list.addEventListener('keydown', walk)
+  // What these two show in grey may have been what was typed into them, and no repaint touches a box in use.
+  list.addEventListener('focusout', ({ target }) => {
+    const { s, k } = (target as HTMLElement).dataset
+    if (k === 'markup' || k === 'labor_rate') repriceRow(Number(s))
+  })
   list.addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLElement>('button')
     if (button) press(button)
@@ -198,6 +212,8 @@ export function wireShelf(): void {
   whenChanged(['catalogue'], () => {
     if (!page.CURRENT || shelf.of !== page.CURRENT.id) return
     fillCosts(page.CURRENT)
+    // A stored line without a description has none: nobody has typed there.
+    for (const line of shelf.SHELF) if (line.part_no !== shelf.SHELF_LIVE.get(line.id ?? '')?.part_no) follow(line)
     redrawShelfRows(shelf.SHELF.keys())
     repriceAll()
     return refreshCosts(page.CURRENT)

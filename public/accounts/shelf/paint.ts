@@ -33,7 +33,7 @@ function paintFlags(typed: Set<number>): void {
 }
 
 /** The catalogue's wording follows the part number until somebody words it: one read from a card or typed is never replaced. */
-function follow(line: Line): void {
+export function follow(line: Line): void {
   const wording = wordingOf(line)
   const label = (line.service_label ?? '').trim()
   const isAutomatic = !!line._autoDesc && line._autoDesc === label
@@ -46,7 +46,6 @@ function redrawWording(i: number): void {
   const row = shelfTr(i)
   if (!row) return
   const line = shelf.SHELF[i]!
-  follow(line)
   const label = boxIn(row, 'service_label')!
   if (label.value !== (line.service_label ?? '')) label.value = line.service_label ?? ''
   put(label, { placeholder: wordingOf(line) || 'what it is' })
