@@ -234,6 +234,9 @@ test('a box that was emptied shows what applies, and one that only tells a figur
   for (const key of ['markup', 'labor_rate']) await box(page, key).fill('')
   await box(page, 'labor_time').focus()
   expect([await grey(page, 'markup'), await grey(page, 'labor_rate')]).toEqual(['67', '120.00'])
+  await page.locator('#sh_rate').fill('130')
+  await page.evaluate(() => dispatchEvent(new Event('beforeprint')))
+  expect(await page.locator('#shelfPrint .ph').textContent()).toContain('labor 130/hr')
   await box(page, 'retail_price').fill('50')
   await box(page, 'markup').tap()
   await page.locator('.rn-keypad [data-key="7"]').tap()
@@ -252,8 +255,12 @@ test('another price list has other costs, or none', async () => {
   expect(await costs()).toEqual(['$640.00', '$10.00'])
   await page.locator('#cardSettings h2').click()
   await page.locator('#f_price_list_id').selectOption('East')
+  const aside = () => page.locator('#shelfList .scroll').evaluate(({ scrollLeft }) => scrollLeft)
+  await page.locator('#shelfList .scroll').evaluate(grid => { grid.scrollLeft = 100 })
   expect(await save(page)).toBe('Saved.')
   await settles(costs).toEqual(['—', '$12.00'])
+  // The grid was drawn anew, and shows the same columns.
+  expect(await aside()).toBe(100)
 })
 
 test('a line that is saved, or only moves up, keeps the stock level and the incentives that it was given meanwhile', async () => {

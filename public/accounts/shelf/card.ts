@@ -27,8 +27,15 @@ const accountBox = (id: string, column: string, words: string, step: number) => 
 /** Every line as it would be saved, for as long as the page is at one thing: after a keystroke it is asked for many times in a row. */
 let stands: string | null = null
 
+/** Whose shelf was drawn last, and which of its faces. */
+let drawn = ''
+
 export function renderShelf(): void {
   stands = null
+  // The same columns stay in sight.
+  const before = drawn
+  drawn = `${shelf.of} ${shelf.SHELF_VIEW}`
+  const aside = before === drawn ? $('shelfList').querySelector('.scroll')?.scrollLeft : 0
   shelfSummary()
   const prices = shelf.SHELF_VIEW === 'pricing'
   document.body.classList.toggle('wideGrid', prices)
@@ -43,6 +50,7 @@ export function renderShelf(): void {
     ${shelfTable()}
     <button type="button" class="btn" data-sadd>+ Add a line</button>`)
   rnKeypad.claim($('shelfList'), 'input[type=number]')
+  if (aside) $('shelfList').querySelector('.scroll')!.scrollLeft = aside
 }
 
 /** Costs of lines that the database does not price yet: imported or added since the last save. */

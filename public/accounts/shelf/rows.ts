@@ -42,8 +42,9 @@ export function partFlag(line: Line, twice: ReturnType<typeof shelfDupes>): { cl
 
 export const wordingOf = (line: Line): string => catalogueLabel(resolveProduct(line.part_no))
 
+export const restoreTitle = (wording: string): string => `Use the catalogue's wording: ${wording}`
 export const restoreButton = (i: number, wording: string): Markup =>
-  html`<button type="button" class="btn sm" data-restore="${i}" title="Use the catalogue's wording: ${wording}">↻ catalog</button>`
+  html`<button type="button" class="btn sm" data-restore="${i}" title="${restoreTitle(wording)}">↻ catalog</button>`
 
 /** The catalogue words it otherwise. */
 export const isReworded = (line: Line): boolean => !!wordingOf(line) && wordingOf(line) !== (line.service_label ?? '').trim()
