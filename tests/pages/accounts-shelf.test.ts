@@ -243,6 +243,15 @@ test('a box that was emptied shows what applies, and one that only tells a figur
   expect(await box(page, 'markup').inputValue()).toBe('100')
 })
 
+test('a markup of more places than its box shows counts whole', async () => {
+  await site.backend.sql('update rn_account_settings set markup = 0.66667 where account_id = $1', [store.id])
+  await aLine('A', {}, 1000)
+  const page = await open(admin, { face: 'Pricing' })
+  expect([await page.locator('#sh_markup').inputValue(), await grey(page, 'retail_price')]).toEqual(['66.67', '1666.67'])
+  await page.locator('#sh_markup').fill('66.6')
+  expect(await grey(page, 'retail_price')).toBe('1666.00')
+})
+
 test('another price list has other costs, or none', async () => {
   await aLine('A', {}, 640)
   await aLine('B', { sort: 1 }, 10)
@@ -369,6 +378,7 @@ describe('the calls on a store', () => {
     await aLine('A')
     const page = await (await aDevice({ who: rep })).newPage()
     await page.goto(`accounts.html?t=${territory.id}`)
+    await page.getByRole('link', { name: 'Main St. Motors' }).waitFor()
     await page.locator('#sweeping').waitFor({ state: 'hidden' })
     await copied(page)
     await site.line.cut()
