@@ -127,7 +127,7 @@ function press(key: string): void {
 }
 
 function type(box: HTMLInputElement, key: string): void {
-  if (key === SIGN && box.min && Number(box.min) >= 0) return
+  if (box.readOnly || key === SIGN && box.min && Number(box.min) >= 0) return
   const selected = !!box.value && box.selectionStart === 0 && box.selectionEnd === box.value.length
   buf = typeKey(key, buf, fresh || selected && key !== SIGN)
   fresh = false

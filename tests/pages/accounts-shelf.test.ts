@@ -6,8 +6,8 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { cases, terms } from '../pricing.ts'
 import { frame } from './frame.ts'
-import { copied, settles } from './kit.ts'
-import { gate, losing, refusing } from './line.ts'
+import { copied, settles, tablet } from './kit.ts'
+import { gate, losing, refusing, type Gate } from './line.ts'
 
 const { site, device: aDevice } = frame()
 let territory: Row
@@ -36,8 +36,8 @@ async function aLine(part_no: string, values: Row = {}, price: number | null = n
 }
 
 /** The store's record, its shelf unfolded. */
-async function open(who: Login, { day = '2026-09-25', face = 'Stock', account = store } = {}): Promise<Page> {
-  const device = await aDevice({ who })
+async function open(who: Login, { day = '2026-09-25', face = 'Stock', account = store, on = {} } = {}): Promise<Page> {
+  const device = await aDevice({ who, ...on })
   await device.clock.setFixedTime(`${day}T10:00:00-06:00`)
   const page = await device.newPage()
   await page.goto(`accounts.html?t=${territory.id}&a=${account.id}`)
@@ -184,6 +184,94 @@ test('a save leaves what a call has made of the shelf meanwhile, and says when a
   expect(await stored('part_no, par::float, service_label')).toEqual(shelf)
 })
 
+/** Reads of this table wait at the gate. */
+const late = (table: string, { opened }: Gate) => site.line.by(async (call, pass) => {
+  if (call.path.startsWith(`/rest/v1/${table}?`)) await opened
+  return pass()
+})
+const isClean = async (page: Page) => await page.locator('#cardShelf .saveDetail').isHidden() && !await page.locator('#cardShelf .saveMsg').textContent()
+
+test('what is read late changes no line, and what it says reaches a box in use', async () => {
+  const pays = { advisor_incentive: 4, tech_incentive: 2 }
+  await aLine('D16', pays, 640)
+  await site.backend.sql(`update rn_products set description = 'Drum oil'`)
+  for (const name of ['East St.', 'West St.']) {
+    const { id: account_id, distributor_id } = await aStore(site.backend, territory, { name })
+    await aRow(site.backend, 'rn_account_products', { distributor_id, account_id, part_no: 'D16', ...pays, advisor_incentive: 5 })
+  }
+  const [catalogue, others] = [gate(), gate()]
+  late('rn_products', catalogue)
+  const page = await open(admin)
+  expect(await page.locator('#shelfList .want').count()).toBe(0)
+  catalogue.open()
+  await settles(() => grey(page, 'service_label')).toBe('Drum oil')
+  await page.locator('[data-sview=stock]').click()
+  expect([await box(page, 'service_label').inputValue(), await isClean(page)]).toEqual(['', true])
+  late('rn_account_products', others)
+  await page.locator('[data-sview=pricing]').click()
+  await box(page, 'advisor_incentive').click()
+  others.open()
+  await settles(() => box(page, 'advisor_incentive').getAttribute('title')).toBe('2 other accounts pay 5/2 here')
+  expect(await box(page, 'advisor_incentive').evaluate(one => one === document.activeElement)).toBe(true)
+})
+
+test('a line goes that was asked about while the card was filled anew', async () => {
+  for (const [sort, part] of ['A', 'B'].entries()) await aLine(part, { sort })
+  const requests = gate()
+  late('rn_spiff_changes', requests)
+  const page = await open(rep)
+  const row = await page.locator('[data-srow="0"]').elementHandle()
+  await page.locator('[data-remove="0"]').click()
+  requests.open()
+  await settles(() => row.evaluate(one => one.isConnected)).toBe(false)
+  await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  await settles(() => box(page, 'part_no').inputValue()).toBe('B')
+})
+
+test('a box that was emptied shows what applies, and one that only tells a figure takes none', async () => {
+  await aLine('D16', { ...drum, markup: 0.5, labor_rate: 90 }, 640)
+  const page = await open(admin, { face: 'Pricing', on: tablet })
+  for (const key of ['markup', 'labor_rate']) await box(page, key).fill('')
+  await box(page, 'labor_time').focus()
+  expect([await grey(page, 'markup'), await grey(page, 'labor_rate')]).toEqual(['67', '120.00'])
+  await page.locator('#sh_rate').fill('130')
+  await page.evaluate(() => dispatchEvent(new Event('beforeprint')))
+  expect(await page.locator('#shelfPrint .ph').textContent()).toContain('labor 130/hr')
+  await box(page, 'retail_price').fill('50')
+  await box(page, 'markup').tap()
+  await page.locator('.rn-keypad [data-key="7"]').tap()
+  expect(await box(page, 'markup').inputValue()).toBe('100')
+})
+
+test('a markup of more places than its box shows counts whole', async () => {
+  await site.backend.sql('update rn_account_settings set markup = 0.66667 where account_id = $1', [store.id])
+  await aLine('A', {}, 1000)
+  const page = await open(admin, { face: 'Pricing' })
+  expect([await page.locator('#sh_markup').inputValue(), await grey(page, 'retail_price')]).toEqual(['66.67', '1666.67'])
+  await page.locator('#sh_markup').fill('66.6')
+  expect(await grey(page, 'retail_price')).toBe('1666.00')
+})
+
+test('another price list has other costs, or none', async () => {
+  await aLine('A', {}, 640)
+  await aLine('B', { sort: 1 }, 10)
+  const { distributor_id } = territory
+  const east = await aRow(site.backend, 'rn_price_lists', { distributor_id, name: 'East' })
+  const [{ id: product_id }] = await site.backend.sql(`select id from rn_products where distributor_id = $1 and part_no = 'B'`, [distributor_id]) as [Row]
+  await aRow(site.backend, 'rn_price_list_items', { price_list_id: east.id, product_id, price: 12, effective_from: '2020-01-01' })
+  const page = await open(admin, { face: 'Pricing' })
+  const costs = () => page.locator('.c-cost').allInnerTexts()
+  expect(await costs()).toEqual(['$640.00', '$10.00'])
+  await page.locator('#cardSettings h2').click()
+  await page.locator('#f_price_list_id').selectOption('East')
+  const aside = () => page.locator('#shelfList .scroll').evaluate(({ scrollLeft }) => scrollLeft)
+  await page.locator('#shelfList .scroll').evaluate(grid => { grid.scrollLeft = 100 })
+  expect(await save(page)).toBe('Saved.')
+  await settles(costs).toEqual(['—', '$12.00'])
+  // The grid was drawn anew, and shows the same columns.
+  expect(await aside()).toBe(100)
+})
+
 test('a line that is saved, or only moves up, keeps the stock level and the incentives that it was given meanwhile', async () => {
   for (const [sort, part] of ['115', '203', '310'].entries()) await aLine(part, { sort, par: 6, advisor_incentive: 5 })
   const page = await open(admin)
@@ -306,7 +394,7 @@ describe('the calls on a store', () => {
     const page = await (await aDevice({ who: rep })).newPage()
     await page.goto(`accounts.html?t=${territory.id}`)
     await page.getByRole('link', { name: 'Main St. Motors' }).waitFor()
-    await page.waitForLoadState('networkidle')
+    await page.locator('#sweeping').waitFor({ state: 'hidden' })
     await copied(page)
     await site.line.cut()
     await page.getByRole('link', { name: 'Main St. Motors' }).click()
@@ -360,6 +448,12 @@ test('a line is carried to its place on the shelf', async () => {
   await page.locator('#shelfList [data-grip]').last().scrollIntoViewIfNeeded()
   await carry(0, 2)
   await carry(3, 0)
+  // Let go beside the shelf, a line stays where it is.
+  await page.mouse.move(...await pointOn(0))
+  await page.mouse.down()
+  await page.mouse.move(...await pointOn(1), { steps: 3 })
+  await page.mouse.move(2, 400, { steps: 3 })
+  await page.mouse.up()
   await save(page)
   expect(await stored('part_no')).toEqual([['D'], ['B'], ['C'], ['A']])
 })

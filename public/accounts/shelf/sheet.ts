@@ -6,6 +6,7 @@ import { isShowing } from '../views.ts'
 import { figuresOf, termsNow, type Figures } from './figures.ts'
 import { liveShelf, type Line } from './lines.ts'
 import { inCents, num } from './pricing.ts'
+import { shelfSummary } from './summary.ts'
 
 type Column = [heading: string, value: (line: Line, figures: Figures) => Cell | undefined]
 
@@ -60,6 +61,8 @@ export function shelfPrintBuild(): void {
   $('shelfPrint').replaceChildren()
   // A record that was left still has its grid.
   if (!grid || !isShowing('detail')) return
+  // Its heading names the rate and the markup, which may have been typed since.
+  shelfSummary()
   const copy = grid.cloneNode(true) as HTMLTableElement
   const boxes = [...grid.querySelectorAll('input')]
   for (const [i, box] of [...copy.querySelectorAll('input')].entries()) box.replaceWith(textOf(boxes[i]!))
