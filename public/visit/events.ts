@@ -23,9 +23,11 @@ import { warmQuietly } from './warm.ts'
 
 async function save(): Promise<void> {
   const visit = page.VISIT
+  const pressedFrom = document.activeElement
+  const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
   const saved = await pressed('saveVisit', null, () => persist('open'))
   // Whoever has counted on or gone elsewhere is left alone.
-  if (saved !== 'sent' || page.VISIT !== visit || !visit?.id || !isShowing('sheet') || sheetChanged()) return
+  if (saved !== 'sent' || page.VISIT !== visit || !visit?.id || !isShowing('sheet') || sheetChanged() || isInBox()) return
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
   const { PAPER_NOTE: note, PAPER_FAILED: failed } = page
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
