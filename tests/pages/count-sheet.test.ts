@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, type Device } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
@@ -122,4 +122,55 @@ test('previous calls stay beside the lines when no more can be read, and fewer c
   await page.getByRole('button', { name: 'Just 3 columns' }).tap()
   const overhang = () => page.locator('#sheetBox').evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)
   await settles(overhang).toBe(0)
+})
+
+test('a stop where nothing was sold is not to be called off while it is saved', async () => {
+  await count()
+  await page.locator('#noSaleBtn').tap()
+  await page.locator('#lostWhy').selectOption('Store closed')
+  const writes = gate()
+  site.line.by(holding(writes))
+  await page.locator('#saveLost').tap()
+  await settles(() => words('#lostMsg')).toBe('Saving…')
+  await page.keyboard.press('Escape')
+  expect([await page.locator('#mLost.on').count(), await page.locator('#lostCancel').isEnabled(), await page.locator('#mLost .body').getAttribute('inert')]).toEqual([1, false, ''])
+  writes.open()
+  await settles(() => words('#pickMsg')).toBe('Main St. Motors: no sale recorded and the call closed.')
+})
+
+test('what is added below is whole, and not for paper that somebody else has pulled', async () => {
+  const { backend } = site
+  const mate = await backend.login({ role: 'fieldhand', distributor_id: String(territory.distributor_id), territory_id: territory.id })
+  const call = await called('2026-10-13', { status: 'open' })
+  await aDocument(backend, store, { visit_id: call.id, status: 'ordered', ordered_at: '2026-10-13T15:00Z', pulled_at: '2026-10-13T15:30Z', pulled_by: mate.id })
+  await count()
+  const add = async (part: string, qty: string) => {
+    await page.locator('#addPart').fill(part)
+    await page.locator('#addQty').fill(qty)
+    await page.locator('#addBtn').tap()
+    return words('#addMsg')
+  }
+  expect(await add('2310', '4')).toBe('002310 goes on paper somebody else is working against. Start a new order to add to it.')
+  expect(await add('500', '11.5')).toBe('500 is already on this call — now 12.')
+  expect([await box('002310', 'order').inputValue(), await box('500', 'order').inputValue()]).toEqual(['4', '12'])
+})
+
+test('a catalogue that comes late is not taken for an empty one, and its names find the prices', async () => {
+  await called('2026-09-29')
+  site.line.by(refusing('rn_products'))
+  await count()
+  await box('002310', 'order').tap()
+  await key('2', 'Done')
+  await page.locator('#addPart').fill('109')
+  await page.locator('#addBtn').tap()
+  expect([await words('#totSale'), await words('#addMsg')])
+    .toEqual(['$40.00 sale', 'The catalogue could not be read yet, and no part is found without it. Try again in a moment.'])
+  site.line.by()
+  await page.locator('#addBtn').tap()
+  await settles(async () => {
+    await page.locator('#addBtn').tap()
+    return words('#addMsg')
+  }).toBe('109 is already on this call.')
+  await settles(() => words('[data-line="0"] .hist')).toBe('2 4')
+  expect(await words('#totSale')).toBe('$40.00 sale')
 })

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
+import { refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -27,8 +28,14 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
   const qty = page.getByLabel('Qty of 109')
   const note = page.getByLabel('Note on 109')
-  await page.locator('#throwBtn').click()
-  await page.locator('#v-sheet.on').waitFor()
+  // Prices that can't be read at first are asked for at the next opening.
+  site.line.by(refusing('rn_current_prices'))
+  for (const sheet of ['first', 'second']) {
+    await page.locator('#throwBtn').click()
+    await page.locator('#v-sheet.on').waitFor()
+    site.line.by()
+    if (sheet === 'first') await page.locator('#crumbSheet .toPick').click()
+  }
   await page.locator('#addPart').fill('109')
   await page.locator('#addBtn').click()
   await qty.fill('2.5')
