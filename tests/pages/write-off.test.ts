@@ -28,16 +28,20 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
   const qty = page.getByLabel('Qty of 109')
   const note = page.getByLabel('Note on 109')
-  // Prices that can't be read at first are asked for at the next opening.
+  // Without its prices it goes onto no paper, and the next opening asks for them again.
   site.line.by(refusing('rn_current_prices'))
-  for (const sheet of ['first', 'second']) {
-    await page.locator('#throwBtn').click()
-    await page.locator('#v-sheet.on').waitFor()
-    site.line.by()
-    if (sheet === 'first') await page.locator('#crumbSheet .toPick').click()
-  }
+  await page.locator('#throwBtn').click()
+  await page.locator('#v-sheet.on').waitFor()
   await page.locator('#addPart').fill('109')
+  await page.locator('#addQty').fill('1')
   await page.locator('#addBtn').click()
+  await page.locator('#toSummary').click()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#sumMsg')).toBe('Could not read what the paper is made from: the price list did not answer')
+  site.line.by()
+  await page.locator('#crumbSum .toPick').click()
+  await page.locator('#throwBtn').click()
+  await page.locator('#v-sheet.on').waitFor()
   await qty.fill('2.5')
   await qty.blur()
   expect([await qty.inputValue(), await words('#sheetRows .value'), await words('#historyControls')])
