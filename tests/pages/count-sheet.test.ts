@@ -73,11 +73,11 @@ describe('under one thumb', () => {
   test('a number that the sheet has rounded is the one that the next key goes on from', async () => {
     await count()
     await box('500', 'order').tap()
-    await key('2', '0', 'Tab')
-    expect([await inUse(), await box('500', 'order').inputValue()]).toEqual(['Order of 500', '24'])
-    await key('⌫', '5', 'Done')
-    expect(await box('500', 'order').inputValue()).toBe('24')
-    expect(await words('#sheetMsg')).toBe('500 is OEM — ordered in whole cases, so 25 became 24 (2 × 12).')
+    await key('4', '0', 'Tab')
+    expect([await inUse(), await box('500', 'order').inputValue()]).toEqual(['Order of 500', '36'])
+    await key('⌫', 'Done')
+    expect([await box('500', 'order').inputValue(), await words('#sheetMsg')])
+      .toEqual(['12', '500 is OEM — ordered in whole cases, so 3 became 12 (1 × 12).'])
   })
 
   test('whoever has gone on to the next box keeps it when a save lands, or more calls', async () => {
