@@ -90,9 +90,12 @@ function hide(later = false): void {
 
 /** The browser fires no `change` for a value that a script has set. */
 function commit(): void {
-  if (!cur || cur.value === start) return
-  start = cur.value
-  cur.dispatchEvent(new Event('change', { bubbles: true }))
+  const box = cur
+  if (!box || box.value === start) return
+  start = box.value
+  box.dispatchEvent(new Event('change', { bubbles: true }))
+  // The page may have made another number of it, and the next key goes on from what shows.
+  if (cur === box) start = buf = box.value
 }
 
 /** Answers false when the page does something else with the key. */

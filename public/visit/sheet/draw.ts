@@ -8,7 +8,7 @@ import { paintPaperNotes } from '../paper/notes.ts'
 import { eachOf, netOf } from '../pricing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { throwHead, throwRows, throwValueCell, valuedAt } from '../throw-away/rows.ts'
-import { drawPastControls } from './past.ts'
+import { drawPastControls, pastCells, pastHeads } from './past.ts'
 import { dropChip, fillOf, notesOf, orderClass, rowClass, sheetHead, sheetRows } from './rows.ts'
 
 export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySelector(`[data-line="${i}"]`)
@@ -22,9 +22,11 @@ export function renderSheet(): void {
   draw($('sheetRows'), isThrow ? throwRows() : sheetRows())
   clipFarRows([...$<HTMLTableSectionElement>('sheetRows').rows])
   $('sheetNone').hidden = page.LINES.length > 0
+  $('sheetNone').textContent = page.READONLY ? 'Nothing was counted or ordered on this call.' : 'Nothing on this sheet yet. Add a part below.'
   $('sheet').classList.toggle('throw', isThrow)
   if (isThrow) {
     $('legend').hidden = true
+    $('historyControls').hidden = false
     draw($('historyControls'), html`<span>${valuedAt()}</span>`)
   } else {
     drawPastControls()
@@ -50,6 +52,19 @@ export function redrawRow(i: number): void {
 }
 
 export const redrawRows = (): void => { for (const i of page.LINES.keys()) redrawRow(i) }
+
+/** Other previous calls beside the lines, which stay as they are: somebody may be typing in one. */
+export function redrawPast(): void {
+  if (isThrowCall()) return
+  const host = document.createElement('template')
+  for (const [i, row] of [$('sheetHead').firstElementChild!, ...$('sheetRows').children].entries()) {
+    for (const cell of row.querySelectorAll('.hist')) cell.remove()
+    draw(host, i ? pastCells(page.LINES[i - 1]!) : pastHeads())
+    row.append(host.content)
+  }
+  drawPastControls()
+  redrawRows()
+}
 
 const words = (id: string, figure: string, after: string) => {
   redraw($(id).querySelector('b')!, figure)
