@@ -161,6 +161,50 @@ test('what was typed at one store outlives a look through its past while another
   expect(await box('B2').inputValue()).toBe('7')
 })
 
+test('a call on its way to the screen is not shown under the name of the store that is asked for next', async () => {
+  await called({}, { status: 'complete' }, birch)
+  await page.reload()
+  const reads = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('/rn_account_pricing?')) await reads.opened
+    return pass()
+  })
+  const asked = page.waitForRequest(/rn_account_pricing/)
+  await press(main)
+  await asked
+  await page.locator('#pickRows [data-past]').click()
+  await page.locator('#v-history.on').waitFor()
+  const answered = page.waitForResponse(/rn_account_pricing/)
+  reads.open()
+  await (await answered).finished()
+  await page.clock.runFor(3000)
+  expect(await words('.view.on h1')).toBe('Birch Auto — past visits')
+})
+
+test('the list knows what was saved on the way to it', async () => {
+  await openStore()
+  await box('A1').fill('1')
+  await box('B2', 'par').fill('4')
+  await page.locator('#crumbSheet .toPick').click()
+  await answer('Save and carry on')
+  await page.locator('#v-pick.on').waitFor()
+  expect(await words('#openList')).toContain('Main St. Motors · started 10/13')
+  await openStore()
+  expect(await box('B2', 'par').inputValue()).toBe('4')
+})
+
+test('a call that was merged away is gone from the list and from the columns of past calls', async () => {
+  await called({ A1: 9 }, { visit_date: '2026-10-12' })
+  await called({ B2: 1 })
+  await page.reload()
+  await press(main)
+  await answer('Merge the 2 into one')
+  await settles(said).toMatch(/^Merged 2 saved visits into one — 1 line carried across\./)
+  expect(await page.locator('#sheetHead .hist').count()).toBe(0)
+  await page.locator('#crumbSheet .toPick').click()
+  expect(await page.locator('#openList li').count()).toBe(1)
+})
+
 test('a figure that was cleared stays cleared, and a note that another tab has saved stands', async () => {
   await called({ A1: 9, B2: 9 }, { notes: 'old' })
   const first = page

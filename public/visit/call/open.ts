@@ -8,6 +8,7 @@ import { sayHeldDocs } from '../held/screen.ts'
 import { lastNoteOf, loadHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
 import { backToPick } from '../list/list.ts'
+import { loadList } from '../list/load.ts'
 import { keepPaper, readPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { arrivedFill } from '../requests/fill.ts'
@@ -49,6 +50,8 @@ async function choose(account: Account, { fromHistory, fresh, visit }: How): Pro
   const answer = await severalVisits(account, calls)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
+  // The list and the columns of past calls know of those that went.
+  if (merged) await loadList()
   return { call: answer === 'new' ? null : newest, copyAt, merged, isLive }
 }
 
