@@ -134,6 +134,12 @@ export function settleDraft({ account_id: account, id, newId }: Visit, sentAt: s
   device.write(keyFor(account), JSON.stringify({ ...draft, visitId: id, at }))
 }
 
+/** When counts were typed on a call that was never saved, and is not among these. */
+export function typedAnew(account: string, known: { id: string }[]): string | null {
+  const draft = draftOf(account)
+  return draft && !draft.visitId && Object.keys(draft.lines).length && !known.some(({ id }) => isOf(draft, id)) ? draft.at : null
+}
+
 export interface Restored { n: number, at: string, date: string, isOld: boolean }
 
 /** Lays the account's draft onto the call, when it is that call's and nothing was saved after it. */
