@@ -271,3 +271,28 @@ test('what was typed on a new call beside a saved one is found again', async () 
   await save(/^Saved \d/)
   expect(await stored()).toEqual(['Main St. Motors open: A1 9', 'Main St. Motors open: B2 2'])
 })
+
+test('a saved call that can’t be seen is not passed over in silence', async () => {
+  await called({ A1: 9 })
+  await page.reload()
+  site.line.by(async (call, pass) => (call.path.includes('status=eq.open') ? refusing('rn_visits')(call, pass) : pass()))
+  await press(main)
+  await settles(() => words('#pickMsg')).toBe('Could not read the open visits of this store: out of order')
+  site.line.by()
+  await site.line.cut()
+  await openStore()
+  await settles(said).toBe('No signal — the visit started 10/13 is not on this device yet. This is a new one beside it.')
+})
+
+test('of two lines of one part the later shows, and the other goes with the next save', async () => {
+  const { id: visit_id } = await called({ B2: 1 })
+  for (const [sort, part_no] of ['7', '07'].entries()) {
+    await aRow(site.backend, 'rn_visit_lines', { distributor_id: main.distributor_id, visit_id, part_no, counted: sort + 3, sort: sort + 5 })
+  }
+  await page.reload()
+  await openStore()
+  expect(await page.locator('#sheetRows tr').count()).toBe(3)
+  await box('A1').fill('2')
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors open: 07 4, A1 2, B2 1'])
+})
