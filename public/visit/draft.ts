@@ -30,6 +30,8 @@ interface Draft {
   /** Of a call without an id yet: a save of it may be under way. */
   newId?: string
   at: string
+  /** The moment of the save that took it along, until that has ended. */
+  sentAt?: string
   visit_date: string
   week_ending: string
   notes: string
@@ -123,12 +125,20 @@ export function dropDraft(account: string, visit: string): void {
   if (draft && isOf(draft, visit)) device.remove(keyFor(account))
 }
 
+/** A save takes the draft along, in several requests: the page may be closed between any two. */
+export function markSent({ account_id: account }: Visit, sentAt: string): void {
+  const draft = draftOf(account)
+  if (draft && draft.at === DRAFT_OWN) device.write(keyFor(account), JSON.stringify({ ...draft, sentAt }))
+}
+
 /** After a save: what it did not take, or was typed since, stays and belongs to the call as it is named now. */
-export function settleDraft({ account_id: account, id, newId }: Visit, sentAt: string, isWhole = true): void {
+export function settleDraft(visit: Visit, sentAt: string, isWhole = true): void {
+  const { account_id: account, id, newId } = visit
   draftFlush()
   const draft = draftOf(account)
   if (!draft || (draft.at !== DRAFT_OWN && !isOf(draft, id) && !isOf(draft, newId))) return
-  if (isWhole && draft.at <= sentAt) return device.remove(keyFor(account))
+  const isTakenBack = draft.at === DRAFT_OWN && page.VISIT === visit && !sheetChanged()
+  if (isWhole && (draft.at <= sentAt || isTakenBack)) return device.remove(keyFor(account))
   const at = draft.at > sentAt ? draft.at : laterThan(sentAt)
   if (draft.at === DRAFT_OWN) DRAFT_OWN = at
   device.write(keyFor(account), JSON.stringify({ ...draft, visitId: id, at }))
@@ -146,11 +156,21 @@ export interface Restored { n: number, at: string, date: string, isOld: boolean 
 export function restoreDraft(account: string, visit: Visit, lines: Line[]): Restored | null {
   DRAFT_OWN = null
   const draft = draftOf(account)
-  const entries = Object.entries(draft?.lines ?? {})
-  if (!draft || !entries.length || !(visit.id ? isOf(draft, visit.id) : !draft.visitId)) return null
-  if (visit.updated_at && new Date(draft.at) <= new Date(visit.updated_at)) return null
-  if (!visit.id) visit.newId = draft.newId ?? visit.newId
+  if (!draft || !(visit.id ? isOf(draft, visit.id) : !draft.visitId)) return null
   const byKey = new Map(lines.map(line => [keyOf(line.part_no), line]))
+  let entries = Object.entries(draft.lines)
+  const savedAt = Date.parse(visit.updated_at ?? '')
+  if (Date.parse(draft.at) <= savedAt) {
+    // Of its own save, the shelf may still lack what was changed of it.
+    const shelf = page.SHELVES.get(account) ?? []
+    const isLeft = ([key, { par, parChanged, deactivate, added }]: typeof entries[number]) => {
+      const row = shelf.find(({ part_no }) => keyOf(part_no) === key)
+      return row ? deactivate || (parChanged && row.par !== par) : !!added
+    }
+    entries = Date.parse(draft.sentAt ?? '') === savedAt ? entries.filter(isLeft) : []
+  }
+  if (!entries.length) return null
+  if (!visit.id) visit.newId = draft.newId ?? visit.newId
   let n = 0
   for (const [key, entry] of entries) {
     let line = byKey.get(keyOf(entry.part_no ?? key))
@@ -167,7 +187,7 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
     if (isTyped('ordered', entry.ordered)) line.ordered = entry.ordered
     if (line.ordered === entry.ordered) line.edited = entry.edited
     if (entry.parChanged && isTyped('par_at_visit', entry.par)) Object.assign(line, { par_at_visit: entry.par, parChanged: true })
-    Object.assign(line, { deactivate: !!entry.deactivate, note: entry.note ?? line.note })
+    Object.assign(line, { deactivate: !!entry.deactivate, note: entry.note ?? line.note, newShelf: !!entry.added && !line.shelf_id })
     n += 1
   }
   DRAFT_OWN = draft.at

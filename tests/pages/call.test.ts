@@ -91,6 +91,48 @@ test('a new call that was saved without its stock levels stays one, and they go 
   expect(await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = 'B2'`, [main.id])).toEqual([{ par: 4 }])
 })
 
+test('a page that is closed on a save before its stock levels went offers them back', async () => {
+  await aRow(site.backend, 'rn_products', { distributor_id: main.distributor_id, part_no: 'C3' })
+  await page.reload()
+  await openStore()
+  await box('A1').fill('1')
+  await box('A1', 'par').fill('4')
+  await page.locator('#addPart').fill('C3')
+  await page.locator('#addQty').fill('2')
+  await page.locator('#addBtn').click()
+  const { opened } = gate()
+  site.line.by(async ({ method, path }, pass) => {
+    if (method === 'POST' && path.includes('rn_account_products')) await opened
+    return pass()
+  })
+  const sent = page.waitForRequest(request => request.method() === 'POST' && request.url().includes('rn_account_products'))
+  await page.locator('#saveVisit').click()
+  await sent
+  site.line.by(async ({ method }, pass) => (method === 'POST' ? undefined : pass()))
+  await reload()
+  site.line.by()
+  expect(await box('A1', 'par').inputValue()).toBe('4')
+  await save(/^Saved \d/)
+  expect(await site.backend.sql('select part_no, par::float from rn_account_products where account_id = $1 order by part_no', [main.id]))
+    .toEqual([{ part_no: 'A1', par: 4 }, { part_no: 'B2', par: 6 }, { part_no: 'C3', par: null }])
+})
+
+test('what was typed and taken back while a save ran is not offered as unsaved', async () => {
+  await openStore()
+  const writes = gate()
+  site.line.by(holding(writes))
+  await box('A1').fill('1')
+  await save('Saving…')
+  await box('B2').fill('2')
+  await page.clock.runFor(1000)
+  await box('B2').fill('')
+  await page.clock.runFor(1000)
+  writes.open()
+  await settles(said).toMatch(/^Saved \d/)
+  await reload()
+  expect(await said()).toBe('')
+})
+
 test('a call that is thrown away while its save runs does not come back', async () => {
   await openStore()
   const writes = gate()
@@ -295,4 +337,12 @@ test('of two lines of one part the later shows, and the other goes with the next
   await box('A1').fill('2')
   await save(/^Saved \d/)
   expect(await stored()).toEqual(['Main St. Motors open: 07 4, A1 2, B2 1'])
+})
+
+test('notes alone are not thrown away without a word', async () => {
+  await openStore()
+  await page.locator('#visitNotes').fill('ask for Pat')
+  await page.locator('#cancelVisit').click()
+  await page.locator('#rnConfNo').click()
+  expect(await page.locator('#visitNotes').inputValue()).toBe('ask for Pat')
 })

@@ -3,7 +3,7 @@ import { afterSending, rnOutbox, rnSendVisitJob, withHeld, type HeldVisit } from
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
-import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
+import { draftFlush, draftSave, markSheetSaved, markSent, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
@@ -98,6 +98,7 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
   // What is typed from now on is newer than this save.
+  markSent(visit, sentAt)
   Object.assign(visit, { known: afterSending(job), updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job)
   if (!answer.offline && !answer.ok) {
