@@ -144,6 +144,19 @@ export function settleDraft(visit: Visit, sentAt: string, isWhole = true): void 
   device.write(keyFor(account), JSON.stringify({ ...draft, visitId: id, at }))
 }
 
+/** The id of the new call that the draft was typed on: a save of it that nobody heard of may have landed. */
+export function draftedNew(account: string): string | null {
+  const draft = draftOf(account)
+  return draft?.visitId ? null : draft?.newId ?? null
+}
+
+/** That call is on file, and finished since: what was typed after its save is for another one. */
+export function landedNew(account: string, savedAt: string): void {
+  const { newId: _, ...draft } = draftOf(account)!
+  if (Date.parse(draft.at) <= Date.parse(savedAt)) device.remove(keyFor(account))
+  else device.write(keyFor(account), JSON.stringify(draft))
+}
+
 /** When counts were typed on a call that was never saved, and is not among these. */
 export function typedAnew(account: string, known: { id: string }[]): string | null {
   const draft = draftOf(account)
@@ -169,7 +182,11 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
     }
     entries = Date.parse(draft.sentAt ?? '') === savedAt ? entries.filter(isLeft) : []
   }
-  if (!entries.length) return null
+  if (!entries.length) {
+    // All of it is on file, though nobody heard of the save.
+    if (draft.sentAt) device.remove(keyFor(account))
+    return null
+  }
   if (!visit.id) visit.newId = draft.newId ?? visit.newId
   let n = 0
   for (const [key, entry] of entries) {

@@ -117,6 +117,26 @@ test('a page that is closed on a save before its stock levels went offers them b
     .toEqual([{ part_no: 'A1', par: 4 }, { part_no: 'B2', par: 6 }, { part_no: 'C3', par: null }])
 })
 
+test('a count whose save landed unheard is not offered again once its call is finished', async () => {
+  await openStore()
+  await box('A1').fill('1')
+  const { opened } = gate()
+  site.line.by(async ({ method }, pass) => {
+    const reply = await pass()
+    if (method === 'POST') await opened
+    return reply
+  })
+  await save('Saving…')
+  await settles(stored).toEqual(['Main St. Motors open: A1 1'])
+  await site.backend.sql(`update rn_visits set status = 'complete' where account_id = $1`, [main.id])
+  await reload()
+  site.line.by()
+  expect([await said(), await box('A1').inputValue()]).toEqual(['', ''])
+  await box('B2').fill('2')
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors complete: A1 1', 'Main St. Motors open: B2 2'])
+})
+
 test('what was typed and taken back while a save ran is not offered as unsaved', async () => {
   await openStore()
   const writes = gate()

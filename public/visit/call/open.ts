@@ -1,8 +1,8 @@
 // Opens a call: the one that was saved, or held on this device, or a new one.
-import { askChoice, tell } from '../../page/index.ts'
+import { askChoice, client, tell } from '../../page/index.ts'
 import { rnPayWeek, rnPushView, rnToday } from '../../session/index.ts'
 import { $, counted, element, html, rnBarDone, rnBarFinish, rnLoading } from '../../theme/index.ts'
-import { armDraft, draftClear, draftSave, markRestored, markSheetSaved, restoreDraft, typedAnew, type Restored } from '../draft.ts'
+import { armDraft, draftClear, draftedNew, draftSave, landedNew, markRestored, markSheetSaved, restoreDraft, typedAnew, type Restored } from '../draft.ts'
 import { mdOf, shortDate, timeOf, usDateOf } from '../figures.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { lastNoteOf, loadHistory, paintLastNote } from '../history.ts'
@@ -13,7 +13,7 @@ import { keepPaper, readPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { arrivedFill } from '../requests/fill.ts'
 import { keepRequests, readRequests } from '../requests/load.ts'
-import { knownOf } from '../save/job.ts'
+import { knownOf, shelfOf } from '../save/job.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { forgetAnchor } from '../sheet/keys.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
@@ -47,6 +47,11 @@ async function choose(account: Account, { fromHistory, fresh, visit }: How): Pro
   if (fresh) return { call: null, copyAt: null, merged: null, isLive }
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
+  const begun = visit ? null : draftedNew(account.id)
+  if (begun && !calls.some(call => call.visit.id === begun)) {
+    const { data } = await client.from('rn_visits').select('updated_at').eq('id', begun).maybeSingle()
+    if (data) landedNew(account.id, data.updated_at)
+  }
   const typed = visit ? null : typedAnew(account.id, calls.map(call => call.visit))
   if (fromHistory || visit || calls.length + (typed ? 1 : 0) < 2) return { call: typed ? null : newest, copyAt, merged: null, isLive }
   // No bar runs behind a question.
@@ -96,6 +101,7 @@ async function open(account: Account, how: How): Promise<void> {
     VISIT: visit, LINES: lines, READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,
   })
   visit.known = knownOf(account, visit, lines, saved?.spare ?? [], !call?.held && !copyAt && saved?.isLive !== false)
+  if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
   Object.assign(page, { ARRIVED: new Map(), REQS: new Map(), PAPER_NOTE: '', PAPER_FAILED: false })
   keepPaper(paper)
   keepRequests(requests)

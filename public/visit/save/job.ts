@@ -52,6 +52,8 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
   }
 }
 
+export const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): KnownCall['shelf'] => [...parRows, ...newShelfRows]
+
 export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel =>
   ({ account: account.name, visit_date: head.visit_date, lines: rows.length, visit_id: head.id })
 

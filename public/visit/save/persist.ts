@@ -12,7 +12,7 @@ import { syncPaper } from '../paper/sync.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing, tellAway } from '../views.ts'
-import { adopt, buildJob, labelOf, type VisitJob } from './job.ts'
+import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from './job.ts'
 
 export type Saved = 'sent' | 'queued' | false
 
@@ -41,7 +41,7 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
   }
   const isOwn = held?.payload.head.id === job.head.id
   if (held) adopt(job, held.payload, lines)
-  visit.known = { at: null, head: job.head, rows: job.rows }
+  visit.known = { at: null, head: job.head, rows: job.rows, shelf: shelfOf(job) }
   // From another tab, perhaps.
   if (isOwn) Object.assign(job, withHeld(job, held.payload))
   job.waited = true
