@@ -3,14 +3,12 @@ import { afterSending, momentAfter, type HeldVisit, type Insert, type KnownCall,
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import type { VisitLine } from '../lines.ts'
-import { page, type Account, type Line, type Visit } from '../state.ts'
+import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 import { suggestOf } from '../suggest.ts'
 
 export type VisitJob = HeldVisit['payload']
 
 const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
-
-const distributorOf = (account: Account) => account.distributor_id ?? page.ME!.distributor_id!
 
 function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
   return lines.filter(isWritten).map(line => {
