@@ -19,7 +19,11 @@ export interface KnownCall {
   at: string | null
   head: Fields
   rows: Fields[]
+  /** What its held saves change of the shelf. */
+  shelf?: ShelfChange[]
 }
+
+interface ShelfChange { part_no: string, par?: number | null, active?: boolean }
 
 export interface Stand { head: Fields, rows: Fields[] }
 
@@ -78,10 +82,18 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
 
 /** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
 export function withHeld(job: VisitJob, held: VisitJob): VisitJob {
-  const missing = <T extends { part_no: string }>(own: T[], others: T[]) => others.filter(({ part_no }) => !own.some(row => row.part_no === part_no))
+  const has = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
+  // A mark stays on its sheet until it is sent: one that was held before gives way to what another sheet has made of it.
+  const isOld = (row: ShelfChange) => {
+    const was = has(job.known?.shelf, row)
+    return was && isSame(was.par, row.par) && isSame(was.active, row.active)
+  }
+  const both = <T extends ShelfChange>(own: T[] = [], others: T[] = []) => {
+    const left = own.filter(row => !(isOld(row) && has(others, row)))
+    return [...others.filter(row => !has(left, row)), ...left]
+  }
   return {
     ...laidOnto(job, held, afterSending(held)),
-    parRows: [...missing(job.parRows, held.parRows), ...job.parRows],
-    newShelfRows: [...missing(job.newShelfRows ?? [], held.newShelfRows ?? []), ...job.newShelfRows ?? []],
+    parRows: both(job.parRows, held.parRows), newShelfRows: both(job.newShelfRows, held.newShelfRows),
   }
 }

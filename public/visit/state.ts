@@ -11,6 +11,8 @@ export type PastVisit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date
 /** The call on the sheet; without an id while nothing of it was ever saved. */
 export interface Visit {
   id: string | null
+  /** The id that its first save gives it, however often that is pressed and from whichever sheet. */
+  newId?: string
   account_id: string
   visit_date: string
   week_ending: string | null

@@ -246,7 +246,7 @@ test('what was typed on one call outlives a look at another', async () => {
   await page.locator('#crumbSheet .toPick').click()
   await page.locator('#mAsk.on').getByRole('button', { name: 'Leave without saving' }).click()
   const { id } = await called('2026-10-13', { '002310': [9, 9] })
-  await openStore()
+  await Promise.all([openStore(), page.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click()])
   expect(await box('109', 'count').inputValue()).toBe('')
   // The sheet is reckoned anew with the signal, and with what it writes down.
   await page.evaluate(() => { dispatchEvent(new Event('rn-data-online')) })

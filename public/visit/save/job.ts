@@ -2,6 +2,7 @@
 import { afterSending, momentAfter, type HeldVisit, type Insert, type KnownCall, type VisitLabel } from '../../data/index.ts'
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
+import type { VisitLine } from '../lines.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 import { suggestOf } from '../suggest.ts'
 
@@ -22,13 +23,13 @@ function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJ
 }
 
 /** What a save is measured by: the call as it was read. `isLive`: and as it stands, which the device does not know by itself. */
-export const knownOf = (account: Account, { id, updated_at: at, visit_date, week_ending, notes }: Visit, lines: Line[], isLive: boolean): KnownCall =>
-  ({ at: isLive ? at : null, head: { visit_date, week_ending, notes }, rows: id ? rowsOf(lines, id, distributorOf(account)) : [] })
+export const knownOf = (account: Account, { id, updated_at: at, visit_date, week_ending, notes }: Visit, lines: Line[], spare: VisitLine[], isLive: boolean): KnownCall =>
+  ({ at: isLive ? at : null, head: { visit_date, week_ending, notes }, rows: id ? [...rowsOf(lines, id, distributorOf(account)), ...spare] : [] })
 
 export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
   const now = momentAfter(visit.updated_at)
   const distributor_id = distributorOf(account)
-  const id = visit.id ?? crypto.randomUUID()
+  const id = visit.id ?? visit.newId!
   const own = { account_id: account.id, distributor_id, updated_at: now }
   const rows = rowsOf(lines, id, distributor_id)
   const last = Math.max(-1, ...(page.SHELVES.get(account.id) ?? []).map(({ sort }) => sort))
@@ -48,6 +49,8 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
     born: page.BORN_HERE, known: visit.known,
   }
 }
+
+export const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): KnownCall['shelf'] => [...parRows, ...newShelfRows]
 
 export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel =>
   ({ account: account.name, visit_date: head.visit_date, lines: rows.length, visit_id: head.id })
