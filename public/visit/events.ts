@@ -9,9 +9,9 @@ import { draftFlush, sheetChanged } from './draft.ts'
 import { clockOf, timeOf } from './figures.ts'
 import { wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
-import { loadStock } from './list/load.ts'
+import { isListWhole, loadStock } from './list/load.ts'
 import { showHistory } from './list/past.ts'
-import { drawStores, renderPick } from './list/pick.ts'
+import { filterStores, renderPick } from './list/pick.ts'
 import { goToDoc } from './paper/standing.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
 import { persist } from './save/persist.ts'
@@ -85,7 +85,7 @@ export function wireEvents(): void {
     page.READONLY = false
     void showHistory(page.ACCOUNT!.id)
   })
-  boxOf('q').addEventListener('input', drawStores)
+  boxOf('q').addEventListener('input', filterStores)
   $('throwBtn').addEventListener('click', () => {
     const account = page.ACCTS.find(({ id }) => page.THROW.has(id))
     if (account) void openAccount(account.id)
@@ -95,6 +95,7 @@ export function wireEvents(): void {
   wireHeld(renderPick, loadAll)
   addEventListener('popstate', followAddress)
   addEventListener('rn-data-online', () => void catchUp())
+  addEventListener('rn-data-again', () => { if (!isListWhole) void loadAll() })
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
     return account === page.ACCOUNT?.id && (isShowing('held') || (isShowing('sheet') || isShowing('sum')) && !page.READONLY)
