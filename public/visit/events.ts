@@ -82,7 +82,6 @@ export function wireEvents(): void {
   $('crumbSheet').addEventListener('click', event => {
     if (!(event.target as Element).closest('.toPast')) return
     event.preventDefault()
-    page.READONLY = false
     void showHistory(page.ACCOUNT!.id)
   })
   boxOf('q').addEventListener('input', filterStores)

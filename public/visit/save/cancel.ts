@@ -96,10 +96,7 @@ export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Pr
 
 export async function cancelSheet(): Promise<void> {
   const { VISIT: visit, ACCOUNT: account, LINES: lines } = page
-  if (page.READONLY) {
-    page.READONLY = false
-    return account ? showHistory(account.id) : backToPick()
-  }
+  if (page.READONLY) return account ? showHistory(account.id) : backToPick()
   if (visit?.id) return cancelSavedVisit({ id: visit.id, visit_date: visit.visit_date, saved: '' }, true)
   const known = lines.filter(line => line.counted !== null).length
   const ordered = lines.filter(line => line.ordered).length
