@@ -173,3 +173,15 @@ test('past visits that come late take nobody off a sheet, and a finished call sh
   await page.locator('#v-pick.on').waitFor()
   lines.open()
 })
+
+test('at every key in the filter the open calls say what is on them by now, and what can’t be read takes back nothing', async () => {
+  const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
+  await aDocument(site.backend, alder, { visit_id: call.id })
+  await begin()
+  await settles(() => words('#openList')).toMatch(/nothing counted yet · 1 document not signed yet/)
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id: round.distributor, visit_id: call.id, part_no: 'K7-5', counted: 2, ordered: 4 })
+  site.line.by(refusing('rn_invoice_summary'))
+  await page.locator('#q').fill('b')
+  await settles(() => words('#openList')).toMatch(/1 counted, 4 items to order on 1 line · 1 document not signed yet/)
+  expect(await words('#pickRows')).toBe('Birch 2 lines never Start a visit')
+})

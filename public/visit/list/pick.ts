@@ -131,6 +131,7 @@ async function openTotals(ids: string[]): Promise<void> {
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(lots(ids).map(some =>
     rnFetchAll(() => client.from('rn_invoice_summary').select('visit_id, status').in('visit_id', some))))
+  if (answers.some(({ error }) => error)) return
   const docs = answers.flatMap(({ data }) => data)
   for (const id of ids) {
     const n = docs.filter(({ visit_id, status }) => visit_id === id && status !== 'signed' && status !== 'void').length
