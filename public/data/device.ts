@@ -103,6 +103,11 @@ export const rnReads = {
     })
     return over
   },
+  /** Whether a hundred more would leave everything that was stored since then. */
+  async hasRoomAfter(since: number): Promise<boolean> {
+    const recent = await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since))) ?? 0
+    return recent <= bound - 100
+  },
   async clear(forGood = false): Promise<true> {
     keepsReads &&= !forGood
     device.remove(RN_READY_KEY)

@@ -1,6 +1,6 @@
 // Makes an account's reads while there is signal, so that it opens without. One account at a time, and only while the list is on screen: the
 // loaders fill the sheet's own memory. They are the sheet's loaders, too, because a copy is found only by the very request that stored it.
-import { NO_SIGNAL, RN_DATA, RN_READY_KEY, rnLoadSigners } from '../data/index.ts'
+import { NO_SIGNAL, RN_DATA, RN_READY_KEY, rnLoadSigners, rnReads } from '../data/index.ts'
 import { client, readLetterhead } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
@@ -81,7 +81,8 @@ async function walk(run: number): Promise<void> {
   const soon = await soonCalls()
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
     await WARM_CUR
-    if (!goesOn()) return
+    // What the page began with is the oldest copy of the day, and without it nothing opens at all.
+    if (!await rnReads.hasRoomAfter(Date.now() - WARM_FRESH_MS) || !goesOn()) return
     const reading = prepare(id).catch(() => false)
     WARM_CUR = reading
     const isReady = await reading

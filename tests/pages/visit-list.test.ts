@@ -85,6 +85,25 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
 })
 
+test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {
+  await begin()
+  await page.evaluate(() => new Promise(done => {
+    indexedDB.open('runsheet').onsuccess = ({ target }) => {
+      const kept = (target as IDBOpenDBRequest).result.transaction('reads', 'readwrite')
+      for (let i = 0; i < 700; i++) kept.objectStore('reads').put({ k: `another store ${i}`, at: Date.now(), v: { data: [], count: null } })
+      kept.oncomplete = done
+    }
+  }))
+  const asked = page.waitForResponse(/rn_planned_calls/)
+  await page.clock.runFor(3000)
+  await asked
+  await page.waitForLoadState('networkidle')
+  expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
+  await page.clock.runFor('12:00:00')
+  await page.reload()
+  await isReady(2)
+})
+
 test('what could not be read is not said to be none, and comes by itself', async () => {
   for (const [table, says] of [
     ['accounts', 'Could not read the accounts: out of order'],
