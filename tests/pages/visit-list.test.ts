@@ -60,7 +60,9 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await begin()
   await page.clock.runFor(3000)
   await settles(() => lost).toBeGreaterThan(0)
-  await page.waitForLoadState('networkidle')
+  // Long enough to read both.
+  await page.clock.runFor(2000)
+  await page.waitForTimeout(2000)
   expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
   site.line.by()
   await page.reload()
@@ -97,7 +99,9 @@ test('a territory that is too large for the device still opens there: the stores
   const asked = page.waitForResponse(/rn_planned_calls/)
   await page.clock.runFor(3000)
   await asked
-  await page.waitForLoadState('networkidle')
+  // Long enough to read both.
+  await page.clock.runFor(2000)
+  await page.waitForTimeout(2000)
   expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
   await page.clock.runFor('12:00:00')
   await page.reload()
