@@ -3,7 +3,7 @@ import { RN_DATA } from './ledger.ts'
 import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
-export { RN_CACHEABLE, rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx } from './device.ts'
+export { RN_CACHEABLE, rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, RN_READY_KEY } from './device.ts'
 export { rnOutboxDrain, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type SentDetail } from './drain.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
 export { afterSending, momentAfter, withHeld, type KnownCall } from './meanwhile.ts'

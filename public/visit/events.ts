@@ -10,9 +10,9 @@ import { clockOf, timeOf } from './figures.ts'
 import { showMoreHistory } from './history.ts'
 import { wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
-import { loadStock } from './list/load.ts'
+import { isListWhole, loadStock } from './list/load.ts'
 import { showHistory } from './list/past.ts'
-import { drawStores, renderPick } from './list/pick.ts'
+import { filterStores, renderPick } from './list/pick.ts'
 import { goToDoc } from './paper/standing.ts'
 import { forgetPrices, loadAccountPricing } from './pricing.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
@@ -99,10 +99,9 @@ export function wireEvents(): void {
   $('crumbSheet').addEventListener('click', event => {
     if (!(event.target as Element).closest('.toPast')) return
     event.preventDefault()
-    page.READONLY = false
     void showHistory(page.ACCOUNT!.id)
   })
-  boxOf('q').addEventListener('input', drawStores)
+  boxOf('q').addEventListener('input', filterStores)
   $('throwBtn').addEventListener('click', () => {
     const account = page.ACCTS.find(({ id }) => page.THROW.has(id))
     if (account) void openAccount(account.id)
@@ -113,6 +112,7 @@ export function wireEvents(): void {
   addEventListener('popstate', followAddress)
   addEventListener('rn-data-online', () => void catchUp())
   whenChanged(['catalogue'], () => void nameAnew())
+  addEventListener('rn-data-again', () => { if (!isListWhole) void loadAll() })
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
     return account === page.ACCOUNT?.id && (isShowing('held') || (isShowing('sheet') || isShowing('sum')) && !page.READONLY)

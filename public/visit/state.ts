@@ -77,8 +77,10 @@ export const page = {
 
   /** The stores that may be called on, by name. */
   ACCTS: [] as Account[],
+  /** Before they were read, an account that is missing in these two says nothing. */
   SHELVES: new Map<string, ShelfRow[]>(),
-  /** Every visit of each account, newest first; before they were read a missing account says nothing. */
+  SHELVES_LOADED: false,
+  /** Every visit of each account, newest first. */
   VISITS_BY: new Map<string, PastVisit[]>(),
   VISITS_LOADED: false,
   /** The territory's throw-away accounts. */
