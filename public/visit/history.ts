@@ -17,8 +17,10 @@ async function visitsOf(account: string): Promise<PastVisit[]> {
   return data
 }
 
-/** Fills what stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. Answers whether
- * anything was there to answer. */
+/**
+ * Fills what stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. Answers whether
+ * anything was there to answer.
+ */
 export async function loadHistory(account: string, except: string | null): Promise<boolean> {
   const mine = asked = [account, except] as const
   const all = await visitsOf(account)
@@ -57,8 +59,10 @@ export async function showMoreHistory(step: number): Promise<boolean> {
   const reading = loadHistory(ACCOUNT!.id, VISIT?.id ?? null)
   const mine = asked
   await reading
-  if (asked === mine && !page.PAST.length) {
-    Object.assign(page, { HISTORY_DEPTH, PAST, HISTORY })
+  const isShort = !page.PAST.length || page.PAST.length < Math.min(page.HISTORY_DEPTH, page.HISTORY_TOTAL)
+  if (asked === mine && isShort) {
+    page.HISTORY_DEPTH = HISTORY_DEPTH
+    if (page.PAST.length < PAST.length) Object.assign(page, { PAST, HISTORY })
     return false
   }
   device.write('rn.historyDepth', String(page.HISTORY_DEPTH))
