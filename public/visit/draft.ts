@@ -65,6 +65,13 @@ export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')
 const isTouched = (line: Line) =>
   line.counted !== null || line.ordered !== null || line.parChanged || line.deactivate || line.newShelf || !!line.note?.trim()
 
+/** The lines that a draft keeps. One that was saved and has been emptied since is among them. */
+function drafted(): Line[] {
+  const { rows = [], shelf = [] } = page.VISIT?.known ?? {}
+  const saved = new Set([...rows.map(({ part_no }) => part_no), ...shelf])
+  return page.LINES.filter(line => isTouched(line) || saved.has(line.part_no))
+}
+
 const asDrafted = (line: Line): DraftLine => ({
   counted: line.counted, ordered: line.ordered, edited: line.edited, par: line.par_at_visit, parChanged: line.parChanged, deactivate: line.deactivate,
   note: line.note, ...!line.shelf_id && { added: line.newShelf, part_no: line.part_no, product_id: line.product_id, service_label: line.service_label },
@@ -81,7 +88,7 @@ function write(): void {
   const draft: Draft = {
     visitId: page.VISIT?.id ?? null, at: laterThan(page.VISIT?.updated_at),
     visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value, notes: boxOf('visitNotes').value,
-    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])), known: page.VISIT?.known,
+    lines: Object.fromEntries(drafted().map(line => [keyOf(line.part_no), asDrafted(line)])), known: page.VISIT?.known,
   }
   DRAFT_OWN = draft.at
   device.write(keyFor(page.ACCOUNT.id), JSON.stringify(draft))
@@ -147,9 +154,8 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   }
   DRAFT_OWN = draft.at
   const day = rnToday(draft.at)
-  if (draft.visit_date) visit.visit_date = draft.visit_date
-  if (draft.week_ending) visit.week_ending = draft.week_ending
-  if (draft.notes) visit.notes = draft.notes
+  const head = visit.id ? draft.known?.head : undefined
+  for (const name of ['visit_date', 'week_ending', 'notes'] as const) if (draft[name] && draft[name] !== head?.[name]) visit[name] = draft[name]
   return { n, at: draft.at, date: draft.visit_date || day, isOld: !visit.id && day < rnToday() }
 }
 

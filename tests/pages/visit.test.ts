@@ -238,6 +238,26 @@ test('what was typed on one call outlives a look at another', async () => {
   expect(await box('109', 'count').inputValue()).toBe('2')
 })
 
+test('a draft brings back what was typed, an emptied box too, and leaves what another tab has saved since', async () => {
+  await called('2026-10-13', { '002310': [9, 9], 109: [2, 2] }, { updated_at: '2026-10-13T09:00-06:00', notes: 'ask for Pat' })
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await openStore()
+  await page.locator('#visitNotes').fill('ask for Sue')
+  await page.locator('#visitDate').fill('2026-10-12')
+  await save(/^Saved \d/)
+  page = second
+  for (const what of ['count', 'order'] as const) await box('002310', what).fill('')
+  page.on('dialog', dialog => void dialog.accept())
+  await page.reload()
+  await settles(said).toMatch(/^Restored/)
+  expect([await page.locator('#visitNotes').inputValue(), await page.locator('#visitDate').inputValue()]).toEqual(['ask for Sue', '2026-10-12'])
+  await save(/^Saved \d/)
+  expect((await stored()).map(({ part_no }) => part_no)).toEqual(['109'])
+  await first.close()
+})
+
 test('two saved calls become one, unless their weeks differ', async () => {
   const older = await called('2026-10-12', { '002310': [9, 9], X1: [1, 1], X2: [2, 2] })
   await called('2026-10-13', { '002310': [1, 5], 109: [1, 2], 500: [12, 0] })
