@@ -279,6 +279,23 @@ test('two saved calls become one, unless their weeks differ', async () => {
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual(['002310 1', '109 1', '500 12', 'X1 1', 'X2 2'])
 })
 
+test('what comes onto a call by merging outlives a sheet that had it open before', async () => {
+  await called('2026-10-12', { 109: [7, 7] }, { notes: 'ask for Pat' })
+  await called('2026-10-13', { '002310': [9, 9] }, { notes: 'closed on Monday' })
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await page.locator('#openList [data-open]').first().click()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Merge the 2 into one' }).click()
+  await settles(said).toMatch(/^Merged/)
+  page = second
+  await box('500', 'count').fill('12')
+  await save(/^Saved \d/)
+  expect((await stored()).map(({ part_no, ordered }) => `${part_no} ${ordered}`).sort()).toEqual(['002310 9', '109 7', '500 0'])
+  expect(await page.locator('#visitNotes').inputValue()).toBe('closed on Monday\nask for Pat')
+  await first.close()
+})
+
 test('a stop where nothing was sold is closed with its reason and what the van lacked', async () => {
   await begin(`?a=${store.id}`)
   await box('002310', 'order').fill('6')
