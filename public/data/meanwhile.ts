@@ -19,6 +19,8 @@ export interface KnownCall {
   at: string | null
   head: Fields
   rows: Fields[]
+  /** Parts whose place on the shelf an earlier save of the sheet changes, of which nobody knows yet whether it has arrived. */
+  shelf?: string[]
 }
 
 export interface Stand { head: Fields, rows: Fields[] }
@@ -65,23 +67,29 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
   }
 }
 
+export const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): string[] => [...parRows, ...newShelfRows].map(({ part_no }) => part_no)
+
 /** What is known of a call once a job was sent and nothing has answered. */
-export function afterSending({ head, rows, known }: VisitJob): KnownCall {
+export function afterSending(job: VisitJob): KnownCall {
+  const { head, rows, known } = job
   const doubt = (now: Fields, was: Fields | undefined, names = Object.keys(now)) =>
     Object.fromEntries(names.map(name => [name, was && isSame(now[name], was[name]) ? was[name] : inDoubt]))
   const gone = known?.rows.filter(was => !partOf(rows, was)) ?? []
   return {
-    at: null, head: doubt(head, known?.head, typed),
+    at: null, head: doubt(head, known?.head, typed), shelf: shelfOf(job),
     rows: [...rows.map(row => ({ ...doubt(row, known && partOf(known.rows, row)), id: row.id, part_no: row.part_no })), ...gone],
   }
 }
 
-/** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
-export function withHeld(job: VisitJob, held: VisitJob): VisitJob {
-  const missing = <T extends { part_no: string }>(own: T[], others: T[]) => others.filter(({ part_no }) => !own.some(row => row.part_no === part_no))
+/** What a held count changes of the shelf goes along, unless this sheet knew of it and has taken it back. */
+export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
+  const missing = <T extends { part_no: string }>(own: T[], others: T[]) =>
+    others.filter(({ part_no }) => !own.some(row => row.part_no === part_no) && !job.known?.shelf?.includes(part_no))
   return {
-    ...laidOnto(job, held, afterSending(held)),
-    parRows: [...missing(job.parRows, held.parRows), ...job.parRows],
+    ...job, parRows: [...missing(job.parRows, held.parRows), ...job.parRows],
     newShelfRows: [...missing(job.newShelfRows ?? [], held.newShelfRows ?? []), ...job.newShelfRows ?? []],
   }
 }
+
+/** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
+export const withHeld = (job: VisitJob, held: VisitJob): VisitJob => laidOnto(withShelf(job, held), held, afterSending(held))

@@ -358,6 +358,75 @@ test('a call begun anew without signal leaves the one that is on file', async ()
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual(['002310 9', '109 2', '500 12'])
 })
 
+const shelf = () => site.backend.sql('select part_no, par::float, active from rn_account_products where account_id = $1 order by part_no', [store.id])
+  .then(rows => rows.map(row => Object.values(row).join(' ')))
+const allSent = () => expect.poll(() => page.evaluate(() => window.rnOutbox!.count()), { timeout: 60_000 }).toBe(0)
+
+test('a part that was taken off the shelf or put onto it without signal can be put back before it is sent', async () => {
+  await aRow(site.backend, 'rn_products', { distributor_id: territory.distributor_id, part_no: '777' })
+  await begin()
+  await openStore()
+  await toList()
+  await site.line.cut()
+  await openStore()
+  await row('109').locator('[data-drop]').click()
+  await page.locator('#addPart').fill('777')
+  await page.locator('#addBtn').click()
+  await box('002310', 'count').fill('1')
+  await save(/^Saved on this device/)
+  await toList()
+  await openStore()
+  for (const part of ['109', '777']) await row(part).locator('[data-drop]').click()
+  await save(/^Updated the count already saved on this device/)
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect(await shelf()).toEqual(['002310 6 true', '109 3 true', '500 12 true'])
+})
+
+test('without signal two tabs that began with a blank sheet keep each other’s count', async () => {
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await openStore()
+  await site.line.cut()
+  await box('002310', 'count').fill('1')
+  await save(/^Saved on this device/)
+  page = second
+  for (const count of ['12', '11']) {
+    await box('500', 'count').fill(count)
+    await save(/^Updated the count already saved on this device/)
+  }
+  page = first
+  await box('002310', 'count').fill('2')
+  await save(/^Updated the count already saved on this device/)
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 2', '500 11'])
+  await second.close()
+})
+
+test('a call begun anew without signal replaces the one held for that day, but not what that one changed of the shelf', async () => {
+  await called('2026-10-12', { 500: [9, 9] })
+  await begin()
+  await openStore()
+  await toList()
+  await site.line.cut()
+  for (const [part, says] of [['002310', /^Saved on this device/], ['500', /^Updated the count already saved on this device/]] as const) {
+    await page.locator('#pickRows [data-new]').click()
+    await page.locator('#v-sheet.on').waitFor()
+    await box(part, 'count').fill('1')
+    if (part === '002310') await box(part, 'par').fill('8')
+    await save(says)
+    await toList()
+  }
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['500 9', '500 1'])
+  expect(await shelf()).toEqual(['002310 8 true', '109 3 true', '500 12 true'])
+})
+
 test('on a device’s first page a reading that fails turns nobody away, and the page comes later by itself', async () => {
   for (const [table, unread] of [['profiles', 'who you are'], ['territories', 'the territories']]) {
     site.line.by(refusing(table!, 'GET'))

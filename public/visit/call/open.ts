@@ -37,11 +37,11 @@ const newVisit = (account: Account): Visit => ({
   source: 'app', carried_by_rep: false, updated_at: null, created_at: null,
 })
 
-interface Chosen { call: OpenCall | null, copyAt: number | true | null, merged: Merged | null, isLive: boolean }
+interface Chosen { call: OpenCall | null, copyAt: number | true | null, merged: Merged | null, isLive: boolean, isAnew?: boolean }
 
 async function choose(account: Account, { fromHistory, fresh, visit }: How): Promise<Chosen | null> {
   const { calls, copyAt, isLive } = await openCalls(account.id)
-  if (fresh) return { call: null, copyAt: null, merged: null, isLive }
+  if (fresh) return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
   if (calls.length < 2 || fromHistory || visit) return { call: newest, copyAt, merged: null, isLive }
   // No bar runs behind a question.
@@ -49,7 +49,7 @@ async function choose(account: Account, { fromHistory, fresh, visit }: How): Pro
   const answer = await severalVisits(account, calls)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
-  return { call: answer === 'new' ? null : newest, copyAt, merged, isLive }
+  return { call: answer === 'new' ? null : newest, copyAt, merged, isLive, isAnew: answer === 'new' }
 }
 
 /** The sheet takes what is typed. */
@@ -78,7 +78,7 @@ async function open(account: Account, how: How): Promise<void> {
     backToPick()
     return tell('pickMsg', `Could not read the lines of this visit: ${saved.error}`)
   }
-  const visit = call ? { ...call.visit } : newVisit(account)
+  const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew: chosen.isAnew }
   const lines = saved?.lines ?? (page.SHELVES.get(account.id) ?? []).map(blankLine)
   Object.assign(page, {
     VISIT: visit, LINES: lines, READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,
