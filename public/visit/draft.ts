@@ -27,7 +27,11 @@ interface DraftLine {
 
 interface Draft {
   visitId: string | null
+  /** Of a call whose first save may be on its way. */
+  newId?: string
   at: string
+  /** The moment of the save that it went with. Of that one the call may have arrived, and not what it changes of the shelf. */
+  sentAt?: string
   visit_date: string
   week_ending: string
   notes: string
@@ -86,7 +90,7 @@ function write(): void {
     return
   }
   const draft: Draft = {
-    visitId: page.VISIT?.id ?? null, at: laterThan(page.VISIT?.updated_at),
+    visitId: page.VISIT?.id ?? null, newId: page.VISIT?.newId, at: laterThan(page.VISIT?.updated_at),
     visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value, notes: boxOf('visitNotes').value,
     lines: Object.fromEntries(drafted().map(line => [keyOf(line.part_no), asDrafted(line)])), known: page.VISIT?.known,
   }
@@ -123,6 +127,12 @@ export function settleDraft(account: string, visitId: string, sentAt: string): v
   else device.write(keyFor(account), JSON.stringify({ ...draft, visitId }))
 }
 
+/** Before a save that changes the shelf, too: browsers are closed between any two requests. */
+export function draftSent(account: string, sentAt: string): void {
+  const draft = draftOf(account)
+  if (draft && draft.at === DRAFT_OWN) device.write(keyFor(account), JSON.stringify({ ...draft, sentAt }))
+}
+
 export interface Restored { n: number, at: string, date: string, isOld: boolean }
 
 /** Lays the account's draft onto the call, when it is that call's and nothing was saved after it. */
@@ -130,8 +140,10 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   DRAFT_OWN = null
   const draft = draftOf(account)
   const entries = Object.entries(draft?.lines ?? {})
-  if (!draft || !entries.length || (draft.visitId ?? null) !== visit.id) return null
-  if (visit.updated_at && new Date(draft.at) <= new Date(visit.updated_at)) return null
+  if (!draft || !entries.length || ((draft.visitId ?? null) !== visit.id && (draft.visitId || draft.newId !== visit.id))) return null
+  const isHalfSent = !!draft.sentAt && !!visit.updated_at && Date.parse(draft.sentAt) === Date.parse(visit.updated_at)
+  if (visit.updated_at && new Date(draft.at) <= new Date(visit.updated_at) && !isHalfSent) return null
+  visit.newId = draft.newId ?? visit.newId
   const byKey = new Map(lines.map(line => [keyOf(line.part_no), line]))
   let n = 0
   for (const [key, entry] of entries) {

@@ -26,6 +26,8 @@ export interface Visit {
   created_at: string | null
   /** The call as this sheet had it from the backend. */
   known?: KnownCall
+  /** What a new call is called from its first save on, however often that is tried. */
+  newId?: string
   /** Begun beside a call that the rep knew of. */
   isAnew?: boolean
 }

@@ -133,6 +133,54 @@ test('what is typed while a save runs stays, is asked about, and goes with the n
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 1', '109 2'])
 })
 
+test('a page that is left during the first save of a call finds what had not arrived of it, and what was typed since', async () => {
+  await begin(`?a=${store.id}`)
+  page.on('dialog', dialog => void dialog.accept())
+  const cutOff = gate()
+  site.line.by(async ({ path, method }, pass) => {
+    if (method === 'POST' && path.includes('/rn_account_products')) await cutOff.opened
+    return pass()
+  })
+  await box('109', 'par').fill('4')
+  await box('109', 'count').fill('1')
+  await page.locator('#saveVisit').click()
+  await settles(async () => (await stored()).length).toBe(1)
+  await page.reload()
+  await settles(said).toMatch(/^Restored 1 line/)
+  cutOff.open()
+  await save(/^Saved \d/)
+  expect(await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = '109'`, [store.id])).toEqual([{ par: 4 }])
+
+  await toList()
+  await page.locator('#pickRows [data-new]').click()
+  await page.locator('#v-sheet.on').waitFor()
+  const writes = gate()
+  site.line.by(async ({ path }, pass) => {
+    const reply = await pass()
+    if (path.includes('rn_visit_save')) await writes.opened
+    return reply
+  })
+  await box('109', 'count').fill('2')
+  await page.locator('#saveVisit').click()
+  await settles(async () => (await stored()).length).toBe(2)
+  await box('500', 'count').fill('12')
+  await page.reload()
+  await settles(said).toMatch(/^Restored/)
+  writes.open()
+  expect([await box('109', 'count').inputValue(), await box('500', 'count').inputValue()]).toEqual(['2', '12'])
+})
+
+test('a first save that was refused half way is the same call when it is tried again', async () => {
+  await begin(`?a=${store.id}`)
+  site.line.by(refusing('rn_account_products', 'POST'))
+  await box('109', 'par').fill('4')
+  await box('109', 'count').fill('1')
+  await save(/^Visit saved, but the stock level changes failed: out of order/)
+  site.line.by()
+  await save(/^Saved \d/)
+  expect(await site.backend.sql('select count(*)::int as calls from rn_visits where account_id = $1', [store.id])).toEqual([{ calls: 1 }])
+})
+
 test('what is typed while the device keeps a count stays, too', async () => {
   await begin()
   await openStore()

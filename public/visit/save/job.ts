@@ -36,7 +36,7 @@ export const knownOf = (account: Account, { id, updated_at: at, visit_date, week
 export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
   const now = momentAfter(visit.updated_at)
   const distributor_id = distributorOf(account)
-  const id = visit.id ?? crypto.randomUUID()
+  const id = visit.id ?? visit.newId!
   const own = { account_id: account.id, distributor_id, updated_at: now }
   const rows = rowsOf(lines, id, distributor_id)
   const last = Math.max(-1, ...(page.SHELVES.get(account.id) ?? []).map(({ sort }) => sort))

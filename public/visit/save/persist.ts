@@ -3,7 +3,7 @@ import { afterSending, rnOutbox, rnSendVisitJob, shelfOf, withHeld, type HeldVis
 import { boxOf, client, tell } from '../../page/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
-import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
+import { draftFlush, draftSave, draftSent, markSheetSaved, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
@@ -92,6 +92,7 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   const hasFreePaper = freePaper()
   const job = buildJob(account, visit, lines, status)
   visit.known = afterSending(job)
+  if (visit.known.shelf?.length) draftSent(account.id, job.head.updated_at!)
   const answer = await rnSendVisitJob(client, job)
   if (!answer.offline && !answer.ok) {
     tell(msg, `${answer.where ?? ''}${answer.error}`)
