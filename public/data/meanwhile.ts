@@ -67,7 +67,7 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
   }
 }
 
-export const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): string[] => [...parRows, ...newShelfRows].map(({ part_no }) => part_no)
+const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): string[] => [...parRows, ...newShelfRows].map(({ part_no }) => part_no)
 
 /** What is known of a call once a job was sent and nothing has answered. */
 export function afterSending(job: VisitJob): KnownCall {

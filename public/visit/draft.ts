@@ -27,17 +27,17 @@ interface DraftLine {
 
 interface Draft {
   visitId: string | null
-  /** Of a call whose first save may be on its way. */
+  /** Of a call without an id yet: a save of it may be under way. */
   newId?: string
   at: string
-  /** The moment of the save that it went with. Of that one the call may have arrived, and not what it changes of the shelf. */
-  sentAt?: string
   visit_date: string
   week_ending: string
   notes: string
   lines: Record<string, DraftLine>
   /** The call as its sheet had it: what is the same as then was not typed. */
   known?: KnownCall
+  /** The moment of the save that it went with. */
+  sentAt?: string
 }
 
 const keyFor = (account: string) => `rn.draft.${account}`
@@ -66,15 +66,9 @@ export const sheetChanged = (): boolean => !page.READONLY && SHEET_SAVED !== nul
 /** Only what is on screen counts: what was left for the list is in the draft. */
 export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')) && sheetChanged()
 
+/** A figure that was cleared is a change, too: what the call has of the line would else come back. */
 const isTouched = (line: Line) =>
-  line.counted !== null || line.ordered !== null || line.parChanged || line.deactivate || line.newShelf || !!line.note?.trim()
-
-/** The lines that a draft keeps. One that was saved and has been emptied since is among them. */
-function drafted(): Line[] {
-  const { rows = [], shelf = [] } = page.VISIT?.known ?? {}
-  const saved = new Set([...rows.map(({ part_no }) => part_no), ...shelf])
-  return page.LINES.filter(line => isTouched(line) || saved.has(line.part_no))
-}
+  !!line.id || line.counted !== null || line.ordered !== null || line.parChanged || line.deactivate || line.newShelf || !!line.note?.trim()
 
 const asDrafted = (line: Line): DraftLine => ({
   counted: line.counted, ordered: line.ordered, edited: line.edited, par: line.par_at_visit, parChanged: line.parChanged, deactivate: line.deactivate,
@@ -92,7 +86,7 @@ function write(): void {
   const draft: Draft = {
     visitId: page.VISIT?.id ?? null, newId: page.VISIT?.newId, at: laterThan(page.VISIT?.updated_at),
     visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value, notes: boxOf('visitNotes').value,
-    lines: Object.fromEntries(drafted().map(line => [keyOf(line.part_no), asDrafted(line)])), known: page.VISIT?.known,
+    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])), known: page.VISIT?.known,
   }
   DRAFT_OWN = draft.at
   device.write(keyFor(page.ACCOUNT.id), JSON.stringify(draft))
@@ -127,23 +121,17 @@ export function settleDraft(account: string, visitId: string, sentAt: string): v
   else device.write(keyFor(account), JSON.stringify({ ...draft, visitId }))
 }
 
-/** Before a save that changes the shelf, too: browsers are closed between any two requests. */
-export function draftSent(account: string, sentAt: string): void {
-  const draft = draftOf(account)
-  if (draft && draft.at === DRAFT_OWN) device.write(keyFor(account), JSON.stringify({ ...draft, sentAt }))
-}
-
 export interface Restored { n: number, at: string, date: string, isOld: boolean }
 
 /** Lays the account's draft onto the call, when it is that call's and nothing was saved after it. */
 export function restoreDraft(account: string, visit: Visit, lines: Line[]): Restored | null {
   DRAFT_OWN = null
+  renewHalfSent(account, visit)
   const draft = draftOf(account)
   const entries = Object.entries(draft?.lines ?? {})
   if (!draft || !entries.length || ((draft.visitId ?? null) !== visit.id && (draft.visitId || draft.newId !== visit.id))) return null
-  const isHalfSent = !!draft.sentAt && !!visit.updated_at && Date.parse(draft.sentAt) === Date.parse(visit.updated_at)
-  if (visit.updated_at && new Date(draft.at) <= new Date(visit.updated_at) && !isHalfSent) return null
-  visit.newId = draft.newId ?? visit.newId
+  if (visit.updated_at && new Date(draft.at) <= new Date(visit.updated_at)) return null
+  if (!visit.id) visit.newId = draft.newId ?? visit.newId
   const byKey = new Map(lines.map(line => [keyOf(line.part_no), line]))
   let n = 0
   for (const [key, entry] of entries) {
@@ -166,9 +154,22 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   }
   DRAFT_OWN = draft.at
   const day = rnToday(draft.at)
-  const head = visit.id ? draft.known?.head : undefined
+  const head = visit.id ? draft.known?.head : null
   for (const name of ['visit_date', 'week_ending', 'notes'] as const) if (draft[name] && draft[name] !== head?.[name]) visit[name] = draft[name]
   return { n, at: draft.at, date: draft.visit_date || day, isOld: !visit.id && day < rnToday() }
+}
+
+/** Before a save that changes the shelf, too: pages are closed between any two requests. */
+export function draftSent(account: string, sentAt: string): void {
+  const draft = draftOf(account)
+  if (draft?.at === DRAFT_OWN) device.write(keyFor(account), JSON.stringify({ ...draft, sentAt }))
+}
+
+/** Of such a save the call may have arrived alone. What it changes of the shelf is still to be saved then. */
+function renewHalfSent(account: string, { updated_at }: Visit): void {
+  const draft = draftOf(account)
+  if (!draft?.sentAt || !updated_at || Date.parse(draft.sentAt) !== Date.parse(updated_at)) return
+  device.write(keyFor(account), JSON.stringify({ ...draft, at: laterThan(updated_at), sentAt: undefined }))
 }
 
 /** Differs from every sheet: restored work is unsaved whatever its boxes say. */

@@ -11,6 +11,8 @@ export type PastVisit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date
 /** The call on the sheet; without an id while nothing of it was ever saved. */
 export interface Visit {
   id: string | null
+  /** The id that its first save gives it, however often that is pressed and from whichever sheet. */
+  newId?: string
   account_id: string
   visit_date: string
   week_ending: string | null
@@ -26,8 +28,6 @@ export interface Visit {
   created_at: string | null
   /** The call as this sheet had it from the backend. */
   known?: KnownCall
-  /** What a new call is called from its first save on, however often that is tried. */
-  newId?: string
   /** Begun beside a call that the rep knew of. */
   isAnew?: boolean
 }

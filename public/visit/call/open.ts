@@ -33,8 +33,8 @@ interface How {
 }
 
 const newVisit = (account: Account): Visit => ({
-  id: null, account_id: account.id, visit_date: rnToday(), week_ending: rnPayWeek(rnToday()), status: 'open', notes: null, outcome: null, outcome_reason: null,
-  source: 'app', carried_by_rep: false, updated_at: null, created_at: null, newId: crypto.randomUUID(),
+  id: null, newId: crypto.randomUUID(), account_id: account.id, visit_date: rnToday(), week_ending: rnPayWeek(rnToday()), status: 'open', notes: null,
+  outcome: null, outcome_reason: null, source: 'app', carried_by_rep: false, updated_at: null, created_at: null,
 })
 
 interface Chosen { call: OpenCall | null, copyAt: number | true | null, merged: Merged | null, isLive: boolean, isAnew?: boolean }

@@ -1,5 +1,5 @@
 // The one way in which a call is saved.
-import { afterSending, rnOutbox, rnSendVisitJob, shelfOf, withHeld, type HeldVisit } from '../../data/index.ts'
+import { afterSending, rnOutbox, rnSendVisitJob, withHeld, type HeldVisit } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
@@ -39,7 +39,7 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
     return false
   }
   const isOwn = held?.payload.head.id === job.head.id
-  const [{ known }, shelf] = [job, shelfOf(job)]
+  const [{ known }, shelf] = [job, visit.known?.shelf]
   if (held) adopt(job, held.payload, lines)
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   // From another tab, perhaps. Only whoever began anew beside it wants it replaced.
