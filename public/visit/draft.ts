@@ -78,22 +78,27 @@ const asDrafted = (line: Line): DraftLine => ({
 function write(): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
-  if (!page.ACCOUNT) return
+  const visit = page.VISIT
+  // Not the page's account: that may be another one by now, whose calls somebody looks through.
+  if (!visit) return
   if (!sheetChanged()) {
-    if (draftOf(page.ACCOUNT.id)?.at === DRAFT_OWN) device.remove(keyFor(page.ACCOUNT.id))
+    if (draftOf(visit.account_id)?.at === DRAFT_OWN) device.remove(keyFor(visit.account_id))
     return
   }
   const draft: Draft = {
-    visitId: page.VISIT?.id ?? null, newId: page.VISIT?.newId, at: laterThan(page.VISIT?.updated_at),
+    visitId: visit.id, newId: visit.newId, at: laterThan(visit.updated_at),
     visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value, notes: boxOf('visitNotes').value,
-    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])), known: page.VISIT?.known,
+    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])), known: visit.known,
   }
+  // Also written when a box is left or the signal returns: that is no typing, and yesterday's counts stay yesterday's.
+  const kept = device.read(keyFor(visit.account_id))
+  if (DRAFT_OWN && kept === JSON.stringify({ ...draft, at: DRAFT_OWN, sentAt: parsed<Draft>(kept)?.sentAt })) return
   DRAFT_OWN = draft.at
-  device.write(keyFor(page.ACCOUNT.id), JSON.stringify(draft))
+  device.write(keyFor(visit.account_id), JSON.stringify(draft))
 }
 
 export function draftSave(): void {
-  if (!DRAFT_ARMED || !page.ACCOUNT || page.READONLY) return
+  if (!DRAFT_ARMED || page.READONLY) return
   clearTimeout(DRAFT_T)
   DRAFT_T = window.setTimeout(write, 250)
 }
@@ -106,19 +111,36 @@ export function armDraft(on: boolean): void {
   DRAFT_ARMED = on
 }
 
-export function draftClear(account = page.ACCOUNT?.id): void {
+export function draftClear(account: string): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
-  if (account) device.remove(keyFor(account))
+  device.remove(keyFor(account))
 }
 
-/** After a save: what was typed since it was sent stays, and belongs to the call as it is named now. */
-export function settleDraft(account: string, visitId: string, sentAt: string): void {
+const isOf = ({ visitId, newId }: Draft, id: string | null | undefined) => !!id && (visitId ?? newId) === id
+
+/** The call is gone, and what was typed on it. */
+export function dropDraft(account: string, visit: string): void {
   draftFlush()
   const draft = draftOf(account)
-  if (!draft || (draft.at !== DRAFT_OWN && draft.visitId !== visitId)) return
-  if (draft.at <= sentAt) device.remove(keyFor(account))
-  else device.write(keyFor(account), JSON.stringify({ ...draft, visitId }))
+  if (draft && isOf(draft, visit)) device.remove(keyFor(account))
+}
+
+/** After a save: what it did not take, or was typed since, stays and belongs to the call as it is named now. */
+export function settleDraft({ account_id: account, id, newId }: Visit, sentAt: string, isWhole = true): void {
+  draftFlush()
+  const draft = draftOf(account)
+  if (!draft || (draft.at !== DRAFT_OWN && !isOf(draft, id) && !isOf(draft, newId))) return
+  if (isWhole && draft.at <= sentAt) return device.remove(keyFor(account))
+  const at = draft.at > sentAt ? draft.at : laterThan(sentAt)
+  if (draft.at === DRAFT_OWN) DRAFT_OWN = at
+  device.write(keyFor(account), JSON.stringify({ ...draft, visitId: id, at }))
+}
+
+/** When counts were typed on a call that was never saved, and is not among these. */
+export function typedAnew(account: string, known: { id: string }[]): string | null {
+  const draft = draftOf(account)
+  return draft && !draft.visitId && Object.keys(draft.lines).length && !known.some(({ id }) => isOf(draft, id)) ? draft.at : null
 }
 
 export interface Restored { n: number, at: string, date: string, isOld: boolean }
@@ -129,7 +151,7 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   renewHalfSent(account, visit)
   const draft = draftOf(account)
   const entries = Object.entries(draft?.lines ?? {})
-  if (!draft || !entries.length || ((draft.visitId ?? null) !== visit.id && (draft.visitId || draft.newId !== visit.id))) return null
+  if (!draft || !entries.length || !(visit.id ? isOf(draft, visit.id) : !draft.visitId)) return null
   if (visit.updated_at && new Date(draft.at) <= new Date(visit.updated_at)) return null
   if (!visit.id) visit.newId = draft.newId ?? visit.newId
   const byKey = new Map(lines.map(line => [keyOf(line.part_no), line]))

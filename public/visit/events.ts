@@ -18,14 +18,15 @@ import { persist } from './save/persist.ts'
 import { redrawRows, totals } from './sheet/draw.ts'
 import { accountWith, page } from './state.ts'
 import { renderSummary } from './summary/draw.ts'
-import { isShowing } from './views.ts'
+import { isShowing, staying } from './views.ts'
 import { warmQuietly } from './warm.ts'
 
 async function save(): Promise<void> {
   const visit = page.VISIT
+  const isThere = staying()
   const saved = await pressed('saveVisit', null, () => persist('open'))
-  // Whoever has counted on or gone elsewhere is left alone.
-  if (saved !== 'sent' || page.VISIT !== visit || !visit?.id || !isShowing('sheet') || sheetChanged()) return
+  // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile is not to be opened any more.
+  if (saved !== 'sent' || !isThere() || !visit?.id || visit.status !== 'open' || !isShowing('sheet') || sheetChanged()) return
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
   const { PAPER_NOTE: note, PAPER_FAILED: failed } = page
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
@@ -41,9 +42,9 @@ function pickClick(event: Event): void {
   if (past) event.preventDefault()
   if (cancel) {
     const visit = page.VISITS_BY.get(account!)?.find(({ id }) => id === cancel)
-    if (visit) void cancelSavedVisit({ id: cancel, visit_date: visit.visit_date, saved: clockOf(visit.updated_at) }, false)
+    if (visit) void cancelSavedVisit({ ...visit, saved: clockOf(visit.updated_at) }, false)
   } else if (past) void showHistory(past)
-  else if (doc) goToDoc(doc)
+  else if (doc) goToDoc(doc, '', account)
   else if (fresh) void openAccount(fresh, { fresh: true })
   else {
     const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account

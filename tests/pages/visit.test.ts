@@ -165,6 +165,7 @@ test('a page that is left during the first save of a call finds what had not arr
   await settles(async () => (await stored()).length).toBe(2)
   await box('500', 'count').fill('12')
   await page.reload()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click()
   await settles(said).toMatch(/^Restored/)
   writes.open()
   expect([await box('109', 'count').inputValue(), await box('500', 'count').inputValue()]).toEqual(['2', '12'])
@@ -274,7 +275,7 @@ test('what was typed on one call outlives a look at another', async () => {
   await page.locator('#crumbSheet .toPick').click()
   await page.locator('#mAsk.on').getByRole('button', { name: 'Leave without saving' }).click()
   const { id } = await called('2026-10-13', { '002310': [9, 9] })
-  await openStore()
+  await Promise.all([openStore(), page.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click()])
   expect(await box('109', 'count').inputValue()).toBe('')
   // The sheet is reckoned anew with the signal, and with what it writes down.
   await page.evaluate(() => { dispatchEvent(new Event('rn-data-online')) })
@@ -332,6 +333,7 @@ test('what comes onto a call by merging outlives a sheet that had it open before
   await called('2026-10-13', { '002310': [9, 9] }, { notes: 'closed on Monday' })
   await begin()
   const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click()
   await second.locator('#v-sheet.on').waitFor()
   await page.locator('#openList [data-open]').first().click()
   await page.locator('#mAsk.on').getByRole('button', { name: 'Merge the 2 into one' }).click()

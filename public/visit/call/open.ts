@@ -2,12 +2,13 @@
 import { askChoice, tell } from '../../page/index.ts'
 import { rnPayWeek, rnPushView, rnToday } from '../../session/index.ts'
 import { $, counted, element, html, rnBarDone, rnBarFinish, rnLoading } from '../../theme/index.ts'
-import { armDraft, draftClear, draftSave, markRestored, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
+import { armDraft, draftClear, draftSave, markRestored, markSheetSaved, restoreDraft, typedAnew, type Restored } from '../draft.ts'
 import { shortDate, timeOf, usDateOf } from '../figures.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { lastNoteOf, loadHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
 import { backToPick } from '../list/list.ts'
+import { loadList } from '../list/load.ts'
 import { keepPaper, readPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { arrivedFill } from '../requests/fill.ts'
@@ -24,7 +25,9 @@ import { mergeSavedVisits, type Merged } from './merge.ts'
 import { linesOfCall, openCalls, type OpenCall } from './read.ts'
 
 interface How {
-  /** The address names the account already, and nothing is asked. */
+  /** The address names the account already. */
+  named?: boolean
+  /** It does, and nothing is asked. */
   fromHistory?: boolean
   /** A blank call beside whatever is saved. */
   fresh?: boolean
@@ -43,12 +46,15 @@ async function choose(account: Account, { fromHistory, fresh, visit }: How): Pro
   const { calls, copyAt, isLive } = await openCalls(account.id)
   if (fresh) return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
-  if (calls.length < 2 || fromHistory || visit) return { call: newest, copyAt, merged: null, isLive }
+  const typed = visit ? null : typedAnew(account.id, calls.map(call => call.visit))
+  if (fromHistory || visit || calls.length + (typed ? 1 : 0) < 2) return { call: typed ? null : newest, copyAt, merged: null, isLive }
   // No bar runs behind a question.
   rnBarFinish()
-  const answer = await severalVisits(account, calls)
+  const answer = await severalVisits(account, calls, typed)
   if (!answer) return null
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
+  // The list and the columns of past calls know of those that went.
+  if (merged) await loadList()
   return { call: answer === 'new' ? null : newest, copyAt, merged, isLive, isAnew: answer === 'new' }
 }
 
@@ -145,7 +151,7 @@ async function askWhich(account: Account, { n, at, date }: Restored, day: string
 export async function openAccount(id: string, how: How = {}): Promise<void> {
   const account = accountWith(id)
   if (!account) return
-  if (!how.fromHistory) rnPushView({ t: page.TERR?.id, a: id })
+  if (!how.fromHistory && !how.named) rnPushView({ t: page.TERR?.id, a: id })
   // Another call may still show: what is typed now is for neither.
   armDraft(false)
   $('v-sheet').inert = true

@@ -23,7 +23,7 @@ function arrivedRow(order: Arrived): Markup {
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidyQty(Number(qty))} × ${part_no}${description && ` — ${description}`}
       ${fulfilled_at && ` · filled ${shortDate(fulfilled_at)}`}${where}</span>
-    ${doc ? html`<button type="button" class="btn" data-doc="${doc.id}">Open the invoice</button>`
+    ${doc ? html`<button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the invoice</button>`
       : html`<button type="button" class="btn" data-open="${account_id}">${isOpen ? 'Resume the visit' : 'Open the account'}</button>`}
   </li>`
 }

@@ -1,6 +1,6 @@
 // The one way in which a call is saved.
 import { afterSending, rnOutbox, rnSendVisitJob, withHeld, type HeldVisit } from '../../data/index.ts'
-import { boxOf, client, tell } from '../../page/index.ts'
+import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { draftFlush, draftSave, draftSent, markSheetSaved, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
@@ -11,12 +11,13 @@ import { freePaper } from '../paper/standing.ts'
 import { syncPaper } from '../paper/sync.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
-import { isShowing } from '../views.ts'
+import { isShowing, tellAway } from '../views.ts'
 import { adopt, buildJob, labelOf, type VisitJob } from './job.ts'
 
 export type Saved = 'sent' | 'queued' | false
 
 interface Options { noReload?: boolean }
+type Say = (words: string, tone?: Tone) => void
 
 const heldPaper = 'This call\'s documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first.'
 
@@ -31,11 +32,11 @@ function toReplace(job: VisitJob): HeldVisit | undefined {
       ? counts.findLast(({ payload: { head, born } }) => born && head.status === 'open' && head.visit_date === job.head.visit_date) : undefined)
 }
 
-async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, msg: string): Promise<Saved> {
+async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, say: Say): Promise<Saved> {
   await loadHeld()
   const held = toReplace(job)
   if (held && orderDiffers(held.payload.head.id, lines)) {
-    tell(msg, heldPaper)
+    say(heldPaper)
     return false
   }
   const isOwn = held?.payload.head.id === job.head.id
@@ -51,11 +52,11 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
     : rnOutbox.add('visit-save', label, job))
   await loadHeld()
   if (!kept) {
-    tell(msg, 'This device could not keep the visit. Nothing is saved — stay on this page and save again when you have signal.')
+    say('This device could not keep the visit. Nothing is saved — stay on this page and save again when you have signal.')
     return false
   }
   Object.assign(visit, job.head)
-  tell(msg, `${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
+  say(`${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
     freePaper() ? ' The delivery paper in the warehouse does not change until you save this again with signal.' : ''}`, 'ok')
   return 'queued'
 }
@@ -86,21 +87,33 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     tell(msg, heldPaper)
     return false
   }
-  tell(msg, 'Saving…', 'busy')
+  const isHere = () => page.VISIT === visit
+  const say: Say = (words, tone = 'bad') => {
+    if (isHere() && !isShowing('pick') && !isShowing('history')) tell(msg, words, tone)
+    else if (tone === 'bad') tellAway(account.name, words)
+  }
+  say('Saving…', 'busy')
   draftFlush()
   let saved = sheetSnapshot()
   const hasFreePaper = freePaper()
   const job = buildJob(account, visit, lines, status)
-  visit.known = afterSending(job)
-  if (visit.known.shelf?.length) draftSent(account.id, job.head.updated_at!)
+  const sentAt = job.head.updated_at!
+  const known = afterSending(job)
+  if (known.shelf?.length) draftSent(account.id, sentAt)
+  // What is typed from now on is newer than this save.
+  Object.assign(visit, { known, updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job)
   if (!answer.offline && !answer.ok) {
-    tell(msg, `${answer.where ?? ''}${answer.error}`)
+    if (answer.saved) {
+      Object.assign(visit, answer.saved)
+      if (isHere()) page.BORN_HERE = false
+      settleDraft(visit, sentAt, false)
+    }
+    say(`${answer.where ?? ''}${answer.error}`)
     return false
   }
-  const isHere = () => page.VISIT === visit
   if (answer.offline) {
-    if (!await hold(account, visit, lines, job, msg)) return false
+    if (!await hold(account, visit, lines, job, say)) return false
   } else {
     Object.assign(visit, answer.saved, { known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows } })
     // Counted on meanwhile: the next save carries that.
@@ -110,10 +123,16 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     if (isHere()) page.BORN_HERE = false
     const { note, failed } = hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : { note: '', failed: false }
     if (isHere()) Object.assign(page, { PAPER_NOTE: note, PAPER_FAILED: failed })
-    tell(msg, `${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, failed ? 'bad' : 'ok')
+    say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, failed ? 'bad' : 'ok')
+  }
+  const again = page.VISIT
+  // Opened once more from its draft, before this had an answer.
+  if (again && !again.id && again.newId === visit.newId) {
+    again.id = visit.id
+    page.BORN_HERE &&= !!answer.offline
   }
   if (isHere()) markSheetSaved(saved)
-  settleDraft(account.id, visit.id!, job.head.updated_at!)
+  settleDraft(visit, sentAt)
   if (isHere() && sheetChanged()) draftSave()
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return 'queued'
@@ -123,9 +142,14 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
 
 let last: Promise<unknown> = Promise.resolve()
 
+/** Whoever throws a call away waits for its save: it would bring the call back. */
+export const saving = (): Promise<unknown> => last
+
 /** One after another: of two states of a call the later must land last. */
 export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved> {
-  const next = last.then(() => save(status, msg, options))
+  const { ACCOUNT: account, VISIT: visit } = page
+  // Whoever has gone to another call while this one waited does not mean that one.
+  const next = last.then(() => page.ACCOUNT === account && page.VISIT === visit && save(status, msg, options))
   last = next.catch(() => {})
   return next
 }
