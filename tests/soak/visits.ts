@@ -24,7 +24,7 @@ interface Sheet {
 interface Tab { name: string, page: Page, device: Device, sheet: Sheet | null }
 interface Device { name: string, on: BrowserContext, drafts: Map<string, Draft> }
 /** A document that was made, and what the rep has done with it since. */
-interface Paper { visit: string, signed: boolean, submitted: boolean }
+interface Paper { visit: string, signed: boolean, submitted: boolean, held: boolean }
 /** Left on the device by whoever went without saving. `sure`: nobody else can have written over it. */
 interface Draft { visit: string | null, typed: Map<string, string>, sure: boolean }
 
@@ -204,10 +204,12 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const store = round.stores.find(({ name }) => name === sight.store)!
     const texts = Object.entries(sight.boxes).filter(([, text]) => entries.has(text))
     // A save that nobody heard of has landed, or is held: the rep sees it as saved.
-    if (texts.some(([, text]) => entries.get(text)!.fate === 'typed')) {
+    if (texts.some(([, text]) => entries.get(text)!.fate !== 'saved')) {
       const all = await standing()
-      for (const [, text] of texts) {
+      for (const [box, text] of texts) {
         const [place] = all.get(text) ?? []
+        // What is nowhere else and shows has come from a draft, and goes with the next save. A stock level may be what the list knew last.
+        if (!place && !isPar(box) && entries.get(text)!.fate === 'either') settle(text, 'typed', 'offered back')
         if (!place || entries.get(text)!.fate !== 'typed') continue
         settle(text, 'saved', 'found saved')
         Object.assign(entries.get(text)!, { visit: isPar(place.box) ? null : place.visit })
@@ -256,15 +258,20 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await hush(tab.page)
     if (isFresh) await anew.click()
     else await press(tab.page, `#pickRows tr[data-account="${store.id}"] td:nth-child(2)`)
-    let sight = await done(tab.page)
+    await shown(tab, await done(tab.page), isFresh)
+  }
+
+  /** A store was asked for: its call shows, or a question which one is meant. */
+  async function shown(tab: Tab, sight: Sight, isFresh = false): Promise<void> {
     if (!sight.question) return sight.view === 'sheet' ? arrive(tab, sight, isFresh) : say(`  ${sight.list}`)
+    const store = round.stores.find(({ name }) => sight.question.startsWith(name))!
     const choice = oneOf(sight.answers)
     say(`  ${sight.question}: ${choice}`)
     const before = savedOf(store)
     await answer(tab.page, choice)
-    sight = await done(tab.page)
-    if (choice.startsWith('Merge')) await merged(store, before, sight.sheet)
-    if (sight.view === 'sheet') await arrive(tab, sight, false, choice.startsWith('Start a new'))
+    const after = await done(tab.page)
+    if (choice.startsWith('Merge')) await merged(store, before, after.sheet)
+    if (after.view === 'sheet') await arrive(tab, after, false, choice.startsWith('Start a new'))
   }
 
   /** Of two figures for a part the newer call's stands. Nothing else may go. */
@@ -423,8 +430,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     say(`${tab.name} is loaded anew`)
     leave(tab)
     await tab.page.reload()
-    const sight = await done(tab.page)
-    if (sight.view === 'sheet') await arrive(tab, sight)
+    await shown(tab, await done(tab.page))
   }
 
   async function back(tab: Tab): Promise<void> {
@@ -432,8 +438,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     leave(tab)
     await tab.page.evaluate(() => { history.back() })
     await rest(300)
-    const sight = await done(tab.page)
-    if (sight.view === 'sheet') await arrive(tab, sight)
+    await shown(tab, await done(tab.page))
   }
 
   /** It goes with its call, or may have. */
@@ -451,7 +456,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const entry of entries.values()) {
       if (entry.visit !== visit) continue
       if (entry.fate === 'saved' && !all.has(entry.text)) settle(entry.text, 'gone', 'discarded')
-      else if (entry.fate === 'gone' && all.has(entry.text)) settle(entry.text, 'saved', 'stands again')
+      else if (entry.fate === 'gone' && all.has(entry.text)) settle(entry.text, 'either', 'stands again, until another device sends')
     }
   }
 
@@ -545,7 +550,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (isRaised) {
       const id = new URL(page.url()).searchParams.get('i')!
       const [doc] = await backend.sql<{ visit: string }>('select visit_id as visit from rn_invoices where id = $1', [id])
-      if (!papers.has(id)) papers.set(id, { visit: doc!.visit, signed: false, submitted: false })
+      if (!papers.has(id)) papers.set(id, { visit: doc!.visit, signed: false, submitted: false, held: false })
       leave(tab)
       await page.goto(`visit.html?t=${round.territory}`)
       await page.locator('.view.on').waitFor()
@@ -566,7 +571,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     // With two calls' paper on the device the screen does not tell whose it is.
     if (visit.length !== 1) return
     const [{ visit: call, ids }] = visit as [typeof visit[number]]
-    for (const id of ids) if (!papers.has(id)) papers.set(id, { visit: call, signed: false, submitted: false })
+    for (const id of ids) if (!papers.has(id)) papers.set(id, { visit: call, signed: false, submitted: false, held: true })
     const paper = papers.get(ids[0]!)!
     const toldNow = () => page.waitForFunction(() => /^(Recorded|Submitted|This device)/.exec(document.getElementById('heldDocMsg')!.textContent)?.[0]
       ?? /^This device/.exec(document.getElementById('hsMsg')!.textContent)?.[0], null, { polling: 10 }).then(words => words.jsonValue())
@@ -687,7 +692,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         fault(`paper ${id} of ${visit}, signed: ${signed}, submitted: ${submitted}, is on file as ${JSON.stringify(doc)}`)
       }
     }
-    const twice = docs.filter(doc => docs.some(other => other !== doc && other.visit === doc.visit && other.kind === doc.kind))
+    // Without signal nobody knows what another device has raised since.
+    const twice = docs.filter(({ id }) => papers.get(id)?.held === false).filter((doc, _, raised) => raised.some(other => other !== doc && other.visit === doc.visit && other.kind === doc.kind))
     if (twice.length) fault(`billed twice: ${JSON.stringify(twice)}`)
     const missing = [...shelves].filter(([, stays]) => stays === true)
     if (missing.length) fault(`never joined the shelf: ${missing.join(', ')}`)
