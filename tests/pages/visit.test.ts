@@ -483,6 +483,11 @@ test('on a device’s first page a reading that fails turns nobody away, and the
     page = await open('visit.html', { who: rep })
     await settles(() => words('#noAccess')).toContain(`Could not read ${unread}: `)
     site.line.by()
+    // What it reads again with the signal has no place here.
+    await page.evaluate(() => {
+      dispatchEvent(new Event('rn-data-online'))
+      return new Promise(done => { setTimeout(done, 500) })
+    })
     await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
     await page.locator('#v-pick.on').waitFor()
   }

@@ -80,7 +80,8 @@ export async function done(page: Page, told = ''): Promise<Sight> {
 /** Waits until an order has become paper, or why not is told or asked. */
 export async function raised(page: Page): Promise<Sight> {
   await page.waitForFunction(() => {
-    if (document.querySelector('#v-doc.on, #rnConfirm:not([style*=none])')) return true
+    if (document.readyState !== 'complete') return false
+    if (location.pathname.endsWith('invoice.html') || document.querySelector('#rnConfirm:not([style*=none])')) return true
     if (document.querySelector<HTMLElement>('#v-sum')?.inert !== false) return false
     return !!document.querySelector('#v-held.on') || /[^…]$/.test(document.querySelector('#v-sheet.on #sheetMsg, #v-sum.on #sumMsg')?.textContent.trim() ?? '')
   }, null, { timeout: 60_000, polling: 10 })

@@ -713,6 +713,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await finish()
     return told
   } catch (error) {
+    for (const { name, page } of tabs) say(`${name} shows ${page.url()}: ${await page.locator('body').innerText({ timeout: 1000 }).catch(String)}`)
     throw new Error(`Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.slice(-110).join('\n')}`, { cause: error })
   } finally {
     await sky.end()
