@@ -19,9 +19,11 @@ export interface KnownCall {
   at: string | null
   head: Fields
   rows: Fields[]
-  /** Parts whose place on the shelf an earlier save of the sheet changes, of which nobody knows yet whether it has arrived. */
-  shelf?: string[]
+  /** What its held saves change of the shelf. */
+  shelf?: ShelfChange[]
 }
+
+interface ShelfChange { part_no: string, par?: number | null, active?: boolean }
 
 export interface Stand { head: Fields, rows: Fields[] }
 
@@ -67,28 +69,30 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
   }
 }
 
-const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): string[] => [...parRows, ...newShelfRows].map(({ part_no }) => part_no)
-
 /** What is known of a call once a job was sent and nothing has answered. */
-export function afterSending(job: VisitJob): KnownCall {
-  const { head, rows, known } = job
+export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   const doubt = (now: Fields, was: Fields | undefined, names = Object.keys(now)) =>
     Object.fromEntries(names.map(name => [name, was && isSame(now[name], was[name]) ? was[name] : inDoubt]))
   const gone = known?.rows.filter(was => !partOf(rows, was)) ?? []
   return {
-    at: null, head: doubt(head, known?.head, typed), shelf: shelfOf(job),
+    at: null, head: doubt(head, known?.head, typed),
     rows: [...rows.map(row => ({ ...doubt(row, known && partOf(known.rows, row)), id: row.id, part_no: row.part_no })), ...gone],
   }
 }
 
-/** What a held count changes of the shelf goes along, unless this sheet knew of it and has taken it back. */
+/** What a held count changes of the shelf goes along, unless this sheet has held it itself and taken it back. */
 export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
-  const missing = <T extends { part_no: string }>(own: T[], others: T[]) =>
-    others.filter(({ part_no }) => !own.some(row => row.part_no === part_no) && !job.known?.shelf?.includes(part_no))
-  return {
-    ...job, parRows: [...missing(job.parRows, held.parRows), ...job.parRows],
-    newShelfRows: [...missing(job.newShelfRows ?? [], held.newShelfRows ?? []), ...job.newShelfRows ?? []],
+  const has = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
+  // A mark stays on its sheet until it is sent: one that was held before gives way to what another sheet has made of it.
+  const isOld = (row: ShelfChange) => {
+    const was = has(job.known?.shelf, row)
+    return was && isSame(was.par, row.par) && isSame(was.active, row.active)
   }
+  const both = <T extends ShelfChange>(own: T[] = [], others: T[] = []) => {
+    const left = own.filter(row => !(isOld(row) && has(others, row)))
+    return [...others.filter(row => !has(left, row) && (has(own, row) || !isOld(row))), ...left]
+  }
+  return { ...job, parRows: both(job.parRows, held.parRows), newShelfRows: both(job.newShelfRows, held.newShelfRows) }
 }
 
 /** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */

@@ -30,14 +30,14 @@ interface Draft {
   /** Of a call without an id yet: a save of it may be under way. */
   newId?: string
   at: string
+  /** The moment of the save that took it along, until that has ended. */
+  sentAt?: string
   visit_date: string
   week_ending: string
   notes: string
   lines: Record<string, DraftLine>
   /** The call as its sheet had it: what is the same as then was not typed. */
   known?: KnownCall
-  /** The moment of the save that it went with. */
-  sentAt?: string
 }
 
 const keyFor = (account: string) => `rn.draft.${account}`
@@ -91,8 +91,7 @@ function write(): void {
     lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])), known: visit.known,
   }
   // Also written when a box is left or the signal returns: that is no typing, and yesterday's counts stay yesterday's.
-  const kept = device.read(keyFor(visit.account_id))
-  if (DRAFT_OWN && kept === JSON.stringify({ ...draft, at: DRAFT_OWN, sentAt: parsed<Draft>(kept)?.sentAt })) return
+  if (DRAFT_OWN && device.read(keyFor(visit.account_id)) === JSON.stringify({ ...draft, at: DRAFT_OWN })) return
   DRAFT_OWN = draft.at
   device.write(keyFor(visit.account_id), JSON.stringify(draft))
 }
@@ -126,15 +125,36 @@ export function dropDraft(account: string, visit: string): void {
   if (draft && isOf(draft, visit)) device.remove(keyFor(account))
 }
 
+/** A save takes the draft along, in several requests: the page may be closed between any two. */
+export function markSent({ account_id: account }: Visit, sentAt: string): void {
+  const draft = draftOf(account)
+  if (draft && draft.at === DRAFT_OWN) device.write(keyFor(account), JSON.stringify({ ...draft, sentAt }))
+}
+
 /** After a save: what it did not take, or was typed since, stays and belongs to the call as it is named now. */
-export function settleDraft({ account_id: account, id, newId }: Visit, sentAt: string, isWhole = true): void {
+export function settleDraft(visit: Visit, sentAt: string, isWhole = true): void {
+  const { account_id: account, id, newId } = visit
   draftFlush()
   const draft = draftOf(account)
   if (!draft || (draft.at !== DRAFT_OWN && !isOf(draft, id) && !isOf(draft, newId))) return
-  if (isWhole && draft.at <= sentAt) return device.remove(keyFor(account))
+  const isTakenBack = draft.at === DRAFT_OWN && page.VISIT === visit && !sheetChanged()
+  if (isWhole && (draft.at <= sentAt || isTakenBack)) return device.remove(keyFor(account))
   const at = draft.at > sentAt ? draft.at : laterThan(sentAt)
   if (draft.at === DRAFT_OWN) DRAFT_OWN = at
   device.write(keyFor(account), JSON.stringify({ ...draft, visitId: id, at }))
+}
+
+/** The id of the new call that the draft was typed on: a save of it that nobody heard of may have landed. */
+export function draftedNew(account: string): string | null {
+  const draft = draftOf(account)
+  return draft?.visitId ? null : draft?.newId ?? null
+}
+
+/** That call is on file, and finished since: what was typed after its save is for another one. */
+export function landedNew(account: string, savedAt: string): void {
+  const { newId: _, ...draft } = draftOf(account)!
+  if (Date.parse(draft.at) <= Date.parse(savedAt)) device.remove(keyFor(account))
+  else device.write(keyFor(account), JSON.stringify(draft))
 }
 
 /** When counts were typed on a call that was never saved, and is not among these. */
@@ -148,13 +168,26 @@ export interface Restored { n: number, at: string, date: string, isOld: boolean 
 /** Lays the account's draft onto the call, when it is that call's and nothing was saved after it. */
 export function restoreDraft(account: string, visit: Visit, lines: Line[]): Restored | null {
   DRAFT_OWN = null
-  renewHalfSent(account, visit)
   const draft = draftOf(account)
-  const entries = Object.entries(draft?.lines ?? {})
-  if (!draft || !entries.length || !(visit.id ? isOf(draft, visit.id) : !draft.visitId)) return null
-  if (visit.updated_at && new Date(draft.at) <= new Date(visit.updated_at)) return null
-  if (!visit.id) visit.newId = draft.newId ?? visit.newId
+  if (!draft || !(visit.id ? isOf(draft, visit.id) : !draft.visitId)) return null
   const byKey = new Map(lines.map(line => [keyOf(line.part_no), line]))
+  let entries = Object.entries(draft.lines)
+  const savedAt = Date.parse(visit.updated_at ?? '')
+  if (Date.parse(draft.at) <= savedAt) {
+    // Of its own save, the shelf may still lack what was changed of it.
+    const shelf = page.SHELVES.get(account) ?? []
+    const isLeft = ([key, { par, parChanged, deactivate, added }]: typeof entries[number]) => {
+      const row = shelf.find(({ part_no }) => keyOf(part_no) === key)
+      return row ? deactivate || (parChanged && row.par !== par) : !!added
+    }
+    entries = Date.parse(draft.sentAt ?? '') === savedAt ? entries.filter(isLeft) : []
+  }
+  if (!entries.length) {
+    // All of it is on file, though nobody heard of the save.
+    if (draft.sentAt) device.remove(keyFor(account))
+    return null
+  }
+  if (!visit.id) visit.newId = draft.newId ?? visit.newId
   let n = 0
   for (const [key, entry] of entries) {
     let line = byKey.get(keyOf(entry.part_no ?? key))
@@ -171,7 +204,7 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
     if (isTyped('ordered', entry.ordered)) line.ordered = entry.ordered
     if (line.ordered === entry.ordered) line.edited = entry.edited
     if (entry.parChanged && isTyped('par_at_visit', entry.par)) Object.assign(line, { par_at_visit: entry.par, parChanged: true })
-    Object.assign(line, { deactivate: !!entry.deactivate, note: entry.note ?? line.note })
+    Object.assign(line, { deactivate: !!entry.deactivate, note: entry.note ?? line.note, newShelf: !!entry.added && !line.shelf_id })
     n += 1
   }
   DRAFT_OWN = draft.at
@@ -179,19 +212,6 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   const head = visit.id ? draft.known?.head : null
   for (const name of ['visit_date', 'week_ending', 'notes'] as const) if (draft[name] && draft[name] !== head?.[name]) visit[name] = draft[name]
   return { n, at: draft.at, date: draft.visit_date || day, isOld: !visit.id && day < rnToday() }
-}
-
-/** Before a save that changes the shelf, too: pages are closed between any two requests. */
-export function draftSent(account: string, sentAt: string): void {
-  const draft = draftOf(account)
-  if (draft?.at === DRAFT_OWN) device.write(keyFor(account), JSON.stringify({ ...draft, sentAt }))
-}
-
-/** Of such a save the call may have arrived alone. What it changes of the shelf is still to be saved then. */
-function renewHalfSent(account: string, { updated_at }: Visit): void {
-  const draft = draftOf(account)
-  if (!draft?.sentAt || !updated_at || Date.parse(draft.sentAt) !== Date.parse(updated_at)) return
-  device.write(keyFor(account), JSON.stringify({ ...draft, at: laterThan(updated_at), sentAt: undefined }))
 }
 
 /** Differs from every sheet: restored work is unsaved whatever its boxes say. */

@@ -91,6 +91,68 @@ test('a new call that was saved without its stock levels stays one, and they go 
   expect(await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = 'B2'`, [main.id])).toEqual([{ par: 4 }])
 })
 
+test('a page that is closed on a save before its stock levels went offers them back', async () => {
+  await aRow(site.backend, 'rn_products', { distributor_id: main.distributor_id, part_no: 'C3' })
+  await page.reload()
+  await openStore()
+  await box('A1').fill('1')
+  await box('A1', 'par').fill('4')
+  await page.locator('#addPart').fill('C3')
+  await page.locator('#addQty').fill('2')
+  await page.locator('#addBtn').click()
+  const { opened } = gate()
+  site.line.by(async ({ method, path }, pass) => {
+    if (method === 'POST' && path.includes('rn_account_products')) await opened
+    return pass()
+  })
+  const sent = page.waitForRequest(request => request.method() === 'POST' && request.url().includes('rn_account_products'))
+  await page.locator('#saveVisit').click()
+  await sent
+  site.line.by(async ({ method }, pass) => (method === 'POST' ? undefined : pass()))
+  await reload()
+  site.line.by()
+  expect(await box('A1', 'par').inputValue()).toBe('4')
+  await save(/^Saved \d/)
+  expect(await site.backend.sql('select part_no, par::float from rn_account_products where account_id = $1 order by part_no', [main.id]))
+    .toEqual([{ part_no: 'A1', par: 4 }, { part_no: 'B2', par: 6 }, { part_no: 'C3', par: null }])
+})
+
+test('a count whose save landed unheard is not offered again once its call is finished', async () => {
+  await openStore()
+  await box('A1').fill('1')
+  const { opened } = gate()
+  site.line.by(async ({ method }, pass) => {
+    const reply = await pass()
+    if (method === 'POST') await opened
+    return reply
+  })
+  await save('Saving…')
+  await settles(stored).toEqual(['Main St. Motors open: A1 1'])
+  await site.backend.sql(`update rn_visits set status = 'complete' where account_id = $1`, [main.id])
+  await reload()
+  site.line.by()
+  expect([await said(), await box('A1').inputValue()]).toEqual(['', ''])
+  await box('B2').fill('2')
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors complete: A1 1', 'Main St. Motors open: B2 2'])
+})
+
+test('what was typed and taken back while a save ran is not offered as unsaved', async () => {
+  await openStore()
+  const writes = gate()
+  site.line.by(holding(writes))
+  await box('A1').fill('1')
+  await save('Saving…')
+  await box('B2').fill('2')
+  await page.clock.runFor(1000)
+  await box('B2').fill('')
+  await page.clock.runFor(1000)
+  writes.open()
+  await settles(said).toMatch(/^Saved \d/)
+  await reload()
+  expect(await said()).toBe('')
+})
+
 test('a call that is thrown away while its save runs does not come back', async () => {
   await openStore()
   const writes = gate()
@@ -270,4 +332,37 @@ test('what was typed on a new call beside a saved one is found again', async () 
   expect([await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['', '2'])
   await save(/^Saved \d/)
   expect(await stored()).toEqual(['Main St. Motors open: A1 9', 'Main St. Motors open: B2 2'])
+})
+
+test('a saved call that can’t be seen is not passed over in silence', async () => {
+  await called({ A1: 9 })
+  await page.reload()
+  site.line.by(async (call, pass) => (call.path.includes('status=eq.open') ? refusing('rn_visits')(call, pass) : pass()))
+  await press(main)
+  await settles(() => words('#pickMsg')).toBe('Could not read the open visits of this store: out of order')
+  site.line.by()
+  await site.line.cut()
+  await openStore()
+  await settles(said).toBe('No signal — the visit started 10/13 is not on this device yet. This is a new one beside it.')
+})
+
+test('of two lines of one part the later shows, and the other goes with the next save', async () => {
+  const { id: visit_id } = await called({ B2: 1 })
+  for (const [sort, part_no] of ['7', '07'].entries()) {
+    await aRow(site.backend, 'rn_visit_lines', { distributor_id: main.distributor_id, visit_id, part_no, counted: sort + 3, sort: sort + 5 })
+  }
+  await page.reload()
+  await openStore()
+  expect(await page.locator('#sheetRows tr').count()).toBe(3)
+  await box('A1').fill('2')
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors open: 07 4, A1 2, B2 1'])
+})
+
+test('notes alone are not thrown away without a word', async () => {
+  await openStore()
+  await page.locator('#visitNotes').fill('ask for Pat')
+  await page.locator('#cancelVisit').click()
+  await page.locator('#rnConfNo').click()
+  expect(await page.locator('#visitNotes').inputValue()).toBe('ask for Pat')
 })

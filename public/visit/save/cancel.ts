@@ -2,7 +2,7 @@
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
 import { counted, html, rnConfirm, rnSay } from '../../theme/index.ts'
 import { openAccount } from '../call/open.ts'
-import { draftClear, dropDraft } from '../draft.ts'
+import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
 import { laterThan } from '../figures.ts'
 import { openHeldDocs } from '../held/screen.ts'
 import { forgetHeld, heldVisitJob } from '../list/held.ts'
@@ -136,7 +136,8 @@ export async function cancelSheet(): Promise<void> {
   const known = lines.filter(line => line.counted !== null).length
   const ordered = lines.filter(line => line.ordered).length
   const typed = `${counted(known, 'line')} counted${ordered ? `, ${ordered} ordered` : ''}`
-  if ((known || ordered) && !await rnConfirm(`${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`)) return
+  // Notes and stock levels are typed, too.
+  if ((known || ordered || sheetChanged()) && !await rnConfirm(`${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`)) return
   draftClear(account_id)
   Object.assign(page, { VISIT: null, LINES: [] })
   backToPick()

@@ -2,6 +2,7 @@
 import { afterSending, momentAfter, withShelf, type HeldVisit, type Insert, type KnownCall, type VisitLabel } from '../../data/index.ts'
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
+import type { VisitLine } from '../lines.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { suggestOf } from '../suggest.ts'
 
@@ -9,8 +10,7 @@ export type VisitJob = HeldVisit['payload']
 
 const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
 
-/** The call changes the part's place on the shelf. */
-const isMarked = (line: Line) => line.parChanged || line.deactivate || line.newShelf
+const isOff = ({ known }: Visit, { part_no }: Line) => !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)
 
 const distributorOf = (account: Account) => account.distributor_id ?? page.ME!.distributor_id!
 
@@ -27,11 +27,8 @@ function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJ
 }
 
 /** What a save is measured by: the call as it was read. `isLive`: and as it stands, which the device does not know by itself. */
-export const knownOf = (account: Account, { id, updated_at: at, visit_date, week_ending, notes }: Visit, lines: Line[], isLive: boolean): KnownCall =>
-  ({
-    at: isLive ? at : null, head: { visit_date, week_ending, notes }, rows: id ? rowsOf(lines, id, distributorOf(account)) : [],
-    shelf: lines.filter(isMarked).map(({ part_no }) => part_no),
-  })
+export const knownOf = (account: Account, { id, updated_at: at, visit_date, week_ending, notes }: Visit, lines: Line[], spare: VisitLine[], isLive: boolean): KnownCall =>
+  ({ at: isLive ? at : null, head: { visit_date, week_ending, notes }, rows: id ? [...rowsOf(lines, id, distributorOf(account)), ...spare] : [] })
 
 export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
   const now = momentAfter(visit.updated_at)
@@ -47,8 +44,8 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
       outcome_reason: visit.outcome_reason,
     },
     rows,
-    // A mark that was taken back is stated, too: the save that set it may have arrived.
-    parRows: lines.filter(line => line.shelf_id && (isMarked(line) || visit.known?.shelf?.includes(line.part_no)))
+    // A part that was to come off the shelf, and stays after all, is stated too: the save that took it off may have arrived.
+    parRows: lines.filter(line => line.shelf_id && (line.parChanged || line.deactivate || isOff(visit, line)))
       .map(line => ({ ...own, id: line.shelf_id!, part_no: line.part_no, par: line.par_at_visit, active: !line.deactivate })),
     newShelfRows: lines.filter(({ newShelf }) => newShelf).map((line, i): Insert<'rn_account_products'> => ({
       ...own, part_no: line.part_no, product_id: line.product_id, par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),
@@ -57,6 +54,8 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
     born: page.BORN_HERE, known: visit.known,
   }
 }
+
+export const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): KnownCall['shelf'] => [...parRows, ...newShelfRows]
 
 export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel =>
   ({ account: account.name, visit_date: head.visit_date, lines: rows.length, visit_id: head.id })

@@ -3,7 +3,7 @@ import { afterSending, rnOutbox, rnSendVisitJob, withHeld, type HeldVisit } from
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
-import { draftFlush, draftSave, draftSent, markSheetSaved, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
+import { draftFlush, draftSave, markSheetSaved, markSent, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
@@ -12,7 +12,7 @@ import { syncPaper } from '../paper/sync.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing, tellAway } from '../views.ts'
-import { adopt, buildJob, labelOf, type VisitJob } from './job.ts'
+import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from './job.ts'
 
 export type Saved = 'sent' | 'queued' | false
 
@@ -40,7 +40,7 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
     return false
   }
   const isOwn = held?.payload.head.id === job.head.id
-  const [{ known }, shelf] = [job, visit.known?.shelf]
+  const [{ known }, shelf] = [job, shelfOf(job)]
   if (held) adopt(job, held.payload, lines)
   visit.known = { at: null, head: job.head, rows: job.rows, shelf }
   // From another tab, perhaps. Only whoever began anew beside it wants it replaced.
@@ -98,10 +98,9 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   const hasFreePaper = freePaper()
   const job = buildJob(account, visit, lines, status)
   const sentAt = job.head.updated_at!
-  const known = afterSending(job)
-  if (known.shelf?.length) draftSent(account.id, sentAt)
   // What is typed from now on is newer than this save.
-  Object.assign(visit, { known, updated_at: sentAt })
+  markSent(visit, sentAt)
+  Object.assign(visit, { known: afterSending(job), updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job)
   if (!answer.offline && !answer.ok) {
     if (answer.saved) {
