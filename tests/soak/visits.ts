@@ -18,6 +18,8 @@ interface Sheet {
   shares: boolean
   /** Begun beside a call that was there. */
   isAnew: boolean
+  /** Its call may have been merged into another one elsewhere: a save takes its lines back from there, as they are here. */
+  isMerged?: boolean
   /** Parts whose place on the shelf was changed there and not saved yet, and whether they stay on it. */
   marks: Map<string, boolean>
 }
@@ -110,6 +112,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const all = await standing()
     told += 1
     const isBorn = !tab.sheet!.visit
+    if (tab.sheet!.isMerged) for (const { text } of savedOf(store)) if (!all.has(text)) settle(text, 'either', 'merged elsewhere, and saved again')
     const places = (text: string, box: string) => (entries.has(text) ? all.get(text)?.filter(place => place.box === box) ?? [] : [])
     // The last keys before the page had put the call together went along.
     for (const [box, text] of since) {
@@ -150,7 +153,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   }
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
-  function unheard({ store, visit, marks }: Sheet, sent: Map<string, string>): void {
+  function unheard({ store, visit, marks, isMerged }: Sheet, sent: Map<string, string>): void {
+    if (isMerged) for (const { text, box } of savedOf(store)) if (!isPar(box)) settle(text, 'either', 'merged elsewhere, and perhaps saved again')
     for (const part of marks.keys()) shelves.set(`${store.id} ${part}`, 'either')
     for (const text of sent.values()) arrived.add(text)
     for (const entry of savedOf(store)) {
@@ -276,6 +280,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** Of two figures for a part the newer call's stands. Nothing else may go. */
   async function merged(store: Store, before: Entry[], words: string): Promise<void> {
+    for (const { sheet } of tabs) if (sheet?.store === store) sheet.isMerged = true
     const all = await standing()
     const stands = (text: string): Place | undefined => all.get(text)?.[0]
     const isThere = (part: string) => [...all.values()].flat().some(({ visit, box }) => box.startsWith(`${part} `) && before.some(entry => entry.visit === visit || stands(entry.text)?.visit === visit))
