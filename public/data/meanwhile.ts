@@ -80,7 +80,7 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   }
 }
 
-/** What a held count changes of the shelf goes along, unless this sheet has held it itself and taken it back. */
+/** What a held count changes of the shelf goes along, but for a part that this sheet has added itself and taken off again. */
 export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
   const has = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
   // A mark stays on its sheet until it is sent: one that was held before gives way to what another sheet has made of it.
@@ -90,9 +90,10 @@ export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
   }
   const both = <T extends ShelfChange>(own: T[] = [], others: T[] = []) => {
     const left = own.filter(row => !(isOld(row) && has(others, row)))
-    return [...others.filter(row => !has(left, row) && (has(own, row) || !isOld(row))), ...left]
+    return [...others.filter(row => !has(left, row)), ...left]
   }
-  return { ...job, parRows: both(job.parRows, held.parRows), newShelfRows: both(job.newShelfRows, held.newShelfRows) }
+  const joining = held.newShelfRows?.filter(row => has(job.newShelfRows, row) || !isOld(row))
+  return { ...job, parRows: both(job.parRows, held.parRows), newShelfRows: both(job.newShelfRows, joining) }
 }
 
 /** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
