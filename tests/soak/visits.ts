@@ -534,6 +534,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       return press(page, '#lostCancel')
     }
     await heard(tab, sight.list, new Map(sheet!.typed), new Map(), boxes)
+    // What is typed on a call that was closed elsewhere is not offered on another one.
+    for (const other of tabs) if (other.sheet?.store === sheet!.store) other.sheet.shares = true
     tab.sheet = null
   }
 
