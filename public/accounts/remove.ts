@@ -1,6 +1,7 @@
 // The page's one question before something is taken off: people, contacts, shelf lines, the account itself.
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, type Markup } from '../theme/index.ts'
+import { saveState } from './record/save.ts'
 
 const ok = () => $<HTMLButtonElement>('removeOk')
 
@@ -15,6 +16,8 @@ export function ask(title: string, body: Markup, act: string, run: () => unknown
     // What runs may lead away, and the dialog's entry in the history is still being taken back.
     await rnBackLayerLeft()
     await run()
+    // The question stands outside of the record, where no press tells of a change.
+    saveState()
   }
   openModal('mRemove', $('removeCancel'))
 }

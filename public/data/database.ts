@@ -5489,7 +5489,8 @@ Functions: {
 "p_year": number }; Returns: Json
 },
 "rn_stock_order_place":
-{ Args: { "p_lines": Json,
+{ Args: { "p_id"?: string,
+"p_lines": Json,
 "p_notes": string,
 "p_specials": (string)[] }; Returns: string
 },

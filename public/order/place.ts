@@ -1,5 +1,5 @@
 // Placing the order: it then waits to arrive at the warehouse, with the special orders that it buys for.
-import { client, readStockOrders, tell, whileOff } from '../page/index.ts'
+import { client, tell, whileOff } from '../page/index.ts'
 import { exactly, rnCanonRow, rnKeyOf, rnToday, tidy, usDay } from '../session/index.ts'
 import { $, counted, rnConfirm } from '../theme/index.ts'
 import { ordered, partOf, type Special } from './lines.ts'
@@ -7,15 +7,10 @@ import { page } from './state.ts'
 import { totals } from './table.ts'
 import { loadOpen } from './waiting.ts'
 
-interface Press { lines: number, units: number, riding: Special[] }
+interface Press { id: string, lines: number, units: number, riding: Special[] }
 
-/** One that got no answer, with the orders of this login that stood before it. */
-let lost: Press & { before: Set<string> } | null = null
-
-async function readMine() {
-  const { orders, error } = await readStockOrders()
-  return { mine: orders.filter(({ created_by }) => created_by === page.ME!.id), error }
-}
+/** One that got no answer. */
+let lost: Press | null = null
 
 const refused = (why: string): void => tell('orderMsg', `Not placed: ${why}`)
 
@@ -29,15 +24,11 @@ function placed({ lines, units, riding }: Press): void {
 }
 
 /** Whether the press before has landed after all, or the question can't be answered. Says so. */
-async function isSettled(press: NonNullable<typeof lost>): Promise<boolean> {
-  const { mine, error } = await readMine()
-  if (error) {
-    refused(error.message)
-    return true
-  }
-  const stands = mine.some(({ id, lines, units }) => !press.before.has(id) && lines === press.lines && units === press.units)
-  if (stands) placed(press)
-  return stands
+async function isSettled(press: Press): Promise<boolean> {
+  const { data, error } = await client.from('rn_stock_docs').select('id').eq('id', press.id)
+  if (error) refused(error.message)
+  else if (data.length) placed(press)
+  return !!error || data.length > 0
 }
 
 async function place(): Promise<void> {
@@ -48,21 +39,18 @@ async function place(): Promise<void> {
   const p_lines = lines.map(line => ({ part_no: line.part_no, product_id: rnCanonRow(line.part_no)?.id ?? null, qty: exactly(ordered(line)) }))
   const keys = new Set(lines.map(({ key }) => key))
   const riding = page.SOS.filter(special => special.status === 'approved' && keys.has(rnKeyOf(partOf(special))))
-  const press = { lines: lines.length, units: exactly(p_lines.reduce((sum, { qty }) => sum + qty, 0)), riding }
+  const press = { id: crypto.randomUUID(), lines: lines.length, units: exactly(p_lines.reduce((sum, { qty }) => sum + qty, 0)), riding }
   const p_notes = `Placed ${usDay(rnToday())} at ${page.STOP} padding`
   const isAgreed = await rnConfirm(`Place a stock order of ${counted(press.lines, 'line')}, ${tidy(press.units)} units${
     riding.length > 0 ? `, buying for ${counted(riding.length, 'special order')}` : ''}?\n\n`
     + "It is then waiting to arrive at the warehouse; receive it on the warehouse's Inventory tab when it does.")
   if (!isAgreed) return
   tell('orderMsg', 'Placing…', 'busy')
-  // Without an answer, only what stood before tells the new order from an old one.
-  const { mine, error: unread } = await readMine()
-  if (unread) return refused(unread.message)
-  const { error, status } = await client.rpc('rn_stock_order_place', { p_notes, p_lines, p_specials: riding.map(({ id }) => id) })
+  const { error, status } = await client.rpc('rn_stock_order_place', { p_notes, p_lines, p_specials: riding.map(({ id }) => id), p_id: press.id })
   if (!error) return placed(press)
   refused(error.message)
   if (status) return
-  lost = { ...press, before: new Set(mine.map(({ id }) => id)) }
+  lost = press
   loadOpen.later()
 }
 

@@ -37,5 +37,8 @@ export function rnKeepInView(box: Element | null | undefined): void {
 
   const { roof, floor } = clearZone(box)
   const { top, bottom } = place()
-  scrollAround(box, bottom + lead > floor ? bottom + lead - floor : Math.min(0, top - roof))
+  const ahead = bottom + lead - floor
+  // Where there is no room for the next rows, its own shows.
+  const room = Math.max((row ?? box).getBoundingClientRect().top - roof, bottom - floor)
+  scrollAround(box, ahead > 0 ? Math.min(ahead, room) : Math.min(0, top - roof))
 }

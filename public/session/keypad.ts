@@ -90,9 +90,12 @@ function hide(later = false): void {
 
 /** The browser fires no `change` for a value that a script has set. */
 function commit(): void {
-  if (!cur || cur.value === start) return
-  start = cur.value
-  cur.dispatchEvent(new Event('change', { bubbles: true }))
+  const box = cur
+  if (!box || box.value === start) return
+  start = box.value
+  box.dispatchEvent(new Event('change', { bubbles: true }))
+  // The page may have made another number of it, and the next key goes on from what shows.
+  if (cur === box) start = buf = box.value
 }
 
 /** Answers false when the page does something else with the key. */
@@ -127,7 +130,7 @@ function press(key: string): void {
 }
 
 function type(box: HTMLInputElement, key: string): void {
-  if (key === SIGN && box.min && Number(box.min) >= 0) return
+  if (box.readOnly || key === SIGN && box.min && Number(box.min) >= 0) return
   const selected = !!box.value && box.selectionStart === 0 && box.selectionEnd === box.value.length
   buf = typeKey(key, buf, fresh || selected && key !== SIGN)
   fresh = false

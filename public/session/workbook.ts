@@ -90,6 +90,8 @@ export interface NewSheet {
   rows: Cell[][]
   /** Of the columns, in characters. */
   widths: number[]
+  /** How figures that are not whole are shown; as they are without it. */
+  fractions?: string
   /** The first row and column stay in view. */
   frozen?: boolean
 }
@@ -112,10 +114,10 @@ export async function saveWorkbook(fileName: string, sheets: NewSheet[]): Promis
   const { CFB, utils, write } = await loadXlsx()
   const book = utils.book_new()
   const names = sheetNames(sheets.map(({ name }) => name))
-  for (const [i, { rows, widths }] of sheets.entries()) {
+  for (const [i, { rows, widths, fractions }] of sheets.entries()) {
     const sheet = utils.aoa_to_sheet(rows, { dense: true })
-    for (const cell of sheet['!data']!.flat()) {
-      if (cell?.t === 'n' && !Number.isInteger(cell.v)) cell.z = '0.00'
+    for (const cell of fractions ? sheet['!data']!.flat() : []) {
+      if (cell?.t === 'n' && !Number.isInteger(cell.v)) cell.z = fractions
     }
     sheet['!cols'] = widths.map(wch => ({ wch }))
     utils.book_append_sheet(book, sheet, names[i])

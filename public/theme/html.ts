@@ -29,15 +29,22 @@ export function draw(host: Element, markup: Markup): void {
   host.innerHTML = markup.markup
 }
 
+/** What an element was last given, and how the browser writes that. */
+const given = new WeakMap<Element, { markup: string, written: string }>()
+
 /** The same for what mostly stands there already, then nothing is touched: a change that is none has the page laid out anew all the same. */
 export function redraw(host: Element, content: Markup | string): void {
   if (typeof content === 'string') {
     if (host.textContent !== content) host.textContent = content
     return
   }
+  const last = given.get(host)
+  if (last?.markup === content.markup && last.written === host.innerHTML) return
   const made = document.createElement('template')
   draw(made, content)
-  if (made.innerHTML !== host.innerHTML) host.replaceChildren(made.content)
+  const written = made.innerHTML
+  given.set(host, { markup: content.markup, written })
+  if (written !== host.innerHTML) host.replaceChildren(made.content)
 }
 
 /** The first element of some markup, not on the page yet. */

@@ -1,6 +1,7 @@
 // What the catalogue knows of a part, whatever its spelling.
 import { client } from '../page/index.ts'
-import { rnCanonRow, rnKeyOf, rnLoadCanon } from '../session/index.ts'
+import { RN_CANON_ROWS, rnCanonRow, rnKeyOf, rnLoadCanon } from '../session/index.ts'
+import { changed } from './state.ts'
 
 type Part = { part_no: string }
 
@@ -11,4 +12,14 @@ export const isSpecial = ({ part_no }: Part): boolean => !!rnCanonRow(part_no)?.
 
 /** One read for all who ask; after a failed one the next asks again. */
 let reading: Promise<unknown> | null = null
-export const loadCanon = (): Promise<unknown> => reading ??= rnLoadCanon(client).then(rows => { if (!rows.length) reading = null })
+export const loadCanon = (): Promise<unknown> => reading ??= rnLoadCanon(client).then(rows => {
+  if (rows.length) void changed('catalogue')
+  else reading = null
+})
+
+/** Why no part can be looked up, when that is not the part's fault; asks for the catalogue once more. */
+export function unreadWords(): string | null {
+  if (RN_CANON_ROWS) return null
+  void loadCanon()
+  return 'The catalogue could not be read yet, and no part is found without it. Try again in a moment.'
+}

@@ -7,16 +7,18 @@ import { openAccount } from './call/open.ts'
 import { viewVisit } from './call/view.ts'
 import { draftFlush, sheetChanged } from './draft.ts'
 import { clockOf, timeOf } from './figures.ts'
+import { showMoreHistory } from './history.ts'
 import { wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
 import { loadStock } from './list/load.ts'
 import { showHistory } from './list/past.ts'
 import { drawStores, renderPick } from './list/pick.ts'
 import { goToDoc } from './paper/standing.ts'
+import { forgetPrices, loadAccountPricing } from './pricing.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
 import { persist } from './save/persist.ts'
-import { redrawRows, totals } from './sheet/draw.ts'
-import { accountWith, page } from './state.ts'
+import { redrawPast, redrawRows, totals } from './sheet/draw.ts'
+import { accountWith, page, whenChanged } from './state.ts'
 import { renderSummary } from './summary/draw.ts'
 import { isShowing, staying } from './views.ts'
 import { warmQuietly } from './warm.ts'
@@ -24,9 +26,11 @@ import { warmQuietly } from './warm.ts'
 async function save(): Promise<void> {
   const visit = page.VISIT
   const isThere = staying()
+  const pressedFrom = document.activeElement
+  const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
   const saved = await pressed('saveVisit', null, () => persist('open'))
   // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile is not to be opened any more.
-  if (saved !== 'sent' || !isThere() || !visit?.id || visit.status !== 'open' || !isShowing('sheet') || sheetChanged()) return
+  if (saved !== 'sent' || !isThere() || !visit?.id || visit.status !== 'open' || !isShowing('sheet') || sheetChanged() || isInBox()) return
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
   const { PAPER_NOTE: note, PAPER_FAILED: failed } = page
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
@@ -69,6 +73,18 @@ async function catchUp(): Promise<void> {
   totals()
 }
 
+/** Prices and previous counts of the open call were found under other names. */
+async function nameAnew(): Promise<void> {
+  forgetPrices()
+  const account = page.ACCOUNT
+  if (!account || isShowing('pick')) return
+  await Promise.all([loadAccountPricing(account.id), showMoreHistory(0)])
+  if (isShowing('sum')) return renderSummary()
+  if (!isShowing('sheet')) return
+  redrawPast()
+  totals()
+}
+
 function followAddress(): void {
   const a = rnParam('a')
   if (isShowing('sheet') && !page.READONLY && a === page.ACCOUNT?.id) return
@@ -97,6 +113,7 @@ export function wireEvents(): void {
   wireHeld(renderPick, loadAll)
   addEventListener('popstate', followAddress)
   addEventListener('rn-data-online', () => void catchUp())
+  whenChanged(['catalogue'], () => void nameAnew())
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
     return account === page.ACCOUNT?.id && (isShowing('held') || (isShowing('sheet') || isShowing('sum')) && !page.READONLY)

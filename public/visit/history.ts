@@ -47,10 +47,20 @@ export function forgetHistory(): void {
   Object.assign(page, { PAST: [], HISTORY: new Map(), HISTORY_TOTAL: 0 })
 }
 
-export async function showMoreHistory(step: number): Promise<void> {
-  page.HISTORY_DEPTH = Math.max(HISTORY_STEP, page.HISTORY_DEPTH + step)
+/** Answers false when they could not be read: what stands beside the lines stays then. */
+export async function showMoreHistory(step: number): Promise<boolean> {
+  const { ACCOUNT, VISIT, HISTORY_DEPTH, PAST, HISTORY } = page
+  page.HISTORY_DEPTH = Math.max(HISTORY_STEP, HISTORY_DEPTH + step)
+  // Saved since it was opened, a call has its id by now.
+  const reading = loadHistory(ACCOUNT!.id, VISIT?.id ?? null)
+  const mine = asked
+  await reading
+  if (asked === mine && !page.PAST.length) {
+    Object.assign(page, { HISTORY_DEPTH, PAST, HISTORY })
+    return false
+  }
   device.write('rn.historyDepth', String(page.HISTORY_DEPTH))
-  if (asked) await loadHistory(...asked)
+  return true
 }
 
 const importNote = 'imported from the runsheet'

@@ -13,7 +13,7 @@ import { wireRaise } from './raise/wire.ts'
 import { wireArrived } from './requests/turn-down.ts'
 import { wireLeave } from './save/leave.ts'
 import { wireDates } from './sheet/dates.ts'
-import { renderSheet } from './sheet/draw.ts'
+import { redrawPast } from './sheet/draw.ts'
 import { wireKeys } from './sheet/keys.ts'
 import { wirePast } from './sheet/past.ts'
 import { wireTyped } from './sheet/typed.ts'
@@ -23,5 +23,5 @@ import { wireSummary } from './summary/wire.ts'
 for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped, wireArrived]) wire()
 for (const wire of [wirePaperNotes, wireSummary, wireRaise, wireHeldSign, wireUpdate, wireLoadMail]) wire()
 wireHeldDocs(openHeldSign)
-wirePast(renderSheet)
+wirePast(redrawPast)
 startPage({ name: 'Visit', page, open: comeIn })

@@ -1,8 +1,8 @@
 // What the van did not have, on a call that goes on or on a stop where nothing was sold.
-import { boxOf, tell, typedIn } from '../page/index.ts'
+import { boxOf, still, tell, typedIn } from '../page/index.ts'
 import { closeModal, openModal, rnCanonRow } from '../session/index.ts'
 import { $, draw, element, html } from '../theme/index.ts'
-import { keyOf } from './catalogue.ts'
+import { keyOf, unreadWords } from './catalogue.ts'
 import { tidyQty, usd } from './figures.ts'
 import { looseLine } from './lines.ts'
 import { backToPick } from './list/list.ts'
@@ -36,7 +36,7 @@ const modes = {
   },
 }
 
-async function openLost(mode: Mode): Promise<void> {
+function openLost(mode: Mode): void {
   if (page.READONLY || !page.ACCOUNT) return
   const isStop = mode === 'nosale'
   if (isStop && page.LINES.some(({ ordered }) => (ordered ?? 0) > 0)) {
@@ -44,7 +44,6 @@ async function openLost(mode: Mode): Promise<void> {
   }
   tell('sheetMsg', '')
   LOST_MODE = mode
-  await loadAccountPricing(page.ACCOUNT.id)
   $('lostTitle').textContent = modes[mode].title
   $('lostSub').textContent = modes[mode].sub
   $('saveLost').textContent = modes[mode].save
@@ -101,14 +100,17 @@ async function saveLost(): Promise<void> {
     return tell('lostMsg', 'Say why nothing was sold.')
   }
   const { lost, wrong } = readLost()
-  if (wrong.length) return tell('lostMsg', `Check ${wrong.join(', ')}: each lost line needs a part number the catalogue knows and a quantity.`)
-  const [name, visit] = [page.ACCOUNT!.name, page.VISIT!]
-  const undo = record(lost, isStop ? [why, typedIn('lostNote')].filter(Boolean).join(' — ') : null)
-  const saved = await persist(isStop ? 'complete' : 'open', 'lostMsg')
-  if (!saved) {
-    undo()
-    return renderSheet()
-  }
+  if (wrong.length) return tell('lostMsg', unreadWords() ?? `Check ${wrong.join(', ')}: each lost line needs a part number the catalogue knows and a quantity.`)
+  const [account, visit] = [page.ACCOUNT!, page.VISIT!]
+  tell('lostMsg', 'Saving…', 'busy')
+  const saved = await still('mLost', async () => {
+    await loadAccountPricing(account.id)
+    const undo = record(lost, isStop ? [why, typedIn('lostNote')].filter(Boolean).join(' — ') : null)
+    const answer = await persist(isStop ? 'complete' : 'open', 'lostMsg')
+    if (!answer) undo()
+    return answer
+  })
+  if (!saved) return renderSheet()
   closeModal('mLost')
   const units = lost.reduce((sum, { qty }) => sum + qty, 0)
   const value = lost.reduce((sum, { line, qty }) => sum + (unitValueOf(line.part_no) ?? 0) * qty, 0)
@@ -116,9 +118,9 @@ async function saveLost(): Promise<void> {
   if (isStop) {
     backToPick()
     if (visit.status !== 'complete') {
-      return tell('pickMsg', `${name}: no sale recorded. The call stays open, because it has paper that nobody has signed.${said}`, 'busy')
+      return tell('pickMsg', `${account.name}: no sale recorded. The call stays open, because it has paper that nobody has signed.${said}`, 'busy')
     }
-    return tell('pickMsg', `${name}: no sale recorded and the call closed${
+    return tell('pickMsg', `${account.name}: no sale recorded and the call closed${
       saved === 'queued' ? ' on this device — send it from Visits when you have signal' : ''}.${said}`, 'ok')
   }
   renderSheet()
@@ -127,17 +129,13 @@ async function saveLost(): Promise<void> {
 }
 
 export function wireLost(): void {
-  $('noSaleBtn').addEventListener('click', () => void openLost('nosale'))
-  $('sumLost').addEventListener('click', () => void openLost('lost'))
+  $('noSaleBtn').addEventListener('click', () => openLost('nosale'))
+  $('sumLost').addEventListener('click', () => openLost('lost'))
   $('lostMore').addEventListener('click', () => {
     const row = lostRow()
     $('lostRows').append(row)
     row.querySelector('input')!.focus()
   })
   $('lostCancel').addEventListener('click', () => closeModal('mLost'))
-  const save = $<HTMLButtonElement>('saveLost')
-  save.addEventListener('click', () => {
-    save.disabled = true
-    void saveLost().finally(() => { save.disabled = false })
-  })
+  $('saveLost').addEventListener('click', () => void saveLost())
 }

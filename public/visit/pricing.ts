@@ -3,7 +3,7 @@ import { NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line } from './state.ts'
-import { loadThrowPrices, throwValueOf } from './throw-away/prices.ts'
+import { loadThrowPrices, throwValueOf, valuation } from './throw-away/prices.ts'
 
 /** The account whose pricing the page holds. */
 let PRICES_ACC: string | null = null
@@ -27,7 +27,8 @@ export async function loadAccountPricing(account: string): Promise<boolean> {
     const cost = Number(container_cost)
     return [[keyOf(part_no), { cost, gross: cost + Number(incentive_per_container ?? 0) }] as const]
   }))
-  PRICES_ACC = prices.error || settings.error ? null : account
+  const isValued = !page.THROW.has(account) || valuation.LISTPRICE_ACC === account
+  PRICES_ACC = prices.error || settings.error || !isValued ? null : account
   return isAnswered
 }
 

@@ -143,9 +143,10 @@ export const page = {
   SUMPRICE: new Map<string, { cost: number, gross: number }>(),
 }
 
-/** `paper`: the call's documents were read anew. */
-export const { changed, whenChanged } = changes<'paper'>()
+/** `paper`: the call's documents were read anew. `catalogue`: it is there, and names parts that went by their plain spellings until now. */
+export const { changed, whenChanged } = changes<'paper' | 'catalogue'>()
 
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)
 export const accountWith = (id: string | null | undefined): Account | undefined => page.ACCTS.find(account => account.id === id)
+export const distributorOf = ({ distributor_id }: Account): string => distributor_id ?? page.ME!.distributor_id!

@@ -43,8 +43,10 @@ export function demandOf(past: Point[], callWeeks: number | null): Demand | null
   const intervals = used.length - 1
   if (intervals < 1) return null
   const sold = used.slice(1).reduce((sum, point, i) => sum + Math.max(0, used[i]!.counted + point.between - point.counted), 0)
-  const weeks = (middayOf(used.at(-1)!.date) - middayOf(used[0]!.date)) / day / 7
-  if (weeks * 7 < 1) return null
+  // Whole days, also where the clocks were changed between.
+  const days = Math.round((middayOf(used.at(-1)!.date) - middayOf(used[0]!.date)) / day)
+  if (days < 1) return null
+  const weeks = days / 7
   return { perCycle: sold / weeks * (callWeeks ?? weeks / intervals), perCall: sold / intervals }
 }
 

@@ -74,6 +74,32 @@ create trigger rn_products_40_shelves after insert on rn_products referencing ne
 create trigger rn_products_41_shelves after update on rn_products referencing old table as was new table as written
   for each statement execute function private.resolve_shelves();
 
+-- A page may have read the catalogue before the product came in. A line that it writes, or respells, without a product gets the one it means.
+create function private.resolve_lines() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  lines uuid[];
+  distributor uuid;
+begin
+  if tg_op = 'INSERT' then
+    lines := array(select id from written where product_id is null);
+  else
+    lines := array(select n.id from written n join was w on w.id = n.id
+                   where n.product_id is null and (w.product_id is not null or w.part_no <> n.part_no));
+  end if;
+  if lines = '{}' then return null; end if;
+  for distributor in select distinct distributor_id from written loop
+    update rn_account_products l set product_id = c.product_id
+    from private.spellings(distributor) c
+    where l.id = any (lines) and l.distributor_id = distributor and c.k = private.part_key(l.part_no);
+  end loop;
+  return null;
+end $$;
+create trigger rn_account_products_20_product after insert on rn_account_products
+  referencing new table as written for each statement execute function private.resolve_lines();
+create trigger rn_account_products_21_product after update on rn_account_products
+  referencing old table as was new table as written for each statement execute function private.resolve_lines();
+
 -- What a line costs and sells at. The accounts page works the same figures out while somebody types: a change here is a change there.
 -- `markup` and `labor_rate` are handed in as they apply. Null runs through; only what is billed for a container is rounded.
 -- Multiplied before it is divided: a third times three would fall short of half a cent.

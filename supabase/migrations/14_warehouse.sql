@@ -199,8 +199,8 @@ begin
     where distributor_id = private.my_distributor() and (status = 'requested' or status = 'approved' and stock_order_id is null));
 end $$;
 
--- Writes an order with its lines and links the special orders that it buys for.
-create function rn_stock_order_place(p_notes text, p_lines jsonb, p_specials uuid[]) returns uuid
+-- Writes an order with its lines and links the special orders that it buys for. Whoever sends it twice, for want of an answer, places one.
+create function rn_stock_order_place(p_notes text, p_lines jsonb, p_specials uuid[], p_id uuid default gen_random_uuid()) returns uuid
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   mine uuid := private.my_distributor();
@@ -215,8 +215,11 @@ begin
     from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)),
     'Nothing is on this order.');
 
-  insert into rn_stock_docs (distributor_id, location_id, kind, status, notes, created_by)
-  values (mine, warehouse, 'order', 'draft', p_notes, auth.uid()) returning id into placed;
+  insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes, created_by)
+  values (p_id, mine, warehouse, 'order', 'draft', p_notes, auth.uid()) on conflict (id) do nothing returning id into placed;
+  if placed is null then
+    return (select id from rn_stock_docs where id = p_id and created_by = auth.uid());
+  end if;
   insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort)
   select mine, placed, p.id, l.part_no, l.qty, l.nth - 1
   from rows from (jsonb_to_recordset(p_lines) as (part_no text, product_id uuid, qty numeric)) with ordinality l (part_no, product_id, qty, nth)

@@ -135,3 +135,21 @@ test('lines without a product are taken over by the one that comes in or is spel
   await admin.client.from('rn_products').update({ part_short: 'T-2' }).eq('part_no', 'T2-X')
   expect(await taken()).toEqual(['T1', null, 'T2-X'])
 })
+
+test('a line keeps and finds its product, also when a page writes it that does not know of the product yet', async () => {
+  const { id: product_id } = await aPricedProduct('U1', 12)
+  const [waiting, other] = [aLine('U1'), aLine('U2')]
+  const costs = async () => (await rep.client.from('rn_account_pricing').select('container_cost').in('part_no', ['U1', 'U2', '0U1']).order('part_no')).data!
+    .map(({ container_cost }) => container_cost)
+  await lines().insert([waiting, other])
+  expect(await costs()).toEqual([12, null])
+  await lines().upsert({ ...waiting, product_id: null, par: 5 })
+  expect(await costs()).toEqual([12, null])
+  await lines().delete().eq('id', waiting.id)
+  await lines().update({ part_no: '0U1', product_id: null }).eq('id', other.id)
+  expect(await costs()).toEqual([12])
+  // A spelling that the catalogue has given up means nothing any more.
+  await backend.sql(`update rn_products set part_no = 'U9' where id = $1`, [product_id])
+  await lines().upsert({ ...other, part_no: '0U1', product_id: null })
+  expect(await costs()).toEqual([null])
+})

@@ -196,6 +196,13 @@ describe('a stock order', () => {
   const linesOf = async (doc: string): Promise<Row[]> =>
     (await keeper.client.from('rn_stock_doc_lines').select().eq('stock_doc_id', doc).order('sort')).data!
 
+  test('is placed once, however often its request arrives', async () => {
+    const order = { p_id: crypto.randomUUID(), p_notes: 'Placed', p_lines: [{ part_no: 'B5', qty: 6 }], p_specials: [] }
+    const answers = await Promise.all([1, 2].map(() => keeper.client.rpc('rn_stock_order_place', order)))
+    expect(answers.map(({ data }) => data as unknown)).toEqual([order.p_id, order.p_id])
+    expect(await linesOf(order.p_id)).toHaveLength(1)
+  })
+
   test('arrives once; its special orders go onto their vans, and the loaded van opens their calls', async () => {
     const product = await aProduct('K7-5', { part_short: 'K7' })
     const store = await aStore(backend, territory)

@@ -1,5 +1,5 @@
-// What a keystroke takes on a shelf and on a count sheet of 300 lines, on a tablet: against one among 30 lines, and how much of a frame
-// it takes beyond a keystroke on an empty page, which is the browser's own.
+// What a keystroke takes on a shelf and on a count sheet of 300 lines, on a tablet: all of it against one among 30 lines; and what the page itself
+// does for it, its scripts, styles and layout, in frames. A keystroke on an empty page is taken off that: it is the browser's own.
 import type { CDPSession, Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aStore, aTerritory, aVan } from '../backend/make.ts'
@@ -35,7 +35,7 @@ async function among(lines: number, { address, box, press }: typeof sheets[numbe
   const page = await device.newPage()
   await page.goto(`${address}?t=${territory.id}&a=${store.id}`)
   for (const step of press) await page.locator(step).click()
-  await page.locator(box).nth(lines / 2).click()
+  await page.locator(box).nth(lines / 2).tap()
   await page.waitForLoadState('networkidle')
   return slowed(page)
 }
@@ -48,25 +48,31 @@ async function slowed(page: Page): Promise<Typist> {
   return { page, session }
 }
 
-async function worked({ session }: Typist): Promise<number> {
+interface Work { all: number, own: number }
+
+async function worked({ session }: Typist): Promise<Work> {
   const { metrics } = await session.send('Performance.getMetrics')
-  return metrics.find(({ name }) => name === 'TaskDuration')!.value * 1000
+  const sum = (...names: string[]) => metrics.filter(({ name }) => names.includes(name)).reduce((ms, { value }) => ms + value * 1000, 0)
+  return { all: sum('TaskDuration'), own: sum('ScriptDuration', 'RecalcStyleDuration', 'LayoutDuration') }
 }
 
 /** How long the page works on one key until its frame is out. */
-async function stroke(typist: Typist, key: string): Promise<number> {
+async function stroke(typist: Typist, key: string): Promise<Work> {
   const before = await worked(typist)
   await typist.page.keyboard.press(key)
   await typist.page.evaluate(() => new Promise(done => requestAnimationFrame(() => setTimeout(done))))
-  const took = await worked(typist) - before
+  const after = await worked(typist)
   await typist.page.waitForTimeout(300)
-  return took
+  return { all: after.all - before.all, own: after.own - before.own }
 }
+
+/** Their lower quartile: what others do on the machine only ever adds time. */
+const usual = (strokes: Work[], part: keyof Work) => strokes.map(work => work[part]).sort((a, b) => a - b)[strokes.length >> 2]!
 
 async function onEmptyPage(site: TestSite): Promise<Typist> {
   const page = await (await site.device({ ...tablet, reducedMotion: 'reduce' })).newPage()
   await page.setContent('<input autofocus>')
-  await page.locator('input').click()
+  await page.locator('input').tap()
   return slowed(page)
 }
 
@@ -80,16 +86,16 @@ export async function benchTyping(only: string): Promise<{ name: string, ratio: 
     const empty = await onEmptyPage(site)
     for (const sheet of wanted) {
       const typists = [await among(300, sheet, site), await among(30, sheet, site), empty]
-      const times: number[][] = [[], [], []]
+      const strokes: Work[][] = [[], [], []]
       for (let turn = 0; turn < 16; turn++) {
         for (const [i, typist] of typists.entries()) {
           await typist.page.bringToFront()
-          times[i]!.push(await stroke(typist, turn % 2 ? 'Backspace' : '7'))
+          strokes[i]!.push(await stroke(typist, turn % 2 ? 'Backspace' : '7'))
         }
       }
-      const [many, few, none] = times.map(list => list.sort((a, b) => a - b)[4]!)
-      found.push({ name: `typing: ${sheet.name} among 300 lines as among 30`, ratio: many! / few!, limit: 1.5 })
-      found.push({ name: `typing: ${sheet.name} among 300 lines, in frames of a tablet`, ratio: Math.max(0, many! - none!) / frame, limit: 1 })
+      const [many, few, none] = strokes as [Work[], Work[], Work[]]
+      found.push({ name: `typing: ${sheet.name} among 300 lines as among 30`, ratio: usual(many, 'all') / usual(few, 'all'), limit: 1.5 })
+      found.push({ name: `typing: ${sheet.name} among 300 lines, in frames of a tablet`, ratio: Math.max(0, usual(many, 'own') - usual(none, 'own')) / frame, limit: 1 })
       for (const { page } of typists.slice(0, 2)) await page.context().close()
     }
     return found

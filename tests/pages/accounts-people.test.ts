@@ -71,6 +71,14 @@ describe('the people of a store', () => {
     expect(await people('name, phone')).toContain('Nadia 555 0100')
   })
 
+  test('can be saved without one who was just taken off', async () => {
+    await aPerson('Lyle')
+    const page = await open()
+    await (await lineOf(page, 'Lyle')).locator('[data-act=remove]').click()
+    await page.locator('#removeOk').click()
+    expect([await save(page), await people()]).toEqual(['Saved.', []])
+  })
+
   test('are saved from two tabs, each its own change', async () => {
     await aPerson('Lyle', 'advisor', { phone: '1', email: 'lyle@example.com' })
     const one = await open()

@@ -1,13 +1,13 @@
 import { readFileSync } from 'node:fs'
 import { read, utils } from '@e965/xlsx'
 import type { Page } from 'playwright-core'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { cases, terms } from '../pricing.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
-import { refusing } from './line.ts'
+import { copied, settles, tablet } from './kit.ts'
+import { gate, losing, refusing, type Gate } from './line.ts'
 
 const { site, device: aDevice } = frame()
 let territory: Row
@@ -36,8 +36,8 @@ async function aLine(part_no: string, values: Row = {}, price: number | null = n
 }
 
 /** The store's record, its shelf unfolded. */
-async function open(who: Login, { day = '2026-09-25', face = 'Stock', account = store } = {}): Promise<Page> {
-  const device = await aDevice({ who })
+async function open(who: Login, { day = '2026-09-25', face = 'Stock', account = store, on = {} } = {}): Promise<Page> {
+  const device = await aDevice({ who, ...on })
   await device.clock.setFixedTime(`${day}T10:00:00-06:00`)
   const page = await device.newPage()
   await page.goto(`accounts.html?t=${territory.id}&a=${account.id}`)
@@ -101,17 +101,32 @@ test('the printed shelf and its workbook show what every line comes to', async (
   const pdf = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
   expect(pdf).toMatch(/\/MediaBox \[0 0 (792 612|842 595)/)
   expect(await printed()).toEqual(paper)
+  // A landscape letter sheet is 1056 pixels wide, and 11 mm stay free on either side.
+  await page.setViewportSize({ width: 1056, height: 816 })
+  await page.emulateMedia({ media: 'print' })
+  const edges = await page.locator('#shelfPrint table').evaluate(table => [table.getBoundingClientRect().left, innerWidth - table.getBoundingClientRect().right].map(Math.round))
+  expect(edges).toEqual([42, 42])
+  await page.emulateMedia({ media: null })
+  await page.setViewportSize({ width: 1280, height: 800 })
 
   const [download] = await Promise.all([page.waitForEvent('download'), page.locator('#shExport').click()])
   expect(download.suggestedFilename()).toBe('main-st-motors-pricing-2026-10-01.xlsx')
-  const book = read(readFileSync(await download.path()))
+  const book = read(readFileSync(await download.path()), { cellNF: true })
   const rows = utils.sheet_to_json<Row>(book.Sheets['Main St. Motors']!, { defval: null })
   expect([book.SheetNames, Object.keys(rows[0]!).length]).toEqual([['Main St. Motors'], 28])
+  // All four places show, not only two.
+  expect(book.Sheets['Main St. Motors']!.I2).toMatchObject({ v: 41.75, z: 'General' })
   expect(rows[0]).toMatchObject({ 'Part #': 'DRUM', Retail: 41.75, 'Retail set by hand': '', 'Cost + inc': 25 })
   for (const [i, [part_no, , , comes]] of cases.entries()) {
     const cents = (figure: number | null) => figure === null ? null : Math.round(Number((figure * 100).toFixed(4))) / 100
     expect.soft([rows[i]!.Retail, rows[i]!['Inc/unit'], rows[i]!['Total service']].map(cents), part_no).toEqual([comes.retail, comes.incentive, comes.total])
   }
+
+  // What is printed elsewhere is not the sheet of a store that was left.
+  await page.locator('#backBtn').click()
+  await page.locator('#v-list.on').waitFor()
+  await page.pdf()
+  expect(await printed()).toEqual([])
 })
 
 test('a changed incentive waits for approval, is corrected, and is withdrawn', async () => {
@@ -169,6 +184,228 @@ test('a save leaves what a call has made of the shelf meanwhile, and says when a
   expect(await stored('part_no, par::float, service_label')).toEqual(shelf)
 })
 
+/** Reads of this table wait at the gate. */
+const late = (table: string, { opened }: Gate) => site.line.by(async (call, pass) => {
+  if (call.path.startsWith(`/rest/v1/${table}?`)) await opened
+  return pass()
+})
+const isClean = async (page: Page) => await page.locator('#cardShelf .saveDetail').isHidden() && !await page.locator('#cardShelf .saveMsg').textContent()
+
+test('what is read late changes no line, and what it says reaches a box in use', async () => {
+  const pays = { advisor_incentive: 4, tech_incentive: 2 }
+  await aLine('D16', pays, 640)
+  await site.backend.sql(`update rn_products set description = 'Drum oil'`)
+  for (const name of ['East St.', 'West St.']) {
+    const { id: account_id, distributor_id } = await aStore(site.backend, territory, { name })
+    await aRow(site.backend, 'rn_account_products', { distributor_id, account_id, part_no: 'D16', ...pays, advisor_incentive: 5 })
+  }
+  const [catalogue, others] = [gate(), gate()]
+  late('rn_products', catalogue)
+  const page = await open(admin)
+  expect(await page.locator('#shelfList .want').count()).toBe(0)
+  catalogue.open()
+  await settles(() => grey(page, 'service_label')).toBe('Drum oil')
+  await page.locator('[data-sview=stock]').click()
+  expect([await box(page, 'service_label').inputValue(), await isClean(page)]).toEqual(['', true])
+  late('rn_account_products', others)
+  await page.locator('[data-sview=pricing]').click()
+  await box(page, 'advisor_incentive').click()
+  others.open()
+  await settles(() => box(page, 'advisor_incentive').getAttribute('title')).toBe('2 other accounts pay 5/2 here')
+  expect(await box(page, 'advisor_incentive').evaluate(one => one === document.activeElement)).toBe(true)
+})
+
+test('a line goes that was asked about while the card was filled anew', async () => {
+  for (const [sort, part] of ['A', 'B'].entries()) await aLine(part, { sort })
+  const requests = gate()
+  late('rn_spiff_changes', requests)
+  const page = await open(rep)
+  const row = await page.locator('[data-srow="0"]').elementHandle()
+  await page.locator('[data-remove="0"]').click()
+  requests.open()
+  await settles(() => row.evaluate(one => one.isConnected)).toBe(false)
+  await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  await settles(() => box(page, 'part_no').inputValue()).toBe('B')
+})
+
+test('a box that was emptied shows what applies, and one that only tells a figure takes none', async () => {
+  await aLine('D16', { ...drum, markup: 0.5, labor_rate: 90 }, 640)
+  const page = await open(admin, { face: 'Pricing', on: tablet })
+  for (const key of ['markup', 'labor_rate']) await box(page, key).fill('')
+  await box(page, 'labor_time').focus()
+  expect([await grey(page, 'markup'), await grey(page, 'labor_rate')]).toEqual(['67', '120.00'])
+  await page.locator('#sh_rate').fill('130')
+  await page.evaluate(() => dispatchEvent(new Event('beforeprint')))
+  expect(await page.locator('#shelfPrint .ph').textContent()).toContain('labor 130/hr')
+  await box(page, 'retail_price').fill('50')
+  await box(page, 'markup').tap()
+  await page.locator('.rn-keypad [data-key="7"]').tap()
+  expect(await box(page, 'markup').inputValue()).toBe('100')
+})
+
+test('a markup of more places than its box shows counts whole', async () => {
+  await site.backend.sql('update rn_account_settings set markup = 0.66667 where account_id = $1', [store.id])
+  await aLine('A', {}, 1000)
+  const page = await open(admin, { face: 'Pricing' })
+  expect([await page.locator('#sh_markup').inputValue(), await grey(page, 'retail_price')]).toEqual(['66.67', '1666.67'])
+  await page.locator('#sh_markup').fill('66.6')
+  expect(await grey(page, 'retail_price')).toBe('1666.00')
+})
+
+test('another price list has other costs, or none', async () => {
+  await aLine('A', {}, 640)
+  await aLine('B', { sort: 1 }, 10)
+  const { distributor_id } = territory
+  const east = await aRow(site.backend, 'rn_price_lists', { distributor_id, name: 'East' })
+  const [{ id: product_id }] = await site.backend.sql(`select id from rn_products where distributor_id = $1 and part_no = 'B'`, [distributor_id]) as [Row]
+  await aRow(site.backend, 'rn_price_list_items', { price_list_id: east.id, product_id, price: 12, effective_from: '2020-01-01' })
+  const page = await open(admin, { face: 'Pricing' })
+  const costs = () => page.locator('.c-cost').allInnerTexts()
+  expect(await costs()).toEqual(['$640.00', '$10.00'])
+  await page.locator('#cardSettings h2').click()
+  await page.locator('#f_price_list_id').selectOption('East')
+  const aside = () => page.locator('#shelfList .scroll').evaluate(({ scrollLeft }) => scrollLeft)
+  await page.locator('#shelfList .scroll').evaluate(grid => { grid.scrollLeft = 100 })
+  expect(await save(page)).toBe('Saved.')
+  await settles(costs).toEqual(['—', '$12.00'])
+  // The grid was drawn anew, and shows the same columns.
+  expect(await aside()).toBe(100)
+})
+
+test('a line that is saved, or only moves up, keeps the stock level and the incentives that it was given meanwhile', async () => {
+  for (const [sort, part] of ['115', '203', '310'].entries()) await aLine(part, { sort, par: 6, advisor_incentive: 5 })
+  const page = await open(admin)
+  await site.backend.sql('update rn_account_products set par = 8, advisor_incentive = 6 where account_id = $1', [store.id])
+  await box(page, 'service_label', 1).fill('Flush')
+  await page.locator('[data-remove="0"]').click()
+  await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  expect(await save(page)).toBe('Saved.')
+  expect(await stored('part_no, service_label, par::float, advisor_incentive::float')).toEqual([['203', 'Flush', 8, 6], ['310', null, 8, 6]])
+  expect(await box(page, 'par').inputValue()).toBe('8')
+})
+
+test('a product that a call has put on the shelf meanwhile shows beside the line that was typed for it', async () => {
+  const page = await open(rep)
+  await aLine('310', { source: 'visit', par: 4 })
+  await page.locator('[data-sadd]').click()
+  await box(page, 'part_no').fill('0310')
+  expect(await save(page)).toBe('Saved, but the shelf failed: this account lists "0310" more than once. A part can only appear once — merge the lines or remove one.')
+  expect([await box(page, 'part_no', 1).inputValue(), await page.locator('#shelfList .dupe').count()]).toEqual(['310', 2])
+  await page.locator('[data-remove="0"]').click()
+  await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  expect([await save(page), await stored('part_no, par::float')]).toEqual(['Saved.', [['310', 4]]])
+})
+
+test.each(['answered', 'lost'])('incentives that wait for approval since the page was opened are asked for after a save that was %s', async became => {
+  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: false })
+  await aLine('A1', { advisor_incentive: 5 })
+  const page = await open(rep, { face: 'Pricing' })
+  await site.backend.sql('update rn_distributor_settings set spiff_approval = true where distributor_id = $1', [territory.distributor_id])
+  await box(page, 'advisor_incentive').fill('6')
+  if (became === 'lost') {
+    site.line.by(losing('rn_account_products'))
+    expect(await save(page)).toBe('Saved, but the shelf failed: No signal')
+    site.line.by()
+  }
+  expect(await save(page)).toBe('Saved. 1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.')
+  expect([await box(page, 'advisor_incentive').inputValue(), await stored('advisor_incentive::float')]).toEqual(['6', [[5]]])
+})
+
+test('a request that got no answer is withdrawn with its figure, and one that can not be read back shows all the same', async () => {
+  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: true })
+  await aLine('A1', { advisor_incentive: 5, source: 'manual' })
+  const page = await open(rep, { face: 'Pricing' })
+  site.line.by(losing('rn_spiff_changes'))
+  await box(page, 'advisor_incentive').fill('7')
+  expect(await save(page)).toBe('Saved, but the shelf failed: the shelf saved, but the incentive change on A1 could NOT be sent for approval: No signal')
+  site.line.by()
+  await box(page, 'advisor_incentive').fill('5')
+  expect(await save(page)).toBe('Saved. 1 request withdrawn (typed back to the value in force).')
+  expect(await site.backend.sql('select 1 from rn_spiff_changes where account_id = $1', [store.id])).toEqual([])
+
+  const refuse = refusing('rn_spiff_changes')
+  site.line.by(async (call, pass) => {
+    if (call.method === 'POST' && call.path.includes('rn_spiff_changes')) site.line.by(refuse)
+    return pass()
+  })
+  await box(page, 'advisor_incentive').fill('6')
+  expect(await save(page)).toMatch(/^Saved\. 1 incentive change sent for approval/)
+  expect([await box(page, 'advisor_incentive').inputValue(), await box(page, 'advisor_incentive').getAttribute('title')])
+    .toEqual(['6', 'Waiting for approval — invoicing still uses $5.00 until it is approved'])
+})
+
+test('typing the same figure over one that the store has changed takes its mark off', async () => {
+  const mark = { retail_price: { name: 'Max', at: '2026-09-01T10:00:00Z', from: 45 } }
+  await aLine('A1', { source: 'manual', retail_price: 50, shop_edits: JSON.stringify(mark) })
+  const page = await open(rep, { face: 'Pricing' })
+  expect(await box(page, 'retail_price').getAttribute('title')).toBe('Changed by Max on 9/1/2026 — was 45. Typing here takes it back.')
+  await box(page, 'retail_price').fill('5')
+  await box(page, 'retail_price').fill('50')
+  expect([await save(page), await stored('retail_price::float, shop_edits')]).toEqual(['Saved.', [[50, null]]])
+})
+
+describe('the calls on a store', () => {
+  const opened = (page: Page) => page.locator('#v-detail.on').waitFor()
+  /** How many show, and of how many nobody can tell what was counted. */
+  const shown = (page: Page) => page.locator('#visitList tr.vh').evaluateAll(rows =>
+    [rows.length, rows.filter(row => (row as HTMLTableRowElement).cells[3]!.textContent === '—').length])
+
+  test('have their lines, however often they are asked for at once', async () => {
+    for (let day = 1; day <= 28; day++) {
+      for (const month of ['01', '02']) {
+        const visit = await aCall(site.backend, store, { visit_date: `2026-${month}-${String(day).padStart(2, '0')}`, status: 'complete' })
+        await aRow(site.backend, 'rn_visit_lines', { distributor_id: territory.distributor_id, visit_id: visit.id, part_no: 'A', counted: 2 })
+      }
+    }
+    const page = await (await aDevice({ who: rep })).newPage()
+    const slow = async (what: string) => {
+      const late = gate()
+      site.line.by(async ({ path }, pass) => {
+        if (path.includes(what)) await late.opened
+        return pass()
+      })
+      return late
+    }
+    await page.goto(`accounts.html?t=${territory.id}`)
+    const visits = await slow('rn_visits?select=id%2Cvisit_date%2Cweek_ending')
+    for (const again of [true, false]) {
+      await page.getByRole('link', { name: 'Main St. Motors' }).click()
+      await opened(page)
+      if (again) await page.locator('#backBtn').click()
+    }
+    visits.open()
+    await settles(() => shown(page)).toEqual([20, 0])
+
+    await page.locator('#cardHistory h2').click()
+    const lines = await slow('rn_visit_lines')
+    await page.locator('#vhMore').click()
+    // Opening a call draws the list anew, and its button with it.
+    await page.locator('tr.vh td').last().click()
+    await page.locator('#vhMore').click()
+    lines.open()
+    await settles(() => shown(page)).toEqual([40, 0])
+    await page.locator('#vhMore').click()
+    await settles(() => shown(page)).toEqual([56, 0])
+  })
+
+  test('are read as soon as there is signal', async () => {
+    await aCall(site.backend, store, { status: 'open' })
+    await aLine('A')
+    const page = await (await aDevice({ who: rep })).newPage()
+    await page.goto(`accounts.html?t=${territory.id}`)
+    await page.getByRole('link', { name: 'Main St. Motors' }).waitFor()
+    await page.locator('#sweeping').waitFor({ state: 'hidden' })
+    await copied(page)
+    await site.line.cut()
+    await page.getByRole('link', { name: 'Main St. Motors' }).click()
+    await opened(page)
+    await settles(() => page.locator('#visitList').textContent()).toBe('Could not read the visits: No signal')
+    await site.line.mend()
+    await settles(() => shown(page)).toEqual([1, 1])
+    expect(await words(page, '#start')).toBe('Resume the visit')
+  })
+})
+
 test('the promo budget runs from month to month, and a credit takes from the sales', async () => {
   const { backend } = site
   const own = await aStore(backend, territory, { name: 'North Throw-away' })
@@ -211,6 +448,12 @@ test('a line is carried to its place on the shelf', async () => {
   await page.locator('#shelfList [data-grip]').last().scrollIntoViewIfNeeded()
   await carry(0, 2)
   await carry(3, 0)
+  // Let go beside the shelf, a line stays where it is.
+  await page.mouse.move(...await pointOn(0))
+  await page.mouse.down()
+  await page.mouse.move(...await pointOn(1), { steps: 3 })
+  await page.mouse.move(2, 400, { steps: 3 })
+  await page.mouse.up()
   await save(page)
   expect(await stored('part_no')).toEqual([['D'], ['B'], ['C'], ['A']])
 })

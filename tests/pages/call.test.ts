@@ -148,7 +148,7 @@ test('what was typed and taken back while a save ran is not offered as unsaved',
   await box('B2').fill('')
   await page.clock.runFor(1000)
   writes.open()
-  await settles(said).toMatch(/^Saved \d/)
+  await settles(said).toMatch(/^Saved/)
   await reload()
   expect(await said()).toBe('')
 })

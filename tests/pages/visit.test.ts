@@ -92,6 +92,26 @@ test('a count proposes what fills the shelf, of OEM parts whole cases that the s
   expect(await order('500')).toBe('24')
 })
 
+test('on a long sheet each line shows as soon as somebody gets there', async () => {
+  await site.backend.sql(`insert into rn_account_products (distributor_id, account_id, part_no, par, sort)
+    select $1, $2, 'L' || n, 1, 10 + n from generate_series(1, 150) n`, [territory.distributor_id, store.id])
+  await begin()
+  await openStore()
+  const shown = () => page.evaluate(() => {
+    const { left, top, bottom } = document.getElementById('sheetBox')!.getBoundingClientRect()
+    return [top + 60, bottom - 30].map(y => document.elementFromPoint(left + 20, y)?.closest('tr')?.querySelector('b')?.textContent)
+  })
+  const scroll = (to: number) => page.locator('#sheetBox').evaluate((box, top) => box.scrollTo(0, top), to)
+  await scroll(1e6)
+  await settles(shown).toEqual([expect.stringMatching(/^L14/), 'L150'])
+  await scroll(4000)
+  await settles(shown).toEqual([expect.stringMatching(/^L[5-9]/), expect.stringMatching(/^L[5-9]/)])
+  await scroll(0)
+  await settles(shown).toEqual(['002310', expect.stringMatching(/^L/)])
+  await box('L77', 'count').fill('2')
+  expect(await words('#totCounted')).toBe('1 of 153 counted')
+}, 60_000)
+
 test('a store is counted without signal, twice, opened again, and sent when the signal returns', async () => {
   await begin()
   await openStore()

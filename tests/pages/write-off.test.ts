@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
+import { refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -27,10 +28,20 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
   const qty = page.getByLabel('Qty of 109')
   const note = page.getByLabel('Note on 109')
+  // Without its prices it goes onto no paper, and the next opening asks for them again.
+  site.line.by(refusing('rn_current_prices'))
   await page.locator('#throwBtn').click()
   await page.locator('#v-sheet.on').waitFor()
   await page.locator('#addPart').fill('109')
+  await page.locator('#addQty').fill('1')
   await page.locator('#addBtn').click()
+  await page.locator('#toSummary').click()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#sumMsg')).toBe('Could not read what the paper is made from: the price list did not answer')
+  site.line.by()
+  await page.locator('#crumbSum .toPick').click()
+  await page.locator('#throwBtn').click()
+  await page.locator('#v-sheet.on').waitFor()
   await qty.fill('2.5')
   await qty.blur()
   expect([await qty.inputValue(), await words('#sheetRows .value'), await words('#historyControls')])

@@ -1,6 +1,6 @@
 import { createClient } from '@supabase/supabase-js'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import { budgetOf } from '../../public/accounts/budget/months.ts'
+import { budgetOf, fiscalStart } from '../../public/accounts/budget/months.ts'
 import { shelf, type Line } from '../../public/accounts/shelf/lines.ts'
 import { pmoney, priceRow } from '../../public/accounts/shelf/pricing.ts'
 import { shelfTable } from '../../public/accounts/shelf/rows.ts'
@@ -45,14 +45,14 @@ vi.mock('../../public/page/client.ts', () => ({ client: createClient('http://loc
 const account = { id: 'store', distributor_id: 'd' } as Account
 const aLine = (id: string, more: Partial<ShelfLine> = {}) => ({ id, part_no: id, sort: 0, ...more }) as ShelfLine
 const stored = () => server.tables.rn_account_products!.map(({ part_no }) => part_no)
-const save = () => saveShelf(account)
+const save = () => saveShelf(account, () => {})
 
 /** As the page stands once the record is open. */
 function open(rows: ShelfLine[]): void {
   server.tables = { rn_account_products: structuredClone(rows) as Row[], rn_spiff_changes: [] }
   Object.assign(server, { lose: '', longest: 0 })
   Object.assign(shelf, {
-    of: account.id, SHELF: structuredClone(rows), SHELF_LIVE: new Map(rows.map(row => [row.id, row])), SHELF_SENT: new Set(), SPIFF_PENDING: new Map(), SPIFF_SHOWN: new Map(),
+    of: account.id, SHELF: structuredClone(rows), SHELF_LIVE: new Map(rows.map(row => [row.id, row])), SHELF_SENT: new Map(), SPIFF_PENDING: new Map(), SPIFF_SHOWN: new Map(),
   })
 }
 
@@ -100,9 +100,65 @@ describe('a save', () => {
     expect(server.tables.rn_spiff_changes!.map(row => row.new_advisor)).toEqual([7])
   })
 
+  test('leaves what the store has changed meanwhile, but for the figures that were typed here', async () => {
+    open([aLine('A', { retail_price: 45 })])
+    const mark = { name: 'Max', from: null }
+    Object.assign(server.tables.rn_account_products![0]!, { retail_price: 50, labor_time: 2, shop_edits: { retail_price: mark, labor_time: mark } })
+    shelf.SHELF[0]!.retail_price = 60
+    await save()
+    expect(server.tables.rn_account_products).toMatchObject([{ retail_price: 60, labor_time: 2, shop_edits: { labor_time: mark } }])
+    expect(server.tables.rn_account_products![0]!.shop_edits).not.toHaveProperty('retail_price')
+  })
+
+  test('asks for the incentives that were typed, not for those that an approval has changed under a line in use', async () => {
+    page.SPIFF_HOLD = true
+    open([aLine('A', { advisor_incentive: 5 })])
+    server.tables.rn_account_products![0]!.advisor_incentive = 4
+    for (const par of [7, 8]) {
+      shelf.SHELF[0]!.par = par
+      expect(await save()).toEqual({ note: '' })
+    }
+    shelf.SHELF[0]!.advisor_incentive = 6
+    await save()
+    expect([server.tables.rn_spiff_changes!.map(row => row.new_advisor), server.tables.rn_account_products]).toMatchObject([[6], [{ par: 8, advisor_incentive: 4 }]])
+  })
+
+  test('brings a line back that was taken off elsewhere only if it was changed here, and without incentives that nobody approved', async () => {
+    page.SPIFF_HOLD = true
+    open([aLine('A', { advisor_incentive: 5 }), aLine('B', { sort: 1 }), aLine('C', { sort: 2 })])
+    const asked = { id: 'r', part_no: 'A', old: [5, null, null], new: [6, null, null] }
+    shelf.SPIFF_SHOWN.set('A', asked)
+    server.tables.rn_account_products = []
+    Object.assign(shelf.SHELF[0]!, { advisor_incentive: 6, par: 3 })
+    shelf.SHELF.reverse()
+    await save()
+    expect(server.tables.rn_account_products).toMatchObject([{ part_no: 'A', par: 3, advisor_incentive: 5 }])
+  })
+
+  test('writes what stood there when it began', async () => {
+    page.SPIFF_HOLD = true
+    open([aLine('A', { par: 6 })])
+    shelf.SHELF[0]!.par = 7
+    const saving = save()
+    shelf.SHELF[0]!.par = 77
+    await saving
+    expect(server.tables.rn_account_products).toMatchObject([{ par: 7 }])
+  })
+
+  test('that is repeated after its answer was lost leaves what had been approved before', async () => {
+    open([aLine('A', { advisor_incentive: 5, par: 6 })])
+    Object.assign(server.tables.rn_account_products![0]!, { advisor_incentive: 9, par: 7 })
+    shelf.SHELF[0]!.service_label = 'Flush'
+    server.lose = 'POST'
+    expect((await save()).failed).toContain('nothing answered')
+    shelf.SHELF[0]!.labor_time = 2
+    await save()
+    expect(server.tables.rn_account_products).toMatchObject([{ advisor_incentive: 9, par: 7, service_label: 'Flush', labor_time: 2 }])
+  })
+
   test('that ends after a line was taken off does not bring it back', async () => {
     open([aLine('A'), aLine('B', { sort: 1 })])
-    page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()])
+    page.SHELVES.set(account.id, [...shelf.SHELF_LIVE.values()] as ShelfLine[])
     shelf.SHELF = [{ ...shelf.SHELF[1]!, par: 3 }]
     server.lose = 'POST'
     expect((await save()).failed).toContain('nothing answered')
@@ -132,6 +188,13 @@ test('half a cent goes up, however it was worked out', () => {
   const { incBilled, retail } = priceRow({ part_no: 'A', size_gallons: 1.25, qts_per_service: 6, advisor_incentive: 5.01 }, null, { rate: null, markup: 0 })
   expect([incBilled, retail]).toEqual([4.18, null])
   expect([1.005, 8.345, 0.1 * 3 * 0.05, 0, null].map(pmoney)).toEqual(['$1.01', '$8.35', '$0.02', '', '—'])
+})
+
+test.each([
+  ['11-01', '2026-10-15', '2025-11-01'], ['11-01', '2026-11-01', '2026-11-01'], ['1-1', '2026-03-15', '2025-11-01'], [null, '2026-12-31', '2026-11-01'],
+  ['06-31', '2026-06-29', '2025-06-30'], ['06-31', '2026-06-30', '2026-06-30'], ['02-29', '2026-03-15', '2026-02-28'], ['02-29', '2028-02-28', '2027-02-28'],
+])('a fiscal year set to %s began, seen on %s, on %s', (setting, today, start) => {
+  expect(fiscalStart(setting, today)).toBe(start)
 })
 
 test('a promo budget that is used up to the cent is not overdrawn', () => {

@@ -1,14 +1,11 @@
 // What a territory's own account has taken off the van, against the share of its sales that may go that way.
 import { lots, rnFetchAll } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { client, newest } from '../../page/index.ts'
 import { rnCompleted, rnToday, rnVoid } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { isInternal, page, type Account } from '../state.ts'
 import { budgetOf, fiscalStart, monthsFrom, type Budget, type Spent } from './months.ts'
-
-/** The account whose budget is being read; answers for another one are dropped. */
-let PB_FOR = ''
 
 const pbMoney = (amount: number) =>
   `${amount < 0 ? '-' : ''}$${Math.abs(amount).toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`
@@ -46,31 +43,39 @@ async function readKinds(ids: string[]): Promise<Map<string, string | null>> {
   return new Map(answers.flatMap(({ data }) => data).map(({ id, product_kind }) => [id, product_kind]))
 }
 
-async function loadPromoBudget(account: Account): Promise<void> {
-  const isCurrent = () => PB_FOR === account.id
-  const { isShown, share, start } = await readSettings()
-  if (!isCurrent()) return
-  $('cardPromo').hidden = !isShown
-  if (!isShown) return
-  $('promoSub').textContent = 'Reading…'
-  $('promoCnt').textContent = ''
-  $('promoBody').replaceChildren()
-  const { spent, sales, error } = await readDocuments(account, start)
-  if (!isCurrent()) return
+const isOpen = ({ id }: Account) => page.CURRENT?.id === id
+
+async function readBudget(account: Account) {
+  const settings = await readSettings()
+  if (!settings.isShown) return null
+  if (isOpen(account) && $('cardPromo').hidden) {
+    $('cardPromo').hidden = false
+    $('promoSub').textContent = 'Reading…'
+    $('promoCnt').textContent = ''
+    $('promoBody').replaceChildren()
+  }
+  const documents = await readDocuments(account, settings.start)
+  const counted = documents.spent.data.filter(doc => !rnVoid(doc) && doc.status !== 'draft')
+  return { ...settings, ...documents, counted, kinds: documents.error ? new Map<string, string>() : await readKinds(counted.map(({ id }) => id)) }
+}
+
+const loadPromoBudget = newest(readBudget, (read, account) => {
+  if (!isOpen(account)) return
+  $('cardPromo').hidden = !read
+  if (!read) return
+  const { share, start, spent, sales, counted, kinds, error } = read
   if (error) {
     $('promoSub').textContent = ''
-    return draw($('promoBody'), html`<p class="msg">Could not read the budget: ${error.message}</p>`)
+    draw($('promoBody'), html`<p class="msg">Could not read the budget: ${error.message}</p>`)
+    return false
   }
-  const counted = spent.data.filter(doc => !rnVoid(doc) && doc.status !== 'draft')
-  const kinds = await readKinds(counted.map(({ id }) => id))
-  if (!isCurrent()) return
   const kindOf = (id: string): Spent['kind'] => (({ promo: 'promo', equipment: 'equipment' }) as const)[kinds.get(id) ?? ''] ?? 'writeoffs'
   const budget = budgetOf(
     monthsFrom(start, rnToday()),
     sales.filter(doc => rnCompleted(doc) && doc.kind !== 'oem').map(doc => ({ month: rnToday(doc.delivered_at!).slice(0, 7), amount: Number(doc.cost_total ?? 0) })),
     counted.map(doc => ({ month: doc.doc_date.slice(0, 7), amount: Number(doc.cost_total ?? 0), kind: kindOf(doc.id) })), share)
   drawBudget(budget, share, start, spent.data.filter(doc => !rnVoid(doc) && doc.status === 'draft').length)
-}
+})
 
 function drawBudget(budget: Budget, share: number, start: string, drafts: number): void {
   const percent = `${Number((share * 100).toFixed(2))}%`
@@ -93,7 +98,6 @@ function drawBudget(budget: Budget, share: number, start: string, drafts: number
 
 export const budgetCard: RecordCard = {
   async read(account) {
-    PB_FOR = account.id
     $('cardPromo').hidden = true
     if (isInternal(account.id)) await loadPromoBudget(account)
   },

@@ -5,10 +5,12 @@ export interface Month { key: string, sales: number, writeoffs: number, promo: n
 export interface Sale { month: string, amount: number }
 export interface Spent extends Sale { kind: 'writeoffs' | 'promo' | 'equipment' }
 
-/** The first day of the fiscal year that a day lies in. */
+/** The first day of the fiscal year that a day lies in. The setting takes the 31st of any month, and means its last day. */
 export function fiscalStart(setting: string | null | undefined, today: string): string {
-  const start = /^\d\d-\d\d$/.test(setting ?? '') ? setting! : '11-01'
-  return `${Number(today.slice(0, 4)) - (today.slice(5) < start ? 1 : 0)}-${start}`
+  const [month, day] = (/^\d\d-\d\d$/.test(setting ?? '') ? setting! : '11-01').split('-') as [string, string]
+  const startIn = (year: number) => `${year}-${month}-${String(Math.min(Number(day), new Date(year, Number(month), 0).getDate())).padStart(2, '0')}`
+  const year = Number(today.slice(0, 4))
+  return startIn(year) <= today ? startIn(year) : startIn(year - 1)
 }
 
 /** Every month from one day to another, both included. */

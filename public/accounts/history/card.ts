@@ -1,6 +1,6 @@
 // Every call on an account, newest first, with the paper it raised. Read only: calls are worked on their own page.
 import { lots, rnFetchAll } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { client, newest } from '../../page/index.ts'
 import { $, counted, device, draw, grouped, html, rnSay } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { page, type Account } from '../state.ts'
@@ -11,7 +11,7 @@ import { vhDate } from './figures.ts'
 const VH_PAGE = 20
 
 const history = {
-  /** The account whose calls these are; answers for another one are dropped. */
+  /** The account whose calls these are. */
   VH_FOR: '',
   VH_VISITS: [] as Call[],
   VH_LINES: new Map<string, Line[]>(),
@@ -45,40 +45,47 @@ export function sayOpenVisit(account: string, saved = 0): void {
 /** As far as they have been read. */
 const savedVisits = (id: string) => (history.VH_FOR === id ? history.VH_VISITS.filter(({ status }) => status === 'open').length : 0)
 
-async function loadVisitHistory({ id }: Account): Promise<void> {
+function readVisits({ id }: Account) {
   Object.assign(history, { VH_FOR: id, VH_VISITS: [], VH_LINES: new Map(), VH_DOCS: new Map(), VH_SHOWN: 0, VH_OPEN: new Set() })
   $('visitCnt').textContent = ''
   $('visitSub').textContent = 'Reading…'
   $('visitList').replaceChildren()
-  const [visits, docs] = await Promise.all([
+  return Promise.all([
     rnFetchAll(() => client.from('rn_visits').select(calls).eq('account_id', id)),
     rnFetchAll(() => client.from('rn_invoice_summary').select(documents).eq('account_id', id)),
   ])
-  if (history.VH_FOR !== id) return
+}
+
+const loadVisitHistory = newest(readVisits, async ([visits, docs], { id }) => {
   const error = visits.error ?? docs.error
   if (error) {
     $('visitSub').textContent = ''
-    return draw($('visitList'), html`<p class="msg">Could not read the visits: ${error.message}</p>`)
+    draw($('visitList'), html`<p class="msg">Could not read the visits: ${error.message}</p>`)
+    return false
   }
   history.VH_VISITS = visits.data.sort((a, b) =>
     b.visit_date.localeCompare(a.visit_date) || b.created_at.localeCompare(a.created_at))
   sayOpenVisit(id, savedVisits(id))
   history.VH_DOCS = grouped(docs.data, ({ visit_id }) => visit_id ?? '')
-  await vhMore()
-}
+  return vhMore()
+})
 
-async function vhMore(): Promise<void> {
-  const { VH_FOR: id, VH_SHOWN, VH_VISITS } = history
-  const next = VH_VISITS.slice(VH_SHOWN, VH_SHOWN + VH_PAGE)
+/** Answers false when the lines could not be read. */
+async function vhMore(): Promise<boolean> {
+  const { VH_SHOWN: from, VH_VISITS: visits } = history
+  const next = visits.slice(from, from + VH_PAGE)
   let failed = ''
   for (const some of lots(next.map(visit => visit.id), 40)) {
     const { data, error } = await rnFetchAll(() => client.from('rn_visit_lines').select(lines).in('visit_id', some))
-    if (history.VH_FOR !== id) return
+    // Another account was opened, or this one once more.
+    if (history.VH_VISITS !== visits) return true
     failed ||= error?.message ?? ''
     for (const visit of some) history.VH_LINES.set(visit, data.filter(({ visit_id }) => visit_id === visit))
   }
-  if (!failed) history.VH_SHOWN += next.length
+  // They may have been asked for twice.
+  if (!failed) history.VH_SHOWN = Math.max(history.VH_SHOWN, from + next.length)
   renderVisitHistory(failed)
+  return !failed
 }
 
 function renderVisitHistory(failed = ''): void {

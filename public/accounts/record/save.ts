@@ -7,8 +7,13 @@ import { isShowing } from '../views.ts'
 import { detailDirty, dropSnapshot, isChanged, isMeasured, refill, settle, stoodAt, theCards } from './cards.ts'
 import { drawHead } from './head.ts'
 
-const buttons = () => document.querySelectorAll<HTMLButtonElement>('#v-detail .saveDetail')
-const lines = () => document.querySelectorAll<HTMLElement>('#v-detail .saveMsg')
+/** They stand in the page's own markup. To look for them after each key would be a walk through every cell of the shelf. */
+function onCards<E extends HTMLElement>(selector: string): () => E[] {
+  let found: E[] | undefined
+  return () => found ??= [...$('v-detail').querySelectorAll<E>(selector)]
+}
+const buttons = onCards<HTMLButtonElement>('.saveDetail')
+const lines = onCards('.saveMsg')
 
 const unsaved = 'Unsaved changes'
 
@@ -35,7 +40,7 @@ const isWaiting = () => theCards().some(card => card.waits?.())
 export function rnPaintSaves(): void {
   const isNeeded = detailDirty() || isWaiting()
   for (const button of buttons()) button.hidden = !isNeeded && !button.matches(':focus-visible')
-  $('v-detail').classList.toggle('unsaved', [...buttons()].some(({ hidden }) => !hidden))
+  $('v-detail').classList.toggle('unsaved', buttons().some(({ hidden }) => !hidden))
   const counts = document.getElementById('spiffSave')
   if (counts) counts.hidden = !spiffDirty()
 }

@@ -33,6 +33,8 @@ async function saveSettings({ id: account_id, distributor_id }: Account, changes
   }, { onConflict: 'account_id' }).select().single()
   if (error) return `Failed: ${error.message}`
   page.SETTINGS.set(account_id, data)
+  // They are those of the list it had.
+  if ('price_list_id' in changes) page.COSTS.delete(account_id)
   return null
 }
 

@@ -26,12 +26,7 @@ function arrange(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void)
 
 const rows = () => [...$('shelfList').querySelectorAll<HTMLElement>('[data-srow]')]
 
-function mark({ x, y }: Point): number | null {
-  const row = document.elementFromPoint(x, y)?.closest<HTMLElement>('#shelfList [data-srow]')
-  if (!row) return null
-  for (const other of rows()) other.classList.toggle('dropinto', other === row)
-  return Number(row.dataset.srow)
-}
+const rowAt = ({ x, y }: Point) => document.elementFromPoint(x, y)?.closest<HTMLElement>('#shelfList [data-srow]')
 
 function drag(start: PointerEvent, row: HTMLElement, move: (from: number, to: number) => void): void {
   const from = Number(row.dataset.srow)
@@ -40,7 +35,13 @@ function drag(start: PointerEvent, row: HTMLElement, move: (from: number, to: nu
   row.classList.add('dragging')
   carry(start, {
     along: [...scrollersOf(row)],
-    over: at => { to = mark(at) ?? to },
+    over(at) {
+      const row = rowAt(at)
+      // A finger slips off the rows; a mouse leaves them to have nothing moved.
+      if (!row && start.pointerType !== 'mouse') return
+      to = row ? Number(row.dataset.srow) : from
+      for (const other of rows()) other.classList.toggle('dropinto', other === row)
+    },
     end(isDropped) {
       for (const other of rows()) other.classList.remove('dragging', 'dropinto')
       if (isDropped && to !== from) move(from, to)

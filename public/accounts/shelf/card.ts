@@ -1,19 +1,18 @@
 // Products / Pricing: what a store carries, how deep, and at what price. Nothing is written before the account's own save.
 import { rnFetchAll } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { clipFarRows, client } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnSay } from '../../theme/index.ts'
 import { readMissing, tenant } from '../load.ts'
 import { refill, type RecordCard } from '../record/cards.ts'
-import { saveState } from '../record/save.ts'
 import { confirmRemove } from '../remove.ts'
 import { controlOf } from '../settings/form.ts'
 import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 import { wireArranging } from './arrange.ts'
 import { INC_KEYS, keyOf, liveShelf, resolveProduct, shelf } from './lines.ts'
-import { takeBack } from './marks.ts'
+import { markOf, takeBack } from './marks.ts'
 import { loadIncentiveOutliers } from './outliers.ts'
-import { redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
+import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './paint.ts'
 import { num } from './pricing.ts'
 import { shelfTable, wordingOf } from './rows.ts'
 import { readPending, saveShelf } from './save.ts'
@@ -28,8 +27,15 @@ const accountBox = (id: string, column: string, words: string, step: number) => 
 /** Every line as it would be saved, for as long as the page is at one thing: after a keystroke it is asked for many times in a row. */
 let stands: string | null = null
 
+/** Whose shelf was drawn last, and which of its faces. */
+let drawn = ''
+
 export function renderShelf(): void {
   stands = null
+  // The same columns stay in sight.
+  const before = drawn
+  drawn = `${shelf.of} ${shelf.SHELF_VIEW}`
+  const aside = before === drawn ? $('shelfList').querySelector('.scroll')?.scrollLeft : 0
   shelfSummary()
   const prices = shelf.SHELF_VIEW === 'pricing'
   document.body.classList.toggle('wideGrid', prices)
@@ -43,7 +49,9 @@ export function renderShelf(): void {
     </div>`}
     ${shelfTable()}
     <button type="button" class="btn" data-sadd>+ Add a line</button>`)
+  clipFarRows([...$('shelfList').querySelectorAll<HTMLElement>('tbody > tr')])
   rnKeypad.claim($('shelfList'), 'input[type=number]')
+  if (aside) $('shelfList').querySelector('.scroll')!.scrollLeft = aside
 }
 
 /** Costs of lines that the database does not price yet: imported or added since the last save. */
@@ -51,7 +59,7 @@ async function refreshCosts(account: Account): Promise<void> {
   const list = settingsOf(account.id)?.price_list_id
   if (!list) return
   const { data } = await rnFetchAll(() => client.from('rn_current_prices').select('product_id, price').eq('price_list_id', list), ['price_list_id', 'product_id'])
-  if (shelf.of !== account.id) return
+  if (shelf.of !== account.id || settingsOf(account.id)?.price_list_id !== list) return
   const prices = new Map(data.map(({ product_id, price }) => [product_id ?? '', num(price)]))
   const before = JSON.stringify([...shelf.COSTS])
   for (const { part_no } of shelf.SHELF) {
@@ -75,7 +83,8 @@ export function seedShelf(account: Account): void {
   shelf.SHELF = structuredClone(rows)
   shelf.SHELF_LIVE = new Map(rows.map(row => [row.id, row]))
   shelf.SHELF_SENT.clear()
-  shelf.SPIFF_SHOWN = new Map(shelf.SPIFF_PENDING)
+  shelf.SHELF_HALF = false
+  shelf.SPIFF_SHOWN = new Map(page.SPIFF_HOLD ? shelf.SPIFF_PENDING : null)
   // Whoever asked for a change sees and goes on with what was asked.
   for (const line of page.SPIFF_HOLD ? shelf.SHELF : []) {
     const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
@@ -113,7 +122,10 @@ function edit(box: HTMLInputElement): void {
     box.title = ''
   }
   if (key === 'service_label') line.service_typed = true
-  if (key === 'service_label' || key === 'part_no') redrawShelfRows([i])
+  if (key === 'service_label' || key === 'part_no') {
+    follow(line)
+    redrawShelfRows([i])
+  }
   if (key !== 'part_no') repriceRow(i)
 }
 
@@ -133,10 +145,9 @@ function walk(event: KeyboardEvent): void {
 function removeLine(i: number): void {
   const line = shelf.SHELF[i]!
   const drop = () => {
-    shelf.SHELF = shelf.SHELF.filter(other => other !== line)
+    // The card may have been filled anew behind the question.
+    shelf.SHELF = shelf.SHELF.filter(other => other !== line && !(line.id && other.id === line.id))
     renderShelf()
-    // The question was asked outside of the record, where no press tells of a change.
-    saveState()
   }
   if (!line.part_no.trim()) return drop()
   confirmRemove(line.part_no, line.service_label || 'line', drop, html`Its sales history stays — that lives on the visits, not on this list.
@@ -155,8 +166,14 @@ async function turnTo(view: 'stock' | 'pricing'): Promise<void> {
   renderShelf()
   if (view === 'stock' || shelf.OUTLIERS.size) return
   await loadIncentiveOutliers().catch(() => {})
-  // Somebody may be typing by now.
-  if (shelf.OUTLIERS.size && shelf.SHELF_VIEW === 'pricing' && !$('shelfList').contains(document.activeElement)) renderShelf()
+  // In place: somebody may be typing by now.
+  for (const box of $('shelfList').querySelectorAll<HTMLInputElement>('[data-k=advisor_incentive], [data-k=tech_incentive]')) {
+    const mark = markOf(shelf.SHELF[Number(box.dataset.s)]!, box.dataset.k!)
+    if (mark?.cls !== 'odd') continue
+    box.classList.add('odd')
+    box.title = mark.title
+    box.dataset.fact = ''
+  }
 }
 
 function press(button: HTMLElement): void {
@@ -180,6 +197,11 @@ export function wireShelf(): void {
     repriceAll()
   })
   list.addEventListener('keydown', walk)
+  // What these two show in grey may have been what was typed into them, and no repaint touches a box in use.
+  list.addEventListener('focusout', ({ target }) => {
+    const { s, k } = (target as HTMLElement).dataset
+    if (k === 'markup' || k === 'labor_rate') repriceRow(Number(s))
+  })
   list.addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLElement>('button')
     if (button) press(button)
@@ -199,6 +221,8 @@ export function wireShelf(): void {
   whenChanged(['catalogue'], () => {
     if (!page.CURRENT || shelf.of !== page.CURRENT.id) return
     fillCosts(page.CURRENT)
+    // A stored line without a description has none: nobody has typed there.
+    for (const line of shelf.SHELF) if (line.part_no !== shelf.SHELF_LIVE.get(line.id ?? '')?.part_no) follow(line)
     redrawShelfRows(shelf.SHELF.keys())
     repriceAll()
     return refreshCosts(page.CURRENT)
@@ -207,7 +231,7 @@ export function wireShelf(): void {
 
 const stated = [
   'part_no', 'par', 'service_label', ...INC_KEYS, 'labor_time', 'size_gallons', 'qts_per_service', 'retail_price', 'labor_price', 'labor_rate', 'markup',
-  'additional_parts', 'container_incentive', 'source',
+  'additional_parts', 'container_incentive', 'source', 'shop_edits',
 ] as const
 
 function state(): string {
@@ -225,7 +249,7 @@ export const shelfCard: RecordCard = {
     refill(shelfCard, account)
   },
   seed: seedShelf,
-  waits: () => shelf.SHELF_SENT.size > 0,
+  waits: () => shelf.SHELF_SENT.size > 0 || shelf.SHELF_HALF,
   state,
-  save: saveShelf,
+  save: account => saveShelf(account, renderShelf),
 }

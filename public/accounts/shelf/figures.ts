@@ -1,12 +1,16 @@
 // The figures of the open account's lines, with its rate and markup as they stand in the settings form, saved or not.
+import { rnPct } from '../settings/fields.ts'
 import { controlOf } from '../settings/form.ts'
-import { page } from '../state.ts'
+import { page, settingsOf } from '../state.ts'
 import { keyOf, shelf, type Line } from './lines.ts'
 import { laborRow, num, priceRow, totalService, type LaborRow, type PriceRow, type Terms } from './pricing.ts'
 
 export function termsNow(): Terms {
-  const percent = num(controlOf('f_', 'markup').value)
-  return { rate: num(controlOf('f_', 'labor_rate').value), markup: percent === null ? page.DEFAULT_MARKUP : percent / 100 }
+  const { value } = controlOf('f_', 'markup')
+  const [percent, saved] = [num(value), num(settingsOf(page.CURRENT?.id)?.markup)]
+  // An imported markup can have more places than the box shows, and the database reckons with all of them.
+  const markup = percent === null ? page.DEFAULT_MARKUP : saved !== null && value === rnPct(saved) ? saved : percent / 100
+  return { rate: num(controlOf('f_', 'labor_rate').value), markup }
 }
 
 export interface Figures { price: PriceRow, labor: LaborRow, total: number | null }

@@ -3,7 +3,7 @@ import { $, element, redraw } from '../../theme/index.ts'
 import { followed, markupState, OVERRIDES, rateState, type BoxState } from './boxes.ts'
 import { figuresOf, termsNow } from './figures.ts'
 import { resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
-import { computed, isDupe, isReworded, partFlag, restoreButton, wordingOf } from './rows.ts'
+import { computed, isDupe, isReworded, partFlag, restoreButton, restoreTitle, wordingOf } from './rows.ts'
 import { shelfSummary } from './summary.ts'
 
 export const shelfTr = (i: number): HTMLElement | null => {
@@ -33,7 +33,7 @@ function paintFlags(typed: Set<number>): void {
 }
 
 /** The catalogue's wording follows the part number until somebody words it: one read from a card or typed is never replaced. */
-function follow(line: Line): void {
+export function follow(line: Line): void {
   const wording = wordingOf(line)
   const label = (line.service_label ?? '').trim()
   const isAutomatic = !!line._autoDesc && line._autoDesc === label
@@ -46,13 +46,13 @@ function redrawWording(i: number): void {
   const row = shelfTr(i)
   if (!row) return
   const line = shelf.SHELF[i]!
-  follow(line)
   const label = boxIn(row, 'service_label')!
   if (label.value !== (line.service_label ?? '')) label.value = line.service_label ?? ''
   put(label, { placeholder: wordingOf(line) || 'what it is' })
-  const button = row.querySelector('[data-restore]')
+  const button = row.querySelector<HTMLElement>('[data-restore]')
   if (!isReworded(line)) button?.remove()
-  else if (!button) row.lastElementChild!.prepend(element(restoreButton(i, wordingOf(line))))
+  else if (button) button.title = restoreTitle(wordingOf(line))
+  else row.lastElementChild!.prepend(element(restoreButton(i, wordingOf(line))))
 }
 
 /** After a part number or a description has changed, or what the catalogue knows of them. */

@@ -1,5 +1,6 @@
 // The shelf as a grid, in two faces: what is stocked and how deep, and what each service costs and earns.
 import { html, type Markup } from '../../theme/index.ts'
+import { page } from '../state.ts'
 import { followed, markupState, rateState, sizeOf, type BoxState, type OVERRIDES } from './boxes.ts'
 import { figuresOf, type Figures } from './figures.ts'
 import { catalogueLabel, keyOf, resolveProduct, shelf, shelfDupes, type Line } from './lines.ts'
@@ -34,13 +35,16 @@ export const isDupe = ({ part_no }: Line, twice: ReturnType<typeof shelfDupes>):
 export function partFlag(line: Line, twice: ReturnType<typeof shelfDupes>): { cls: string, title: string } {
   line._wasDupe = isDupe(line, twice)
   if (line._wasDupe) return { cls: 'want dupe', title: 'Listed more than once on this shelf' }
-  return line.part_no.trim() && !resolveProduct(line.part_no) ? { cls: 'want', title: 'Not in the catalogue' } : { cls: '', title: '' }
+  // Before the catalogue was read nothing is missing in it.
+  const isKnown = page.PRODUCTS_READ || page.PRODUCTS.length > 0
+  return isKnown && line.part_no.trim() && !resolveProduct(line.part_no) ? { cls: 'want', title: 'Not in the catalogue' } : { cls: '', title: '' }
 }
 
 export const wordingOf = (line: Line): string => catalogueLabel(resolveProduct(line.part_no))
 
+export const restoreTitle = (wording: string): string => `Use the catalogue's wording: ${wording}`
 export const restoreButton = (i: number, wording: string): Markup =>
-  html`<button type="button" class="btn sm" data-restore="${i}" title="Use the catalogue's wording: ${wording}">↻ catalog</button>`
+  html`<button type="button" class="btn sm" data-restore="${i}" title="${restoreTitle(wording)}">↻ catalog</button>`
 
 /** The catalogue words it otherwise. */
 export const isReworded = (line: Line): boolean => !!wordingOf(line) && wordingOf(line) !== (line.service_label ?? '').trim()

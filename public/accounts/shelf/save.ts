@@ -1,13 +1,17 @@
 // Writes the shelf: what was taken off, then what differs, then what has to be asked for.
-import { isLive, lots, type Insert } from '../../data/index.ts'
+import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
 import { page, type Account, type ShelfLine } from '../state.ts'
-import { incSame, incTriplet, liveShelf, resolveProduct, shelf, shelfDupes, type Line, type Request, type Triplet } from './lines.ts'
+import { INC_KEYS, incSame, incTriplet, keyOf, liveShelf, resolveProduct, shelf, shelfDupes, type Line, type Request, type Stand, type Triplet } from './lines.ts'
+import { takeBack } from './marks.ts'
 import { num } from './pricing.ts'
 
 type Row = Insert<'rn_account_products'> & { id: string }
+type Kept = Line & { id: string }
+/** The account's lines as the database has them by now, by id. */
+type Stored = Map<string, ShelfLine>
 
 const figures = [
   'par', 'advisor_incentive', 'tech_incentive', 'alt_incentive', 'container_incentive', 'additional_parts', 'labor_time', 'size_gallons', 'qts_per_service',
@@ -15,40 +19,70 @@ const figures = [
 ] as const
 
 /** A line as it is stored; `sort` is its place among those that count. */
-const rowOf = (line: Line & { id: string }, sort: number, account: Account): Row => ({
+const rowOf = (line: Kept, sort: number, account: Account): Row => ({
   id: line.id, account_id: account.id, distributor_id: account.distributor_id, part_no: line.part_no, product_id: resolveProduct(line.part_no)?.id ?? null,
   service_label: line.service_label?.trim() || null, ...Object.fromEntries(figures.map(key => [key, num(line[key])])),
   shop_edits: line.shop_edits ?? null, in_revenue: line.in_revenue !== false, active: line.active !== false, source: line.source || 'card', sort,
 })
 
-const differs = (row: Row, stored: ShelfLine | undefined): boolean => !stored || Object.entries(row).some(([column, value]) => {
-  const before = stored[column as keyof ShelfLine] ?? null
-  if (column === 'distributor_id') return false
-  return typeof value === 'number' ? num(before as number | null) !== value : JSON.stringify(before) !== JSON.stringify(value)
-})
+const isSame = (one: unknown, other: unknown): boolean => (typeof one === 'number' || typeof other === 'number'
+  ? num(one as number) === num(other as number) : JSON.stringify(one ?? null) === JSON.stringify(other ?? null))
 
-interface Ask { line: string, part_no: string, triplet: Triplet, request: Request | undefined }
-interface Plan { rows: Row[], gone: string[], ask: Ask[], withdraw: Request[] }
+/** The columns in which two rows differ. */
+const changes = (row: Row, other: Partial<Row>) => (Object.keys(row) as (keyof Row)[]).filter(column => !isSame(row[column], other[column]))
 
-/** A line that was on file keeps the incentives in force while changes of them wait for approval. */
-function planShelf(lines: (Line & { id: string })[], pending: Map<string, Request>, account: Account): Plan {
+interface Ask { line: string, part_no: string, triplet: Triplet, inForce: Triplet, request: Request | undefined }
+interface Plan {
+  /** The lines as they stand in the boxes, whatever others have made of them. */
+  stands: Stand[]
+  rows: Row[]
+  gone: string[]
+  ask: Ask[]
+  withdraw: Request[]
+}
+
+const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) => ({ advisor_incentive, tech_incentive, alt_incentive }) as Partial<ShelfLine>
+
+/** A line as it stood here before anybody typed; none for a new one. */
+function before(id: string): Stand | undefined {
+  const was = shelf.SHELF_LIVE.get(id)
+  const shown = page.SPIFF_HOLD && shelf.SPIFF_SHOWN.get(id)
+  return was && shown ? { ...was, ...sharesOf(shown.new) } : was
+}
+
+/**
+ * What was changed here goes over what is stored by now: the rest stays as a call, an approval or another device has left it.
+ * A line that was on file keeps the incentives in force while changes of them wait for approval.
+ */
+function planShelf(lines: Kept[], stored: Stored, pending: Map<string, Request>, account: Account): Plan {
   const kept = new Set(lines.map(({ id }) => id))
-  const gone = [...new Set([...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT])].filter(id => !kept.has(id))
-  const plan: Plan = { rows: [], gone, ask: [], withdraw: [] }
+  const gone = [...new Set([...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT.keys()])].filter(id => !kept.has(id) && stored.has(id))
+  const plan: Plan = { stands: [], rows: [], gone, ask: [], withdraw: [] }
   for (const [sort, line] of lines.entries()) {
-    const stored = shelf.SHELF_LIVE.get(line.id)
-    const row = rowOf(line, sort, account)
-    if (page.SPIFF_HOLD && stored) {
-      const [typed, inForce] = [incTriplet(line), incTriplet(stored)]
+    const [was, now] = [before(line.id), stored.get(line.id)]
+    const stands = rowOf(line, sort, account)
+    const row = { ...stands }
+    const typed = changes(stands, was ? rowOf(was, was.sort, account) : {})
+    // Taken off elsewhere, and nobody here holds on to it.
+    if (was && !now && typed.every(column => column === 'sort')) continue
+    const untouched = (Object.keys(row) as (keyof Row)[]).filter(column => !typed.includes(column))
+    if (now) Object.assign(row, Object.fromEntries(untouched.map(column => [column, now[column] ?? null])))
+    // A figure that is typed here is no longer the store's own.
+    for (const column of typed) takeBack(row, column)
+    row.product_id = resolveProduct(row.part_no)?.id ?? null
+    // Incentives that are asked for stand there once they were.
+    const held = page.SPIFF_HOLD ? now ?? shelf.SHELF_LIVE.get(line.id) : undefined
+    plan.stands.push({ ...stands, sort, ...held && sharesOf(incTriplet(was ?? held)) })
+    if (held) {
+      const [triplet, inForce] = [incTriplet(line), incTriplet(held)]
       const [request, shown] = [pending.get(line.id), shelf.SPIFF_SHOWN.get(line.id)]
-      // One that was decided meanwhile is not asked for again.
-      const isDecided = !request && !!shown && incSame(typed, shown.new)
-      if (!incSame(typed, inForce)) plan.ask.push(...isDecided ? [] : [{ line: line.id, part_no: line.part_no, triplet: typed, request }])
-      else if (shown && request?.id === shown.id) plan.withdraw.push(shown)
-      const [advisor_incentive, tech_incentive, alt_incentive] = inForce
-      Object.assign(row, { advisor_incentive, tech_incentive, alt_incentive })
+      const isWaiting = !!shown && request?.id === shown.id
+      if (incSame(triplet, inForce)) plan.withdraw.push(...isWaiting ? [shown] : [])
+      // Figures that nobody touched are no question, nor is one that was decided meanwhile.
+      else if (isWaiting || INC_KEYS.some(key => typed.includes(key))) plan.ask.push({ line: line.id, part_no: line.part_no, triplet, inForce, request })
+      Object.assign(row, sharesOf(inForce))
     }
-    if (differs(row, stored)) plan.rows.push(row)
+    if (!now || changes(row, now).length) plan.rows.push(row)
   }
   return plan
 }
@@ -64,10 +98,10 @@ export async function readPending(account: string): Promise<Map<string, Request>
 /** Ids of the requests raised here whose answer has not come: such a one is not raised again. */
 const raised = new Map<string, string>()
 
-async function send(account: Account, { line, part_no, triplet, request }: Ask): Promise<string | null> {
+async function send(account: Account, { line, part_no, triplet, inForce, request }: Ask): Promise<string | null> {
   const [new_advisor, new_tech, new_alt] = triplet as [number | null, number | null, number | null]
   const table = () => client.from('rn_spiff_changes')
-  const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: request?.old ?? incTriplet(shelf.SHELF_LIVE.get(line)!), new: triplet })
+  const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: request?.old ?? inForce, new: triplet })
   const correct = async (id: string) => {
     const why = refusal(await table().update({ new_advisor, new_tech, new_alt }).eq('id', id).eq('status', 'requested').select('id'))
     if (why === null) show(id)
@@ -90,51 +124,81 @@ const note = (asked: number, withdrawn: number): string => [
   withdrawn && `${counted(withdrawn, 'request')} withdrawn (typed back to the value in force).`,
 ].filter(Boolean).join(' ')
 
-const keepShelf = ({ id }: Account) => page.SHELVES.set(id, [...shelf.SHELF_LIVE.values()].sort((a, b) => a.sort - b.sort))
+const keepShelf = ({ id }: Account, stored: Stored) =>
+  page.SHELVES.set(id, [...stored.values()].sort((a, b) => a.sort - b.sort || a.id.localeCompare(b.id)))
+
+const listedTwice = () => {
+  const parts = [...shelfDupes().values()].map(part => `"${part}"`)
+  return parts.length ? `this account lists ${parts.join(', ')} more than once. A part can only appear once — merge the lines or remove one.` : ''
+}
+
+/** Lines of other people for a product that is about to be put on the shelf here, too. */
+function metBy({ rows }: Plan, stored: Stored): ShelfLine[] {
+  const keys = new Set(rows.filter(({ id, part_no }) => stored.get(id)?.part_no !== part_no).map(({ part_no }) => keyOf(part_no)))
+  const own = new Set([...rows.map(({ id }) => id), ...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT])
+  return [...stored.values()].filter(({ id, part_no }) => !own.has(id) && keys.has(keyOf(part_no)))
+}
 
 /** Answers what went wrong, as the end of a sentence. */
-async function write(account: Account): Promise<{ why: string } | { note: string }> {
-  const twice = shelfDupes()
-  if (twice.size) {
-    return { why: `this account lists ${[...twice.values()].map(part => `"${part}"`).join(', ')
-    } more than once. A part can only appear once — merge the lines or remove one.` }
-  }
+async function write(account: Account, lines: Kept[], redraw: () => void): Promise<{ why: string } | { note: string }> {
+  const table = () => client.from('rn_account_products')
   // Another tab may have asked for a change since, and a line has only one open request.
-  const pending = page.SPIFF_HOLD ? await readPending(account.id) : new Map<string, Request>()
+  const [pending, reading] = await Promise.all([
+    page.SPIFF_HOLD ? readPending(account.id) : new Map<string, Request>(), rnFetchAll(() => table().select('*').eq('account_id', account.id)),
+  ])
+  if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
   if (!pending) return { why: 'the incentive changes that wait for approval could not be read' }
   for (const [line, request] of pending) {
     if (raised.get(line) !== request.id) continue
     shelf.SPIFF_SHOWN.set(line, request)
     raised.delete(line)
   }
-  // A new line keeps the id that it is written with: a second press writes the same row.
-  for (const line of shelf.SHELF) if (line.part_no.trim()) line.id ??= crypto.randomUUID()
-  const lines = liveShelf() as (Line & { id: string })[]
-  const table = () => client.from('rn_account_products')
-  for (const some of lots([...shelf.SHELF_SENT])) {
-    const landed = await table().select('*').in('id', some)
-    if (!isLive(landed)) return { why: 'what became of the last save could not be read' }
-    for (const row of landed.data ?? []) shelf.SHELF_LIVE.set(row.id, row)
+  const stored: Stored = new Map(reading.data.map(row => [row.id, row]))
+  for (const [id, sent] of shelf.SHELF_SENT) {
+    const now = stored.get(id)
+    if (!sent || !now || Date.parse(now.updated_at ?? '') !== Date.parse(sent.at)) continue
+    // Incentives that have to be approved were left as they stood.
+    const isLeft = !incSame(incTriplet(now), sent.incentives)
+    shelf.SHELF_LIVE.set(id, { ...sent.line, ...isLeft && sharesOf(incTriplet(now)) })
   }
-  const plan = planShelf(lines, pending, account)
+  const plan = planShelf(lines, stored, pending, account)
+  const met = metBy(plan, stored)
+  if (met.length) {
+    for (const row of met) {
+      shelf.SHELF.push(structuredClone(row))
+      shelf.SHELF_LIVE.set(row.id, row)
+    }
+    keepShelf(account, stored)
+    redraw()
+    return { why: listedTwice() }
+  }
 
   for (const gone of lots(plan.gone)) {
-    for (const id of gone) shelf.SHELF_SENT.add(id)
+    for (const id of gone) shelf.SHELF_SENT.set(id, null)
     const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, () => table().select('id').in('id', gone))
     if (why !== null) return { why }
-    for (const id of gone) for (const known of [shelf.SHELF_LIVE, shelf.SHELF_SENT]) known.delete(id)
-    keepShelf(account)
+    for (const id of gone) for (const known of [stored, shelf.SHELF_LIVE, shelf.SHELF_SENT]) known.delete(id)
+    keepShelf(account, stored)
   }
   const updated_at = new Date().toISOString()
   if (plan.rows.length) {
-    for (const { id } of plan.rows) shelf.SHELF_SENT.add(id)
+    const sent = new Map(plan.rows.map(row => [row.id, incTriplet(row)]))
+    for (const line of plan.stands) if (sent.has(line.id)) shelf.SHELF_SENT.set(line.id, { line, incentives: sent.get(line.id)!, at: updated_at })
     const written = await table().upsert(plan.rows.map(row => ({ ...row, updated_at }))).select()
     const why = refusal(written, plan.rows.length)
     if (why !== null) return { why }
-    for (const row of written.data!) shelf.SHELF_LIVE.set(row.id, row)
+    const isHeld = written.data!.some(row => !incSame(incTriplet(row), sent.get(row.id)!))
+    // The distributor has begun to hold such changes since the page was opened: now they have to be asked for.
+    if (isHeld && !page.SPIFF_HOLD) {
+      page.SPIFF_HOLD = true
+      return write(account, lines, redraw)
+    }
+    for (const row of written.data!) stored.set(row.id, row)
   }
+  for (const line of plan.stands) shelf.SHELF_LIVE.set(line.id, line)
   shelf.SHELF_SENT.clear()
-  keepShelf(account)
+  keepShelf(account, stored)
+  shelf.SHELF_HALF = true
   for (const request of plan.withdraw) {
     // Whatever becomes of the answer: the same figures, typed once more, are a new question.
     request.new = request.old
@@ -146,11 +210,18 @@ async function write(account: Account): Promise<{ why: string } | { note: string
     const why = await send(account, ask)
     if (why !== null) return { why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}` }
   }
-  if (page.SPIFF_HOLD) shelf.SPIFF_PENDING = plan.ask.length || plan.withdraw.length ? await readPending(account.id) : pending
+  const hasChanged = plan.ask.length + plan.withdraw.length > 0
+  // What was asked for shows, also where it can't be read back.
+  if (page.SPIFF_HOLD) shelf.SPIFF_PENDING = hasChanged ? await readPending(account.id) ?? new Map(shelf.SPIFF_SHOWN) : pending
+  shelf.SHELF_HALF = false
   return { note: note(plan.ask.length, plan.withdraw.length) }
 }
 
-export async function saveShelf(account: Account): Promise<Step> {
-  const outcome = await write(account)
+/** `redraw` is for lines that somebody else has put on the shelf. */
+export async function saveShelf(account: Account, redraw: () => void): Promise<Step> {
+  // What is typed from here on belongs to the next save. A new line keeps the id that it is written with: a second press writes the same row.
+  for (const line of shelf.SHELF) if (line.part_no.trim()) line.id ??= crypto.randomUUID()
+  const why = listedTwice()
+  const outcome = why ? { why } : await write(account, liveShelf() as Kept[], redraw)
   return 'why' in outcome ? { failed: `Saved, but the shelf failed: ${outcome.why}` } : { note: outcome.note }
 }

@@ -2,9 +2,11 @@
 import { rnToday, saveWorkbook, type Cell } from '../../session/index.ts'
 import { $, element, html } from '../../theme/index.ts'
 import { page } from '../state.ts'
+import { isShowing } from '../views.ts'
 import { figuresOf, termsNow, type Figures } from './figures.ts'
 import { liveShelf, type Line } from './lines.ts'
 import { inCents, num } from './pricing.ts'
+import { shelfSummary } from './summary.ts'
 
 type Column = [heading: string, value: (line: Line, figures: Figures) => Cell | undefined]
 
@@ -40,7 +42,7 @@ export function sheetRows(): Cell[][] {
 
 export async function exportSheet(): Promise<void> {
   const name = page.CURRENT?.name ?? ''
-  const file = (name || 'account').replace(/[^\w]+/g, '-').toLowerCase()
+  const file = (name || 'account').replace(/[^\p{L}\p{N}_]+/gu, '-').toLowerCase()
   const tab = name.replace(/[:\\/?*[\]]/g, '').slice(0, 31) || 'Pricing'
   await saveWorkbook(`${file.replace(/-$/, '')}-pricing-${rnToday()}.xlsx`, [{ name: tab, rows: sheetRows(), widths: [] }])
 }
@@ -57,7 +59,10 @@ function textOf(box: HTMLInputElement): string {
 export function shelfPrintBuild(): void {
   const grid = $('shelfList').querySelector('table')
   $('shelfPrint').replaceChildren()
-  if (!grid) return
+  // A record that was left still has its grid.
+  if (!grid || !isShowing('detail')) return
+  // Its heading names the rate and the markup, which may have been typed since.
+  shelfSummary()
   const copy = grid.cloneNode(true) as HTMLTableElement
   const boxes = [...grid.querySelectorAll('input')]
   for (const [i, box] of [...copy.querySelectorAll('input')].entries()) box.replaceWith(textOf(boxes[i]!))

@@ -26,7 +26,7 @@ export function masterWorkbook(products: Product[], lists: PriceList[], prices: 
       ? [[product.part_no, product.part_short, product.description, product.category, product.case_qty, product.oem, ...each]] : []
   })
   const tabs = exported.map(({ id, name }): NewSheet => ({
-    name, widths: [18, 12, 42, 34, 16, 9, 9, 9, 11, 11, 9],
+    name, fractions: '0.00', widths: [18, 12, 42, 34, 16, 9, 9, 9, 11, 11, 9],
     rows: [
       ['Proper Part Number', 'Part #', null, 'Contains', 'Category', 'Case Qty', 'Advisor', 'Tech', 'Current', 'Effective', 'Source'],
       ...sorted.flatMap(product => {
@@ -38,7 +38,7 @@ export function masterWorkbook(products: Product[], lists: PriceList[], prices: 
   return {
     lists: exported.length, products: overview.length, prices: tabs.reduce((sum, { rows }) => sum + rows.length - 1, 0),
     sheets: [{
-      name: 'All sheets', frozen: true, widths: [18, 12, 42, 16, 9, 12, ...exported.map(() => 16)],
+      name: 'All sheets', fractions: '0.00', frozen: true, widths: [18, 12, 42, 16, 9, 12, ...exported.map(() => 16)],
       rows: [
         ['Part number', 'Part #', 'Description', 'Category', 'Case Qty', 'OEM', ...exported.map(({ name }) => name)],
         ...overview,

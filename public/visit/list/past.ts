@@ -9,13 +9,12 @@ import { asking, crumb, show } from '../views.ts'
 export async function showHistory(id: string): Promise<void> {
   const account = accountWith(id)
   if (!account) return
-  // A call may be on its way to the screen.
   const isWanted = asking()
-  page.ACCOUNT = account
   const visits = page.VISITS_BY.get(id) ?? []
   const answers = await Promise.all(lots(visits.map(visit => visit.id)).map(some =>
     rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, ordered').in('visit_id', some))))
   if (!isWanted()) return
+  Object.assign(page, { ACCOUNT: account, READONLY: false })
   const isRead = answers.every(({ error }) => !error)
   const lines = answers.flatMap(({ data }) => data)
   crumb('crumbHist', account.name)

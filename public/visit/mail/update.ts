@@ -3,8 +3,7 @@ import { client, pressed } from '../../page/index.ts'
 import { RN_VISIT_MAIL_DEFAULT, rnFillMail, rnMailDialog, rnToday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { usDateOf } from '../figures.ts'
-import { distributorOf } from '../paper/build.ts'
-import { page } from '../state.ts'
+import { distributorOf, page } from '../state.ts'
 
 /** The newest of the past visits that counted anything. */
 function lastCounted(): string | null {

@@ -1,7 +1,7 @@
 // A call's documents, made from its saved lines: every road that makes paper comes here, so that all paper is the same.
 import type { Insert, Row } from '../../data/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { page, type Account, type Visit } from '../state.ts'
+import { distributorOf, page, type Account, type Visit } from '../state.ts'
 
 export type Settings = Row<'rn_account_settings'>
 export type Product = Pick<Row<'rn_products'>, 'id' | 'description' | 'oem' | 'bill_no' | 'special_order' | 'kind'>
@@ -24,8 +24,6 @@ export interface PaperInputs {
 }
 
 export interface DocGroup { kind: 'product' | 'oem' | 'credit', product_kind?: string, lines: DocLine[] }
-
-export const distributorOf = ({ distributor_id }: Account): string => distributor_id ?? page.ME!.distributor_id!
 
 /** What all documents of the call have in common. Addresses are written down as they are today: paper doesn't change with the store. */
 export function docHeadOf({ id, visit_date, week_ending }: Visit, { account, st }: Pick<PaperInputs, 'account' | 'st'>): DocHead {

@@ -3,7 +3,7 @@ import { rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { page, type Account, type Line } from '../state.ts'
-import { loadThrowPrices, throwValueOf } from '../throw-away/prices.ts'
+import { loadThrowPrices, throwValueOf, valuation } from '../throw-away/prices.ts'
 import type { PaperInputs, Price } from './build.ts'
 
 type Wanted = Pick<Line, 'part_no' | 'product_id'>
@@ -18,19 +18,20 @@ export async function paperInputs(account: Account, lines: Wanted[]): Promise<Pa
     ids.length ? client.from('rn_products').select('id, description, oem, bill_no, special_order, kind').in('id', ids) : { data: [], error: null },
   ])
   const priceBy = new Map<string, Price>(prices.data.map(price => [keyOf(price.part_no), price]))
-  if (page.THROW.has(account.id)) await withListPrices(account.id, priceBy, lines, settings.data?.price_list_id ?? null)
+  const isValued = !page.THROW.has(account.id) || await withListPrices(account.id, priceBy, lines, settings.data?.price_list_id ?? null)
   return {
     account, priceBy, prodBy: new Map(products.data?.map(product => [product.id, product])), st: settings.data,
-    error: (prices.error ?? settings.error ?? products.error)?.message ?? null,
+    error: (prices.error ?? settings.error ?? products.error)?.message ?? (isValued ? null : 'the price list did not answer'),
   }
 }
 
-/** A write-off is worth what the list says: the territory's own account has no prices of its own. */
-async function withListPrices(account: string, priceBy: Map<string, Price>, lines: Wanted[], list: string | null): Promise<void> {
-  await loadThrowPrices(account, list)
+/** A write-off is worth what the list says: the territory's own account has no prices of its own. Answers whether all of the list is known. */
+async function withListPrices(account: string, priceBy: Map<string, Price>, lines: Wanted[], list: string | null): Promise<boolean> {
+  await loadThrowPrices(account, list).catch(() => {})
   for (const line of lines) {
     const price = throwValueOf(line)
     const key = keyOf(line.part_no)
     if (price !== null && !priceBy.has(key)) priceBy.set(key, { part_no: line.part_no, container_cost: price, incentive_per_container: null })
   }
+  return valuation.LISTPRICE_ACC === account
 }

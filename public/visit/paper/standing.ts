@@ -20,7 +20,7 @@ type OrderOf = Pick<Line, 'ordered' | 'part_no'>
 export const kindOfLine = (line: OrderOf): string => ((line.ordered ?? 0) < 0 ? 'credit' : isOem(line) ? 'oem' : 'product')
 
 const holds = (docs: Paper[], line: OrderOf) => docs.some(({ kind }) => kind === kindOfLine(line))
-export const lockedFor = (line: Line): boolean => holds(locked(), line)
+export const lockedFor = (line: OrderOf): boolean => holds(locked(), line)
 export const submittedFor = (line: Line): boolean => holds(submitted(), line)
 /** Its stock has left the van with the document. */
 export const isOnPaper = (line: OrderOf): boolean => holds(page.PAPER, line)

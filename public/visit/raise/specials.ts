@@ -2,10 +2,10 @@
 import { client } from '../../page/index.ts'
 import { rnRaiseSpecialOrder } from '../../session/index.ts'
 import { tidyQty } from '../figures.ts'
-import { distributorOf, type PaperInputs } from '../paper/build.ts'
+import { type PaperInputs } from '../paper/build.ts'
 import { arrivedFor } from '../requests/known.ts'
 import { loadRequests } from '../requests/load.ts'
-import { page, type Visit } from '../state.ts'
+import { distributorOf, page, type Visit } from '../state.ts'
 import { ended } from './outcome.ts'
 import type { Billable } from './short.ts'
 

@@ -1,7 +1,7 @@
 // The two buttons that end a call.
-import { client, tell } from '../../page/index.ts'
+import { acting, client, tell } from '../../page/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
-import { $, counted, rnConfirm, rnLoading } from '../../theme/index.ts'
+import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { goToDoc, inOthersHands } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { renderSummary } from '../summary/draw.ts'
@@ -16,14 +16,9 @@ let isRaising = false
 async function run(forDelivery: boolean): Promise<void> {
   if (isRaising) return
   isRaising = true
-  // What was typed now would be on no paper.
-  $('v-sum').inert = true
   tell('sheetMsg', '')
-  rnLoading(true)
-  const outcome = await raiseInvoices(forDelivery)
-  rnLoading(false)
-  isRaising = false
-  $('v-sum').inert = false
+  // What was typed now would be on no paper.
+  const outcome = await acting('v-sum', () => raiseInvoices(forDelivery)).finally(() => { isRaising = false })
   if (outcome?.doc) return goToDoc(outcome.doc, outcome.said)
   if (!isShowing('sum')) return
   const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')

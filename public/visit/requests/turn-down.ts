@@ -2,15 +2,16 @@
 import { client, tell } from '../../page/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
 import { tidyQty } from '../figures.ts'
-import { distributorOf } from '../paper/build.ts'
-import { redrawRow, renderSheet, totals } from '../sheet/draw.ts'
-import { page, type Line } from '../state.ts'
+import { redrawRow, rowOf } from '../sheet/draw.ts'
+import { distributorOf, page, type Line } from '../state.ts'
 import { arrivedFor } from './known.ts'
 
 function order(line: Line, qty: number): void {
   Object.assign(line, { ordered: qty, edited: true })
-  redrawRow(page.LINES.indexOf(line))
-  totals()
+  const i = page.LINES.indexOf(line)
+  redrawRow(i)
+  // As though it had been typed and left.
+  rowOf(i)?.querySelector('[data-box=order]')?.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
 async function turnDown(line: Line): Promise<void> {
@@ -28,8 +29,7 @@ async function turnDown(line: Line): Promise<void> {
   if (!data) return rnSay('Not turned down', error?.message)
   arrival.turndown = data
   if (!page.LINES.includes(line)) return
-  Object.assign(line, { ordered: 0, edited: true })
-  renderSheet()
+  order(line, 0)
   tell('sheetMsg', data.status === 'approved' ? `Turned down — ${line.part_no} is off this invoice and the special order is closed.`
     : `Turn-down asked — ${line.part_no} is off this invoice; the special order closes when it is approved in Requests.`, 'ok')
 }

@@ -124,10 +124,7 @@ async function openPaper({ id, account_id }: Cancelled, doc: Doc): Promise<void>
 
 export async function cancelSheet(): Promise<void> {
   const { VISIT: visit, ACCOUNT: account, LINES: lines } = page
-  if (page.READONLY) {
-    page.READONLY = false
-    return account ? showHistory(account.id) : backToPick()
-  }
+  if (page.READONLY) return account ? showHistory(account.id) : backToPick()
   const isThere = asking()
   await saving()
   if (!visit || !isThere()) return

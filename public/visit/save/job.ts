@@ -3,7 +3,7 @@ import { afterSending, momentAfter, withShelf, type HeldVisit, type Insert, type
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import type { VisitLine } from '../lines.ts'
-import { page, type Account, type Line, type Visit } from '../state.ts'
+import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 import { suggestOf } from '../suggest.ts'
 
 export type VisitJob = HeldVisit['payload']
@@ -11,8 +11,6 @@ export type VisitJob = HeldVisit['payload']
 const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
 
 const isOff = ({ known }: Visit, { part_no }: Line) => !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)
-
-const distributorOf = (account: Account) => account.distributor_id ?? page.ME!.distributor_id!
 
 function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
   return lines.filter(isWritten).map(line => {

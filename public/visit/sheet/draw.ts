@@ -1,4 +1,5 @@
 // Draws the sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
+import { clipFarRows } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, redraw } from '../../theme/index.ts'
 import { draftSave } from '../draft.ts'
@@ -7,7 +8,7 @@ import { paintPaperNotes } from '../paper/notes.ts'
 import { eachOf, netOf } from '../pricing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { throwHead, throwRows, throwValueCell, valuedAt } from '../throw-away/rows.ts'
-import { drawPastControls } from './past.ts'
+import { drawPastControls, pastCells, pastHeads } from './past.ts'
 import { dropChip, fillOf, notesOf, orderClass, rowClass, sheetHead, sheetRows } from './rows.ts'
 
 export const rowOf = (i: number): HTMLElement | null => $('sheetRows').querySelector(`[data-line="${i}"]`)
@@ -19,10 +20,13 @@ export function renderSheet(): void {
   $<HTMLInputElement>('addQty').placeholder = isThrow ? 'how many' : 'how many to order'
   draw($('sheetHead'), isThrow ? throwHead() : sheetHead())
   draw($('sheetRows'), isThrow ? throwRows() : sheetRows())
+  clipFarRows([...$<HTMLTableSectionElement>('sheetRows').rows])
   $('sheetNone').hidden = page.LINES.length > 0
+  $('sheetNone').textContent = page.READONLY ? 'Nothing was counted or ordered on this call.' : 'Nothing on this sheet yet. Add a part below.'
   $('sheet').classList.toggle('throw', isThrow)
   if (isThrow) {
     $('legend').hidden = true
+    $('historyControls').hidden = false
     draw($('historyControls'), html`<span>${valuedAt()}</span>`)
   } else {
     drawPastControls()
@@ -48,6 +52,19 @@ export function redrawRow(i: number): void {
 }
 
 export const redrawRows = (): void => { for (const i of page.LINES.keys()) redrawRow(i) }
+
+/** Other previous calls beside the lines, which stay as they are: somebody may be typing in one. */
+export function redrawPast(): void {
+  if (isThrowCall()) return
+  const host = document.createElement('template')
+  for (const [i, row] of [$('sheetHead').firstElementChild!, ...$('sheetRows').children].entries()) {
+    for (const cell of row.querySelectorAll('.hist')) cell.remove()
+    draw(host, i ? pastCells(page.LINES[i - 1]!) : pastHeads())
+    row.append(host.content)
+  }
+  drawPastControls()
+  redrawRows()
+}
 
 const words = (id: string, figure: string, after: string) => {
   redraw($(id).querySelector('b')!, figure)
@@ -87,6 +104,7 @@ export function totals(): void {
   // It keeps its room, so that the bar never changes its height under a thumb.
   $('totNet').style.visibility = Math.abs(sale - net) < 0.005 ? 'hidden' : ''
   redraw($('totNet'), `${usd(net)} without spiffs`)
-  $('totBack').hidden = !returning
+  // Unlike the property, it leaves alone what is hidden already.
+  $('totBack').toggleAttribute('hidden', !returning)
   words('totBack', tidyQty(returning), `returning · ${usd(credit)} credit`)
 }

@@ -1,4 +1,5 @@
 // The columns of previous calls beside each line, and how many of them show.
+import { tell, whileOff } from '../../page/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { shortDate, tidy } from '../figures.ts'
@@ -34,14 +35,20 @@ export function pastControls(): Markup {
 export function drawPastControls(): void {
   $('sheet').classList.toggle('histfull', isFull())
   $('legend').hidden = !page.PAST.length
+  $('historyControls').hidden = !page.HISTORY_TOTAL
   draw($('historyControls'), pastControls())
+}
+
+async function more(step: number): Promise<void> {
+  const isRead = await whileOff($('historyControls').querySelectorAll('button'), () => showMoreHistory(step))
+  if (!isRead) tell('sheetMsg', 'The earlier calls could not be read.')
 }
 
 export function wirePast(redraw: () => void): void {
   $('historyControls').addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
     if (!button) return
-    if (button.dataset.more) return void showMoreHistory(Number(button.dataset.more)).then(redraw)
+    if (button.dataset.more) return void more(Number(button.dataset.more)).then(redraw)
     device.write('rn.histFull', isFull() ? 'off' : 'on')
     drawPastControls()
   })

@@ -2,9 +2,9 @@
 import { boxOf, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
-import { keyOf } from '../catalogue.ts'
+import { keyOf, unreadWords } from '../catalogue.ts'
 import { looseLine, settleOrder, suggestedOrder } from '../lines.ts'
-import { submittedFor } from '../paper/standing.ts'
+import { lockedFor, submittedFor } from '../paper/standing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
 import { redrawRow, renderSheet, rowOf, totals } from './draw.ts'
 
@@ -45,9 +45,13 @@ function addPartLine(): void {
   if (!typed) return boxOf('addPart').focus()
   const say = (words: string, isBad = false) => tell('addMsg', words, isBad ? 'bad' : 'ok')
   const product = rnCanonRow(typed)
-  if (!product) return say(`${typed} is not in the catalogue, or two products answer to it — type the full part number.`, true)
-  const qty = numberIn(boxOf('addQty').value)
+  if (!product) return say(unreadWords() ?? `${typed} is not in the catalogue, or two products answer to it — type the full part number.`, true)
+  const typedQty = numberIn(boxOf('addQty').value)
+  const qty = typedQty && Math.round(typedQty)
   const there = page.LINES.find(line => keyOf(line.part_no) === keyOf(product.part_no))
+  if (qty && lockedFor({ part_no: product.part_no, ordered: (there?.ordered ?? 0) + qty })) {
+    return say(`${product.part_no} goes on paper somebody else is working against. Start a new order to add to it.`, true)
+  }
   if (there) {
     if (qty) Object.assign(there, { ordered: (there.ordered ?? 0) + qty, edited: true })
     say(`${there.part_no} is already on this call${qty ? ` — now ${there.ordered}` : ''}.`)

@@ -3,7 +3,7 @@ import { client, moreMenu, tell, typedIn } from '../../page/index.ts'
 import { rnPayWeek, rnRoaDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { usd, usDateOf } from '../figures.ts'
-import { page } from '../state.ts'
+import { distributorOf, page } from '../state.ts'
 
 /** The distributor's kinds of stores, read once. */
 let ROA_TYPES: { id: string, name: string }[] | null = null
@@ -28,7 +28,7 @@ async function takePayment(): Promise<void> {
   const { ACCOUNT: account, ME: me } = page
   if (page.READONLY || page.VISIT?.source === 'import' || !account) return
   const paid = await rnRoaDialog(client, {
-    accountId: account.id, accountName: account.name, distributorId: account.distributor_id ?? me!.distributor_id!,
+    accountId: account.id, accountName: account.name, distributorId: distributorOf(account),
     territoryId: account.territory_id ?? page.TERR?.id, receivedBy: me!.id!, receivedByName: me!.name, week: typedIn('weekEnding') || rnPayWeek(), from: 'on this call',
   })
   if (!paid || page.ACCOUNT !== account) return

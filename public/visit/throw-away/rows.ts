@@ -15,7 +15,7 @@ export function throwValueCell(line: Line): Markup {
 
 const row = (line: Line, i: number): Markup => html`<tr data-line="${i}">
   <td class="part"><b>${line.part_no}</b>${line.service_label && html`<small class="label">${line.service_label}</small>`}<span
-    class="notes"><small class="van">${availLine(line)}</small></span></td>
+    class="notes"><small class="van">${availLine(line)}</small></span><small data-paper="${i}"></small></td>
   <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="num${line.edited && ' edited'}" value="${line.ordered}"
     title="How many are being thrown away" aria-label="Qty of ${line.part_no}"${(page.READONLY || lockedFor(line)) && html` disabled`}></td>
   <td class="n value">${throwValueCell(line)}</td>

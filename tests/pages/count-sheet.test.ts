@@ -1,0 +1,176 @@
+import type { Locator, Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { frame, type Device } from './frame.ts'
+import { settles, tablet } from './kit.ts'
+import { gate, holding, refusing } from './line.ts'
+
+const { site, open } = frame()
+let territory: Row
+let store: Row
+let rep: Login
+let page: Page
+
+/** The shelf: 002310 and 109 at 20.00, 11 more like them, and 500, which the manufacturer bills by the dozen. */
+beforeEach(async () => {
+  const { backend } = site
+  const distributor_id = String((await aDistributor(backend)).id)
+  territory = await aTerritory(backend, distributor_id, { name: 'North' })
+  await aVan(backend, territory)
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
+  store = await aStore(backend, territory, { name: 'Main St. Motors' })
+  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
+  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id })
+  const parts = ['002310', '109', ...Array.from({ length: 11 }, (_, i) => `P${10 + i}`), '500']
+  for (const [sort, part_no] of parts.entries()) {
+    const isOem = part_no === '500'
+    const product = await aRow(backend, 'rn_products', { distributor_id, part_no, oem: isOem ? 'Northfield' : null, case_qty: isOem ? 12 : null })
+    if (!isOem) await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id: list.id, product_id: product.id, price: 20, effective_from: '2026-01-01' })
+    await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, product_id: product.id, part_no, par: 6, sort })
+  }
+})
+
+async function count(device: Device = tablet): Promise<void> {
+  page = await open(`visit.html?a=${store.id}`, { who: rep, now: '2026-10-13T10:00', ...device })
+  await page.locator('#v-sheet.on').waitFor()
+}
+
+const box = (part: string, what: 'par' | 'count' | 'order'): Locator =>
+  page.getByLabel(`${{ par: 'Stock level', count: 'Count', order: 'Order' }[what]} of ${part}`, { exact: true })
+const key = async (...keys: string[]) => { for (const one of keys) await page.locator(`.rn-keypad [data-key="${one}"]`).tap() }
+const inUse = () => page.evaluate(() => document.activeElement?.ariaLabel)
+const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+
+async function called(visit_date: string, values: Row = {}): Promise<Row> {
+  const visit = await aCall(site.backend, store, { visit_date, status: 'complete', ...values })
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id: territory.distributor_id, visit_id: visit.id, part_no: '002310', counted: 2, ordered: 4 })
+  return visit
+}
+
+describe('under one thumb', () => {
+  test.each([['a tablet', tablet], ['a phone', { ...tablet, viewport: { width: 390, height: 800 } }]])('on %s the keypad walks down the column, and the box in use shows', async (_, device) => {
+    await count(device)
+    const seen = () => page.evaluate(() => {
+      const { left, top, bottom, width } = document.activeElement!.getBoundingClientRect()
+      return [top + 2, bottom - 2].every(y => document.elementFromPoint(left + width / 2, y) === document.activeElement)
+    })
+    await box('002310', 'count').tap()
+    await settles(seen).toBe(true)
+    await key('2', '.', '5', 'Tab')
+    expect([await inUse(), await box('002310', 'order').inputValue()]).toEqual(['Order of 002310', '4'])
+    await key('7', 'Enter')
+    expect(await inUse()).toBe('Count of 109')
+    for (let i = 0; i < 12; i++) {
+      await key('1', 'Enter')
+      await settles(seen).toBe(true)
+    }
+    expect(await inUse()).toBe('Count of 500')
+    await key('1', 'Enter')
+    expect([await page.locator('.rn-keypad.on').count(), await words('#totCounted')]).toEqual([0, '14 of 14 counted'])
+  })
+
+  test('a number that the sheet has rounded is the one that the next key goes on from', async () => {
+    await count()
+    await box('500', 'order').tap()
+    await key('4', '0', 'Tab')
+    expect([await inUse(), await box('500', 'order').inputValue()]).toEqual(['Order of 500', '36'])
+    await key('⌫', 'Done')
+    expect([await box('500', 'order').inputValue(), await words('#sheetMsg')])
+      .toEqual(['12', '500 is OEM — ordered in whole cases, so 3 became 12 (1 × 12).'])
+  })
+
+  test('whoever has gone on to the next box keeps it when a save lands, or more calls', async () => {
+    for (let day = 10; day < 22; day++) await called(`2026-09-${day}`)
+    await count()
+    await box('002310', 'count').tap()
+    await key('1')
+    const writes = gate()
+    site.line.by(holding(writes))
+    await page.locator('#saveVisit').tap()
+    await settles(() => words('#sheetMsg')).toBe('Saving…')
+    await box('109', 'count').tap()
+    writes.open()
+    await settles(() => words('#sheetMsg')).toBe('Saved.')
+    await settles(() => page.locator('#saveVisit').isEnabled()).toBe(true)
+    await key('2')
+    expect([await inUse(), await box('109', 'count').inputValue()]).toEqual(['Count of 109', '2'])
+
+    const reads = gate()
+    site.line.by(async ({ method }, pass) => {
+      if (method === 'GET') await reads.opened
+      return pass()
+    })
+    await page.getByRole('button', { name: '+ 2 more' }).tap()
+    await box('P10', 'count').tap()
+    await key('3')
+    reads.open()
+    await settles(() => words('#historyControls')).toContain('Showing 12 of 12.')
+    await key('4')
+    expect([await inUse(), await box('P10', 'count').inputValue()]).toEqual(['Count of P10', '34'])
+    expect(await page.locator('[data-line="0"] .hist').count()).toBe(12)
+  })
+})
+
+test('previous calls stay beside the lines when no more can be read, and fewer columns leave the boxes in reach', async () => {
+  for (let day = 10; day < 22; day++) await called(`2026-09-${day}`)
+  await count()
+  site.line.by(refusing('rn_visit_lines'))
+  await page.getByRole('button', { name: '+ 2 more' }).tap()
+  await settles(() => words('#sheetMsg')).toBe('The earlier calls could not be read.')
+  expect([await words('#historyControls'), await page.locator('[data-line="0"] .hist').count()]).toEqual(['Showing 10 of 12. Just 3 columns + 2 more', 10])
+  await page.getByRole('button', { name: 'Just 3 columns' }).tap()
+  const overhang = () => page.locator('#sheetBox').evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)
+  await settles(overhang).toBe(0)
+})
+
+test('a stop where nothing was sold is not to be called off while it is saved', async () => {
+  await count()
+  await page.locator('#noSaleBtn').tap()
+  await page.locator('#lostWhy').selectOption('Store closed')
+  const writes = gate()
+  site.line.by(holding(writes))
+  await page.locator('#saveLost').tap()
+  await settles(() => words('#lostMsg')).toBe('Saving…')
+  await page.keyboard.press('Escape')
+  expect([await page.locator('#mLost.on').count(), await page.locator('#lostCancel').isEnabled(), await page.locator('#mLost .body').getAttribute('inert')]).toEqual([1, false, ''])
+  writes.open()
+  await settles(() => words('#pickMsg')).toBe('Main St. Motors: no sale recorded and the call closed.')
+})
+
+test('what is added below is whole, and not for paper that somebody else has pulled', async () => {
+  const { backend } = site
+  const mate = await backend.login({ role: 'fieldhand', distributor_id: String(territory.distributor_id), territory_id: territory.id })
+  const call = await called('2026-10-13', { status: 'open' })
+  await aDocument(backend, store, { visit_id: call.id, status: 'ordered', ordered_at: '2026-10-13T15:00Z', pulled_at: '2026-10-13T15:30Z', pulled_by: mate.id })
+  await count()
+  const add = async (part: string, qty: string) => {
+    await page.locator('#addPart').fill(part)
+    await page.locator('#addQty').fill(qty)
+    await page.locator('#addBtn').tap()
+    return words('#addMsg')
+  }
+  expect(await add('2310', '4')).toBe('002310 goes on paper somebody else is working against. Start a new order to add to it.')
+  expect(await add('500', '11.5')).toBe('500 is already on this call — now 12.')
+  expect([await box('002310', 'order').inputValue(), await box('500', 'order').inputValue()]).toEqual(['4', '12'])
+})
+
+test('a catalogue that comes late is not taken for an empty one, and its names find the prices', async () => {
+  await called('2026-09-29')
+  site.line.by(refusing('rn_products'))
+  await count()
+  await box('002310', 'order').tap()
+  await key('2', 'Done')
+  await page.locator('#addPart').fill('109')
+  await page.locator('#addBtn').tap()
+  expect([await words('#totSale'), await words('#addMsg')])
+    .toEqual(['$40.00 sale', 'The catalogue could not be read yet, and no part is found without it. Try again in a moment.'])
+  site.line.by()
+  await page.locator('#addBtn').tap()
+  await settles(async () => {
+    await page.locator('#addBtn').tap()
+    return words('#addMsg')
+  }).toBe('109 is already on this call.')
+  await settles(() => words('[data-line="0"] .hist')).toBe('2 4')
+  expect(await words('#totSale')).toBe('$40.00 sale')
+})
