@@ -67,7 +67,8 @@ function pastClick({ target }: Event): void {
 async function catchUp(): Promise<void> {
   await Promise.all([loadCanon(), loadStock()])
   if (isShowing('sum')) return renderSummary()
-  if (!isShowing('sheet')) return warmQuietly()
+  if (isShowing('pick')) return warmQuietly()
+  if (!isShowing('sheet')) return
   redrawRows()
   totals()
 }

@@ -28,6 +28,8 @@ export interface Visit {
   created_at: string | null
   /** The call as this sheet had it from the backend. */
   known?: KnownCall
+  /** Begun beside a call that the rep knew of. */
+  isAnew?: boolean
 }
 
 export interface Line {

@@ -40,11 +40,18 @@ const newVisit = (account: Account): Visit => ({
   outcome: null, outcome_reason: null, source: 'app', carried_by_rep: false, updated_at: null, created_at: null,
 })
 
-interface Chosen { call: OpenCall | null, copyAt: number | true | null, merged: Merged | null, isLive: boolean, refused?: string | null }
+interface Chosen {
+  call: OpenCall | null
+  copyAt: number | true | null
+  merged: Merged | null
+  isLive: boolean
+  refused?: string | null
+  isAnew?: boolean
+}
 
 async function choose(account: Account, { fromHistory, fresh, visit }: How): Promise<Chosen | null> {
   const { calls, copyAt, isLive, refused } = await openCalls(account.id)
-  if (fresh) return { call: null, copyAt: null, merged: null, isLive }
+  if (fresh) return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
   const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
   if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
   const begun = visit ? null : draftedNew(account.id)
@@ -61,7 +68,7 @@ async function choose(account: Account, { fromHistory, fresh, visit }: How): Pro
   const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
   // The list and the columns of past calls know of those that went.
   if (merged) await loadList()
-  return { call: answer === 'new' ? null : newest, copyAt, merged, isLive }
+  return { call: answer === 'new' ? null : newest, copyAt, merged, isLive, isAnew: answer === 'new' }
 }
 
 /** The sheet takes what is typed. */
@@ -95,7 +102,7 @@ async function open(account: Account, how: How): Promise<void> {
     backToPick()
     return tell('pickMsg', `Could not read the lines of this visit: ${saved.error}`)
   }
-  const visit = call ? { ...call.visit } : newVisit(account)
+  const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew: chosen.isAnew }
   const lines = saved?.lines ?? (page.SHELVES.get(account.id) ?? []).map(blankLine)
   Object.assign(page, {
     VISIT: visit, LINES: lines, READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,

@@ -1,5 +1,5 @@
 // The whole of a call as one job: it can be sent at once, or held on this device and sent any time later.
-import { afterSending, momentAfter, type HeldVisit, type Insert, type KnownCall, type VisitLabel } from '../../data/index.ts'
+import { afterSending, momentAfter, withShelf, type HeldVisit, type Insert, type KnownCall, type VisitLabel } from '../../data/index.ts'
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import type { VisitLine } from '../lines.ts'
@@ -9,6 +9,8 @@ import { suggestOf } from '../suggest.ts'
 export type VisitJob = HeldVisit['payload']
 
 const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
+
+const isOff = ({ known }: Visit, { part_no }: Line) => !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)
 
 function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
   return lines.filter(isWritten).map(line => {
@@ -40,7 +42,8 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
       outcome_reason: visit.outcome_reason,
     },
     rows,
-    parRows: lines.filter(line => line.shelf_id && (line.parChanged || line.deactivate))
+    // A part that was to come off the shelf, and stays after all, is stated too: the save that took it off may have arrived.
+    parRows: lines.filter(line => line.shelf_id && (line.parChanged || line.deactivate || isOff(visit, line)))
       .map(line => ({ ...own, id: line.shelf_id!, part_no: line.part_no, par: line.par_at_visit, active: !line.deactivate })),
     newShelfRows: lines.filter(({ newShelf }) => newShelf).map((line, i): Insert<'rn_account_products'> => ({
       ...own, part_no: line.part_no, product_id: line.product_id, par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),
@@ -63,8 +66,8 @@ export function adopt(job: VisitJob, held: VisitJob, lines: Line[]): void {
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...held.strays ?? [], { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
-  // Something of the other one may be on file, too.
-  if (own !== held.head.id) job.known = afterSending(held)
+  // Something of the other one may be on file, too. What it changed of the shelf belongs to the store.
+  if (own !== held.head.id) Object.assign(job, withShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born
   const ids = new Map(held.rows.map(row => [keyOf(row.part_no), row.id]))

@@ -40,10 +40,11 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
     return false
   }
   const isOwn = held?.payload.head.id === job.head.id
+  const [{ known }, shelf] = [job, shelfOf(job)]
   if (held) adopt(job, held.payload, lines)
-  visit.known = { at: null, head: job.head, rows: job.rows, shelf: shelfOf(job) }
-  // From another tab, perhaps.
-  if (isOwn) Object.assign(job, withHeld(job, held.payload))
+  visit.known = { at: null, head: job.head, rows: job.rows, shelf }
+  // From another tab, perhaps. Only whoever began anew beside it wants it replaced.
+  if (held && (isOwn || !visit.isAnew)) Object.assign(job, withHeld({ ...job, known }, held.payload))
   job.waited = true
   const label = labelOf(account, job)
   const kept = await (held
@@ -65,7 +66,7 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string, part_no:
   for (const row of job.parRows) {
     const line = lines.find(({ shelf_id }) => shelf_id === row.id)
     if (line && line.par_at_visit === row.par) line.parChanged = false
-    if (line?.deactivate && row.active === false) Object.assign(line, { deactivate: false, shelf_id: null })
+    if (line && row.active === false) Object.assign(line, line.deactivate ? { deactivate: false, shelf_id: null } : { parChanged: true })
   }
   for (const { id, part_no } of shelf) {
     const line = lines.find(one => one.newShelf && keyOf(one.part_no) === keyOf(part_no))
