@@ -6,7 +6,7 @@ import { usDate } from '../figures.ts'
 import { page } from '../state.ts'
 import { acted } from '../writing.ts'
 
-const isTyped = (): boolean => !!page.DATA && (boxesTyped() || miscTyped())
+export const isTyped = (): boolean => !!page.DATA && (boxesTyped() || miscTyped())
 
 /** Whether the page may go to this week. What a save is still writing is not typed any more when it is done. */
 export async function leavesFor(week: string): Promise<boolean> {
