@@ -150,6 +150,19 @@ test('a payment on account is added and removed beside typed work', async () => 
   expect(await site.backend.sql('select id from rn_payments where account_id = $1', [alder.id])).toEqual([])
 })
 
+test('a payment that was typed and not added is not left behind, nor taken to another week', async () => {
+  page = await enter()
+  await page.locator('#roaAcct').selectOption('Alder Ford')
+  await page.locator('#roaAmount').fill('25')
+  const asked = page.waitForEvent('dialog')
+  await page.close({ runBeforeUnload: true })
+  await (await asked).dismiss()
+  await page.locator('#weekBefore').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#coverWeek')).toBe('09/25/2026')
+  expect(await page.locator('#roaAmount').inputValue()).toBe('')
+})
+
 test('a payment whose answer was lost is not taken twice, and the next one is another', async () => {
   page = await enter()
   await page.locator('#roaAcct').selectOption('Alder Ford')

@@ -36,10 +36,10 @@ async function saveVan(van_no: string | null): Promise<string | null> {
  */
 async function ringsNow(): Promise<{ cash: number | null, why?: string }> {
   await rnLoadPeriods(client, page.ME?.distributor_id)
-  const paid = await readPayouts(client, rnPeriodFor(page.WEEK, page.TERR!.id).list, [...page.ACCTS.keys()])
-  if (!RN_SHEETS_ERROR && isLive(paid)) return { cash: cashOf({ spiff: paid.data }) || null }
-  const why = RN_SHEETS_ERROR ?? paid.error?.message ?? NO_SIGNAL
-  return { cash: null, why: `The cash payouts for Rings could not be read: ${why}. Type what you claim, or 0, or save when they are there.` }
+  const paid = RN_SHEETS_ERROR ? null : await readPayouts(client, rnPeriodFor(page.WEEK, page.TERR!.id).list, [...page.ACCTS.keys()])
+  if (paid && isLive(paid)) return { cash: cashOf({ spiff: paid.data }) || null }
+  const why = RN_SHEETS_ERROR ?? paid?.error?.message ?? NO_SIGNAL
+  return { cash: null, why: why === NO_SIGNAL ? why : `The cash payouts for Rings could not be read: ${why}. Type what you claim, or 0, or save when they are there.` }
 }
 
 /** Of two who save a week for the first time, the second adds what they typed to the sheet of the first. */
