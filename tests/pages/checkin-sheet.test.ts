@@ -518,6 +518,18 @@ describe('turning in from a sheet that is behind', () => {
     expect((await onFile()).sheet).toMatchObject({ exp_gas: '150.00' })
   })
 
+  test('a yes counts also where the sheet was being read again behind the question', async () => {
+    await page.locator('#week').fill('2026-09-25')
+    await page.locator('#reopen').click()
+    const held = gate()
+    site.line.by(async (_, pass) => held.opened.then(pass))
+    await page.evaluate(() => dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true })))
+    await page.locator('#sheet[aria-busy=true]').waitFor()
+    await page.locator('#rnConfYes').click()
+    held.open()
+    await says('closeMsg').toBe('Reopened — these weeks are back in the open period.')
+  })
+
   test('a reopening that was refused is not taken for done where the sheet could not be read again', async () => {
     await page.locator('#week').fill('2026-09-25')
     await page.locator('#reopen').click()

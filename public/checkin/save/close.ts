@@ -4,7 +4,7 @@ import { RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnPeriodFor,
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
 import { usDate } from '../figures.ts'
-import { load } from '../load.ts'
+import { agreed, load } from '../load.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page } from '../state.ts'
 import { pWord } from '../words.ts'
@@ -67,10 +67,12 @@ async function turnIn(): Promise<void> {
 }
 
 async function reopen(): Promise<void> {
-  const { id, submitted_at: seen } = page.SHEET!
+  const { id, submitted_at: seen } = page.SHEET ?? {}
+  // Read again behind the question, it may be open by now, or not be known.
+  if (!id || !seen) return
   say('Reopening…', 'busy')
   const why = refusal(await writing(() => client.from('rn_week_checkins')
-    .update({ submitted_at: null, submitted_by: null, updated_at: new Date().toISOString() }).eq('id', id).eq('submitted_at', seen!).select('id')))
+    .update({ submitted_at: null, submitted_by: null, updated_at: new Date().toISOString() }).eq('id', id).eq('submitted_at', seen).select('id')))
   await readAgain()
   // A sheet that could not be read again says nothing about it.
   if (why && (RN_SHEETS_ERROR || !sheetWasRead(page.UNREAD))) return tell('saveMsg', why)
@@ -83,7 +85,7 @@ async function reopen(): Promise<void> {
 
 async function askReopen(): Promise<void> {
   const body = 'These weeks go back into the open period, and the next one no longer starts where it does now. Nothing that was recorded is lost.'
-  if (await rnConfirm(`Reopen this period?\n\n${body}`, { ok: 'Reopen' })) await acting(reopen)
+  if (await rnConfirm(`Reopen this period?\n\n${body}`, { ok: 'Reopen' })) await agreed(reopen)
 }
 
 export function wireClose(): void {
