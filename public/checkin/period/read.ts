@@ -34,11 +34,12 @@ export async function readPeriod(client: Client, { end, weeks, list }: CheckinPe
   const unread: Unread[] = []
   /**
    * What came in part, or from the device's copy, may be drawn, but is not the whole. Groups of ids are read side by side; their rows stand in
-   * one order again, because the last payment of a document decides, and the first document of a call.
+   * one order again, because the last payment of a document decides, and the first document of a call. A row that is written between two
+   * pages moves another one onto both.
    */
   function take<Found extends { id: string }>(what: Unread, answer: Answer<Found>): Found[] {
     if (!isLive(answer)) unread.push(what)
-    return answer.data.toSorted((a, b) => (a.id < b.id ? -1 : 1))
+    return [...new Map(answer.data.map(row => [row.id, row])).values()].sort((a, b) => (a.id < b.id ? -1 : 1))
   }
 
   const first = await Promise.all([
