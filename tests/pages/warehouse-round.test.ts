@@ -214,6 +214,25 @@ test('a purchase order is on the printed sheet, outlives a redraw, and holds up 
   await settles(() => round(page)).toEqual(['2026-09-25 Main St. Motors Laramie North 1 $120.00 — to pull'])
 })
 
+test('a purchase order that could not be saved waits in its own delivery, also while another one is open', async () => {
+  const [first, second] = [await order(), await order({ customer_po: 'PO-7' })]
+  const page = await enter()
+  await openOrder(page, first)
+  site.line.by(refusing('rn_invoices', 'PATCH'))
+  await page.locator('#dropPo').fill('4711')
+  await page.locator('#dropBack').click()
+  await settles(() => words(page, '#roundMsg')).toBe('PO not saved: out of order')
+  site.line.by()
+  await openOrder(page, second)
+  expect(await page.locator('#dropPo').inputValue()).toBe('PO-7')
+  await page.locator('#dropBack').click()
+  await openOrder(page, first)
+  expect(await page.locator('#dropPo').inputValue()).toBe('4711')
+  await sign(page)
+  await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
+  expect([(await stands(first)).customer_po, (await stands(second)).customer_po]).toEqual(['4711', 'PO-7'])
+})
+
 test('what is short is said before somebody signs, and the printed copy needs the name of whoever held the pen', async () => {
   const doc = await order()
   const page = await enter()
