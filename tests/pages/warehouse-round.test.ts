@@ -169,6 +169,19 @@ test('the round says what is to go, and a pull is taken back or told of by someb
     '2026-09-25 Main St. Motors Laramie North 1 $120.00 — delivered'])
 })
 
+test('deliveries of one day keep their places, whichever was written to last', async () => {
+  const [first, second] = [await order(), await order({ ship_to_name: 'Far Out' })]
+  const page = await enter()
+  const places = () => page.locator('#roundRows [data-drop]').evaluateAll(all => all.map(row => (row as HTMLElement).dataset.drop))
+  for (const one of [first, second]) {
+    await openOrder(page, one)
+    await page.locator('#dropPull').click()
+    await settles(() => said(page)).toBe('Pull taken back.')
+    await page.locator('#dropBack').click()
+    expect(await places()).toEqual([first.id, second.id])
+  }
+})
+
 test('who may not see prices gets none, and is offered nothing that needs them', async () => {
   await sql('update rn_distributor_settings set drivers_see_prices = false where distributor_id = $1', distributor_id)
   const doc = await order({ signed_on_paper: true })
