@@ -329,6 +329,19 @@ test('figures typed while a save runs are not saved yet, and none is lost', asyn
   expect(await box(page, 'A').inputValue()).toBe('7')
 })
 
+test('less than nothing can’t be pulled', async () => {
+  await aLoad({ A: 12 })
+  const page = await atSheet(pia)
+  await box(page, 'A').fill('-5')
+  await page.locator('#sheetPull').click()
+  await says(page, 'Could not save: A can’t be below 0.')
+  expect(await lines()).toEqual(['A 12 null'])
+  await box(page, 'A').fill('5')
+  await page.locator('#sheetPull').click()
+  await says(page, 'Pulled — somebody else verifies it.')
+  expect(await lines()).toEqual(['A 12 5'])
+})
+
 test('nobody leaves the page without a word while figures are not saved', async () => {
   await aLoad({ A: 12 })
   const page = await atSheet(pia)
