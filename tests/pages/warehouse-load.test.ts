@@ -359,6 +359,15 @@ test('nobody leaves the page without a word while figures are not saved', async 
   await page.locator('nav a', { hasText: 'Help' }).click()
   await page.waitForURL(/help\.html/)
   expect([asked.length, await lines()]).toEqual([1, ['A 12 7']])
+
+  // Whoever signs out is out by then, and could do nothing with them any more.
+  await page.goto('warehouse.html')
+  await openLoad(page)
+  await box(page, 'A').click()
+  await page.keyboard.type('8')
+  await page.locator('#signout').click()
+  await page.waitForURL(/app\.html/)
+  expect(asked).toHaveLength(1)
 })
 
 describe('deliveries that ride along', () => {
