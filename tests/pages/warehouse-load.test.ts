@@ -419,6 +419,16 @@ describe('deliveries that ride along', () => {
     await settles(() => words(page, '#riderRows')).toBe('Invoice VOD-000001 Main St. 1 to pull B10 × 1')
   })
 
+  test('are to be pulled by themselves once the load is discarded', async () => {
+    await aGrant(site.backend, distributor_id, 'warehouse_manager', 'deliver')
+    await site.backend.sql(`update rn_stock_docs set discard_requested_by = $2, discard_requested_at = now() where id = $1`, [load, admin.id])
+    const page = await atSheet(pia)
+    await page.locator('#sheetDiscard').click()
+    await yes(page)
+    await page.locator('#v-queue.on').waitFor()
+    await settles(() => page.locator('#roundRows .pill').allInnerTexts()).toEqual(['to pull', 'to pull'])
+  })
+
   test('are never called none when they could not be read', async () => {
     site.line.by(refusing('rn_delivery_queue'))
     const page = await atSheet(pia)
