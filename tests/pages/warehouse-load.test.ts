@@ -360,14 +360,22 @@ test('nobody leaves the page without a word while figures are not saved', async 
   await page.waitForURL(/help\.html/)
   expect([asked.length, await lines()]).toEqual([1, ['A 12 7']])
 
-  // Whoever signs out is out by then, and could do nothing with them any more.
+  // Whoever signs out is asked while they can still be saved.
   await page.goto('warehouse.html')
   await openLoad(page)
   await box(page, 'A').click()
   await page.keyboard.type('8')
   await page.locator('#signout').click()
+  await page.getByText('Sign out without saving?').waitFor()
+  await page.locator('#rnConfNo').click()
+  await page.locator('#sheetSave').click()
+  await says(page, 'Saved.')
+  await box(page, 'A').click()
+  await page.keyboard.type('9')
+  await page.locator('#signout').click()
+  await page.locator('#rnConfYes').click()
   await page.waitForURL(/app\.html/)
-  expect(asked).toHaveLength(1)
+  expect([asked.length, await lines()]).toEqual([1, ['A 12 8']])
 })
 
 describe('deliveries that ride along', () => {

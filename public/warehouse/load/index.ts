@@ -1,6 +1,6 @@
 // The sheet of a load: counted between the shelves, signed by who pulled it, and by a second person.
 import { walkBoxes, wheelCounts } from '../../page/index.ts'
-import { $, device } from '../../theme/index.ts'
+import { $ } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
 import { page } from '../state.ts'
 import { backToQueue, isShowing } from '../views.ts'
@@ -29,22 +29,14 @@ async function openRider(id: string): Promise<void> {
   if (isShowing('sheet')) await readRiders(page.DOC!.id)
 }
 
-/** Asks before figures go with the page. Not once its login is gone: whoever stayed could do nothing here. */
-function wireLeave(): void {
-  let isOut = false
-  $('signout').addEventListener('click', () => { isOut = true })
-  addEventListener('beforeunload', event => {
-    if (isAnyTyped() && !isOut && device.read('rn.lastUid') === page.ME?.id) event.preventDefault()
-  })
-}
-
 export function wireLoad(): void {
   // The boxes of both tables, one below the other.
   $('pullSheet').addEventListener('input', typed)
   walkBoxes('pullSheet')
   wheelCounts('pullSheet')
-  for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions, wireLeave]) wire()
+  for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions]) wire()
   $('sheetSave').addEventListener('click', () => void writing(savePulled))
+  addEventListener('beforeunload', event => { if (isAnyTyped()) event.preventDefault() })
   $('sheetBack').addEventListener('click', backToQueue)
   $('sheetPrint').addEventListener('click', () => window.print())
   $('crumbSheet').addEventListener('click', event => {
