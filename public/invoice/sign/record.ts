@@ -14,6 +14,9 @@ export const takingOf = (paid: Paid): Taking => ({ ...paid, id: crypto.randomUUI
 /** `again`: another try may record it. */
 export interface Unpaid { why: string, again: boolean }
 
+/** What was handed over for documents and is not on record yet. */
+export const owed = new Map<string, Taking>()
+
 /** Null when the payment is on record. */
 export async function recordPayment(doc: Doc, taking: Taking, isLast = false): Promise<Unpaid | null> {
   const failed = (message: string): Unpaid => ({ why: `The signature saved but the payment did not: ${message}`, again: true })
