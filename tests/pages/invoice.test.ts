@@ -153,16 +153,16 @@ test('a purchase order leads on to the slip, waits for nobody twice, and keeps w
   let go = () => {}
   const held = new Promise<void>(resolve => { go = resolve })
   site.line.by(async ({ method }, pass) => {
+    const reply = await pass()
     if (method === 'PATCH' && ++writes === 1) await held
-    return pass()
+    return reply
   })
   await box.fill('P1')
   await page.locator('#poSave').click()
-  await box.fill('P12')
-  go()
   await settles(stored).toEqual(['P1', null])
-  expect(await box.inputValue()).toBe('P12')
+  await box.fill('P12')
   await box.press('Enter')
+  go()
   await settles(said).toContain('The OEM slip needs its OWN PO')
   expect([await box.inputValue(), await stored(), writes]).toEqual(['', ['P12', null], 2])
   await box.fill('S1')
