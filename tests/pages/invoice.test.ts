@@ -325,6 +325,13 @@ test('Undo of several documents names what else of the call went with them, and 
   expect(await statuses()).toEqual(['VOD-000001 void', 'VOD-000002 void', `${promo.document_no} signed`])
 })
 
+test('Undo says so where it could not open the document', async () => {
+  await submitted(call.invoice, call.slip)
+  site.line.by(refusing('rn_invoices'))
+  await undo()
+  await settles(said).toBe('Nothing was undone: the document could not be opened. Void it from its own page.')
+})
+
 test('who may not read the paper is not told that there is none', async () => {
   const login = (role: string, more: Row = {}) => site.backend.login({ role, distributor_id: call.distributor_id, ...more })
   const south = await aRow(site.backend, 'territories', { distributor_id: call.distributor_id, name: 'South' })
