@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
-import { refusing } from './line.ts'
+import { gate, refusing } from './line.ts'
 import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
 const { site, device: aDevice } = frame()
@@ -143,6 +143,23 @@ test('what a document offers follows its state, and its call shows as steps', as
     '5 Invoice VOD-000006 to sign', '6 Invoice VOD-000007 with the warehouse', '7 Invoice VOD-000008 signed — submit it', '✓ Invoice VOD-000009 done ✔',
     '9 Invoice VOD-000010 to sign', '10 Credit memo VOD-000011 this one · with the warehouse',
   ])
+})
+
+test('a document that is opened comes up, though the one before it is read again meanwhile', async () => {
+  await begin(`?i=${call.invoice.id}`)
+  const slip = gate()
+  site.line.by(async ({ method, path }, pass) => {
+    const isWhole = method === 'GET' && path.startsWith('/rest/v1/rn_invoices?select=*')
+    if (isWhole && path.includes(String(call.invoice.id))) return undefined
+    if (isWhole) await slip.opened
+    return pass()
+  })
+  await page.locator('#signDoc').click()
+  await page.locator('#signCancel').click()
+  await page.locator('#callStrip').getByText('OEM slip').click()
+  await page.evaluate(() => window.dispatchEvent(new Event('rn-data-again')))
+  slip.open()
+  await settles(() => words(page.locator('#docTitle'))).toBe('OEM slip VOD-000002')
 })
 
 test('a purchase order leads on to the slip, waits for nobody twice, and keeps what is typed meanwhile', async () => {
