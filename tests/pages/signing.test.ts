@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { refusing } from './line.ts'
+import { losing, refusing } from './line.ts'
 import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
 const { site, device: aDevice } = frame()
@@ -139,12 +139,16 @@ test('money that could not be recorded is said, holds back Submit, and is taken 
   expect(await statuses()).toEqual(['signed', 'draft'])
 })
 
-test('Submit takes along the money that is still missing, and says where that fails again', async () => {
+test('Submit takes along the money that is still missing: it waits for an answer, and says where it is refused', async () => {
   await begin({ account: { terms: 'Check' } })
   await open(call.invoice)
   site.line.by(refusing('rn_payments', 'POST'))
   await sign()
   await page.locator('#payAgain').waitFor()
+  site.line.by(losing('rn_payments?select=id', 'GET'))
+  await page.locator('#issueDoc').click()
+  await settles(said).toBe('The signature saved but the payment did not: No signal')
+  expect(await statuses()).toEqual(['draft', 'draft'])
   site.line.by()
   await page.locator('#issueDoc').click()
   await settles(said).toContain('Now the OEM slip from the same call.')

@@ -5,7 +5,7 @@ import { $, counted, html } from '../../theme/index.ts'
 import { readCall, settleVisit } from '../doc/call.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
 import { load } from '../list/read.ts'
-import { owed, recordPayment } from '../sign/record.ts'
+import { owed, recordPayment, type Unpaid } from '../sign/record.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { originUrl, toList } from '../way.ts'
 import { wireCheck } from './check.ts'
@@ -39,21 +39,25 @@ async function inTurn(ids: string[], remark: string): Promise<void> {
   await afterSubmit(done[0]!, remark)
 }
 
-/** Once a document is on file nobody looks for its money: what is still owed goes first. Answers why it is not on record. */
-async function settleOwed(): Promise<string> {
+/** Once a document is on file nobody looks for its money: what is still owed goes first. */
+async function settleOwed(): Promise<Unpaid | null> {
   const doc = page.SHOWING
   const taking = doc && owed.get(doc.id)
-  if (!taking) return ''
+  if (!taking) return null
   const unpaid = await recordPayment(doc, taking)
   if (!unpaid?.again) owed.delete(doc.id)
   await again(doc)
-  return unpaid?.why ?? ''
+  return unpaid
 }
 
 export async function submitAll(ids: string[], remark = ''): Promise<void> {
   if ($('v-doc').inert) return
   say('')
-  await acting(async () => inTurn(ids, remark || await settleOwed()))
+  await acting(async () => {
+    const unpaid = await settleOwed()
+    if (unpaid?.isUnheard) say(unpaid.why)
+    else await inTurn(ids, remark || (unpaid?.why ?? ''))
+  })
 }
 
 async function holdBack(id: string, { why, moved }: HeldBack, done: Doc[], remark: string): Promise<void> {
