@@ -206,8 +206,6 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.mouse.down()
   await page.mouse.move(x + 160, y + 70)
   await page.mouse.up()
-  await page.keyboard.press('Escape')
-  await page.locator('#rnConfNo').click()
   await page.locator('#hsSave').click()
   await settles(() => words('#heldDocMsg')).toBe('Signed. Submit commits it.')
   await page.locator('#heldDocs [data-act=submit]').click()

@@ -2,7 +2,7 @@
 import { rnLoadSigners, rnSignerNames } from '../../data/index.ts'
 import { boxOf, client, pressed, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnPayWeek, rnSignerChips, rnSignPad, rnToday, toCents, type SignPad } from '../../session/index.ts'
-import { $, rnConfirm } from '../../theme/index.ts'
+import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
 import { changeHeld, heldDoc, heldPay, type Held } from './screen.ts'
@@ -60,15 +60,10 @@ async function save(onPaper: boolean): Promise<void> {
   tell('heldDocMsg', `${onPaper ? 'Recorded — signed on the printed copy.' : 'Signed.'} Submit commits it.`, 'ok')
 }
 
-async function cancel({ isTrusted }: MouseEvent): Promise<void> {
-  // Escape and Back press the button, too, and a hand that signs may brush the edge of the screen.
-  if (isTrusted || !pad.isInked() || await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')) closeModal('mHeldSign')
-}
-
 export function wireHeldSign(): void {
   pad = rnSignPad($<HTMLCanvasElement>('hsPad'))
   $('hsClear').addEventListener('click', () => pad.wipe())
-  $('hsCancel').addEventListener('click', event => void cancel(event))
+  $('hsCancel').addEventListener('click', () => closeModal('mHeldSign'))
   $('hsPaper').addEventListener('click', () => void pressed('hsPaper', null, () => save(true)))
   $('hsSave').addEventListener('click', () => void pressed('hsSave', null, () => save(false)))
 }
