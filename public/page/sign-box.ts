@@ -1,5 +1,5 @@
 // What every window to sign a document in has: the pad, the name, and whether there is anything to write yet.
-import { markClean, mayCancel, rnSignPad, type SignPad } from '../session/index.ts'
+import { rnSignPad, type SignPad } from '../session/index.ts'
 import { $, rnConfirm } from '../theme/index.ts'
 import { boxOf, tell, typedIn } from './controls.ts'
 import type { Ink } from './ink.ts'
@@ -9,7 +9,7 @@ export interface SignBox {
   wipe: (name: string | null) => void
   /** Null when something is missing: the window says what. */
   ink: (how: 'pad' | 'paper') => Ink | null
-  /** Asks before a drawn signature goes, or what was typed beside it. */
+  /** Asks before a drawn signature goes. */
   mayLeave: (event: MouseEvent) => Promise<boolean>
 }
 
@@ -20,7 +20,6 @@ export function signBox(): SignBox {
     wipe(name) {
       pad.wipe()
       boxOf('signBy').value = name ?? ''
-      markClean('mSign')
       tell('signMsg', '')
     },
     ink(how) {
@@ -35,10 +34,9 @@ export function signBox(): SignBox {
       $('signBy').focus()
       return null
     },
-    async mayLeave(press) {
-      if (!pad.isInked()) return mayCancel(press, 'mSign')
+    async mayLeave({ isTrusted }) {
       // Escape and Back press the button, too, and a hand that signs may brush the edge of the screen.
-      return press.isTrusted || rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')
+      return isTrusted || !pad.isInked() || await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')
     },
   }
 }

@@ -1,6 +1,6 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders before the ink and its money after.
 import { isOwnInk, landInk, pressed, signBox, still, tell, typedIn, type Ink, type SignBox } from '../../page/index.ts'
-import { closeModal, markClean, openModal, rnKindLabel } from '../../session/index.ts'
+import { closeModal, markClean, mayCancel, openModal, rnKindLabel } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
 import { usDate } from '../figures.ts'
@@ -37,7 +37,7 @@ export async function openSign(seen: Doc): Promise<void> {
   void loadSignNames(doc)
   void drawSignDocs(doc)
   drawPayment(doc, lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0), terms)
-  markClean('payWrap')
+  markClean('mSign')
   openModal('mSign')
 }
 
@@ -129,7 +129,7 @@ async function save(how: 'pad' | 'paper', submit = false): Promise<void> {
 }
 
 async function cancel(event: MouseEvent): Promise<void> {
-  if (!await box.mayLeave(event)) return
+  if (!await mayCancel(event, 'mSign') || !await box.mayLeave(event)) return
   const [doc, paid] = [SIGN_FOR, paidNow()]
   close()
   if (isBehind && doc) await lookAfter(doc, paid)
