@@ -1,15 +1,17 @@
 // The sheet of a load: counted between the shelves, signed by who pulled it, and by a second person.
 import { walkBoxes, wheelCounts } from '../../page/index.ts'
-import { $ } from '../../theme/index.ts'
+import { $, device } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
 import { page } from '../state.ts'
-import { backToQueue } from '../views.ts'
+import { backToQueue, isShowing } from '../views.ts'
 import { wireAdditions } from './additions.ts'
 import { wireDiscard } from './discard.ts'
-import { keepTyped } from './lines.ts'
+import { isAnyTyped, keepTyped } from './lines.ts'
+import { readRiders } from './riders.ts'
 import { savePulled } from './save.ts'
 import { paintLine } from './sheet.ts'
 import { wireStamps } from './stamp.ts'
+import { wireUndo } from './undo.ts'
 import { writing } from './writing.ts'
 
 function typed({ target }: Event): void {
@@ -21,12 +23,27 @@ function typed({ target }: Event): void {
   paintLine(line, box)
 }
 
+async function openRider(id: string): Promise<void> {
+  await openDrop(id, 'sheetMsg')
+  // It may go out with this load no more.
+  if (isShowing('sheet')) await readRiders(page.DOC!.id)
+}
+
+/** Asks before figures go with the page. Not once its login is gone: whoever stayed could do nothing here. */
+function wireLeave(): void {
+  let isOut = false
+  $('signout').addEventListener('click', () => { isOut = true })
+  addEventListener('beforeunload', event => {
+    if (isAnyTyped() && !isOut && device.read('rn.lastUid') === page.ME?.id) event.preventDefault()
+  })
+}
+
 export function wireLoad(): void {
   // The boxes of both tables, one below the other.
   $('pullSheet').addEventListener('input', typed)
   walkBoxes('pullSheet')
   wheelCounts('pullSheet')
-  for (const wire of [wireStamps, wireDiscard, wireAdditions]) wire()
+  for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions, wireLeave]) wire()
   $('sheetSave').addEventListener('click', () => void writing(savePulled))
   $('sheetBack').addEventListener('click', backToQueue)
   $('sheetPrint').addEventListener('click', () => window.print())
@@ -36,6 +53,6 @@ export function wireLoad(): void {
   })
   $('ridersCard').addEventListener('click', ({ target }) => {
     const drop = (target as Element).closest<HTMLElement>('[data-drop]')?.dataset.drop
-    if (drop) void openDrop(drop)
+    if (drop) void openRider(drop)
   })
 }
