@@ -46,9 +46,11 @@ export async function rnRememberSigner(
   if (!typed || !accountId || !sameName(typed) || roster.some(person => sameName(person.name) === sameName(typed))) return null
   const sort = roster.length ? Math.max(...roster.map(person => Number(person.sort) || 0)) + 1 : 0
   const { data, error } = await client.from('rn_account_employees')
-    .insert({ account_id: accountId, distributor_id: distributorId, name: typed, kind: 'parts', sort, source: 'signature', active: true })
+    .insert({ id: crypto.randomUUID(), account_id: accountId, distributor_id: distributorId, name: typed, kind: 'parts', sort, source: 'signature', active: true })
     .select('id').maybeSingle()
-  if (error || !data) return `${typed} was not added to this account's parts people${error?.message ? `: ${error.message}` : '.'}`
+  // Browsers send a request once more when its answer is lost: the first one has landed then.
+  const isThere = error?.code === '23505'
+  if (!data && !isThere) return `${typed} was not added to this account's parts people${error?.message ? `: ${error.message}` : '.'}`
   roster.push({ name: typed, kind: 'parts', retired_at: null, sort })
   return ''
 }

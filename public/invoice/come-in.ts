@@ -2,7 +2,7 @@
 import { client, noAccess, tell } from '../page/index.ts'
 import { rnCanWork, rnNav, rnParam, rnPickTerritory, rnTakeArrivalMessage, rnUndoTake, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
-import { openDoc } from './doc/open.ts'
+import { openDoc, say } from './doc/open.ts'
 import { undoSubmit } from './doc/undo.ts'
 import { loadLetterhead } from './letterhead.ts'
 import { beginList, load } from './list/read.ts'
@@ -45,6 +45,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   if (document) await openDoc(document)
   else show('list')
   if (mayUndo && page.SHOWING?.id === document) await undoSubmit((rnParam('more') ?? '').split(',').filter(Boolean))
+  else if (mayUndo) say('Nothing was undone: the document could not be opened. Void it from its own page.')
   const message = rnTakeArrivalMessage()
   if (message) tell(page.SHOWING ? 'arrive' : 'listSub', message, 'ok')
 }

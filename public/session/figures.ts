@@ -13,8 +13,11 @@ export function usDay(date: string): string {
 export const weekDay = (date: string, weekday: 'long' | 'short' = 'short'): string =>
   rnMidday(date).toLocaleDateString('en-US', { weekday, month: '2-digit', day: '2-digit' })
 
-/** To the cent, half a cent up. Shifting the point in the text keeps 1.005 from becoming 1.00. */
-export const toCents = (amount: number): number => Number(`${Math.round(Number(`${amount}e2`))}e-2`)
+/**
+ * To the cent, half a cent up. Shifting the point in the text keeps 1.005 from becoming 1.00, and all its digits in sight make nothing of
+ * the trace that sums leave: .1 and .2 less .3.
+ */
+export const toCents = (amount: number): number => Number(`${Math.round(Number(`${amount.toFixed(9)}e2`))}e-2`)
 
 /** To the thousandth, as the ledger keeps it: .3 counted where .1 and .2 are expected is no difference. */
 export const exactly = (qty: number): number => Number(qty.toFixed(3))

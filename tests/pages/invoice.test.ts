@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
-import { refusing } from './line.ts'
+import { gate, refusing } from './line.ts'
 import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
 const { site, device: aDevice } = frame()
@@ -145,6 +145,23 @@ test('what a document offers follows its state, and its call shows as steps', as
   ])
 })
 
+test('a document that is opened comes up, though the one before it is read again meanwhile', async () => {
+  await begin(`?i=${call.invoice.id}`)
+  const slip = gate()
+  site.line.by(async ({ method, path }, pass) => {
+    const isWhole = method === 'GET' && path.startsWith('/rest/v1/rn_invoices?select=*')
+    if (isWhole && path.includes(String(call.invoice.id))) return undefined
+    if (isWhole) await slip.opened
+    return pass()
+  })
+  await page.locator('#signDoc').click()
+  await page.locator('#signCancel').click()
+  await page.locator('#callStrip').getByText('OEM slip').click()
+  await page.evaluate(() => window.dispatchEvent(new Event('rn-data-again')))
+  slip.open()
+  await settles(() => words(page.locator('#docTitle'))).toBe('OEM slip VOD-000002')
+})
+
 test('a purchase order leads on to the slip, waits for nobody twice, and keeps what is typed meanwhile', async () => {
   await begin(`?i=${call.invoice.id}`)
   const box = page.locator('#poBox')
@@ -153,16 +170,16 @@ test('a purchase order leads on to the slip, waits for nobody twice, and keeps w
   let go = () => {}
   const held = new Promise<void>(resolve => { go = resolve })
   site.line.by(async ({ method }, pass) => {
+    const reply = await pass()
     if (method === 'PATCH' && ++writes === 1) await held
-    return pass()
+    return reply
   })
   await box.fill('P1')
   await page.locator('#poSave').click()
-  await box.fill('P12')
-  go()
   await settles(stored).toEqual(['P1', null])
-  expect(await box.inputValue()).toBe('P12')
+  await box.fill('P12')
   await box.press('Enter')
+  go()
   await settles(said).toContain('The OEM slip needs its OWN PO')
   expect([await box.inputValue(), await stored(), writes]).toEqual(['', ['P12', null], 2])
   await box.fill('S1')
@@ -249,10 +266,13 @@ test('a document that has moved on is neither voided nor deleted, and shows as i
   expect(await statuses()).toEqual(['VOD-000001 signed', 'VOD-000002 signed'])
 })
 
-test('a deleted draft takes its payment along, and the way leads back to where the call began', async () => {
-  await aRow(site.backend, 'rn_payments', {
-    distributor_id: call.distributor_id, account_id: call.store.id, invoice_id: call.invoice.id, method: 'check', amount: 50, received_on: '2026-10-14',
+test('a deleted draft takes its payment along, but not one that void paper left it, and the way leads back to where the call began', async () => {
+  await change(call.slip, `status = 'void'`)
+  const paid = (values: Row) => aRow(site.backend, 'rn_payments', {
+    distributor_id: call.distributor_id, account_id: call.store.id, invoice_id: call.invoice.id, received_on: '2026-10-14', ...values,
   })
+  await paid({ method: 'check', amount: 50 })
+  await paid({ method: 'cash', amount: 20, moved_from: call.slip.id })
   const from = encodeURIComponent(`accounts.html?t=${call.territory.id}`)
   await begin(`?i=${call.invoice.id}&t=${call.territory.id}&from=${from}`)
   // It lands, and only its answer gets lost.
@@ -261,10 +281,12 @@ test('a deleted draft takes its payment along, and the way leads back to where t
     return method === 'DELETE' ? undefined : reply
   })
   await more('Delete draft')
-  await settles(() => words(page.locator('#rnConfirm'))).toContain('So does the check for $50.00 taken at signing — it comes off the check-in. This cannot be undone.')
+  await settles(() => words(page.locator('#rnConfirm'))).toContain('So does the check for $50.00 taken at signing — it comes off the check-in. '
+    + 'The cash for $20.00 stays on the check-in: it was taken on the void document before this one. This cannot be undone.')
   await answer('Delete')
   await settles(arrived).toBe('Deleted the draft invoice VOD-000001.')
-  expect([await statuses(), await site.backend.sql('select id from rn_payments where account_id = $1', [call.store.id])]).toEqual([['VOD-000002 draft'], []])
+  expect([await statuses(), await site.backend.sql('select invoice_id, method from rn_payments where account_id = $1', [call.store.id])])
+    .toEqual([['VOD-000002 void'], [{ invoice_id: call.slip.id, method: 'cash' }]])
 })
 
 test('Back leads into the call and Done to where it began, until the list was shown', async () => {
@@ -286,15 +308,21 @@ test('Back leads into the call and Done to where it began, until the list was sh
   await page.waitForURL(new RegExp(`accounts\\.html\\?${t}&a=${call.store.id}`))
 })
 
-test('Undo voids what was submitted under one signature, once', async () => {
-  await submitted(call.invoice, call.slip)
-  expect([await onVan(), await theCall()]).toEqual([4, { status: 'complete', carried_by_rep: false }])
+/** Presses Undo after the invoice and the slip were submitted together; answers where that led. */
+async function undo(): Promise<string> {
   await begin()
   await page.evaluate(() => sessionStorage.setItem('rn.undo', JSON.stringify({ label: 'Submitted', token: 'abcd1234', until: Date.now() + 60_000, href: '' })))
   await page.reload()
   await page.locator('#rnUndo').waitFor()
   const address = `invoice.html?t=${call.territory.id}&i=${call.invoice.id}&more=${call.slip.id}&undo=abcd1234`
   await page.goto(address)
+  return address
+}
+
+test('Undo voids what was submitted under one signature, once', async () => {
+  await submitted(call.invoice, call.slip)
+  expect([await onVan(), await theCall()]).toEqual([4, { status: 'complete', carried_by_rep: false }])
+  const address = await undo()
   await settles(said).toBe('Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again.')
   expect([await statuses(), await onVan(), (await theCall())!.status]).toEqual([['VOD-000001 void', 'VOD-000002 void'], 10, 'open'])
   const next = await aDocument(site.backend, call.store, { visit_id: call.call.id })
@@ -302,6 +330,23 @@ test('Undo voids what was submitted under one signature, once', async () => {
   await page.goto(address.replace(call.invoice.id, next.id))
   await settles(() => words(page.locator('#docStatus'))).toBe('signed')
   expect(await said().catch(() => '')).toBe('')
+})
+
+test('Undo of several documents names what else of the call went with them, and what stays', async () => {
+  const [credit, promo] = [await aDocument(site.backend, call.store, { kind: 'credit', visit_id: call.call.id }),
+    await aDocument(site.backend, call.store, { kind: 'product', product_kind: 'promo', visit_id: call.call.id })]
+  await submitted(call.invoice, call.slip, promo)
+  await undo()
+  await settles(said).toBe(`Undone. Voided VOD-000001 and VOD-000002, and deleted the credit memo ${credit.document_no} (draft). `
+    + `the invoice ${promo.document_no} (signed) stays — the goods were signed for.`)
+  expect(await statuses()).toEqual(['VOD-000001 void', 'VOD-000002 void', `${promo.document_no} signed`])
+})
+
+test('Undo says so where it could not open the document', async () => {
+  await submitted(call.invoice, call.slip)
+  site.line.by(refusing('rn_invoices'))
+  await undo()
+  await settles(said).toBe('Nothing was undone: the document could not be opened. Void it from its own page.')
 })
 
 test('who may not read the paper is not told that there is none', async () => {

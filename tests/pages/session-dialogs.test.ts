@@ -630,7 +630,11 @@ test('a store’s parts people are a tap away, without signal too, and whoever s
   expect([await page.inputValue('#who'), await page.locator('.rnSigner.on').innerText()]).toEqual(['Kim Lee', 'Kim Lee'])
   await page.fill('#who', 'Zoe')
   expect(await names()).toBe('No parts person by that name — it is added when this is signed.')
-  site.line.by()
+  // As browsers do when the first answer is lost.
+  site.line.by(async ({ method }, pass) => {
+    if (method === 'POST') await pass()
+    return pass()
+  })
 
   const answers = await inPage(page, async ({ data, client }, { account, distributor }) => {
     const roster = await data.rnLoadSigners(client, account)

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { refusing } from './line.ts'
+import { losing, refusing } from './line.ts'
 import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
 
 const { site, device: aDevice } = frame()
@@ -139,10 +139,37 @@ test('money that could not be recorded is said, holds back Submit, and is taken 
   expect(await statuses()).toEqual(['signed', 'draft'])
 })
 
+test('Submit takes along the money that is still missing: it waits for an answer, and says where it is refused', async () => {
+  await begin({ account: { terms: 'Check' } })
+  await open(call.invoice)
+  site.line.by(refusing('rn_payments', 'POST'))
+  await sign()
+  await page.locator('#payAgain').waitFor()
+  site.line.by(losing('rn_payments?select=id', 'GET'))
+  await page.locator('#issueDoc').click()
+  await settles(said).toBe('The signature saved but the payment did not: No signal')
+  expect(await statuses()).toEqual(['draft', 'draft'])
+  site.line.by()
+  await page.locator('#issueDoc').click()
+  await settles(said).toContain('Now the OEM slip from the same call.')
+  expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, method: 'check', amount: 127.5 }])
+
+  await open(await another({ visit_id: null }, { qty: 1 }))
+  site.line.by(refusing('rn_payments', 'POST'))
+  await sign()
+  await page.locator('#payAgain').waitFor()
+  await page.locator('#issueDoc').click()
+  await settles(() => words('#listSub')).toBe('Submitted and signed. The signature saved but the payment did not: out of order')
+  expect((await payments()).length).toBe(1)
+})
+
 test('a signature is not brushed away, and one that landed unheard is not left without its money', async () => {
   await begin({ account: { terms: 'Cash' } })
   await open(call.invoice)
   await openWindow()
+  await page.locator('#payRef').fill('till 2')
+  await page.keyboard.press('Escape')
+  await page.locator('#rnConfNo').click()
   await draw()
   await page.keyboard.press('Escape')
   await page.locator('#rnConfNo').click()
@@ -159,7 +186,7 @@ test('a signature is not brushed away, and one that landed unheard is not left w
   await settles(said).toBe('Signed. The signature saved but the payment did not. Try again')
   await page.locator('#payAgain').click()
   await settles(said).toBe('Signed. Submit commits it.')
-  expect(await payments()).toEqual([{ invoice_id: call.invoice.id, method: 'cash', amount: 127.5, reference: null }])
+  expect(await payments()).toEqual([{ invoice_id: call.invoice.id, method: 'cash', amount: 127.5, reference: 'till 2' }])
 })
 
 test('two tabs and hasty fingers sign and submit once', async () => {
@@ -300,6 +327,9 @@ test('machines have their serial numbers read before the ink', async () => {
   await open(sold)
   await page.locator('#mSerial.on input:focus').waitFor()
   await page.keyboard.type('A-1')
+  await page.keyboard.press('Escape')
+  await page.locator('#rnConfNo').click()
+  await page.locator('#mSerial input').first().focus()
   await page.keyboard.press('Enter')
   await page.keyboard.press('Enter')
   await page.locator('#mSerial.on').waitFor({ state: 'hidden' })

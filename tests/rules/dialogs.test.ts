@@ -19,7 +19,7 @@ test.each([
 })
 
 test('money rounds half a cent up', () => {
-  expect([12.346, 1.005, 1000.005, 0.004, 1200].map(toCents)).toEqual([12.35, 1.01, 1000.01, 0, 1200])
+  expect([12.346, 1.005, 1000.005, 0.004, 1200, .1 + .2 - .3].map(toCents)).toEqual([12.35, 1.01, 1000.01, 0, 1200, 0])
 })
 
 describe('a notice', () => {

@@ -103,6 +103,11 @@ describe('what is paid', () => {
       'Paid by Check #77: -$1,010.50 Paid by Credit Card — 4471: -$0.30 Paid by Cash: -$2.00 Balance Due: -$2.30'],
   ])('%s', (_, paid, rows) => expect(/Invoice Total: \S+ (.*?) ?Received by/.exec(read({ ...doc, ...paid }, lines, dist))![1]).toBe(rows))
 
+  test('all of a sum that has no exact figure', () => {
+    const three = [10.1, 20.2, 30.3].map(amount => ({ part_no: 'A', qty: 1, unit_price: amount, amount }))
+    expect(read({ ...doc, payments: [{ method: 'cash', amount: 60.6 }] }, three, dist)).toContain('Balance Due: $0.00')
+  })
+
   test.each([
     [null, 'net30'], [{ terms: ' cod ' }, 'check'], [{ pay_method: 'net30', terms: 'Credit Card' }, 'card'], [{ terms: 'Check' }, 'check'],
     [{ pay_method: 'cash', terms: 'COD' }, 'cash'], [{ pay_method: 'net30', terms: 'Net 45' }, 'net30'],

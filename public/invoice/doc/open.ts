@@ -8,6 +8,8 @@ import { changed, page, type Doc } from '../state.ts'
 import { show } from '../views.ts'
 
 let asked = 0
+/** The latest of them that has its answer. */
+let answered = 0
 
 /** Shows the list as it was last drawn. A document that is still being read no longer comes up. */
 export function closeDoc(): void {
@@ -33,6 +35,7 @@ async function read(id: string): Promise<boolean> {
   ])
   if (doc.data) await rnPaperPayments(client, [doc.data]).catch(() => {})
   if (mine !== asked) return false
+  answered = mine
   const error = doc.error ?? lines.error
   isStale = !!error && page.SHOWING?.id === id
   if (isStale) return false
@@ -77,7 +80,10 @@ export function wireOpen(): void {
     event.preventDefault()
     if (id !== page.SHOWING?.id) void openDoc(id)
   })
-  addEventListener('rn-data-again', () => { if (isStale && page.SHOWING) void read(page.SHOWING.id) })
+  addEventListener('rn-data-again', () => {
+    // Another document that is on its way comes first.
+    if (isStale && page.SHOWING && answered === asked) void read(page.SHOWING.id)
+  })
   addEventListener('popstate', () => {
     const id = rnParam('i')
     if (id) void openDoc(id, true)

@@ -12,6 +12,9 @@ let drawn = { id: '', po: '' }
 /** The save that is out; answers whether the number landed. */
 let PO_SAVING: Promise<boolean> | null = null
 
+/** What it was last asked to save. */
+let asked = ''
+
 /** Somebody has gone on to something else since: they stay where they are. */
 let hasGoneOn = false
 
@@ -46,13 +49,13 @@ async function write(doc: Doc, po: string): Promise<boolean> {
 
 /** One after another: leaving the box and pressing the button may both ask for it. */
 export async function savePo(doc: Doc): Promise<void> {
-  const po = typed()
+  const po = asked = typed()
   if (PO_SAVING || !isTyped()) return
   PO_SAVING = write(doc, po)
   const landed = await PO_SAVING.finally(() => { PO_SAVING = null })
   if (!landed || page.SHOWING?.id !== doc.id) return
-  // Typed on meanwhile, and left again: that was to be saved, too.
-  if (isTyped()) return document.activeElement === $('poBox') ? undefined : savePo(doc)
+  // Typed on meanwhile, and left or entered again: that was to be saved, too.
+  if (isTyped()) return document.activeElement === $('poBox') && typed() !== asked ? undefined : savePo(doc)
   const next = po && !hasGoneOn ? (await callSiblings(doc)).find(({ status, customer_po }) => !['signed', 'void'].includes(status) && !customer_po) : null
   if (!next || hasGoneOn || page.SHOWING?.id !== doc.id) return say('PO saved.', 'ok')
   await openDoc(next.id)

@@ -4,23 +4,30 @@ import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { html } from '../../theme/index.ts'
 import { page, type Doc } from '../state.ts'
 import { acting, again, say, type Said } from './open.ts'
-import { leftOver, openAgain, paperOf, takeBack, voidDoc } from './void.ts'
+import { leftOver, openAgain, paperOf, stays, takeBack, voidDoc, type Paper } from './void.ts'
 
 async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
   const { data, error } = await client.from('rn_invoices').select('id, visit_id, kind, status, document_no').in('id', more)
   const others = (data ?? []).filter(({ status }) => status !== 'void').sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
   const voided: string[] = []
+  const gone: string[] = []
+  let signed: Paper['signed'] = []
   const kept = error ? [`the other documents: ${error.message}`] : []
   for (const one of [doc, ...others]) {
     const paper = await paperOf(one)
-    const back = typeof paper === 'string' ? { why: paper, kept: [] } : await takeBack(paper)
+    const back = typeof paper === 'string' ? { why: paper, gone: [], kept: [] } : await takeBack(paper)
     if (back.why) kept.push(`the ${rnDocName(one)}: ${back.why}`)
     else voided.push(one.document_no ?? rnKindWord(one.kind))
+    if (typeof paper !== 'string') ({ signed } = paper)
+    gone.push(...back.gone)
     kept.push(...back.kept)
   }
   const [first, ...rest] = voided
+  const along = gone.length ? `, and ${gone.join(', ')}` : ''
+  const left = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
   const [opened] = await Promise.all([openAgain(doc), again(doc)])
-  return [html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}.`}${opened}${leftOver({ kept })}`, kept.length ? 'busy' : 'ok']
+  return [html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${opened}${leftOver({ kept })}${stays(left)}`,
+    kept.length ? 'busy' : 'ok']
 }
 
 export async function undoSubmit(more: string[]): Promise<void> {

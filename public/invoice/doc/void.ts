@@ -7,7 +7,7 @@ import { readCall, settleVisit, type Sibling } from './call.ts'
 import { CHANGED, clear, isVoidedHere } from './clear.ts'
 import { acting, again, say, type Said } from './open.ts'
 
-interface Paper {
+export interface Paper {
   doc: Sibling
   /** Goes with it. */
   open: Sibling[]
@@ -79,6 +79,10 @@ export async function openAgain({ visit_id, account_id, territory_id }: Doc): Pr
 
 export const leftOver = ({ kept }: Pick<TakenBack, 'kept'>): Markup | false => kept.length > 0 && html` <b>Could not clear ${kept.join('; ')}.</b>`
 
+/** What of the call somebody signed for is left alone, and can be opened. */
+export const stays = (signed: Sibling[]): Markup | false => signed.length > 0 && html` <b>${signed.map((one, i) =>
+  html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${inFull(one)}</a>`)} stays</b> — the goods were signed for.`
+
 async function refused(doc: Doc, why: string): Promise<Said> {
   if (why === CHANGED) await again(doc)
   return [why === CHANGED ? why : `Could not void: ${why}`]
@@ -89,9 +93,8 @@ async function carryOut(doc: Doc, paper: Paper, carry: boolean, undo: boolean): 
   if (back.why) return refused(doc, back.why)
   const [carried, tone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []
   const [opened] = await Promise.all([undo && openAgain(doc), again(doc)])
-  const stay = paper.signed.map((one, i) => html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${inFull(one)}</a>`)
-  return [html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${carried}${opened}${leftOver(back)}${
-    stay.length > 0 && html` <b>${stay} stays</b> — the goods were signed for.`}`, back.kept.length ? 'busy' : tone ?? 'ok']
+  return [html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${carried}${opened}${leftOver(back)}${stays(paper.signed)}`,
+    back.kept.length ? 'busy' : tone ?? 'ok']
 }
 
 /** `undo`: somebody has just pressed Undo, and is not asked again. */

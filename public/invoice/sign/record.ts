@@ -11,18 +11,22 @@ export interface Taking extends Paid { id: string, written: Set<string> }
 
 export const takingOf = (paid: Paid): Taking => ({ ...paid, id: crypto.randomUUID(), written: new Set() })
 
-/** `again`: another try may record it. */
-export interface Unpaid { why: string, again: boolean }
+/** `again`: another try may record it; `isUnheard`: nothing answered. */
+export interface Unpaid { why: string, again: boolean, isUnheard?: boolean }
+
+/** What was handed over for documents and is not on record yet. */
+export const owed = new Map<string, Taking>()
 
 /** Null when the payment is on record. */
 export async function recordPayment(doc: Doc, taking: Taking, isLast = false): Promise<Unpaid | null> {
-  const failed = (message: string): Unpaid => ({ why: `The signature saved but the payment did not: ${message}`, again: true })
+  const failed = (message: string, { status }: { status: number }): Unpaid =>
+    ({ why: `The signature saved but the payment did not: ${message}`, again: true, isUnheard: !status })
   const call = await readCall(doc)
-  if (call.error) return failed(call.error.message)
+  if (call.error) return failed(call.error.message, call)
   const voided = call.data.filter(({ id, status }) => id !== doc.id && status === 'void').map(({ id }) => id)
   const payments = () => client.from('rn_payments')
   const there = await payments().select('id, invoice_id, amount').in('invoice_id', [doc.id, ...voided]).order('created_at', { ascending: false })
-  if (there.error) return failed(there.error.message)
+  if (there.error) return failed(there.error.message, there)
   const own = there.data.find(({ invoice_id }) => invoice_id === doc.id)
   if (own) {
     return taking.written.has(own.id) ? null
@@ -43,5 +47,5 @@ export async function recordPayment(doc: Doc, taking: Taking, isLast = false): P
   if (!why) return null
   // No answer, or the browser sent it twice: what is on record says whether it landed.
   const isUnsure = !answer.status || !answer.error || answer.error.code === '23505'
-  return isUnsure && !isLast ? recordPayment(doc, taking, true) : failed(why)
+  return isUnsure && !isLast ? recordPayment(doc, taking, true) : failed(why, answer)
 }

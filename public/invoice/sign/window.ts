@@ -1,6 +1,6 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders before the ink and its money after.
-import { landInk, pressed, signBox, still, tell, typedIn, type Ink, type SignBox } from '../../page/index.ts'
-import { closeModal, openModal, rnKindLabel } from '../../session/index.ts'
+import { isOwnInk, landInk, pressed, signBox, still, tell, typedIn, type Ink, type SignBox } from '../../page/index.ts'
+import { closeModal, markClean, mayCancel, openModal, rnKindLabel } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
 import { usDate } from '../figures.ts'
@@ -10,7 +10,7 @@ import { askSerials, equipLinesOf, serialsMissing } from '../submit/serials.ts'
 import { clearSign } from './clear.ts'
 import { drawSignDocs, signDocsChosen, signPoFirst } from './papers.ts'
 import { drawPayment, paidNow, payProblem, wirePayment, withPaidBy, type Paid } from './payment.ts'
-import { recordPayment, takingOf, type Taking, type Unpaid } from './record.ts'
+import { owed, recordPayment, takingOf, type Taking, type Unpaid } from './record.ts'
 import { loadSignNames, rememberSigner } from './signer.ts'
 import { readTerms } from './terms.ts'
 
@@ -37,6 +37,7 @@ export async function openSign(seen: Doc): Promise<void> {
   void loadSignNames(doc)
   void drawSignDocs(doc)
   drawPayment(doc, lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0), terms)
+  markClean('mSign')
   openModal('mSign')
 }
 
@@ -98,6 +99,8 @@ async function sign(doc: Doc, drawn: Ink): Promise<Signed | null> {
 /** Submits it, or says what stands. With money missing nobody is led away: it can be recorded first. */
 async function goOn(signed: Signed, submit: boolean): Promise<void> {
   const { doc, ids, words, unpaid, remark } = signed
+  if (unpaid?.again) owed.set(doc.id, signed.taking!)
+  else owed.delete(doc.id)
   await again(doc)
   if (page.SHOWING === doc) await changed('doc')
   const remarks = [unpaid?.why, remark].filter(Boolean).join(' ')
@@ -126,7 +129,7 @@ async function save(how: 'pad' | 'paper', submit = false): Promise<void> {
 }
 
 async function cancel(event: MouseEvent): Promise<void> {
-  if (!await box.mayLeave(event)) return
+  if (!await mayCancel(event, 'mSign') || !await box.mayLeave(event)) return
   const [doc, paid] = [SIGN_FOR, paidNow()]
   close()
   if (isBehind && doc) await lookAfter(doc, paid)
@@ -139,7 +142,7 @@ async function lookAfter(doc: Doc, paid: Paid | null): Promise<void> {
   await again(doc)
   const now = page.SHOWING
   if (now === before) return addEventListener('rn-data-again', () => void lookAfter(doc, paid), { once: true })
-  if (now?.id !== doc.id || !inked(now)) return
+  if (now?.id !== doc.id || !isOwnInk(now)) return
   const unpaid = paid && { why: 'The signature saved but the payment did not.', again: true }
   await goOn({ doc: now, ids: [now.id], words: 'Signed. Submit commits it.', taking: paid && takingOf(paid), unpaid, remark: '' }, false)
 }

@@ -5,6 +5,7 @@ import { $, counted, html } from '../../theme/index.ts'
 import { readCall, settleVisit } from '../doc/call.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
 import { load } from '../list/read.ts'
+import { owed, recordPayment, type Unpaid } from '../sign/record.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { originUrl, toList } from '../way.ts'
 import { wireCheck } from './check.ts'
@@ -38,10 +39,25 @@ async function inTurn(ids: string[], remark: string): Promise<void> {
   await afterSubmit(done[0]!, remark)
 }
 
+/** Once a document is on file nobody looks for its money: what is still owed goes first. */
+async function settleOwed(): Promise<Unpaid | null> {
+  const doc = page.SHOWING
+  const taking = doc && owed.get(doc.id)
+  if (!taking) return null
+  const unpaid = await recordPayment(doc, taking)
+  if (!unpaid?.again) owed.delete(doc.id)
+  await again(doc)
+  return unpaid
+}
+
 export async function submitAll(ids: string[], remark = ''): Promise<void> {
   if ($('v-doc').inert) return
   say('')
-  await acting(() => inTurn(ids, remark))
+  await acting(async () => {
+    const unpaid = await settleOwed()
+    if (unpaid?.isUnheard) say(unpaid.why)
+    else await inTurn(ids, remark || (unpaid?.why ?? ''))
+  })
 }
 
 async function holdBack(id: string, { why, moved }: HeldBack, done: Doc[], remark: string): Promise<void> {

@@ -1,6 +1,6 @@
 // The serial numbers of machines that an invoice sells: read off each machine before the ink freezes the lines.
 import { client, pressed, still, tell } from '../../page/index.ts'
-import { closeModal, openModal } from '../../session/index.ts'
+import { closeModal, mayCancel, openModal } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { changed, inked, page, whenChanged, type Doc, type Line } from '../state.ts'
 import { isWriteoff } from './store.ts'
@@ -100,7 +100,7 @@ export function wireSerials(): void {
   whenChanged(['doc'], () => void drawSerials(true))
   whenChanged(['paper'], () => void drawSerials(false))
   $('serialsBtn').addEventListener('click', () => void equipLinesOf(page.SHOWING!, page.LINES).then(askSerials))
-  $('serialSkip').addEventListener('click', () => settle(false))
+  $('serialSkip').addEventListener('click', async press => { if (await mayCancel(press, 'mSerial')) settle(false) })
   $('serialSave').addEventListener('click', () => void save())
   $('serialRows').addEventListener('keydown', event => {
     if (event.key !== 'Enter') return
