@@ -184,6 +184,29 @@ test('a later save takes off what the rep took off, and nothing that others put 
   await settles(() => words('#loadsWait li .words')).toBe('Written 2026-10-13 · 3 lines on it')
 })
 
+test('what the warehouse has pulled meanwhile is not taken off any more, and comes to the van', async () => {
+  await enter()
+  await ask({ A: '12', B: '3', C: '2' })
+  await save()
+  await pull({ B: 2, C: 0 })
+  for (const part of ['B', 'C']) {
+    await box(part).fill('0')
+    await box('A').focus()
+    await row(part).waitFor({ state: 'detached' })
+  }
+  await page.locator('#loadSave').click()
+  await says('Ticket saved. The warehouse has pulled B already, so it stays on the ticket.')
+  expect(await lines()).toMatchObject([{ part_no: 'A', received: 12 }, { part_no: 'B', received: 2 }])
+  await save()
+  await page.locator('#loadCancel').click()
+  await page.locator('#loadsWait [data-act=open]').click()
+  await shows('load')
+  await page.locator('#loadHead input').click()
+  await receive()
+  await shows('hand')
+  expect(await moved(van)).toBe('A 12, B 2')
+})
+
 test('what is typed while a save runs stays, with its box, and is not saved yet', async () => {
   await enter()
   await ask({ A: '12', B: '3' })
