@@ -197,3 +197,15 @@ test('a transfer that is slow to come does not take the place of what was begun 
   await page.locator('#xferBack').click()
   await shows(page, 'hand')
 })
+
+test('a van that somebody else covers is not called empty, and opens to whoever stands in', async () => {
+  const page = await open(`stock.html?t=${territories[0]!.id}`, { who: cole })
+  await settles(() => words(page, 'main')).toBe('Not your territory Territory 12 is not one of yours: its van is counted and loaded by whoever covers it. Back')
+  await aRow(site.backend, 'role_assignments', {
+    distributor_id: vans[0]!.distributor_id, person_id: cole.id, role: 'fieldhand', scope_kind: 'territory', scope_id: territories[0]!.id, starts_on: '2020-01-01',
+  })
+  await page.reload()
+  await shows(page, 'hand')
+  await page.locator('#handHead').click()
+  expect(await page.locator('#handRows td:nth-child(4)').allInnerTexts()).toEqual(['10', '-1'])
+})
