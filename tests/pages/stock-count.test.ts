@@ -147,6 +147,17 @@ test('the sheet waits for the newest reading of the ledger, whoever has asked fo
   expect(await row('A').locator('td').nth(3).innerText()).toBe('3')
 })
 
+test('what is no number is not taken for a line that nobody counted', async () => {
+  await startCount({ B: '2' })
+  await row('A').locator('input').pressSequentially('12+3')
+  await page.locator('#countPost').click()
+  await settles(() => words('#countMsg')).toBe('No number is typed for A — correct it, or empty the box.')
+  await row('A').locator('input').fill('15')
+  await post()
+  await shows('hand')
+  expect(await counts()).toEqual(['2 counted, 2 adjusted'])
+})
+
 test('a stock level that was on its way while the list was drawn anew stands in it', async () => {
   page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
   await page.locator('#handHead').click()
