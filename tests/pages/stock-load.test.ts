@@ -207,6 +207,22 @@ test('what the warehouse has pulled meanwhile is not taken off any more, and com
   expect(await moved(van)).toBe('A 12, B 2')
 })
 
+test('a ticket that was discarded while it was open is not called saved, and can be asked for anew', async () => {
+  await enter()
+  await ask({ A: '12', B: '3' })
+  await save()
+  await site.backend.sql('delete from rn_stock_docs where location_id = $1', [van.id])
+  await page.locator('#loadSave').click()
+  await says('Could not save: this ticket was discarded meanwhile — save again to ask for it anew')
+  await save()
+  expect(await tickets()).toMatchObject([{ status: 'draft', notes: '2 lines requested', counterparty_location_id: warehouse.id }])
+  expect(await lines()).toMatchObject([{ part_no: 'A', asked: 12, later: false }, { part_no: 'B', asked: 3, later: false }])
+  await verify(await pull())
+  await site.backend.sql(`update rn_stock_docs set status = 'posted' where location_id = $1`, [van.id])
+  await page.locator('#loadSave').click()
+  await says('Could not save: this load is already on your van')
+})
+
 test('what is typed while a save runs stays, with its box, and is not saved yet', async () => {
   await enter()
   await ask({ A: '12', B: '3' })

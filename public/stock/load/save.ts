@@ -32,6 +32,19 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
   return made.error?.code === '23505' ? null : refusal(made)
 }
 
+/** Answers why there is nothing to save on any more: where nothing has changed, no refusal would tell. */
+async function lookAtTicket(load: Load): Promise<string | null> {
+  const [all, isIn] = [page.LROWS, isReceiving()]
+  const { data, error } = await client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle()
+  // The writes will tell, too, and they are tried again sooner than readings.
+  if (error) return null
+  if (data) return data.status === 'draft' ? null : 'this load is already on your van'
+  if (isIn) return 'this load is not there any more'
+  Object.assign(load, { isSaved: false, isFilled: false, had: new Set() })
+  for (const line of all) line.stored = null
+  return 'this ticket was discarded meanwhile — save again to ask for it anew'
+}
+
 const storedOf = (line: LoadLine, sort: number): Stored => ({
   asked: Math.max(0, figure(line.request)),
   received: !isReceiving() ? line.stored?.received ?? null : line.received.trim() ? figure(line.received) : null,
@@ -156,7 +169,7 @@ async function write(load: Load): Promise<boolean> {
   tell('loadMsg', 'Saving…', 'busy')
   // The catalogue says under which spelling a part is written.
   if (!load.isSaved) load.noted = Math.max(load.noted, said.length)
-  const unready = (await loadProducts())?.message ?? (load.isSaved ? null : await writeTicket(load, said.length))
+  const unready = (await loadProducts())?.message ?? await (load.isSaved ? lookAtTicket(load) : writeTicket(load, said.length))
   unsure = unready === NO_SIGNAL ? load.id : null
   if (unready) {
     void changed('waiting')
