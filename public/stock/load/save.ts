@@ -107,7 +107,7 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
     if (why) return { why, pulled }
     load.noted = wanted.size
   }
-  const free = isReceiving() ? 'id.not.is.null' : 'qty_received.is.null,qty_received.eq.0'
+  const free = load.mode === 'receive' ? 'id.not.is.null' : 'qty_received.is.null,qty_received.eq.0'
   for (const some of lots(gone)) {
     const taken = await lines().delete().in('id', some).or(free).select('id')
     const why = await removal(taken, some.length, () => lines().select('id').in('id', some).or(free))
