@@ -1,6 +1,6 @@
 // From the person who has signed in to the territory's van, or to the warehouse that the address names.
 import { client, noAccess } from '../page/index.ts'
-import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnPickTerritory, rnRoleLabel, type Profile } from '../session/index.ts'
+import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnPickTerritory, rnRoleLabel, rnToday, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { readHand } from './hand/read.ts'
 import { loadProducts } from './parts.ts'
@@ -60,13 +60,25 @@ async function settlePulling(distributor: string): Promise<void> {
   if (!settings.error && !warehouse.error) page.REPS_PULL = settings.data?.reps_pull_own_loads ?? !warehouse.data.length
 }
 
-async function openVan({ role, territory_id, distributor_id }: Partial<Profile>): Promise<boolean> {
+/** Everybody reads the names of all vans, but of what is on them only those that they cover: to anybody else a full one looks empty. */
+async function isOthers(territory: string, { id, role, territory_id }: Partial<Profile>): Promise<boolean> {
+  if (rnIsAdmin(role) || territory === territory_id) return false
+  const [every, covered] = await Promise.all([
+    client.rpc('rn_can', { cap: 'see_all_territories' }),
+    client.from('role_assignments').select('ends_on').match({ person_id: id, role, scope_kind: 'territory', scope_id: territory }).lte('starts_on', rnToday()),
+  ])
+  return every.data === false && !covered.error && !covered.data.some(({ ends_on }) => !ends_on || ends_on >= rnToday())
+}
+
+async function openVan(me: Partial<Profile>): Promise<boolean> {
+  const { role, territory_id, distributor_id } = me
   const want = rnParam('t') ?? territory_id ?? null
   void loadProducts()
-  const [territories, van, count] = await Promise.all([
+  const [territories, van, count, isBarred] = await Promise.all([
     client.from('territories').select('id, name').order('name'),
     want ? client.from('rn_stock_locations').select('*').eq('territory_id', want).eq('kind', 'territory').maybeSingle() : null,
     want ? client.from('rn_territory_counts').select('opened_at').eq('territory_id', want).maybeSingle() : null,
+    want ? isOthers(want, me) : false,
     rnLoadWeekEnd(client, distributor_id),
   ])
   page.TERR = territories.data?.find(({ id }) => id === want) ?? null
@@ -78,6 +90,11 @@ async function openVan({ role, territory_id, distributor_id }: Partial<Profile>)
     return false
   }
   const { id, name } = page.TERR
+  if (isBarred) {
+    noAccess(html`<p>Territory ${name} is not one of yours: its van is counted and loaded by whoever covers it.</p>
+      <p><a class="btn" href="stock.html">Back</a></p>`, 'Not your territory')
+    return false
+  }
   $<HTMLAnchorElement>('catalogLink').href = `catalog.html?t=${id}`
   drawHead(html`<a href="app.html?t=${id}">Territory ${name}</a> › Inventory`, `Inventory — territory ${name}`)
   Object.assign(page, { LOC: van?.data ?? null, COUNT_OPEN: count?.data ?? null })

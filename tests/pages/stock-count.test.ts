@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
-import { refusing } from './line.ts'
+import { gate, holding, refusing } from './line.ts'
 
 const { site, open } = frame()
 
@@ -109,6 +109,66 @@ test('a sheet left after a lost answer says, when it opens again, what became of
   await startCount()
   expect(await words('#countMsg')).toBe('The one before went through after all: 1 counted, 1 adjusted.')
   expect(await row('A').locator('td').nth(3).innerText()).toBe('0')
+})
+
+test('a count whose document alone has arrived did not go through', async () => {
+  await startCount({ A: '0' })
+  loseAnswer('rn_stock_docs')
+  await post()
+  await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
+  await page.locator('#countCancel').click()
+  await page.locator('#countAsk [value=leave]').click()
+  await shows('hand')
+  site.line.by()
+  await startCount()
+  expect([await words('#countMsg'), await row('A').locator('td').nth(3).innerText(), await counts()]).toEqual(['', '5', []])
+})
+
+test('the sheet waits for the newest reading of the ledger, whoever has asked for it', async () => {
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await page.locator('#handHead').click()
+  await page.locator('#setLevels').waitFor()
+  await aRow(site.backend, 'rn_stock_moves', { distributor_id: van.distributor_id, location_id: van.id, part_no: 'A', qty: -2, reason: 'sale' })
+  const gates = [gate(), gate()]
+  let asked = 0
+  site.line.by(async ({ path }, pass) => {
+    if (path.startsWith('/rest/v1/rn_stock_on_hand')) await gates[asked++]?.opened
+    return pass()
+  })
+  await page.locator('#countBtn').click()
+  await page.locator('#setLevels').click()
+  gates[0]!.open()
+  await settles(() => asked).toBe(2)
+  // Time enough for a sheet that would not wait.
+  await page.waitForTimeout(300)
+  gates[1]!.open()
+  await page.locator('#rnConfNo').click()
+  await shows('count')
+  expect(await row('A').locator('td').nth(3).innerText()).toBe('3')
+})
+
+test('what is no number is not taken for a line that nobody counted', async () => {
+  await startCount({ B: '2' })
+  await row('A').locator('input').pressSequentially('12+3')
+  await page.locator('#countPost').click()
+  await settles(() => words('#countMsg')).toBe('No number is typed for A — correct it, or empty the box.')
+  await row('A').locator('input').fill('15')
+  await post()
+  await shows('hand')
+  expect(await counts()).toEqual(['2 counted, 2 adjusted'])
+})
+
+test('a stock level that was on its way while the list was drawn anew stands in it', async () => {
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await page.locator('#handHead').click()
+  const level = page.locator('#handRows [data-part=A] [data-level]')
+  const writes = gate()
+  site.line.by(holding(writes))
+  await level.fill('12')
+  await page.locator('#handQ').fill('a')
+  writes.open()
+  await settles(() => words('#handSub')).toContain('Stock level for A is 12.')
+  await settles(() => level.inputValue()).toBe('12')
 })
 
 test('refused movements leave no document, and without the ledger there is no sheet', async () => {

@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
-import type { Call } from './line.ts'
+import { gate, type Call } from './line.ts'
 
 const { site, open } = frame()
 
@@ -163,4 +163,49 @@ test('declined, it stays where it is, and a late signature says so', async () =>
   await press(page, '#xferSign')
   await settles(() => words(page, '#xferMsg')).toBe('This transfer has changed meanwhile. It stands here as it is now.')
   expect([await words(page, '#xferState'), await stock()]).toEqual(['declined', untouched])
+})
+
+test('a transfer that is slow to come does not take the place of what was begun meanwhile', async () => {
+  await sent()
+  const page = await inventory(1)
+  const names = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('rn_person_name')) await names.opened
+    return pass()
+  })
+  await page.locator('#openXferList button').click()
+  await page.locator('#loadBtn').click()
+  await shows(page, 'load')
+  names.open()
+  await page.waitForTimeout(300)
+  expect(await page.locator('#v-load.on').count()).toBe(1)
+
+  // Its sheet stays until a signature has been written: what comes of it is said there.
+  await page.locator('#loadCancel').click()
+  await page.locator('#openXferList button').click()
+  await shows(page, 'xfer')
+  const signature = gate()
+  site.line.by(async ({ method }, pass) => {
+    if (method === 'PATCH') await signature.opened
+    return pass()
+  })
+  await press(page, '#xferSign')
+  await settles(() => words(page, '#xferMsg')).toBe('Signing…')
+  expect(await page.locator('#v-xfer').evaluate((view: HTMLElement) => view.inert)).toBe(true)
+  signature.open()
+  await settles(() => words(page, '#xferMsg')).toBe('Signed. 3 units are on your van.')
+  await page.locator('#xferBack').click()
+  await shows(page, 'hand')
+})
+
+test('a van that somebody else covers is not called empty, and opens to whoever stands in', async () => {
+  const page = await open(`stock.html?t=${territories[0]!.id}`, { who: cole })
+  await settles(() => words(page, 'main')).toBe('Not your territory Territory 12 is not one of yours: its van is counted and loaded by whoever covers it. Back')
+  await aRow(site.backend, 'role_assignments', {
+    distributor_id: vans[0]!.distributor_id, person_id: cole.id, role: 'fieldhand', scope_kind: 'territory', scope_id: territories[0]!.id, starts_on: '2020-01-01',
+  })
+  await page.reload()
+  await shows(page, 'hand')
+  await page.locator('#handHead').click()
+  expect(await page.locator('#handRows td:nth-child(4)').allInnerTexts()).toEqual(['10', '-1'])
 })

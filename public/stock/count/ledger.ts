@@ -22,9 +22,11 @@ interface Paper {
   moves: Map<string, string>
   /** A press has begun to write it. */
   isBegun: boolean
+  /** Something is to move with it: without that it tells of a count that never was. */
+  isDue: boolean
 }
 
-const fresh = (): Paper => ({ id: crypto.randomUUID(), moves: new Map(), isBegun: false })
+const fresh = (): Paper => ({ id: crypto.randomUUID(), moves: new Map(), isBegun: false, isDue: false })
 let paper = fresh()
 
 const docs = () => client.from('rn_stock_docs')
@@ -43,7 +45,7 @@ export async function enter(entry: Entry): Promise<string | null> {
     const gone = await takeBack()
     if (gone.error) return inWords(gone)
   }
-  paper.isBegun = true
+  Object.assign(paper, { isBegun: true, isDue: page.ROWS.some(row => entry.due(row) !== 0) })
   const made = await docs().insert({
     id: paper.id, distributor_id, location_id, kind: entry.kind, status: 'posted', created_by: page.ME!.id, posted_at: new Date().toISOString(), notes: entry.notes,
   })
@@ -88,7 +90,7 @@ async function move(entry: Entry, again: boolean): Promise<string | null> {
 /** Somebody left the sheet before it was known whether it had been posted. Answers what became of it; none of it can land any more. */
 export async function lookForEarlier(): Promise<{ words: string } | { why: string }> {
   if (!paper.isBegun) return { words: '' }
-  const gone = paper.moves.size ? await takeBack() : null
+  const gone = paper.isDue ? await takeBack() : null
   const there = await docs().select('notes').eq('id', paper.id).maybeSingle()
   const failed = gone?.error ?? there.error
   if (failed) return { why: failed.message }

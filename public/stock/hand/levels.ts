@@ -13,6 +13,12 @@ function say(words: string, isGood: boolean): void {
   $('handSub').append(' ', element(html`<span class="said msg${isGood && ' ok'}">${words}</span>`))
 }
 
+/** The list may have been drawn anew while a level was written, with the one before. */
+function showLevel(typed: HTMLInputElement, part: string): void {
+  const box = typed.isConnected ? null : $('handRows').querySelector<HTMLInputElement>(`[data-part="${CSS.escape(part)}"] [data-level]`)
+  if (box && box !== document.activeElement) box.value = tidy(page.PAR.get(keyOf(part))?.par)
+}
+
 const table = () => client.from('rn_van_par')
 const rowFor = (part_no: string, par: number) => ({
   distributor_id: page.LOC!.distributor_id, location_id: page.LOC!.id, part_no, par, updated_by: page.ME!.id!, updated_at: new Date().toISOString(),
@@ -38,8 +44,10 @@ async function write(part: string, par: number): Promise<void> {
 async function typed(box: HTMLInputElement): Promise<void> {
   const part = canonOf(box.closest<HTMLElement>('[data-part]')!.dataset.part!)
   const par = numberIn(box.value)
-  if (par === null && !box.validity.badInput) return clear(part)
-  if (par !== null && par >= 0) return write(part, par)
+  if (par === null && !box.validity.badInput || par !== null && par >= 0) {
+    await (par === null ? clear(part) : write(part, par))
+    return showLevel(box, part)
+  }
   box.value = tidy(page.PAR.get(keyOf(part))?.par)
   say('A stock level is a number, 0 or more.', false)
 }

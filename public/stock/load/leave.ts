@@ -20,7 +20,7 @@ export function settle(lines = page.LROWS.map(signature)): void {
 /** Lines that another device has written are nobody's work here. */
 export const settleMore = (lines: LoadLine[]): void => void clean.push(...lines.map(signature))
 
-const loadDirty = (): boolean => isShowing('load') && !LOAD_LEAVING && page.LROWS.map(signature).join() !== clean.join()
+export const loadDirty = (): boolean => isShowing('load') && !LOAD_LEAVING && page.LROWS.map(signature).join() !== clean.join()
 
 /** Answers whether the person goes. */
 async function leaveLoad(): Promise<boolean> {

@@ -5,7 +5,7 @@ import { rnLoading } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { caseOf, keyOf, loadProducts } from '../parts.ts'
 import { changed, page } from '../state.ts'
-import { isShowing } from '../views.ts'
+import { asking } from '../views.ts'
 import { showLoad } from './show.ts'
 import { newLine, type LoadLine } from './ticket.ts'
 
@@ -29,14 +29,6 @@ export const linesNoted = (note: string | null): number => Number(/^(\d+) lines?
 const neverWritten = (noted: number, isPulled: boolean) => `This ticket was saved as ${noted} lines and holds NONE — the lines were never written `
   + '(the save that made it must have reported "Could not save the lines"). '
   + `${isPulled ? 'Nothing was pulled against it: ' : ''}add the parts again and save, or discard it and build the load again.`
-
-let wishes = 0
-
-/** What somebody asks for last is shown, and nothing once they have gone elsewhere. */
-export function asking(): () => boolean {
-  const mine = ++wishes
-  return () => mine === wishes && isShowing('hand')
-}
 
 async function read(id: string): Promise<true | void> {
   const isWanted = asking()

@@ -1,11 +1,11 @@
 // Puts what has come on the van. The stock moves once, however often this is pressed and from however many devices.
 import { client, refusal, tell } from '../../page/index.ts'
-import { counted, rnConfirm } from '../../theme/index.ts'
+import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { readHand } from '../hand/read.ts'
-import { canonOf, prodOf } from '../parts.ts'
+import { billOf, canonOf, prodOf } from '../parts.ts'
 import { changed, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
-import { settle, settleMore } from './leave.ts'
+import { loadDirty, settle, settleMore } from './leave.ts'
 import { lineOf, readLines } from './open.ts'
 import { saveNow, writing } from './save.ts'
 import { showLoad } from './show.ts'
@@ -14,9 +14,12 @@ import { figure, isReceiving, type Load, type LoadLine } from './ticket.ts'
 
 /** Somebody has begun to count before the warehouse has said anything. */
 function startReceiving(load: Load): void {
+  const isUnsaved = loadDirty()
   load.mode = 'receive'
   for (const line of page.LROWS) if (!line.received.trim()) line.received = line.request
   showLoad()
+  // What was typed before is as unsaved as it was.
+  if (isUnsaved) settle([])
   tell('loadMsg', 'Counting in what came back — type what actually arrived.', 'ok')
 }
 
@@ -36,6 +39,9 @@ const hasArrived = ({ received }: LoadLine) => figure(received) > 0
 /** Why the load cannot be received as it stands on the screen, before anything is asked. */
 function objection(load: Load): string | null {
   if (!load.isSaved) return 'Save the ticket first.'
+  // It would count as nothing.
+  const odd = $('loadRows').querySelector<HTMLElement>('[data-box]:invalid')
+  if (odd) return `What is typed for ${billOf(page.LROWS.find(({ id }) => id === odd.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} is no quantity — correct it first.`
   if (!page.LROWS.some(hasArrived)) return 'Nothing received yet.'
   const [n, ticked] = [page.LROWS.length, page.LROWS.filter(({ checked }) => checked).length]
   return ticked === n ? null : `Tick each line as it goes on the van — ${ticked} of ${n} ticked. `

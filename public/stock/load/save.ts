@@ -32,6 +32,19 @@ async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | 
   return made.error?.code === '23505' ? null : refusal(made)
 }
 
+/** Answers why there is nothing to save on any more: where nothing has changed, no refusal would tell. */
+async function lookAtTicket(load: Load): Promise<string | null> {
+  const [all, isIn] = [page.LROWS, isReceiving()]
+  const { data, error } = await client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle()
+  // The writes will tell, too, and they are tried again sooner than readings.
+  if (error) return null
+  if (data) return data.status === 'draft' ? null : 'this load is already on your van'
+  if (isIn) return 'this load is not there any more'
+  Object.assign(load, { isSaved: false, isFilled: false, had: new Set() })
+  for (const line of all) line.stored = null
+  return 'this ticket was discarded meanwhile — save again to ask for it anew'
+}
+
 const storedOf = (line: LoadLine, sort: number): Stored => ({
   asked: Math.max(0, figure(line.request)),
   received: !isReceiving() ? line.stored?.received ?? null : line.received.trim() ? figure(line.received) : null,
@@ -76,25 +89,39 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
   return why
 }
 
-/** Takes off what the rep has taken off. What the warehouse has added meanwhile stays. */
-async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<string | null> {
+interface Removed {
+  why: string | null
+  /** Parts that the warehouse had pulled by then: they come to the van, so their lines stay. */
+  pulled: string[]
+}
+
+/** Takes off what the rep has taken off. What the warehouse has added or pulled meanwhile stays. */
+async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<Removed> {
+  const pulled: string[] = []
   const stays = new Set([...wanted.keys()].map(({ id }) => id))
   const gone = [...load.had].filter(id => !stays.has(id))
   if (wanted.size < load.noted) {
     // First the note: a ticket with fewer lines than it speaks of reads as one whose lines were lost.
     const noted = await client.from('rn_stock_docs').update({ notes: noteOf(wanted.size) }).eq('id', load.id).eq('status', 'draft').select('id')
     const why = refusal(noted)
-    if (why) return why
+    if (why) return { why, pulled }
     load.noted = wanted.size
   }
+  const free = load.mode === 'receive' ? 'id.not.is.null' : 'qty_received.is.null,qty_received.eq.0'
   for (const some of lots(gone)) {
-    const why = await removal(await lines().delete().in('id', some).select('id'), some.length, () => lines().select('id').in('id', some))
-    if (why) return why
+    const taken = await lines().delete().in('id', some).or(free).select('id')
+    const why = await removal(taken, some.length, () => lines().select('id').in('id', some).or(free))
+    if (why) return { why, pulled }
+    if (taken.data!.length < some.length) {
+      const left = await lines().select('part_no').in('id', some)
+      if (left.error) return { why: left.error.message, pulled }
+      pulled.push(...left.data.map(({ part_no }) => billOf(part_no)))
+    }
     for (const id of some) load.had.delete(id)
   }
   // One that is still on the screen is written anew once it says something.
   for (const line of page.LROWS) if (gone.includes(line.id)) line.stored = null
-  return null
+  return { why: null, pulled }
 }
 
 async function sayUnwritten(why: string, wasFilled: boolean): Promise<void> {
@@ -106,15 +133,16 @@ async function sayUnwritten(why: string, wasFilled: boolean): Promise<void> {
     `${words}\n\nThe parts and quantities are still on this screen. Try Save again; if it refuses again, send the words above to Tobin.`)
 }
 
-function outcome(blank: LoadLine[], unremoved: string | null): [words: string, tone?: 'ok'] {
-  if (unremoved) {
-    return [`Saved, but the previous lines could not be cleared (${unremoved}). `
+function outcome(blank: LoadLine[], { why, pulled }: Removed): [words: string, tone?: 'ok'] {
+  if (why) {
+    return [`Saved, but the previous lines could not be cleared (${why}). `
       + 'The ticket is carrying both versions — save again before printing.']
   }
-  if (!blank.length) return ['Ticket saved — print it for the warehouse.', 'ok']
+  const stays = pulled.length ? ` The warehouse has pulled ${pulled.join(', ')} already, so ${pulled.length === 1 ? 'it stays' : 'they stay'} on the ticket.` : ''
+  if (!blank.length) return stays ? [`Ticket saved.${stays}`] : ['Ticket saved — print it for the warehouse.', 'ok']
   return [`Ticket saved. ${blank.map(({ part_no }) => billOf(part_no)).join(', ')} had ${
     blank.length === 1 ? 'no quantity, so it was not saved' : 'no quantities, so they were not saved'} — ${
-    isReceiving() ? 'type how many arrived' : 'type how many to ask for'} and save again.`]
+    isReceiving() ? 'type how many arrived' : 'type how many to ask for'} and save again.${stays}`]
 }
 
 /** The ticket whose last save got no answer. */
@@ -141,7 +169,7 @@ async function write(load: Load): Promise<boolean> {
   tell('loadMsg', 'Saving…', 'busy')
   // The catalogue says under which spelling a part is written.
   if (!load.isSaved) load.noted = Math.max(load.noted, said.length)
-  const unready = (await loadProducts())?.message ?? (load.isSaved ? null : await writeTicket(load, said.length))
+  const unready = (await loadProducts())?.message ?? await (load.isSaved ? lookAtTicket(load) : writeTicket(load, said.length))
   unsure = unready === NO_SIGNAL ? load.id : null
   if (unready) {
     void changed('waiting')
@@ -157,7 +185,7 @@ async function write(load: Load): Promise<boolean> {
     return false
   }
   load.isFilled = true
-  const unremoved = await removeLines(load, wanted)
+  const removed = await removeLines(load, wanted)
   void changed('waiting')
   if (page.LOAD !== load) return true
 
@@ -174,7 +202,7 @@ async function write(load: Load): Promise<boolean> {
   if (!isShowing('load')) return true
   drawLoad()
   settle(clean)
-  tell('loadMsg', ...outcome(blank, unremoved))
+  tell('loadMsg', ...outcome(blank, removed))
   return true
 }
 

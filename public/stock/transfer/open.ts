@@ -5,7 +5,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { exactly, tidy } from '../figures.ts'
 import { billOf, loadProducts, nameOf } from '../parts.ts'
 import { page } from '../state.ts'
-import { isShowing, show } from '../views.ts'
+import { asking, isShowing, show } from '../views.ts'
 
 export type Transfer = Row<'rn_stock_docs'>
 
@@ -35,17 +35,15 @@ function signature(whose: string, at: string | null, name: string): Markup {
   return html`<div><p>${whose}</p><p>${time ? `✓ ${name || 'signed'} · ${time}` : html`<span class="muted">not yet signed</span>`}</p></div>`
 }
 
-let asked = 0
-
 /** Answers whether it shows. */
 export async function openXfer(id: string): Promise<boolean> {
-  const mine = ++asked
+  const isWanted = asking()
   const [doc, lines] = await Promise.all([
     client.from('rn_stock_docs').select('*').eq('id', id).maybeSingle(),
     rnFetchAll(() => client.from('rn_stock_doc_lines').select('*').eq('stock_doc_id', id), ['sort', 'id']),
     loadProducts(),
   ])
-  if (mine !== asked) return false
+  if (!isWanted()) return false
   if (!doc.data || lines.error) {
     tell(isShowing('xfer') ? 'xferMsg' : 'stockMsg', 'That transfer could not be read.')
     return false
@@ -54,7 +52,7 @@ export async function openXfer(id: string): Promise<boolean> {
   const [nameOfVan, sender, receiver] = await Promise.all([
     vanNames([location_id, counterparty_location_id!]), personName(sent_by), personName(received_by),
   ])
-  if (mine !== asked) return false
+  if (!isWanted()) return false
   XFER = doc.data
   XFER_LINES = lines.data
   drawXfer(XFER, [nameOfVan(location_id), nameOfVan(counterparty_location_id)], [sender, receiver])

@@ -1,6 +1,6 @@
 // The receiver signs, and the goods move off the other van and onto this one. Or either rep declines, and nothing has moved.
 import { isLive, rnFetchAll } from '../../data/index.ts'
-import { client, pressed, tell } from '../../page/index.ts'
+import { acting, client, pressed, tell } from '../../page/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { readHand } from '../hand/read.ts'
@@ -53,34 +53,46 @@ async function finish({ id }: Transfer): Promise<string | null> {
   return stands.error?.message ?? (stands.data?.length ? null : 'this login may not change this')
 }
 
+/** Answers what became of it, unless what has changed says so itself. */
+async function sign(doc: Transfer, lines: typeof XFER_LINES): Promise<[words: string, tone?: 'ok'] | null> {
+  const unsigned = await stamp(doc)
+  if (unsigned === 'moved on') {
+    await showAfresh(doc)
+    return null
+  }
+  if (unsigned) return [`Could not sign: ${unsigned}`]
+  const missing = await moveGoods(doc, lines)
+  if (missing) return [`Signed, but ${missing} — press again to write what is missing.`]
+  const open = await finish(doc)
+  if (open) return [`Moved, but the document did not post: ${open}`]
+  await Promise.all([readHand(), loadOpenXfers(), openXfer(doc.id)])
+  return [`Signed. ${tidy(unitsOf(lines))} units are on your van.`, 'ok']
+}
+
 export async function signXfer(): Promise<void> {
   const [doc, lines] = [XFER!, XFER_LINES]
-  const units = tidy(unitsOf(lines))
   const isAgreed = await rnConfirm([
-    'Sign for this transfer?', `${counted(lines.length, 'line')}, ${units} units onto ${page.LOC!.name || 'your van'}.`,
+    'Sign for this transfer?', `${counted(lines.length, 'line')}, ${tidy(unitsOf(lines))} units onto ${page.LOC!.name || 'your van'}.`,
     'This is the second sign-off: the stock moves off the other van and onto yours now.',
   ].join('\n\n'), { ok: 'Sign' })
   if (!isAgreed) return
   say('Signing…', 'busy')
-  const unsigned = await stamp(doc)
-  if (unsigned === 'moved on') return showAfresh(doc)
-  if (unsigned) return say(`Could not sign: ${unsigned}`)
-  const missing = await moveGoods(doc, lines)
-  if (missing) return say(`Signed, but ${missing} — press again to write what is missing.`)
-  const open = await finish(doc)
-  if (open) return say(`Moved, but the document did not post: ${open}`)
-  await Promise.all([readHand(), loadOpenXfers(), XFER === doc && openXfer(doc.id)])
-  say(`Signed. ${units} units are on your van.`, 'ok')
+  const words = await acting('v-xfer', () => sign(doc, lines))
+  if (words) say(...words)
 }
 
-export async function declineXfer(): Promise<void> {
-  const doc = XFER!
-  if (!await rnConfirm('Decline this transfer? Nothing has moved; it is marked declined and both reps see that.', { ok: 'Decline', danger: true })) return
+async function decline(doc: Transfer): Promise<void> {
   const { data, error } = await docs().update({ status: 'void' }).eq('id', doc.id).eq('status', 'draft').is('received_at', null).select('id')
   if (error) return say(`Could not decline: ${error.message}`)
   if (!data.length) return showAfresh(doc)
   void loadOpenXfers()
   await openXfer(doc.id)
+}
+
+export async function declineXfer(): Promise<void> {
+  const doc = XFER!
+  if (!await rnConfirm('Decline this transfer? Nothing has moved; it is marked declined and both reps see that.', { ok: 'Decline', danger: true })) return
+  await acting('v-xfer', () => decline(doc))
 }
 
 export function wireSign(): void {
