@@ -49,8 +49,18 @@ export const shelf = {
   OUTLIERS: new Map<string, string>(),
 }
 
-export const resolveProduct = (part: string | null | undefined): Product | null =>
-  resolvePart({ exact: page.PRODUCT_BY, loose: page.PRODUCT_LOOSE }, part)
+/** What the spellings on the shelf mean, until the catalogue is read anew: a key in one line asks it of all. */
+let meanings = { from: page.PRODUCT_BY, of: new Map<string, Product | null>() }
+
+export function resolveProduct(part: string | null | undefined): Product | null {
+  if (meanings.from !== page.PRODUCT_BY) meanings = { from: page.PRODUCT_BY, of: new Map() }
+  const spelled = part ?? ''
+  const known = meanings.of.get(spelled)
+  if (known !== undefined) return known
+  const product = resolvePart({ exact: page.PRODUCT_BY, loose: page.PRODUCT_LOOSE }, part)
+  meanings.of.set(spelled, product)
+  return product
+}
 
 /** One key for every spelling of a product; leading zeros that tell two products apart keep them apart. */
 export const keyOf = (part: string | null | undefined): string => exactPart(resolveProduct(part)?.part_no) || normPart(part)
