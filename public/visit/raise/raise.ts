@@ -1,5 +1,5 @@
 // Turns a saved call into its paper. Cut off anywhere, it is finished by pressing again: what stands is not raised twice.
-import { client, tell } from '../../page/index.ts'
+import { client, removal, tell } from '../../page/index.ts'
 import { isLive } from '../../data/index.ts'
 import { raiseOffline } from '../held/make.ts'
 import { openHeldDocs } from '../held/screen.ts'
@@ -8,7 +8,7 @@ import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
-import { page, type Account, type Paper, type Visit } from '../state.ts'
+import { isThrowCall, page, type Account, type Paper, type Visit } from '../state.ts'
 import { ended, Ended, refuse, type Outcome } from './outcome.ts'
 import { settlePrices } from './prices.ts'
 import { settleShort, type Billable } from './short.ts'
@@ -33,9 +33,24 @@ function stayOn(visit: Visit): void {
   if (page.VISIT !== visit) throw ended()
 }
 
+/**
+ * A document whose lines never landed makes way for a whole one where no save would fill it: a finished call is not saved, and what is thrown
+ * away may stand on several documents of one kind.
+ */
+async function clearEmpty(): Promise<void> {
+  const ids = page.PAPER.filter(({ status, line_count }) => status === 'draft' && !line_count).map(({ id }) => id)
+  if (!ids.length || !(page.READONLY || isThrowCall())) return
+  const table = () => client.from('rn_invoices')
+  const answer = await table().delete().in('id', ids).eq('status', 'draft').select('id')
+  const why = await removal(answer, ids.length, () => table().select('id').in('id', ids)) ?? await loadPaper()
+  if (why) throw refuse(`A document of this call has no lines, and could not be cleared away: ${why}`)
+}
+
 /** Saves the call. Answers the standing documents whose kinds are not to be raised again. */
 async function prepare(visit: Visit, forDelivery: boolean): Promise<Paper[]> {
   const unread = await loadPaper()
+  stayOn(visit)
+  if (!unread) await clearEmpty()
   stayOn(visit)
   const standing = unread ? null : await settleStanding(forDelivery)
   if (!page.READONLY) {
@@ -75,13 +90,13 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   if (visit.source === 'import') throw refuse(isImported)
   const standing = await prepare(visit, forDelivery)
   // Documents that could not be brought up to date stand beside those that are made now.
-  const unwritten = page.PAPER_FAILED ? page.PAPER_NOTE : ''
+  const unwritten = page.PAPER_FAILED && !page.READONLY ? page.PAPER_NOTE : ''
   let billable = await savedOrder(visit)
   tell('sumMsg', 'Raising…', 'busy')
   const inputs = await paperInputs(account, billable)
   if (inputs.error) throw refuse(`Could not read what the paper is made from: ${inputs.error}`)
   refuseOemReturns(billable.filter(({ ordered, product_id }) => ordered! < 0 && inputs.prodBy.get(product_id ?? '')?.oem).map(({ part_no }) => part_no))
-  if (page.REQS_ERROR) await loadRequests()
+  if (page.REQS_ERROR || [...inputs.prodBy.values()].some(({ special_order }) => special_order)) await loadRequests()
   if (page.REQS_ERROR) throw refuse(`Could not read the special orders of this store: ${page.REQS_ERROR}`)
   const specials = await askForSpecials(visit, billable, inputs)
   billable = specials.billable
