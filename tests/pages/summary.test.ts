@@ -206,6 +206,9 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.mouse.down()
   await page.mouse.move(x + 160, y + 70)
   await page.mouse.up()
+  await page.keyboard.press('Escape')
+  expect(await words('#rnConfirm')).toMatch(/^Discard this signature\?/)
+  await page.locator('#rnConfNo').click()
   await page.locator('#hsSave').click()
   await settles(() => words('#heldDocMsg')).toBe('Signed. Submit commits it.')
   await page.locator('#heldDocs [data-act=submit]').click()
@@ -412,4 +415,19 @@ test('a tap on the main button counts, though the box that it leaves has somethi
   await page.keyboard.type('30')
   await page.locator('#sumInvoice').tap()
   expect(await raised()).toBe('Generated — invoice, 1 line, $135.00 · OEM slip, 1 line.')
+})
+
+test('two tabs that raise the same call at once make its paper once', async () => {
+  await aSavedCall({ A: 6 })
+  await onSheet()
+  const tabs = [page, await open(`visit.html?t=${territory.id}&a=${store.id}`, page.context())]
+  for (const tab of tabs) {
+    await tab.locator('#v-sheet.on').waitFor()
+    await tab.locator('#toSummary').click()
+    await tab.locator('#v-sum.on').waitFor()
+  }
+  const isDone = (tab: Page) => tab.url().includes('/invoice.html') || tab.locator('#sumMsg', { hasText: 'already stands for this call' }).isVisible()
+  await Promise.all(tabs.map(tab => tab.locator('#sumInvoice').click()))
+  await settles(async () => (await Promise.all(tabs.map(isDone))).every(Boolean)).toBe(true)
+  expect((await papers()).map(({ document_no, qty }) => [document_no, qty])).toEqual([['VOD-000001', 6]])
 })

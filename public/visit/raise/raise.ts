@@ -46,24 +46,33 @@ async function clearEmpty(): Promise<void> {
   if (why) throw refuse(`A document of this call has no lines, and could not be cleared away: ${why}`)
 }
 
-/** Saves the call. Answers the standing documents whose kinds are not to be raised again. */
-async function prepare(visit: Visit, forDelivery: boolean): Promise<Paper[]> {
+interface Prepared {
+  /** Their kinds are not to be raised again. */
+  standing: Paper[]
+  /** What stood when that was decided. */
+  seen: Paper[]
+}
+
+/** Saves the call, and settles what becomes of the paper that it has. */
+async function prepare(visit: Visit, forDelivery: boolean): Promise<Prepared> {
   const unread = await loadPaper()
   stayOn(visit)
   if (!unread) await clearEmpty()
   stayOn(visit)
+  let seen = page.PAPER
   const standing = unread ? null : await settleStanding(forDelivery)
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
     if (saved === 'queued') throw new Ended(await raiseOffline(forDelivery))
     if (saved !== 'sent') throw ended()
   }
-  if (standing) return standing
+  if (standing) return { standing, seen }
   // Unknown paper is not none: the store would be billed twice.
   const why = await loadPaper()
   stayOn(visit)
   if (why) throw refuse(`Could not read the paper of this call: ${why}`)
-  return settleStanding(forDelivery)
+  seen = page.PAPER
+  return { standing: await settleStanding(forDelivery), seen }
 }
 
 /** The manufacturer bills it, and takes it back. */
@@ -81,6 +90,9 @@ async function reopen(visit: Visit): Promise<void> {
   if (data?.length) visit.status = 'open'
 }
 
+/** Another tab may be raising the same call: its paper is on file before this one looks. */
+const oneByOne = <T>(visit: Visit, write: () => Promise<T>): Promise<T> => navigator.locks.request(`rn-raise-${visit.id}`, write)
+
 async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
   await loadHeld()
   if (heldInvoiceFor(visit.id)) {
@@ -88,7 +100,7 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     throw ended('This call already has documents held on this device.')
   }
   if (visit.source === 'import') throw refuse(isImported)
-  const standing = await prepare(visit, forDelivery)
+  const { standing, seen } = await prepare(visit, forDelivery)
   // Documents that could not be brought up to date stand beside those that are made now.
   const unwritten = page.PAPER_FAILED && !page.READONLY ? page.PAPER_NOTE : ''
   let billable = await savedOrder(visit)
@@ -108,7 +120,13 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   await settlePrices(billable, inputs)
   stayOn(visit)
-  const { made, said } = await writeDocuments({ visit, billable, standing, forDelivery, specialNote: specials.note }, inputs)
+  const { made, said } = await oneByOne(visit, async () => {
+    const why = await loadPaper()
+    if (why) throw refuse(`Could not read the paper of this call: ${why}`)
+    stayOn(visit)
+    const since = page.PAPER.filter(doc => !seen.some(({ id }) => id === doc.id))
+    return writeDocuments({ visit, billable, standing: [...standing, ...since], forDelivery, specialNote: specials.note }, inputs)
+  })
   if (!made.length) return { said: said + unwritten, isGood: !unwritten }
   await reopen(visit)
   const first = made.find(({ kind }) => kind === 'product') ?? made.find(({ kind }) => kind === 'credit') ?? made[0]!
