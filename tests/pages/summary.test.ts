@@ -457,3 +457,32 @@ test('what is ordered again after a lost sale is what the invoice says', async (
   await page.locator('#shortGo').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $135.00.')
 })
+
+test('who has gone on to another store while paper is written stays there', async () => {
+  const other = await aStore(site.backend, territory, { name: 'Ridge Auto' })
+  await aRow(site.backend, 'rn_account_products', { distributor_id, account_id: other.id, part_no: 'A' })
+  await aSavedCall({ A: 6 })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  const enter = async (name: string) => {
+    await page.locator('#pickRows tr.click', { hasText: name }).click()
+    await page.locator('#v-sheet.on #sheetTitle', { hasText: name }).waitFor()
+  }
+  await enter('Main St. Motors')
+  await summary()
+  const lines = gate()
+  let isWriting = false
+  site.line.by(async ({ method, path }, pass) => {
+    if (method === 'POST' && path.startsWith('/rest/v1/rn_invoice_lines')) {
+      isWriting = true
+      await lines.opened
+    }
+    return pass()
+  })
+  await page.locator('#sumInvoice').click()
+  await settles(() => isWriting).toBe(true)
+  await page.goBack()
+  await enter('Ridge Auto')
+  lines.open()
+  await settles(async () => (await papers()).map(({ part_no }) => part_no)).toEqual(['A'])
+  expect(await page.waitForURL('**/invoice.html*', { timeout: 1500 }).then(() => 'taken away', () => words('#v-sheet.on #sheetTitle'))).toBe('Ridge Auto')
+})

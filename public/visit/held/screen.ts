@@ -144,6 +144,8 @@ async function sendNow(): Promise<void> {
   if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
   if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
   HELD_JOB = null
+  // Browsers go back at any time, and by now the rep may be counting at another store.
+  if (page.ACCOUNT?.id !== payload.account_id) return
   const [first] = payload.docs ?? []
   if (first) goToDoc(first.head.id, 'Sent — this is the document as the server holds it, with its number.')
   else await toSheet()

@@ -18,8 +18,11 @@ async function run(forDelivery: boolean): Promise<void> {
   if (isRaising) return
   isRaising = true
   tell('sheetMsg', '')
+  const at = page.ACCOUNT
   // What was typed now would be on no paper.
   const outcome = await acting('v-sum', () => raiseInvoices(forDelivery)).finally(() => { isRaising = false })
+  // Browsers go back at any time, and by now the rep may be counting at another store.
+  if (page.ACCOUNT?.id !== at?.id) return
   if (outcome?.doc) return goToDoc(outcome.doc, outcome.said)
   if (!isShowing('sum')) return
   const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')
