@@ -41,6 +41,6 @@ interface WindowEventMap {
   'rn-data-online': Event
   /** What could not be read may be readable now: something answers again, or a refusal was some time ago. */
   'rn-data-again': Event
-  'rn-outbox-changed': Event
+  'rn-outbox-changed': CustomEvent<{ elsewhere: boolean } | null>
   'rn-outbox-sent': CustomEvent<import('./data/index.ts').SentDetail>
 }

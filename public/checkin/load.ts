@@ -9,7 +9,7 @@ import { internalRead, readPeriod } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page } from './state.ts'
 import { periodSub } from './words.ts'
-import { written } from './writing.ts'
+import { acting, isFree, written } from './writing.ts'
 
 const askAround = (territory: string) => ({
   territory,
@@ -90,3 +90,9 @@ export const load = newest(read, async (found, week) => {
   await changed(page.ORG ? 'org' : 'sheet')
   return !page.UNREAD.length
 })
+
+/** Does what somebody has just said yes to, also where the sheet was being read again behind the question. */
+export async function agreed(work: () => Promise<unknown>): Promise<void> {
+  if (!isFree()) await load(page.WEEK)
+  await acting(work)
+}

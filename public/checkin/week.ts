@@ -47,6 +47,8 @@ export function wireWeek(): void {
       void showTyped()
     }, isTyping ? 800 : 0)
   })
+  // Back from another page, the browser may show the sheet as it was left: without what was paid or signed there.
+  addEventListener('pageshow', event => { if (event.persisted && asked) void load(asked) })
   $('weekBefore').addEventListener('click', () => void showWeek(rnPeriodStep(asked, -1)))
   $('weekAfter').addEventListener('click', () => void showWeek(rnPeriodStep(asked, 1)))
 }

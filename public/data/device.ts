@@ -1,4 +1,5 @@
 // The device's own database: `reads` is a copy that may be lost, `outbox` is a rep's work that may not.
+import { device } from '../theme/index.ts'
 
 const bound = 800
 /** How long another page may hold up the opening before this one goes on without a database. */
@@ -74,6 +75,12 @@ export async function rnTx<T>(store: 'reads' | 'outbox', mode: IDBTransactionMod
 
 let keepsReads = true
 
+/**
+ * Where the Visits page notes which stores it has made ready: that holds no longer than the copies. The number changes whenever more is
+ * made ready, so that every device does it once more.
+ */
+export const RN_READY_KEY = 'rn.warmed.5'
+
 export const rnReads = {
   get: (key: string) => rnTx<CachedRead | undefined>('reads', 'readonly', store => store.get(key)),
   async put(key: string, { data, count }: CachedRead['v']): Promise<void> {
@@ -96,8 +103,14 @@ export const rnReads = {
     })
     return over
   },
+  /** Whether a hundred more would leave everything that was stored since then. */
+  async hasRoomAfter(since: number): Promise<boolean> {
+    const recent = await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since))) ?? 0
+    return recent <= bound - 100
+  },
   async clear(forGood = false): Promise<true> {
     keepsReads &&= !forGood
+    device.remove(RN_READY_KEY)
     await rnTx('reads', 'readwrite', store => store.clear())
     return true
   },

@@ -4,7 +4,7 @@ import { RN_SB } from './client.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld } from './meanwhile.ts'
 import { rnOutbox, setUpOutbox, type Job } from './outbox.ts'
-import { sendDocuments, sendVisit, type DocumentsJob, type DocumentsSent, type NoAnswer, type Refused, type VisitJob, type VisitSent } from './replay.ts'
+import { sendDocuments, sendVisit, type DocumentsJob, type DocumentsSent, type NoAnswer, type Refused, type VisitJob, type VisitRefused, type VisitSent } from './replay.ts'
 import type { Client } from './types.ts'
 
 /**
@@ -27,7 +27,7 @@ async function alone<T>(visitId: string, patience: number, send: (only: boolean)
 }
 
 /** Sends a count from the screen, or a held one by hand, and takes what was held of the call off the outbox itself. */
-export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | Refused> => alone(payload.head.id, 2000, async only => {
+export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | VisitRefused> => alone(payload.head.id, 2000, async only => {
   const counts = (await rnOutbox.all()).filter(job => job.kind === 'visit-save')
   const older = counts.filter(job => job.payload.head?.id === payload.head.id)
   const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])

@@ -3,10 +3,10 @@ import { RN_DATA } from './ledger.ts'
 import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
-export { RN_CACHEABLE, rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx } from './device.ts'
+export { RN_CACHEABLE, rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, RN_READY_KEY } from './device.ts'
 export { rnOutboxDrain, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type SentDetail } from './drain.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
-export { afterSending, momentAfter, withHeld, type KnownCall } from './meanwhile.ts'
+export { afterSending, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {
   rnOutbox, type DocumentsLabel, type HeldDocuments, type HeldVisit, type Job, type OutboxSummary, type Settled, type VisitLabel,
 } from './outbox.ts'

@@ -1,9 +1,6 @@
 // A call that was worked on in two places at once: in two tabs, or on two devices. Each save carries what its own sheet changed.
 import type { VisitJob } from './replay.ts'
 
-/** A figure that was sent without an answer: it may be on file or not, so the next save states it anew. */
-const inDoubt = '?'
-
 /**
  * The moment of a save that follows this one: now, unless another device's clock is ahead. Two tabs may follow the same one at once, and a
  * save that bears the moment of one on file passes for that one.
@@ -11,6 +8,7 @@ const inDoubt = '?'
 export const momentAfter = (saved: string | null | undefined, now = Date.now()): string =>
   new Date(Math.max(now, saved ? Date.parse(saved) + 1 + Math.floor(Math.random() * 1000) : 0)).toISOString()
 
+/** A figure that was sent without an answer is a list: any of them may be on file, so the next save states it anew. */
 type Fields = Record<string, unknown>
 
 /** The call as a sheet had it from the backend. */
@@ -19,7 +17,11 @@ export interface KnownCall {
   at: string | null
   head: Fields
   rows: Fields[]
+  /** What its held saves change of the shelf. */
+  shelf?: ShelfChange[]
 }
+
+interface ShelfChange { part_no: string, par?: number | null, active?: boolean }
 
 export interface Stand { head: Fields, rows: Fields[] }
 
@@ -28,10 +30,13 @@ const typed = ['visit_date', 'week_ending', 'notes']
 const state = ['status', 'outcome', 'outcome_reason', 'visited_by']
 const partOf = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
 const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
+const maybe = (known: unknown): unknown[] => (Array.isArray(known) ? known : [known])
+/** Nobody else has changed it. */
+const isKnown = (there: unknown, known: unknown) => maybe(known).some(one => isSame(there, one))
 
 /** Of each figure the one that was changed here, else the one that stands. Where it was changed there, too, `late` leaves it. */
 function fieldsOf(own: Fields, stands: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields {
-  const isOwn = (name: string) => !isSame(own[name], known[name]) && !(late && !isSame(stands[name], known[name]))
+  const isOwn = (name: string) => !isSame(own[name], known[name]) && !(late && !isKnown(stands[name], known[name]))
   return Object.fromEntries(names.map(name => [name, isOwn(name) ? own[name] : stands[name] ?? null]))
 }
 
@@ -45,13 +50,15 @@ function rowsOf(own: Fields[], stands: Fields[], known: Fields[], late: boolean)
     const [here, was] = [partOf(own, there), partOf(known, there)]
     if (here) return [withFill({ ...fieldsOf(here, there, was ?? {}, late), id: there.id, visit_id: here.visit_id })]
     // Taken off here, unless somebody went on with it there.
-    const isChanged = was && Object.keys(was).some(name => !isSame(there[name], was[name]))
+    const isChanged = was && Object.keys(was).some(name => !isKnown(there[name], was[name]))
     return was && !(late && isChanged) ? [] : [there]
   })
   // What was known and stands no more was taken off there; it comes back only with a figure of its own.
   const added = own.filter(here => {
     const was = partOf(known, here)
-    return !partOf(stands, here) && !(was && (late || Object.keys(here).every(name => isSame(here[name], was[name]))))
+    // One that was sent without an answer may never have stood.
+    const stood = was && !Object.values(was).some(figure => Array.isArray(figure) && figure.includes(undefined))
+    return !partOf(stands, here) && !(stood && (late || Object.keys(here).every(name => isSame(here[name], was[name]))))
   })
   return [...merged, ...added]
 }
@@ -68,7 +75,7 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
 /** What is known of a call once a job was sent and nothing has answered. */
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   const doubt = (now: Fields, was: Fields | undefined, names = Object.keys(now)) =>
-    Object.fromEntries(names.map(name => [name, was && isSame(now[name], was[name]) ? was[name] : inDoubt]))
+    Object.fromEntries(names.map(name => [name, was && isSame(now[name], was[name]) ? was[name] : [...new Set([...maybe(was?.[name]), now[name]])]]))
   const gone = known?.rows.filter(was => !partOf(rows, was)) ?? []
   return {
     at: null, head: doubt(head, known?.head, typed),
@@ -76,12 +83,21 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   }
 }
 
-/** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
-export function withHeld(job: VisitJob, held: VisitJob): VisitJob {
-  const missing = <T extends { part_no: string }>(own: T[], others: T[]) => others.filter(({ part_no }) => !own.some(row => row.part_no === part_no))
-  return {
-    ...laidOnto(job, held, afterSending(held)),
-    parRows: [...missing(job.parRows, held.parRows), ...job.parRows],
-    newShelfRows: [...missing(job.newShelfRows ?? [], held.newShelfRows ?? []), ...job.newShelfRows ?? []],
+/** What a held count changes of the shelf goes along, but for a part that this sheet has added itself and taken off again. */
+export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
+  const has = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
+  // A mark stays on its sheet until it is sent: one that was held before gives way to what another sheet has made of it.
+  const isOld = (row: ShelfChange) => {
+    const was = has(job.known?.shelf, row)
+    return was && isSame(was.par, row.par) && isSame(was.active, row.active)
   }
+  const both = <T extends ShelfChange>(own: T[] = [], others: T[] = []) => {
+    const left = own.filter(row => !(isOld(row) && has(others, row)))
+    return [...others.filter(row => !has(left, row)), ...left]
+  }
+  const joining = held.newShelfRows?.filter(row => has(job.newShelfRows, row) || !isOld(row))
+  return { ...job, parRows: both(job.parRows, held.parRows), newShelfRows: both(job.newShelfRows, joining) }
 }
+
+/** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
+export const withHeld = (job: VisitJob, held: VisitJob): VisitJob => laidOnto(withShelf(job, held), held, afterSending(held))

@@ -25,10 +25,10 @@ const patience = 3
 
 // Every page of the device says what is held, so every page hears of a change.
 let pages: BroadcastChannel | undefined
-const say = () => window.dispatchEvent(new Event('rn-outbox-changed'))
+const say = (elsewhere: boolean) => window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere } }))
 
 function changed(what: 'held' | 'settled'): void {
-  say()
+  say(false)
   pages?.postMessage(what)
 }
 
@@ -98,7 +98,7 @@ export function setUpOutbox(heldElsewhere: () => void): void {
   window.rnOutbox = rnOutbox
   pages = new BroadcastChannel('rn-outbox')
   pages.addEventListener('message', ({ data }) => {
-    say()
+    say(true)
     if (data === 'held') heldElsewhere()
   })
 }

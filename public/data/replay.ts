@@ -40,6 +40,8 @@ export interface DocumentsJob {
 export interface NoAnswer { offline: true, ok?: undefined }
 /** `status` tells a lost login from a refusal. */
 export interface Refused { ok: false, error: string, where?: string, status: number, offline?: undefined }
+/** `saved`: the call is on file all the same, without what was refused. */
+export interface VisitRefused extends Refused { saved?: Row<'rn_visits'> }
 export interface VisitSent {
   ok: true
   /** The call as it stands. */
@@ -86,6 +88,7 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
 }
 
 interface CallSaved { visit: VisitSent['saved'], newer: Row<'rn_visit_lines'>[] | null }
+interface CallMerged extends CallSaved { merged: boolean }
 
 /** At once, or something of an older save that is still on its way could land among the lines of this one. */
 async function saveCall(client: Client, { head, rows, known }: VisitJob): Promise<CallSaved> {
@@ -97,7 +100,7 @@ async function saveCall(client: Client, { head, rows, known }: VisitJob): Promis
 }
 
 /** What somebody else has saved of the call since it was opened stays, and this comes on top of it. */
-async function saveOnTop(client: Client, job: VisitJob): Promise<CallSaved & { merged: boolean }> {
+async function saveOnTop(client: Client, job: VisitJob): Promise<CallMerged> {
   let answer = await saveCall(client, job)
   let merged = false
   while (answer.newer && job.known) {
@@ -111,9 +114,18 @@ async function saveOnTop(client: Client, job: VisitJob): Promise<CallSaved & { m
   return { ...answer, merged }
 }
 
-export const sendVisit = (client: Client, job: VisitJob): Promise<VisitSent | NoAnswer | Refused> => outcomeOf(async () => {
+export async function sendVisit(client: Client, job: VisitJob): Promise<VisitSent | NoAnswer | VisitRefused> {
+  let call: CallMerged | undefined
+  const sent = await outcomeOf(async () => {
+    call = await saveOnTop(client, job)
+    return sendRest(client, job, call)
+  })
+  return call && sent.ok === false ? { ...sent, saved: call.visit } : sent
+}
+
+/** What the call changes beside itself. */
+async function sendRest(client: Client, job: VisitJob, { visit: saved, newer, merged }: CallMerged): Promise<VisitSent> {
   const { parRows, newShelfRows, strays = [] } = job
-  const { visit: saved, newer, merged } = await saveOnTop(client, job)
   // Only as it was left: a rep may have found it and worked on.
   for (const { id, updated_at } of strays) await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   if (newer) return { ok: true, saved, merged, shelf: [] }
@@ -126,7 +138,7 @@ export const sendVisit = (client: Client, job: VisitJob): Promise<VisitSent | No
     shelf = joined.data ?? []
   }
   return { ok: true, saved, merged, shelf }
-})
+}
 
 const nameOf = (kind: string | null | undefined) => (kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice')
 

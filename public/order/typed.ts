@@ -18,6 +18,20 @@ function drop(line: OrderLine): void {
   render()
 }
 
+/** Not before the box is left: zero may be the beginning of something. */
+function left(box: HTMLInputElement): void {
+  const line = box !== document.activeElement && lineAt(box)
+  if (line && !ordered(line)) drop(line)
+}
+
+let isPressing = false
+
+/** A row that goes moves what stands below it: a press that has begun there would come to nothing. */
+function afterPress(act: () => void): void {
+  if (isPressing) addEventListener('pointerup', () => setTimeout(act), { once: true })
+  else setTimeout(act)
+}
+
 function typed(line: OrderLine, order: string): void {
   Object.assign(line, { order, own: true })
   paintLine(line)
@@ -45,11 +59,12 @@ export function wireLines(): void {
     const line = lineAt(target)
     if (line) typed(line, (target as HTMLInputElement).value)
   })
-  // Not before the box is left: zero may be the beginning of something.
   rows.addEventListener('focusout', ({ target }) => {
-    const line = target instanceof HTMLInputElement && target !== document.activeElement && lineAt(target)
-    if (line && !ordered(line)) drop(line)
+    if (target instanceof HTMLInputElement && target !== document.activeElement) afterPress(() => left(target))
   })
   rows.addEventListener('click', pressed)
   $('oq').addEventListener('input', render)
+  for (const event of ['pointerdown', 'pointerup', 'pointercancel']) {
+    addEventListener(event, () => { isPressing = event === 'pointerdown' }, true)
+  }
 }

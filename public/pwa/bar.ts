@@ -1,4 +1,5 @@
 // The one bar that says what is not right with a page. It listens, and trusts no browser's word on being online.
+import type { OutboxSummary } from '../data/index.ts'
 import { addStyle, element, html } from '../theme/index.ts'
 import css from './bar.css?inline'
 import { heldRemark, offlineRemark, sentRemark, staleRemark, type Remark } from './words.ts'
@@ -11,6 +12,11 @@ let serverStale = false
 let hideAt = 0
 /** Counts the results painted: a repaint that began before one leaves it standing. */
 let results = 0
+/** How many there were when a repaint was last asked for. */
+let since = 0
+/** A repaint looks at what is held, and whether it has to look once more: every read of a page may ask for one. */
+let isLooking = false
+let looksAgain = false
 
 function theBar(): HTMLElement {
   const made = document.getElementById('rnOffline')
@@ -34,9 +40,17 @@ function paint(remark: Remark | null): void {
 
 /** Unsent work first, because it can be lost; then old data, which can be acted on; old files last. */
 async function repaint(): Promise<void> {
-  const before = results
-  const held = await window.rnOutbox?.summary()
-  if (results !== before) return
+  since = results
+  looksAgain = true
+  if (isLooking) return
+  isLooking = true
+  let held: OutboxSummary | undefined
+  do {
+    looksAgain = false
+    held = await window.rnOutbox?.summary()
+  } while (looksAgain)
+  isLooking = false
+  if (results !== since) return
   paint(held?.held ? heldRemark(held) : offline ?? (serverStale ? staleRemark : null))
   // Work grows older, and a browser may have thrown it away: nobody tells.
   if (held?.held) repaintAfter(60_000)

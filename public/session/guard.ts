@@ -1,7 +1,7 @@
 // Watches who is signed in for as long as a page lives: the same person carries on, anybody else gets the page built anew.
 import type { Session } from '@supabase/supabase-js'
 import { rnKeepStorage, type Client, type Row } from '../data/index.ts'
-import { device, parsed, tab } from '../theme/index.ts'
+import { device, parsed, rnConfirm, tab } from '../theme/index.ts'
 import { rnEyes } from './eyes.ts'
 import { noSignal } from './figures.ts'
 
@@ -152,8 +152,15 @@ export async function rnSignIn(
 
 /** The home page is on its way: nobody is asked to carry on here. */
 let signingOut = false
+// Ahead of the page's own listeners: whoever has said yes is not asked once more.
+globalThis.addEventListener?.('beforeunload', event => { if (signingOut) event.stopImmediatePropagation() })
+
+/** The browser asks only when the page goes: by then nobody is signed in, and whoever stays can't save any more. */
+const mayLeave = async (): Promise<boolean> => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  || rnConfirm('Sign out without saving?\n\nWhat you typed on this page is not saved.', { ok: 'Sign out', cancel: 'Keep working', danger: true })
 
 export async function rnSignOut(client: Client): Promise<void> {
+  if (!await mayLeave()) return
   signingOut = true
   // Shop wifi may never answer; whatever comes of it, this device is signed out.
   const patience = new Promise(done => setTimeout(done, 8000))

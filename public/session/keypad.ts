@@ -58,7 +58,19 @@ function makePad(): HTMLElement {
     if (key) press(key)
   })
   document.body.append(made)
+  // A tablet that is turned has the keys in another height.
+  addEventListener('resize', () => {
+    if (!cur) return
+    makeRoom()
+    rnKeepInView(cur)
+  })
   return made
+}
+
+function makeRoom(): void {
+  const height = `${pad!.offsetHeight}px`
+  document.body.style.paddingBottom = height
+  document.documentElement.style.setProperty('--rn-keypad-h', height)
 }
 
 function show(box: HTMLInputElement): void {
@@ -69,9 +81,7 @@ function show(box: HTMLInputElement): void {
   fresh = true
   start = buf = box.value
   pad.classList.add('on')
-  const height = `${pad.offsetHeight}px`
-  document.body.style.paddingBottom = height
-  document.documentElement.style.setProperty('--rn-keypad-h', height)
+  makeRoom()
   setTimeout(() => { if (cur === box) rnKeepInView(box) }, 40)
 }
 

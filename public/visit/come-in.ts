@@ -47,6 +47,7 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   page.STOCK_LOC = van.data?.id ?? null
   await Promise.all([loadStock(), loadAll(early)])
   const a = rnParam('a')
-  if (accountWith(a)) await openAccount(a!, { fromHistory: rnParam('new') !== '1', fresh: rnParam('new') === '1' })
+  const fresh = rnParam('new') === '1'
+  if (accountWith(a)) await openAccount(a!, { named: !fresh, fresh })
   else show('pick')
 }

@@ -27,7 +27,11 @@ interface DraftLine {
 
 interface Draft {
   visitId: string | null
+  /** Of a call without an id yet: a save of it may be under way. */
+  newId?: string
   at: string
+  /** The moment of the save that took it along, until that has ended. */
+  sentAt?: string
   visit_date: string
   week_ending: string
   notes: string
@@ -62,8 +66,9 @@ export const sheetChanged = (): boolean => !page.READONLY && SHEET_SAVED !== nul
 /** Only what is on screen counts: what was left for the list is in the draft. */
 export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')) && sheetChanged()
 
+/** A figure that was cleared is a change, too: what the call has of the line would else come back. */
 const isTouched = (line: Line) =>
-  line.counted !== null || line.ordered !== null || line.parChanged || line.deactivate || line.newShelf || !!line.note?.trim()
+  !!line.id || line.counted !== null || line.ordered !== null || line.parChanged || line.deactivate || line.newShelf || !!line.note?.trim()
 
 const asDrafted = (line: Line): DraftLine => ({
   counted: line.counted, ordered: line.ordered, edited: line.edited, par: line.par_at_visit, parChanged: line.parChanged, deactivate: line.deactivate,
@@ -73,22 +78,26 @@ const asDrafted = (line: Line): DraftLine => ({
 function write(): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
-  if (!page.ACCOUNT) return
+  const visit = page.VISIT
+  // Not the page's account: that may be another one by now, whose calls somebody looks through.
+  if (!visit) return
   if (!sheetChanged()) {
-    if (draftOf(page.ACCOUNT.id)?.at === DRAFT_OWN) device.remove(keyFor(page.ACCOUNT.id))
+    if (draftOf(visit.account_id)?.at === DRAFT_OWN) device.remove(keyFor(visit.account_id))
     return
   }
   const draft: Draft = {
-    visitId: page.VISIT?.id ?? null, at: laterThan(page.VISIT?.updated_at),
+    visitId: visit.id, newId: visit.newId, at: laterThan(visit.updated_at),
     visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value, notes: boxOf('visitNotes').value,
-    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])), known: page.VISIT?.known,
+    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])), known: visit.known,
   }
+  // Also written when a box is left or the signal returns: that is no typing, and yesterday's counts stay yesterday's.
+  if (DRAFT_OWN && device.read(keyFor(visit.account_id)) === JSON.stringify({ ...draft, at: DRAFT_OWN })) return
   DRAFT_OWN = draft.at
-  device.write(keyFor(page.ACCOUNT.id), JSON.stringify(draft))
+  device.write(keyFor(visit.account_id), JSON.stringify(draft))
 }
 
 export function draftSave(): void {
-  if (!DRAFT_ARMED || !page.ACCOUNT || page.READONLY) return
+  if (!DRAFT_ARMED || page.READONLY) return
   clearTimeout(DRAFT_T)
   DRAFT_T = window.setTimeout(write, 250)
 }
@@ -101,19 +110,57 @@ export function armDraft(on: boolean): void {
   DRAFT_ARMED = on
 }
 
-export function draftClear(account = page.ACCOUNT?.id): void {
+export function draftClear(account: string): void {
   clearTimeout(DRAFT_T)
   DRAFT_T = undefined
-  if (account) device.remove(keyFor(account))
+  device.remove(keyFor(account))
 }
 
-/** After a save: what was typed since it was sent stays, and belongs to the call as it is named now. */
-export function settleDraft(account: string, visitId: string, sentAt: string): void {
+const isOf = ({ visitId, newId }: Draft, id: string | null | undefined) => !!id && (visitId ?? newId) === id
+
+/** The call is gone, and what was typed on it. */
+export function dropDraft(account: string, visit: string): void {
   draftFlush()
   const draft = draftOf(account)
-  if (!draft || (draft.at !== DRAFT_OWN && draft.visitId !== visitId)) return
-  if (draft.at <= sentAt) device.remove(keyFor(account))
-  else device.write(keyFor(account), JSON.stringify({ ...draft, visitId }))
+  if (draft && isOf(draft, visit)) device.remove(keyFor(account))
+}
+
+/** A save takes the draft along, in several requests: the page may be closed between any two. */
+export function markSent({ account_id: account }: Visit, sentAt: string): void {
+  const draft = draftOf(account)
+  if (draft && draft.at === DRAFT_OWN) device.write(keyFor(account), JSON.stringify({ ...draft, sentAt }))
+}
+
+/** After a save: what it did not take, or was typed since, stays and belongs to the call as it is named now. */
+export function settleDraft(visit: Visit, sentAt: string, isWhole = true): void {
+  const { account_id: account, id, newId } = visit
+  draftFlush()
+  const draft = draftOf(account)
+  if (!draft || (draft.at !== DRAFT_OWN && !isOf(draft, id) && !isOf(draft, newId))) return
+  const isTakenBack = draft.at === DRAFT_OWN && page.VISIT === visit && !sheetChanged()
+  if (isWhole && (draft.at <= sentAt || isTakenBack)) return device.remove(keyFor(account))
+  const at = draft.at > sentAt ? draft.at : laterThan(sentAt)
+  if (draft.at === DRAFT_OWN) DRAFT_OWN = at
+  device.write(keyFor(account), JSON.stringify({ ...draft, visitId: id, at }))
+}
+
+/** The id of the new call that the draft was typed on: a save of it that nobody heard of may have landed. */
+export function draftedNew(account: string): string | null {
+  const draft = draftOf(account)
+  return draft?.visitId ? null : draft?.newId ?? null
+}
+
+/** That call is on file, and finished since: what was typed after its save is for another one. */
+export function landedNew(account: string, savedAt: string): void {
+  const { newId: _, ...draft } = draftOf(account)!
+  if (Date.parse(draft.at) <= Date.parse(savedAt)) device.remove(keyFor(account))
+  else device.write(keyFor(account), JSON.stringify(draft))
+}
+
+/** When counts were typed on a call that was never saved, and is not among these. */
+export function typedAnew(account: string, known: { id: string }[]): string | null {
+  const draft = draftOf(account)
+  return draft && !draft.visitId && Object.keys(draft.lines).length && !known.some(({ id }) => isOf(draft, id)) ? draft.at : null
 }
 
 export interface Restored { n: number, at: string, date: string, isOld: boolean }
@@ -122,10 +169,25 @@ export interface Restored { n: number, at: string, date: string, isOld: boolean 
 export function restoreDraft(account: string, visit: Visit, lines: Line[]): Restored | null {
   DRAFT_OWN = null
   const draft = draftOf(account)
-  const entries = Object.entries(draft?.lines ?? {})
-  if (!draft || !entries.length || (draft.visitId ?? null) !== visit.id) return null
-  if (visit.updated_at && new Date(draft.at) <= new Date(visit.updated_at)) return null
+  if (!draft || !(visit.id ? isOf(draft, visit.id) : !draft.visitId)) return null
   const byKey = new Map(lines.map(line => [keyOf(line.part_no), line]))
+  let entries = Object.entries(draft.lines)
+  const savedAt = Date.parse(visit.updated_at ?? '')
+  if (Date.parse(draft.at) <= savedAt) {
+    // Of its own save, the shelf may still lack what was changed of it.
+    const shelf = page.SHELVES.get(account) ?? []
+    const isLeft = ([key, { par, parChanged, deactivate, added }]: typeof entries[number]) => {
+      const row = shelf.find(({ part_no }) => keyOf(part_no) === key)
+      return row ? deactivate || (parChanged && row.par !== par) : !!added
+    }
+    entries = Date.parse(draft.sentAt ?? '') === savedAt ? entries.filter(isLeft) : []
+  }
+  if (!entries.length) {
+    // All of it is on file, though nobody heard of the save.
+    if (draft.sentAt) device.remove(keyFor(account))
+    return null
+  }
+  if (!visit.id) visit.newId = draft.newId ?? visit.newId
   let n = 0
   for (const [key, entry] of entries) {
     let line = byKey.get(keyOf(entry.part_no ?? key))
@@ -142,14 +204,13 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
     if (isTyped('ordered', entry.ordered)) line.ordered = entry.ordered
     if (line.ordered === entry.ordered) line.edited = entry.edited
     if (entry.parChanged && isTyped('par_at_visit', entry.par)) Object.assign(line, { par_at_visit: entry.par, parChanged: true })
-    Object.assign(line, { deactivate: !!entry.deactivate, note: entry.note ?? line.note })
+    Object.assign(line, { deactivate: !!entry.deactivate, note: entry.note ?? line.note, newShelf: !!entry.added && !line.shelf_id })
     n += 1
   }
   DRAFT_OWN = draft.at
   const day = rnToday(draft.at)
-  if (draft.visit_date) visit.visit_date = draft.visit_date
-  if (draft.week_ending) visit.week_ending = draft.week_ending
-  if (draft.notes) visit.notes = draft.notes
+  const head = visit.id ? draft.known?.head : null
+  for (const name of ['visit_date', 'week_ending', 'notes'] as const) if (draft[name] && draft[name] !== head?.[name]) visit[name] = draft[name]
   return { n, at: draft.at, date: draft.visit_date || day, isOld: !visit.id && day < rnToday() }
 }
 

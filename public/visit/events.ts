@@ -10,9 +10,9 @@ import { clockOf, timeOf } from './figures.ts'
 import { showMoreHistory } from './history.ts'
 import { wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
-import { loadStock } from './list/load.ts'
+import { isListWhole, loadStock } from './list/load.ts'
 import { showHistory } from './list/past.ts'
-import { drawStores, renderPick } from './list/pick.ts'
+import { filterStores, renderPick } from './list/pick.ts'
 import { goToDoc } from './paper/standing.ts'
 import { forgetPrices, loadAccountPricing } from './pricing.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
@@ -20,16 +20,17 @@ import { persist } from './save/persist.ts'
 import { redrawPast, redrawRows, totals } from './sheet/draw.ts'
 import { accountWith, page, whenChanged } from './state.ts'
 import { renderSummary } from './summary/draw.ts'
-import { isShowing } from './views.ts'
+import { isShowing, staying } from './views.ts'
 import { warmQuietly } from './warm.ts'
 
 async function save(): Promise<void> {
   const visit = page.VISIT
+  const isThere = staying()
   const pressedFrom = document.activeElement
   const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
   const saved = await pressed('saveVisit', null, () => persist('open'))
-  // Whoever has counted on or gone elsewhere is left alone.
-  if (saved !== 'sent' || page.VISIT !== visit || !visit?.id || !isShowing('sheet') || sheetChanged() || isInBox()) return
+  // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile is not to be opened any more.
+  if (saved !== 'sent' || !isThere() || !visit?.id || visit.status !== 'open' || !isShowing('sheet') || sheetChanged() || isInBox()) return
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
   const { PAPER_NOTE: note, PAPER_FAILED: failed } = page
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
@@ -45,9 +46,9 @@ function pickClick(event: Event): void {
   if (past) event.preventDefault()
   if (cancel) {
     const visit = page.VISITS_BY.get(account!)?.find(({ id }) => id === cancel)
-    if (visit) void cancelSavedVisit({ id: cancel, visit_date: visit.visit_date, saved: clockOf(visit.updated_at) }, false)
+    if (visit) void cancelSavedVisit({ ...visit, saved: clockOf(visit.updated_at) }, false)
   } else if (past) void showHistory(past)
-  else if (doc) goToDoc(doc)
+  else if (doc) goToDoc(doc, '', account)
   else if (fresh) void openAccount(fresh, { fresh: true })
   else {
     const id = open ?? target.closest<HTMLElement>('tr.click')?.dataset.account
@@ -66,7 +67,8 @@ function pastClick({ target }: Event): void {
 async function catchUp(): Promise<void> {
   await Promise.all([loadCanon(), loadStock()])
   if (isShowing('sum')) return renderSummary()
-  if (!isShowing('sheet')) return warmQuietly()
+  if (isShowing('pick')) return warmQuietly()
+  if (!isShowing('sheet')) return
   redrawRows()
   totals()
 }
@@ -98,10 +100,9 @@ export function wireEvents(): void {
   $('crumbSheet').addEventListener('click', event => {
     if (!(event.target as Element).closest('.toPast')) return
     event.preventDefault()
-    page.READONLY = false
     void showHistory(page.ACCOUNT!.id)
   })
-  boxOf('q').addEventListener('input', drawStores)
+  boxOf('q').addEventListener('input', filterStores)
   $('throwBtn').addEventListener('click', () => {
     const account = page.ACCTS.find(({ id }) => page.THROW.has(id))
     if (account) void openAccount(account.id)
@@ -112,6 +113,7 @@ export function wireEvents(): void {
   addEventListener('popstate', followAddress)
   addEventListener('rn-data-online', () => void catchUp())
   whenChanged(['catalogue'], () => void nameAnew())
+  addEventListener('rn-data-again', () => { if (!isListWhole) void loadAll() })
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
     return account === page.ACCOUNT?.id && (isShowing('held') || (isShowing('sheet') || isShowing('sum')) && !page.READONLY)

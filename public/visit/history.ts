@@ -1,5 +1,5 @@
 // An account's past calls: what each counted and ordered, and the last note that somebody left.
-import { NO_SIGNAL, rnFetchAll } from '../data/index.ts'
+import { lots, NO_SIGNAL, rnFetchAll } from '../data/index.ts'
 import { client } from '../page/index.ts'
 import { $, device } from '../theme/index.ts'
 import { keyOf } from './catalogue.ts'
@@ -9,7 +9,7 @@ import { HISTORY_STEP, page, type PastVisit } from './state.ts'
 const columns = 'id, account_id, visit_date, week_ending, status, updated_at'
 
 /** What the last load was asked for. */
-let asked: [account: string, except: string | null] | null = null
+let asked: readonly [account: string, except: string | null] | null = null
 
 async function visitsOf(account: string): Promise<PastVisit[]> {
   if (page.VISITS_LOADED && page.ACCTS.some(({ id }) => id === account)) return page.VISITS_BY.get(account) ?? []
@@ -17,29 +17,33 @@ async function visitsOf(account: string): Promise<PastVisit[]> {
   return data
 }
 
-/** Fills what stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. Answers whether
- * anything was there to answer. */
+/**
+ * Fills what stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. Answers whether
+ * anything was there to answer.
+ */
 export async function loadHistory(account: string, except: string | null): Promise<boolean> {
-  asked = [account, except]
+  const mine = asked = [account, except] as const
   const all = await visitsOf(account)
   const others = all.filter(({ id }) => id !== except)
-  const past = others.slice(0, page.HISTORY_DEPTH)
-  const lines = past.length
-    ? await rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, part_no, counted, ordered').in('visit_id', past.map(({ id }) => id)))
-    : { data: [], error: null }
-  // Somebody may have opened another call meanwhile.
-  if (asked?.[0] !== account || asked[1] !== except) return true
+  const steps = lots(others.slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
+  // Step by step, so that whoever asks for more or fewer asks for the first ones as ever.
+  const answers = await Promise.all(steps.map(some =>
+    rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, part_no, counted, ordered').in('visit_id', some.map(({ id }) => id)))))
+  // Somebody may have opened another call meanwhile, or asked for more of this one.
+  if (asked !== mine) return true
   page.HISTORY_TOTAL = others.length
-  page.PAST = lines.error ? [] : past
+  const failed = answers.findIndex(({ error }) => error)
+  const read = answers.slice(0, failed < 0 ? undefined : failed)
+  const past = page.PAST = steps.slice(0, read.length).flat()
   page.HISTORY = new Map()
   const places = new Map(past.map(({ id }, i) => [id, i]))
-  for (const { visit_id, part_no, counted, ordered } of lines.data) {
+  for (const { visit_id, part_no, counted, ordered } of read.flatMap(({ data }) => data)) {
     const key = keyOf(part_no)
     const slots = page.HISTORY.get(key) ?? past.map(() => null)
     slots[places.get(visit_id)!] = { counted, ordered }
     page.HISTORY.set(key, slots)
   }
-  return lines.error?.message !== NO_SIGNAL
+  return answers.every(({ error }) => error?.message !== NO_SIGNAL)
 }
 
 export function forgetHistory(): void {
@@ -55,8 +59,10 @@ export async function showMoreHistory(step: number): Promise<boolean> {
   const reading = loadHistory(ACCOUNT!.id, VISIT?.id ?? null)
   const mine = asked
   await reading
-  if (asked === mine && !page.PAST.length) {
-    Object.assign(page, { HISTORY_DEPTH, PAST, HISTORY })
+  const isShort = !page.PAST.length || page.PAST.length < Math.min(page.HISTORY_DEPTH, page.HISTORY_TOTAL)
+  if (asked === mine && isShort) {
+    page.HISTORY_DEPTH = HISTORY_DEPTH
+    if (page.PAST.length < PAST.length) Object.assign(page, { PAST, HISTORY })
     return false
   }
   device.write('rn.historyDepth', String(page.HISTORY_DEPTH))

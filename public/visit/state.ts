@@ -11,6 +11,8 @@ export type PastVisit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date
 /** The call on the sheet; without an id while nothing of it was ever saved. */
 export interface Visit {
   id: string | null
+  /** The id that its first save gives it, however often that is pressed and from whichever sheet. */
+  newId?: string
   account_id: string
   visit_date: string
   week_ending: string | null
@@ -26,6 +28,8 @@ export interface Visit {
   created_at: string | null
   /** The call as this sheet had it from the backend. */
   known?: KnownCall
+  /** Begun beside a call that the rep knew of. */
+  isAnew?: boolean
 }
 
 export interface Line {
@@ -75,8 +79,10 @@ export const page = {
 
   /** The stores that may be called on, by name. */
   ACCTS: [] as Account[],
+  /** Before they were read, an account that is missing in these two says nothing. */
   SHELVES: new Map<string, ShelfRow[]>(),
-  /** Every visit of each account, newest first; before they were read a missing account says nothing. */
+  SHELVES_LOADED: false,
+  /** Every visit of each account, newest first. */
   VISITS_BY: new Map<string, PastVisit[]>(),
   VISITS_LOADED: false,
   /** The territory's throw-away accounts. */

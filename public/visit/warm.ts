@@ -1,43 +1,56 @@
 // Makes an account's reads while there is signal, so that it opens without. One account at a time, and only while the list is on screen: the
 // loaders fill the sheet's own memory. They are the sheet's loaders, too, because a copy is found only by the very request that stored it.
-import { NO_SIGNAL, RN_DATA, rnLoadSigners } from '../data/index.ts'
-import { client } from '../page/index.ts'
+import { NO_SIGNAL, RN_DATA, RN_READY_KEY, rnLoadSigners, rnReads } from '../data/index.ts'
+import { client, readLetterhead } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
 import { readLines, readOpenVisits } from './call/read.ts'
 import { forgetHistory, loadHistory } from './history.ts'
-import { distReads } from './held/paper.ts'
 import { readSettings } from './paper/inputs.ts'
 import { forgetPrices, loadAccountPricing } from './pricing.ts'
 import { page } from './state.ts'
 import { isShowing } from './views.ts'
 
-/** The number changes whenever more is made ready, so that every device does it once more. */
-const WARM_KEY = 'rn.warmed.4'
 const WARM_FRESH_MS = 12 * 3_600_000
 const settle = 2500
 const between = 400
 
 let WARM_RUN = 0
 /** The letterhead, once for the page. */
-let WARM_DIST: Promise<unknown> | null = null
+let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
 /** The account that is being read. */
 let WARM_CUR: Promise<unknown> | null = null
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
-const warmSeen = () => parsed<Record<string, number>>(device.read(WARM_KEY)) ?? {}
-const warmMark = (id: string) => device.write(WARM_KEY, JSON.stringify({ ...warmSeen(), [id]: Date.now() }))
-
 const isFresh = (at: number | undefined) => Date.now() - (at ?? 0) < WARM_FRESH_MS
+
+/** What an account was made ready for: once another call has ended, its history is another one. */
+function stateOf(id: string): string {
+  const visits = page.VISITS_BY.get(id) ?? []
+  const resumed = visits.find(({ status }) => status === 'open')
+  return [id, visits.find(visit => visit !== resumed)?.id].join(' ')
+}
+
+const warmSeen = () => parsed<Record<string, number>>(device.read(RN_READY_KEY)) ?? {}
+function warmMark(id: string): void {
+  const fresh = Object.entries(warmSeen()).filter(([, at]) => isFresh(at))
+  device.write(RN_READY_KEY, JSON.stringify({ ...Object.fromEntries(fresh), [stateOf(id)]: Date.now() }))
+}
 
 export function warmSay(): void {
   const seen = warmSeen()
-  const ready = page.ACCTS.filter(({ id }) => isFresh(seen[id])).length
+  const ready = page.ACCTS.filter(({ id }) => isFresh(seen[stateOf(id)])).length
   $('warmMsg').textContent = page.ACCTS.length ? `${ready} of ${page.ACCTS.length} ready for no signal` : ''
 }
 
 /** What paper is made from and signed by, should the signal go before there is any. */
-export const preparePaper = (account: string) => Promise.all([readSettings(account), rnLoadSigners(client, account), WARM_DIST ??= distReads()])
+export const preparePaper = (account: string) => Promise.all([readSettings(account), readDist(), rnLoadSigners(client, account)])
+
+async function readDist() {
+  const answer = await (WARM_DIST ??= readLetterhead(page.ME?.distributor_id ?? ''))
+  if (answer.error) WARM_DIST = null
+  return answer
+}
 
 /** Answers false when something found neither signal nor a copy. */
 async function prepare(id: string): Promise<boolean> {
@@ -47,8 +60,8 @@ async function prepare(id: string): Promise<boolean> {
   const lines = visit ? await readLines(visit) : null
   if (lines?.error?.message === NO_SIGNAL) return false
   if (!await loadHistory(id, visit) || !await loadAccountPricing(id)) return false
-  const [settings] = await preparePaper(id)
-  if (settings.error?.message === NO_SIGNAL) return false
+  const [settings, letterhead] = await preparePaper(id)
+  if (settings.error?.message === NO_SIGNAL || letterhead.error === NO_SIGNAL) return false
   return !RN_DATA.wasOffline
 }
 
@@ -63,12 +76,13 @@ async function walk(run: number): Promise<void> {
   await pause(settle)
   if (!goesOn()) return
   const seen = warmSeen()
-  const due = page.ACCTS.filter(({ id }) => !isFresh(seen[id]))
+  const due = page.ACCTS.filter(({ id }) => !isFresh(seen[stateOf(id)]))
   if (!due.length) return
   const soon = await soonCalls()
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
     await WARM_CUR
-    if (!goesOn()) return
+    // What the page began with is the oldest copy of the day, and without it nothing opens at all.
+    if (!await rnReads.hasRoomAfter(Date.now() - WARM_FRESH_MS) || !goesOn()) return
     const reading = prepare(id).catch(() => false)
     WARM_CUR = reading
     const isReady = await reading

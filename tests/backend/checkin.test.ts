@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { sum, totOf } from '../../public/checkin/figures.ts'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
 import { internalRead, readPeriod } from '../../public/checkin/period/read.ts'
@@ -81,6 +81,24 @@ test('a period has its week endings and nothing beside them, and knows the older
   expect(d.agree.map(({ agreement_date }) => agreement_date).sort()).toEqual(['2026-09-26', '2026-10-09'])
   expect(d.pays.map(({ week_ending, docNo, docGone }) => `${week_ending} ${docGone ? 'gone' : docNo}`).sort()).toEqual(['2026-10-02 N-7', '2026-10-09 gone'])
   expect([d.done, d.unread]).toEqual([[], []])
+})
+
+test('what is written while a long list is read has nothing counted twice', async () => {
+  const store = await aStore(backend, await aTerritory(backend, distributor_id))
+  const by = await backend.login({ role: 'distributor_admin', distributor_id })
+  const pay = (n: number, id: string, amount: number) => backend.sql(`insert into rn_payments (id, distributor_id, account_id, week_ending, received_on, method, amount)
+    select ${id}, $1, $2, '2027-01-01', '2026-12-30', 'check', $4 from generate_series(1, $3::int)`, [distributor_id, store.id, n, amount])
+  await pay(1001, 'gen_random_uuid()', 5)
+  const send = globalThis.fetch
+  const sent = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
+    // It stands before all others, and moves the last one of the first page onto the second.
+    if (/rn_payments.*offset=1000/.test(input instanceof Request ? input.url : input.toString())) await pay(1, `'00000000-0000-4000-8000-000000000001'`, 7)
+    return send(input, init)
+  })
+  const period = { start: '2026-12-26', end: '2027-01-01', weeks: 1, list: ['2027-01-01'], open: true, startKnown: true }
+  const { pays } = await readPeriod(by.client, period, null).finally(() => sent.mockRestore())
+  expect(totOf(pays, 'amount')).toBe(5005)
+  expect(await backend.sql('select sum(amount)::int from rn_payments where account_id = $1', [store.id])).toEqual([{ sum: 5012 }])
 })
 
 test('a month of a sheet comes to what plain SQL says of it, for each territory and for all together', async () => {

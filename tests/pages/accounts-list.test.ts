@@ -120,7 +120,7 @@ describe('the list', () => {
 describe('a call that is dated wrong', () => {
   test('is put right with one tap, and the list moves along', async () => {
     const acme = await store('Acme Motors', { call_frequency_weeks: 2 })
-    await aCall(site.backend, acme, { visit_date: '2035-03-05', week_ending: '2025-03-07', status: 'complete' })
+    const { updated_at } = await aCall(site.backend, acme, { visit_date: '2035-03-05', week_ending: '2025-03-07', status: 'complete' })
     const page = await open()
     await settles(() => text(page, '#checkCount')).toContain('1 visit in this territory')
     await page.getByText('Review').click()
@@ -131,6 +131,8 @@ describe('a call that is dated wrong', () => {
     await settles(() => text(page, '#checkMsg')).toBe('Saved: 03/05/2025 under week ending 03/07/2025.')
     await settles(() => text(page, `${rows} .called`)).toBe('03/05/25 every 2 wks')
     expect(await page.locator('#dateChecks').isVisible()).toBe(false)
+    // A sheet that is open somewhere learns of it by the moment of the last save.
+    expect(await site.backend.sql('select from rn_visits where updated_at > $1', [updated_at])).toHaveLength(1)
   })
 
   test('is deleted only when it surely has no paper', async () => {

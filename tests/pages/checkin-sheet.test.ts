@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
+import { settles, tablet } from './kit.ts'
 import { gate, holding, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -148,6 +148,19 @@ test('a payment on account is added and removed beside typed work', async () => 
   await remove(office)
   await settles(() => office.locator('#roaRows button').count()).toBe(0)
   expect(await site.backend.sql('select id from rn_payments where account_id = $1', [alder.id])).toEqual([])
+})
+
+test('a payment that was typed and not added is not left behind, nor taken to another week', async () => {
+  page = await enter()
+  await page.locator('#roaAcct').selectOption('Alder Ford')
+  await page.locator('#roaAmount').fill('25')
+  const asked = page.waitForEvent('dialog')
+  await page.close({ runBeforeUnload: true })
+  await (await asked).dismiss()
+  await page.locator('#weekBefore').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#coverWeek')).toBe('09/25/2026')
+  expect(await page.locator('#roaAmount').inputValue()).toBe('')
 })
 
 test('a payment whose answer was lost is not taken twice, and the next one is another', async () => {
@@ -300,13 +313,53 @@ test('two people on one sheet keep each other\'s work, from the first save on', 
   expect(items.map(({ description }) => description)).toEqual(['glue', 'string'])
 })
 
+test('Rings that nobody typed is saved with what was paid out by then', async () => {
+  page = await enter()
+  await payouts()
+  await box('exp_gas').fill('15')
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  expect((await onFile()).sheet).toMatchObject({ exp_gas: '15.00', exp_rings: '88.50' })
+})
+
+test('whoever comes back to the page sees what was paid out meanwhile', async () => {
+  page = await enter()
+  await payouts()
+  await page.evaluate(() => dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true })))
+  await reads('exp_rings').toBe('88.50')
+})
+
+test('a first save that never arrived takes nothing from the sheet that somebody else saved since', async () => {
+  page = await enter()
+  await box('ending_mileage').fill('41250.5')
+  site.line.by(async ({ method, path }, pass) => (method === 'POST' && path.includes('rn_week_checkins') ? undefined : await pass()))
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('No signal')
+  site.line.by()
+  await aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: north.id, week_ending: week, exp_gas: 20, notes: 'Two tanks' })
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('Saved.')
+  expect((await onFile()).sheet).toMatchObject({ ending_mileage: '41250.5', exp_gas: '20.00', notes: 'Two tanks' })
+})
+
+test.each([['in its own box', {}], ['by way of the keypad', tablet]])('a figure that is none is not saved as nothing: %s', async (_, device) => {
+  page = await open(`checkin.html?t=${north.id}`, { who: rep, now: '2026-09-30T09:00', ...device })
+  await page.locator('#coverCard').waitFor()
+  await box('exp_gas').click()
+  await page.keyboard.type('12-')
+  await page.locator('#save').click()
+  await says('saveMsg').toBe('One of the figures is not a number — nothing was saved.')
+  expect((await onFile()).sheet).toBe(undefined)
+})
+
 test('a receipt that could not be taken off is still there, and rings are not saved blank for want of an answer', async () => {
   await payouts()
   site.line.by(refusing('rn_spiff_lines'))
   page = await enter()
   await addReceipt('tape', '12.25')
   await page.locator('#save').click()
-  await says('saveMsg').toContain('so Rings would be saved blank')
+  await says('saveMsg').toBe('The cash payouts for Rings could not be read: out of order. Type what you claim, or 0, or save when they are there.')
+  expect((await onFile()).sheet).toBe(undefined)
   site.line.by()
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   await reads('exp_rings').toBe('88.50')
@@ -395,6 +448,95 @@ describe('turning in', () => {
     await says('saveMsg', office).toBe('Somebody turned this week in meanwhile. What you typed is saved on it.')
     const sheets = await site.backend.sql('select submitted_by from rn_week_checkins where territory_id = $1 and week_ending = $2', [north.id, '2026-10-09'])
     expect(sheets).toEqual([{ submitted_by: rep.id }])
+  })
+})
+
+describe('turning in from a sheet that is behind', () => {
+  const last = '2026-10-09'
+  const other = (week_ending: string) => aRow(site.backend, 'rn_week_checkins',
+    { distributor_id, territory_id: north.id, week_ending, submitted_at: '2026-10-10T15:00:00Z' })
+  const isClosed = async (week_ending: string) => {
+    const [sheet] = await site.backend.sql('select submitted_at from rn_week_checkins where territory_id = $1 and week_ending = $2', [north.id, week_ending])
+    return !!sheet?.submitted_at
+  }
+  const moved = 'Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.'
+
+  beforeEach(async () => {
+    await payouts()
+    page = await enter(rep, '2026-10-10T09:00')
+  })
+  async function show(wanted: string, covers: string): Promise<void> {
+    await page.locator('#week').fill(wanted)
+    await settles(() => words('#closeCard')).toContain(covers)
+    await ready()
+  }
+
+  test('the cash of a week that somebody else has turned in is not claimed again', async () => {
+    await show(last, '09/26/2026 – 10/09/2026 (2 weeks)')
+    await reads('exp_rings').toBe('88.50')
+    await other(week)
+    await page.locator('#turnIn').click()
+    await says('closeMsg').toBe(moved)
+    await reads('exp_rings').toBe('')
+    expect(await isClosed(last)).toBe(false)
+  })
+
+  test('a week that lies in a longer period by now is looked over first', async () => {
+    await show(week, '09/26/2026 – 10/02/2026 and')
+    await other(last)
+    await page.locator('#turnIn').click()
+    await says('closeMsg').toBe(moved)
+    await settles(() => words('#sub')).toContain('(09/26/2026 – 10/09/2026)')
+    expect(await isClosed(week)).toBe(false)
+  })
+
+  test('nothing is closed while nobody knows what else is', async () => {
+    await aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: north.id, week_ending: last })
+    await show(week, '10/02/2026 and')
+    await show(last, '(2 weeks)')
+    await other(week)
+    site.line.by((call, pass) => (call.path.includes('submitted_by&') ? refusing('rn_week_checkins')(call, pass) : pass()))
+    await page.locator('#turnIn').click()
+    await says('closeMsg').toBe('The sheet is saved, but could not be read again in full, so nothing was closed.')
+    expect(await isClosed(last)).toBe(false)
+  })
+
+  test('what is typed while it is saved is not left out', async () => {
+    await show(week, '09/26/2026 – 10/02/2026 and')
+    await box('exp_gas').fill('15')
+    const held = gate()
+    site.line.by(holding(held))
+    const saving = page.waitForRequest(request => request.method() === 'POST')
+    await page.locator('#turnIn').click()
+    await saving
+    await box('exp_gas').fill('150')
+    held.open()
+    await says('closeMsg').toBe('What you typed meanwhile is not saved yet, so nothing was closed. Turn it in again.')
+    expect(await isClosed(week)).toBe(false)
+    await page.locator('#turnIn').click()
+    await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
+    expect((await onFile()).sheet).toMatchObject({ exp_gas: '150.00' })
+  })
+
+  test('a yes counts also where the sheet was being read again behind the question', async () => {
+    await page.locator('#week').fill('2026-09-25')
+    await page.locator('#reopen').click()
+    const held = gate()
+    site.line.by(async (_, pass) => held.opened.then(pass))
+    await page.evaluate(() => dispatchEvent(new PageTransitionEvent('pageshow', { persisted: true })))
+    await page.locator('#sheet[aria-busy=true]').waitFor()
+    await page.locator('#rnConfYes').click()
+    held.open()
+    await says('closeMsg').toBe('Reopened — these weeks are back in the open period.')
+  })
+
+  test('a reopening that was refused is not taken for done where the sheet could not be read again', async () => {
+    await page.locator('#week').fill('2026-09-25')
+    await page.locator('#reopen').click()
+    site.line.by((call, pass) => (call.method === 'PATCH' || call.path.includes('select=*') ? refusing('rn_week_checkins', call.method)(call, pass) : pass()))
+    await page.locator('#rnConfYes').click()
+    await says('saveMsg').toBe('out of order')
+    expect(await isClosed('2026-09-25')).toBe(true)
   })
 })
 

@@ -51,6 +51,17 @@ test('whoever works one territory is led to its sheet, others are asked, and an 
   await settles(() => words(every, '#sheet')).toBe('This territory has no accounts yet.')
 })
 
+test('a sheet that only others may see is not said to be missing', async () => {
+  await turnIn(north, '2026-10-02')
+  await turnIn(await aTerritory(site.backend, distributor_id, { name: 'East' }), '2026-10-02')
+  await aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: south.id, week_ending: '2026-10-02' })
+  const manager = await site.backend.login({ role: 'sales_manager', distributor_id, territory_id: north.id })
+  const page = await open('checkin.html', { who: manager, now: '2026-10-03T09:00' })
+  await settles(() => words(page, '#salesCard .sub')).toContain('1 of 1 check-in sheets turned in.')
+  const rows = await page.locator('#orgTbl tbody tr').allInnerTexts()
+  expect(rows.map(row => row.split('\t').at(-1))).toEqual(['turned in', 'turned in', '—'])
+})
+
 test('any day leads to the end of its week, the arrows from close to close, and a past check-in back to itself', async () => {
   await turnIn(north, '2026-09-11')
   await turnIn(south, '2026-09-18')

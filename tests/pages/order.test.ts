@@ -175,6 +175,15 @@ test('a suggestion that comes late leaves what was typed and taken off meanwhile
   await says(/^2 lines at loaded/)
   await box('P').pressSequentially('5')
   expect([await box('P').inputValue(), await words('#oUnits')]).toEqual(['3.5', '15.5'])
+
+  // A line at nothing goes after the press that left it, which is meant for what stands there now.
+  await box('P').fill('0')
+  await row('P').locator('[data-rn-case="12"]').click()
+  expect(await box('P').inputValue()).toBe('12')
+  await box('P').fill('0')
+  await row('Q10').locator('.why').click()
+  await row('Q10').locator('.reason').waitFor()
+  await settles(() => page.locator('#orderRows .mono').allInnerTexts()).toEqual(['Q10'])
 })
 
 test('what could not be read is said, and never counts as nothing', async () => {

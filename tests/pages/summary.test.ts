@@ -218,6 +218,9 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
 
   await page.locator('#heldBack').click()
   await settles(() => words('#heldDocsLine')).toBe('held 3 documents for this call are on this device, not sent yet. Open them')
+  await page.locator('#cancelVisit').click()
+  await settles(() => words('#askBody')).toMatch(/^invoice \(signed\) is signed for or delivered — the goods changed hands, so this visit cannot be discarded/)
+  await page.locator('#mAsk [data-back]').click()
   await row('A', '#sheetRows').locator('[data-box=order]').fill('3')
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(/^This call's documents are held on this device, so its order is fixed until they send/)

@@ -153,6 +153,55 @@ test('what is typed while a save runs stays, is asked about, and goes with the n
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 1', '109 2'])
 })
 
+test('a page that is left during the first save of a call finds what had not arrived of it, and what was typed since', async () => {
+  await begin(`?a=${store.id}`)
+  page.on('dialog', dialog => void dialog.accept())
+  const cutOff = gate()
+  site.line.by(async ({ path, method }, pass) => {
+    if (method === 'POST' && path.includes('/rn_account_products')) await cutOff.opened
+    return pass()
+  })
+  await box('109', 'par').fill('4')
+  await box('109', 'count').fill('1')
+  await page.locator('#saveVisit').click()
+  await settles(async () => (await stored()).length).toBe(1)
+  await page.reload()
+  await settles(said).toMatch(/^Restored 1 line/)
+  cutOff.open()
+  await save(/^Saved \d/)
+  expect(await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = '109'`, [store.id])).toEqual([{ par: 4 }])
+
+  await toList()
+  await page.locator('#pickRows [data-new]').click()
+  await page.locator('#v-sheet.on').waitFor()
+  const writes = gate()
+  site.line.by(async ({ path }, pass) => {
+    const reply = await pass()
+    if (path.includes('rn_visit_save')) await writes.opened
+    return reply
+  })
+  await box('109', 'count').fill('2')
+  await page.locator('#saveVisit').click()
+  await settles(async () => (await stored()).length).toBe(2)
+  await box('500', 'count').fill('12')
+  await page.reload()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click()
+  await settles(said).toMatch(/^Restored/)
+  writes.open()
+  expect([await box('109', 'count').inputValue(), await box('500', 'count').inputValue()]).toEqual(['2', '12'])
+})
+
+test('a first save that was refused half way is the same call when it is tried again', async () => {
+  await begin(`?a=${store.id}`)
+  site.line.by(refusing('rn_account_products', 'POST'))
+  await box('109', 'par').fill('4')
+  await box('109', 'count').fill('1')
+  await save(/^Visit saved, but the stock level changes failed: out of order/)
+  site.line.by()
+  await save(/^Saved \d/)
+  expect(await site.backend.sql('select count(*)::int as calls from rn_visits where account_id = $1', [store.id])).toEqual([{ calls: 1 }])
+})
+
 test('what is typed while the device keeps a count stays, too', async () => {
   await begin()
   await openStore()
@@ -246,7 +295,7 @@ test('what was typed on one call outlives a look at another', async () => {
   await page.locator('#crumbSheet .toPick').click()
   await page.locator('#mAsk.on').getByRole('button', { name: 'Leave without saving' }).click()
   const { id } = await called('2026-10-13', { '002310': [9, 9] })
-  await openStore()
+  await Promise.all([openStore(), page.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click()])
   expect(await box('109', 'count').inputValue()).toBe('')
   // The sheet is reckoned anew with the signal, and with what it writes down.
   await page.evaluate(() => { dispatchEvent(new Event('rn-data-online')) })
@@ -256,6 +305,26 @@ test('what was typed on one call outlives a look at another', async () => {
   await openStore()
   await settles(said).toMatch(/^Restored 1 line/)
   expect(await box('109', 'count').inputValue()).toBe('2')
+})
+
+test('a draft brings back what was typed, an emptied box too, and leaves what another tab has saved since', async () => {
+  await called('2026-10-13', { '002310': [9, 9], 109: [2, 2] }, { updated_at: '2026-10-13T09:00-06:00', notes: 'ask for Pat' })
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await openStore()
+  await page.locator('#visitNotes').fill('ask for Sue')
+  await page.locator('#visitDate').fill('2026-10-12')
+  await save(/^Saved \d/)
+  page = second
+  for (const what of ['count', 'order'] as const) await box('002310', what).fill('')
+  page.on('dialog', dialog => void dialog.accept())
+  await page.reload()
+  await settles(said).toMatch(/^Restored/)
+  expect([await page.locator('#visitNotes').inputValue(), await page.locator('#visitDate').inputValue()]).toEqual(['ask for Sue', '2026-10-12'])
+  await save(/^Saved \d/)
+  expect((await stored()).map(({ part_no }) => part_no)).toEqual(['109'])
+  await first.close()
 })
 
 test('two saved calls become one, unless their weeks differ', async () => {
@@ -277,6 +346,24 @@ test('two saved calls become one, unless their weeks differ', async () => {
   await ask.getByRole('button', { name: 'Merge the 2 into one' }).click()
   await settles(said).toBe("Merged 2 saved visits into one — 2 lines carried across, 1 where both had the part and this visit's figure was kept.")
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual(['002310 1', '109 1', '500 12', 'X1 1', 'X2 2'])
+})
+
+test('what comes onto a call by merging outlives a sheet that had it open before', async () => {
+  await called('2026-10-12', { 109: [7, 7] }, { notes: 'ask for Pat' })
+  await called('2026-10-13', { '002310': [9, 9] }, { notes: 'closed on Monday' })
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click()
+  await second.locator('#v-sheet.on').waitFor()
+  await page.locator('#openList [data-open]').first().click()
+  await page.locator('#mAsk.on').getByRole('button', { name: 'Merge the 2 into one' }).click()
+  await settles(said).toMatch(/^Merged/)
+  page = second
+  await box('500', 'count').fill('12')
+  await save(/^Saved \d/)
+  expect((await stored()).map(({ part_no, ordered }) => `${part_no} ${ordered}`).sort()).toEqual(['002310 9', '109 7', '500 0'])
+  expect(await page.locator('#visitNotes').inputValue()).toBe('closed on Monday\nask for Pat')
+  await first.close()
 })
 
 test('a stop where nothing was sold is closed with its reason and what the van lacked', async () => {
@@ -341,12 +428,86 @@ test('a call begun anew without signal leaves the one that is on file', async ()
   expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual(['002310 9', '109 2', '500 12'])
 })
 
+const shelf = () => site.backend.sql('select part_no, par::float, active from rn_account_products where account_id = $1 order by part_no', [store.id])
+  .then(rows => rows.map(row => Object.values(row).join(' ')))
+const allSent = () => expect.poll(() => page.evaluate(() => window.rnOutbox!.count()), { timeout: 60_000 }).toBe(0)
+
+test('a part that was taken off the shelf or put onto it without signal can be put back before it is sent', async () => {
+  await aRow(site.backend, 'rn_products', { distributor_id: territory.distributor_id, part_no: '777' })
+  await begin()
+  await openStore()
+  await toList()
+  await site.line.cut()
+  await openStore()
+  await row('109').locator('[data-drop]').click()
+  await page.locator('#addPart').fill('777')
+  await page.locator('#addBtn').click()
+  await box('002310', 'count').fill('1')
+  await save(/^Saved on this device/)
+  await toList()
+  await openStore()
+  for (const part of ['109', '777']) await row(part).locator('[data-drop]').click()
+  await save(/^Updated the count already saved on this device/)
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect(await shelf()).toEqual(['002310 6 true', '109 3 true', '500 12 true'])
+})
+
+test('without signal two tabs that began with a blank sheet keep each other’s count', async () => {
+  await begin()
+  const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
+  await second.locator('#v-sheet.on').waitFor()
+  await openStore()
+  await site.line.cut()
+  await box('002310', 'count').fill('1')
+  await save(/^Saved on this device/)
+  page = second
+  for (const count of ['12', '11']) {
+    await box('500', 'count').fill(count)
+    await save(/^Updated the count already saved on this device/)
+  }
+  page = first
+  await box('002310', 'count').fill('2')
+  await save(/^Updated the count already saved on this device/)
+  await toList()
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['002310 2', '500 11'])
+  await second.close()
+})
+
+test('a call begun anew without signal replaces the one held for that day, but not what that one changed of the shelf', async () => {
+  await called('2026-10-12', { 500: [9, 9] })
+  await begin()
+  await openStore()
+  await toList()
+  await site.line.cut()
+  for (const [part, says] of [['002310', /^Saved on this device/], ['500', /^Updated the count already saved on this device/]] as const) {
+    await page.locator('#pickRows [data-new]').click()
+    await page.locator('#v-sheet.on').waitFor()
+    await box(part, 'count').fill('1')
+    if (part === '002310') await box(part, 'par').fill('8')
+    await save(says)
+    await toList()
+  }
+  await site.line.mend()
+  await allSent()
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`)).toEqual(['500 9', '500 1'])
+  expect(await shelf()).toEqual(['002310 8 true', '109 3 true', '500 12 true'])
+})
+
 test('on a device’s first page a reading that fails turns nobody away, and the page comes later by itself', async () => {
   for (const [table, unread] of [['profiles', 'who you are'], ['territories', 'the territories']]) {
     site.line.by(refusing(table!, 'GET'))
     page = await open('visit.html', { who: rep })
     await settles(() => words('#noAccess')).toContain(`Could not read ${unread}: `)
     site.line.by()
+    // What it reads again with the signal has no place here.
+    await page.evaluate(() => {
+      dispatchEvent(new Event('rn-data-online'))
+      return new Promise(done => { setTimeout(done, 500) })
+    })
     await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
     await page.locator('#v-pick.on').waitFor()
   }

@@ -140,6 +140,24 @@ test('one pulls, another verifies, takes it back for ten seconds, and then puts 
   expect(await words(second, '#pullRows [data-group]')).toMatch(/^▸ .+ · 1$/)
 })
 
+test('a verify whose Undo is pressed in time is taken back, however slowly the page comes', async () => {
+  const id = await aLoad({ A: 12 }, { pulled_by: pia.id, pulled_at: '2026-09-28T14:00Z' })
+  const page = await atSheet(vic)
+  await page.locator('#sheetVerify').click()
+  await says(page, 'Verified — the rep receives it from Inventory.')
+  const slow = gate()
+  site.line.by(async (_, pass) => {
+    await slow.opened
+    return pass()
+  })
+  await page.locator('#rnUndo a').click()
+  await settles(() => new URL(page.url()).search).toBe('')
+  await page.clock.fastForward(11_000)
+  slow.open()
+  await says(page, 'Undone — it is pulled, not verified.')
+  expect((await docOf(id))!.verified_by).toBeNull()
+})
+
 test('the rep rings: what is added stands apart until it is fetched, and what is typed stays', async () => {
   await aLoad({ 'K-100': 48, A: 12 }, { pulled_by: vic.id, pulled_at: '2026-09-28T14:00Z' })
   await aLoad({ 'K-100': 1 }, { doc_date: '2026-09-27' })
@@ -311,6 +329,55 @@ test('figures typed while a save runs are not saved yet, and none is lost', asyn
   expect(await box(page, 'A').inputValue()).toBe('7')
 })
 
+test('less than nothing can’t be pulled', async () => {
+  await aLoad({ A: 12 })
+  const page = await atSheet(pia)
+  await box(page, 'A').fill('-5')
+  await page.locator('#sheetPull').click()
+  await says(page, 'Could not save: A can’t be below 0.')
+  expect(await lines()).toEqual(['A 12 null'])
+  await box(page, 'A').fill('5')
+  await page.locator('#sheetPull').click()
+  await says(page, 'Pulled — somebody else verifies it.')
+  expect(await lines()).toEqual(['A 12 5'])
+})
+
+test('nobody leaves the page without a word while figures are not saved', async () => {
+  await aLoad({ A: 12 })
+  const page = await atSheet(pia)
+  const asked: string[] = []
+  page.on('dialog', dialog => {
+    asked.push(dialog.type())
+    void dialog.dismiss()
+  })
+  await box(page, 'A').click()
+  await page.keyboard.type('7')
+  await page.locator('nav a', { hasText: 'Help' }).click({ noWaitAfter: true })
+  await settles(() => asked).toEqual(['beforeunload'])
+  await page.locator('#sheetSave').click()
+  await says(page, 'Saved.')
+  await page.locator('nav a', { hasText: 'Help' }).click()
+  await page.waitForURL(/help\.html/)
+  expect([asked.length, await lines()]).toEqual([1, ['A 12 7']])
+
+  // Whoever signs out is asked while they can still be saved.
+  await page.goto('warehouse.html')
+  await openLoad(page)
+  await box(page, 'A').click()
+  await page.keyboard.type('8')
+  await page.locator('#signout').click()
+  await page.getByText('Sign out without saving?').waitFor()
+  await page.locator('#rnConfNo').click()
+  await page.locator('#sheetSave').click()
+  await says(page, 'Saved.')
+  await box(page, 'A').click()
+  await page.keyboard.type('9')
+  await page.locator('#signout').click()
+  await page.locator('#rnConfYes').click()
+  await page.waitForURL(/app\.html/)
+  expect([asked.length, await lines()]).toEqual([1, ['A 12 8']])
+})
+
 describe('deliveries that ride along', () => {
   let load: string
   beforeEach(async () => {
@@ -349,6 +416,25 @@ describe('deliveries that ride along', () => {
       + 'your role may not record a pull on a delivery.')
     expect([await pulled(), (await docOf(load))!.pulled_by, await page.locator('#sheetPull').isVisible()]).toEqual([[null, null], pia.id, false])
     expect(await page.locator('#riderRows button').count()).toBe(0)
+  })
+
+  test('say so when one of them has been taken back', async () => {
+    await aGrant(site.backend, distributor_id, 'warehouse_manager', 'deliver')
+    const page = await atSheet(pia)
+    await site.backend.sql(`update rn_invoices set status = 'void' where rides_on = $1 and kind = 'oem'`, [load])
+    await page.locator('#riderRows button').last().click()
+    await says(page, 'This order changed under you — reloading it.')
+    await settles(() => words(page, '#riderRows')).toBe('Invoice VOD-000001 Main St. 1 to pull B10 × 1')
+  })
+
+  test('are to be pulled by themselves once the load is discarded', async () => {
+    await aGrant(site.backend, distributor_id, 'warehouse_manager', 'deliver')
+    await site.backend.sql(`update rn_stock_docs set discard_requested_by = $2, discard_requested_at = now() where id = $1`, [load, admin.id])
+    const page = await atSheet(pia)
+    await page.locator('#sheetDiscard').click()
+    await yes(page)
+    await page.locator('#v-queue.on').waitFor()
+    await settles(() => page.locator('#roundRows .pill').allInnerTexts()).toEqual(['to pull', 'to pull'])
   })
 
   test('are never called none when they could not be read', async () => {

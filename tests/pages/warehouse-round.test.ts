@@ -169,6 +169,19 @@ test('the round says what is to go, and a pull is taken back or told of by someb
     '2026-09-25 Main St. Motors Laramie North 1 $120.00 — delivered'])
 })
 
+test('deliveries of one day keep their places, whichever was written to last', async () => {
+  const [first, second] = [await order(), await order({ ship_to_name: 'Far Out' })]
+  const page = await enter()
+  const places = () => page.locator('#roundRows [data-drop]').evaluateAll(all => all.map(row => (row as HTMLElement).dataset.drop))
+  for (const one of [first, second]) {
+    await openOrder(page, one)
+    await page.locator('#dropPull').click()
+    await settles(() => said(page)).toBe('Pull taken back.')
+    await page.locator('#dropBack').click()
+    expect(await places()).toEqual([first.id, second.id])
+  }
+})
+
 test('who may not see prices gets none, and is offered nothing that needs them', async () => {
   await sql('update rn_distributor_settings set drivers_see_prices = false where distributor_id = $1', distributor_id)
   const doc = await order({ signed_on_paper: true })
@@ -212,6 +225,25 @@ test('a purchase order is on the printed sheet, outlives a redraw, and holds up 
   await page.locator('#dropBack').click()
   await settles(async () => (await stands(doc)).customer_po).toBe(null)
   await settles(() => round(page)).toEqual(['2026-09-25 Main St. Motors Laramie North 1 $120.00 — to pull'])
+})
+
+test('a purchase order that could not be saved waits in its own delivery, also while another one is open', async () => {
+  const [first, second] = [await order(), await order({ customer_po: 'PO-7' })]
+  const page = await enter()
+  await openOrder(page, first)
+  site.line.by(refusing('rn_invoices', 'PATCH'))
+  await page.locator('#dropPo').fill('4711')
+  await page.locator('#dropBack').click()
+  await settles(() => words(page, '#roundMsg')).toBe('PO not saved: out of order')
+  site.line.by()
+  await openOrder(page, second)
+  expect(await page.locator('#dropPo').inputValue()).toBe('PO-7')
+  await page.locator('#dropBack').click()
+  await openOrder(page, first)
+  expect(await page.locator('#dropPo').inputValue()).toBe('4711')
+  await sign(page)
+  await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
+  expect([(await stands(first)).customer_po, (await stands(second)).customer_po]).toEqual(['4711', 'PO-7'])
 })
 
 test('what is short is said before somebody signs, and the printed copy needs the name of whoever held the pen', async () => {

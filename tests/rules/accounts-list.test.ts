@@ -92,7 +92,7 @@ describe('the line above the list', () => {
 })
 
 test('calls that cannot be dated so are listed by store and day', () => {
-  const visit = (id: string, visit_date: string, week_ending: string | null): Visit => ({ id, account_id: id[0]!, visit_date, week_ending })
+  const visit = (id: string, visit_date: string, week_ending: string | null): Visit => ({ id, account_id: id[0]!, visit_date, week_ending, updated_at: '2026-01-01' })
   const found = doubtsAmong([
     visit('b1', '2035-03-05', '2025-03-07'), visit('a2', '2036-03-05', null), visit('a1', '2031-01-01', null),
     visit('a3', '2026-09-21', '2026-09-25'), visit('a4', '2026-09-21', null),

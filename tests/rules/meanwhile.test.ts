@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { laidOnto, type Stand } from '../../public/data/meanwhile.ts'
+import { afterSending, laidOnto, withHeld, type Stand } from '../../public/data/meanwhile.ts'
 import type { VisitJob } from '../../public/data/replay.ts'
 
 type Counts = Record<string, number | null>
@@ -22,4 +22,24 @@ test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts
     return [head.notes, Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))]
   }
   expect([lay(false), lay(true)]).toEqual([['mine', now], ['theirs', late]])
+})
+
+test('of a stock level that two sheets hold, the one that was changed last stands', () => {
+  const job = (pars: Counts, shelf?: Counts) => {
+    const rows = (of: Counts) => Object.entries(of).map(([part_no, par]) => ({ part_no, par, active: true }))
+    return { ...stand('', {}), parRows: rows(pars), ...shelf && { known: { at: null, ...stand('', {}), shelf: rows(shelf) } } } as unknown as VisitJob
+  }
+  const { parRows } = withHeld(job({ A: 1, B: 2, C: 3 }, { A: 1, B: 1 }), job({ A: 9, B: 9, C: 9, D: 9 }))
+  expect(Object.fromEntries(parRows.map(({ part_no, par }) => [part_no, par]))).toEqual({ A: 9, B: 2, C: 3, D: 9 })
+})
+
+test.each<[what: string, stands: Counts, now: Counts]>([
+  ['saved something else', { A: 1, C: 9 }, { A: 2, C: 9, B: 4 }],
+  ['saved on top of the first', { A: 2, B: 3, C: 9 }, { A: 2, B: 4, C: 9 }],
+  ['changed the same', { A: 7, C: 9 }, { A: 7, C: 9, B: 4 }],
+])('a count that was held twice, and arrives after another device has %s', (_, stands, now) => {
+  const job = (own: Counts, known: object) => ({ ...stand('', own), parRows: [], known }) as unknown as VisitJob
+  const first = job({ A: 2, B: 3 }, { at: null, ...stand('', { A: 1 }) })
+  const { rows } = laidOnto(job({ A: 2, B: 4 }, afterSending(first)), stand('', stands), { at: null, ...stand('', stands) }, true)
+  expect(Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))).toEqual(now)
 })

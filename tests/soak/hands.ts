@@ -6,7 +6,7 @@ import { pause } from './dice.ts'
 const pace = 10
 
 /** Lets a device wait less: what takes a page ten seconds is over after one. */
-export const hurry = (device: BrowserContext): Promise<unknown> => device.addInitScript(([times, start]) => {
+export const hurry = (device: BrowserContext, since: number): Promise<unknown> => device.addInitScript(([times, start]) => {
   const Real = Date
   const [later, every] = [setTimeout, setInterval]
   const now = () => Math.round(start! + (Real.now() - start!) * times!)
@@ -19,7 +19,7 @@ export const hurry = (device: BrowserContext): Promise<unknown> => device.addIni
   type Timer = (act: TimerHandler, ms?: number, ...given: unknown[]) => number
   const sooner = (timer: unknown): Timer => (act, ms = 0, ...given) => (timer as Timer)(act, ms / times!, ...given)
   Object.assign(window, { setTimeout: sooner(later), setInterval: sooner(every) })
-}, [pace, Date.now()])
+}, [pace, since])
 
 /** Some time on the device. */
 export const rest = (ms: number) => pause(ms / pace)
@@ -38,6 +38,7 @@ export interface Sight {
   list: string
   held: string
   state: string
+  sum: string
 }
 
 export const look = (page: Page): Promise<Sight> => page.evaluate(() => {
@@ -50,13 +51,13 @@ export const look = (page: Page): Promise<Sight> => page.evaluate(() => {
     view: document.querySelector('.view.on')?.id.slice(2) ?? '', store: words('#sheetTitle'), boxes,
     question: words('#mAsk.on h2'), answers: [...document.querySelectorAll('#mAsk.on #askBtns button')].map(button => button.textContent),
     confirms: !!document.querySelector('#rnConfirm:not([style*=none])'),
-    sheet: words('#sheetMsg'), list: words('#pickMsg'), held: words('#heldMsg'), state: words('#sheetSub'),
+    sheet: words('#sheetMsg'), list: words('#pickMsg'), held: words('#heldMsg'), sum: words('#sumMsg'), state: words('#sheetSub'),
   }
 })
 
 /** Empties the lines in which the page tells something: what stands there afterwards is new. */
 export const hush = (page: Page) => page.evaluate(() => {
-  for (const id of ['sheetMsg', 'pickMsg', 'heldMsg', 'lostMsg']) document.getElementById(id)!.textContent = ''
+  for (const id of ['sheetMsg', 'pickMsg', 'heldMsg', 'lostMsg', 'sumMsg', 'heldDocMsg', 'hsMsg']) document.getElementById(id)!.textContent = ''
 })
 
 /**
@@ -65,15 +66,27 @@ export const hush = (page: Page) => page.evaluate(() => {
  */
 export async function done(page: Page, told = ''): Promise<Sight> {
   await page.waitForFunction(lines => {
-    const words = (id: string) => document.getElementById(id)!.textContent.trim()
+    const words = (id: string) => document.getElementById(id)?.textContent.trim() ?? ''
     if (document.readyState !== 'complete') return false
     if (document.querySelector('#mAsk.on, #rnConfirm:not([style*=none])')) return true
     const isBusy = ['saveVisit', 'saveLost', 'sendHeld'].some(id => document.querySelector<HTMLButtonElement>(`#${id}`)!.disabled)
     return document.querySelector('.view.on') && !isBusy && !document.querySelector<HTMLElement>('#v-sheet')!.inert
       && !['sheetMsg', 'heldMsg', 'lostMsg'].some(id => /^(Saving|Sending)…/.test(words(id)))
-      && (!lines || lines.split(' ').some(line => (line === 'pick' ? document.querySelector('#v-pick.on') : words(line))))
+      && (!lines || lines.split(' ').some(line => (document.querySelector(`#v-${line}.on`) ?? words(line))))
   }, told, { timeout: 60_000, polling: 10 })
   return look(page)
+}
+
+/** Waits until an order has become paper, or why not is told or asked. */
+export async function raised(page: Page): Promise<Sight> {
+  await page.waitForFunction(() => {
+    if (document.readyState !== 'complete') return false
+    if (location.pathname.endsWith('invoice.html') || document.querySelector('#rnConfirm:not([style*=none])')) return true
+    if (document.querySelector<HTMLElement>('#v-sum')?.inert !== false) return false
+    return !!document.querySelector('#v-held.on') || /[^…]$/.test(document.querySelector('#v-sheet.on #sheetMsg, #v-sum.on #sumMsg')?.textContent.trim() ?? '')
+  }, null, { timeout: 60_000, polling: 10 })
+  if (!page.url().includes('invoice.html')) return look(page)
+  return { view: 'doc', store: '', boxes: {}, question: '', answers: [], confirms: false, sheet: '', list: '', held: '', state: '', sum: '' }
 }
 
 export async function press(page: Page, button: string): Promise<void> {
@@ -84,15 +97,17 @@ export async function answer(page: Page, words: string): Promise<void> {
   await page.locator('#mAsk.on #askBtns button', { hasText: words }).click({ timeout: 20_000 })
 }
 
-/** Types into a box. While the page takes no keys it waits, as a hand would have to. */
-export async function write(page: Page, box: string, text: string): Promise<void> {
-  await page.waitForFunction(([name, typed]) => {
+/** Types into a box, unless it is fixed. While the page takes no keys it waits, as a hand would have to. */
+export async function write(page: Page, box: string, text: string): Promise<boolean> {
+  const outcome = await page.waitForFunction(([name, typed]) => {
     const [part, column] = name!.split(' ')
     const row = [...document.querySelectorAll('#sheetRows tr')].find(one => one.querySelector('.part b')!.textContent === part)
     const there = name === 'notes' ? document.querySelector<HTMLTextAreaElement>('#visitNotes') : row?.querySelector<HTMLInputElement>(`[data-box=${column}]`)
     if (!there || document.querySelector<HTMLElement>('#v-sheet')!.inert) return false
+    if (there.disabled) return 'fixed'
     there.value = typed!
     for (const event of ['input', 'change']) there.dispatchEvent(new Event(event, { bubbles: true }))
-    return true
+    return 'written'
   }, [box, text], { timeout: 60_000, polling: 5 })
+  return await outcome.jsonValue() === 'written'
 }

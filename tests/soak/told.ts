@@ -26,7 +26,7 @@ export interface Place { visit: string, box: string, held: boolean }
 
 export type Standing = Map<string, Place[]>
 
-interface Kept { id: string, notes?: string | null, rows: { part_no: string, counted?: number | null, ordered?: number | null }[], pars: { part_no: string, par?: number | null }[] }
+interface Kept { id: string, notes?: string | null, rows: { part_no: string, counted?: number | null, ordered?: number | null, lost_qty?: number | null }[], pars: { part_no: string, par?: number | null }[] }
 
 /** Columns of a line whose boxes a rep types into. */
 export const boxOf = (part: string, column: string) => `${part} ${column}`
@@ -37,9 +37,10 @@ function add(all: Standing, { id, notes, rows, pars }: Kept, held: boolean): voi
     all.set(String(figure), [...all.get(String(figure)) ?? [], { visit: id, box, held }])
   }
   for (const note of notes?.split('\n') ?? []) put(note.trim(), 'notes')
-  for (const { part_no, counted, ordered } of rows) {
+  for (const { part_no, counted, ordered, lost_qty } of rows) {
     put(counted, boxOf(part_no, 'count'))
     put(ordered, boxOf(part_no, 'order'))
+    put(lost_qty, boxOf(part_no, 'lost'))
   }
   for (const { part_no, par } of pars) put(par, boxOf(part_no, 'par'))
 }
@@ -47,7 +48,7 @@ function add(all: Standing, { id, notes, rows, pars }: Kept, held: boolean): voi
 /** Everything that is on file for a distributor. */
 export async function onFile(backend: TestBackend, distributor: string): Promise<Standing> {
   const calls = await backend.sql<Kept & { id: string }>(`select v.id, v.notes, '[]'::json as pars, coalesce((select json_agg(
-    json_build_object('part_no', part_no, 'counted', counted, 'ordered', ordered)) from rn_visit_lines l where l.visit_id = v.id), '[]') as rows
+    json_build_object('part_no', part_no, 'counted', counted, 'ordered', ordered, 'lost_qty', lost_qty)) from rn_visit_lines l where l.visit_id = v.id), '[]') as rows
     from rn_visits v where distributor_id = $1`, [distributor])
   const shelves = await backend.sql<Kept & { id: string }>(`select account_id as id, '[]'::json as rows, json_agg(json_build_object('part_no', part_no, 'par', par)) as pars
     from rn_account_products where distributor_id = $1 group by account_id`, [distributor])

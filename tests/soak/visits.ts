@@ -1,10 +1,11 @@
-// Calls played at random on the visit page itself: counted, saved, reloaded, merged and thrown away, in two tabs and on a bad line. What the page
-// told the rep is written down, and in the end the database must hold just that.
-import type { Page } from 'playwright-core'
+// Calls played at random on the visit page itself: counted, saved, reloaded, merged and thrown away, in several tabs, on two devices and on a bad
+// line. What the page told the rep is written down, and in the end the database must hold just that.
+import type { BrowserContext, Page } from 'playwright-core'
+import { aRow } from '../backend/make.ts'
 import type { Frame } from '../pages/frame.ts'
 import { aRound, type Store } from '../pages/held.ts'
 import { dice, pause } from './dice.ts'
-import { answer, done, hurry, hush, look, press, rest, write, type Sight } from './hands.ts'
+import { answer, done, hurry, hush, look, press, raised, rest, write, type Sight } from './hands.ts'
 import { heldThere, onFile, type Entry, type Place, type Standing } from './told.ts'
 import { weatherOn, type Weather } from './weather.ts'
 
@@ -15,8 +16,17 @@ interface Sheet {
   typed: Map<string, string>
   /** Another tab has or had this store open, too: a store has one draft, and whichever of them wrote last has it. */
   shares: boolean
+  /** Begun beside a call that was there. */
+  isAnew: boolean
+  /** Its call may have been merged into another one elsewhere: a save takes its lines back from there, as they are here. */
+  isMerged?: boolean
+  /** Parts whose place on the shelf was changed there and not saved yet, and whether they stay on it. */
+  marks: Map<string, boolean>
 }
-interface Tab { name: string, page: Page, sheet: Sheet | null }
+interface Tab { name: string, page: Page, device: Device, sheet: Sheet | null }
+interface Device { name: string, on: BrowserContext, drafts: Map<string, Draft> }
+/** A document that was made, and what the rep has done with it since. */
+interface Paper { visit: string, signed: boolean, submitted: boolean, held: boolean }
 /** Left on the device by whoever went without saving. `sure`: nobody else can have written over it. */
 interface Draft { visit: string | null, typed: Map<string, string>, sure: boolean }
 
@@ -24,6 +34,8 @@ const isHeld = (words: string) => /^(Saved on this device|Updated the count alre
 const isSent = (words: string) => /^(Saved|Completed)/.test(words) && !isHeld(words)
 const isPar = (box: string) => box.endsWith(' par')
 const isLine = (box: string) => box !== 'notes'
+/** Joins shelves by a call, and comes off them. */
+const [newParts, oldPart] = [['N1', 'N2', 'N3'], 'D1']
 
 /** Answers how often the rep was told that something is saved. */
 export async function playVisits({ site, device: aDevice }: Frame, seed: number, steps: number): Promise<number> {
@@ -38,13 +50,20 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   const { backend } = site
   const round = await aRound(backend, ['Alder', 'Birch'])
-  const device = await aDevice({ who: round.rep })
-  await hurry(device)
+  for (const part_no of newParts) await aRow(backend, 'rn_products', { distributor_id: round.distributor, part_no })
+  for (const { id } of round.stores) await aRow(backend, 'rn_account_settings', { distributor_id: round.distributor, account_id: id, account_no: '4410' })
+  for (const { id } of round.stores) await aRow(backend, 'rn_account_products', { distributor_id: round.distributor, account_id: id, part_no: oldPart, sort: 9 })
+  const now = Date.now()
+  const devices = await Promise.all(['tablet', 'phone'].map(async (name): Promise<Device> => {
+    const on = await aDevice({ who: round.rep })
+    await hurry(on, now)
+    return { name, on, drafts: new Map() }
+  }))
 
   /** What a save may have written though nobody heard of it. */
   const arrived = new Set<string>()
   const sky = weatherOn(site.line, lineThrows, body => {
-    for (const [text] of body.matchAll(/note \d+|\d+\.[27]5|1\d{6}/g)) arrived.add(text)
+    for (const [text] of body.matchAll(/note \d+|\d+\.[27]?5|1\d{6}/g)) arrived.add(text)
   })
   const turn = (to: Weather) => {
     say(`the line is ${to}`)
@@ -54,7 +73,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   // ———— what was told ————
 
   const entries = new Map<string, Entry>()
-  const drafts = new Map<string, Draft>()
+  /** What was told of a part's place on a shelf: by its store and its number. */
+  const shelves = new Map<string, boolean | 'either'>()
+  const papers = new Map<string, Paper>()
   let tabs: Tab[] = []
   let [opened, told] = [0, 0]
 
@@ -72,7 +93,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** On file or held on the device. What leaves the device is on file by then. */
   async function standing(): Promise<Standing> {
-    const held = await (tabs[0] ?? await open()).page.evaluate(async () => (await window.rnOutbox!.all()).flatMap(job => (job.kind === 'visit-save' ? job.payload : [])))
+    const held = []
+    for (const device of devices) {
+      const { page } = tabs.find(tab => tab.device === device) ?? await open(device)
+      held.push(...await page.evaluate(async () => (await window.rnOutbox!.all()).flatMap(job => (job.kind === 'visit-save' ? job.payload : []))))
+    }
     return heldThere(await onFile(backend, round.distributor), held)
   }
 
@@ -87,6 +112,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const all = await standing()
     told += 1
     const isBorn = !tab.sheet!.visit
+    if (tab.sheet!.isMerged) for (const { text } of savedOf(store)) if (!all.has(text)) settle(text, 'either', 'merged elsewhere, and saved again')
     const places = (text: string, box: string) => (entries.has(text) ? all.get(text)?.filter(place => place.box === box) ?? [] : [])
     // The last keys before the page had put the call together went along.
     for (const [box, text] of since) {
@@ -113,20 +139,23 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       settle(text, 'saved', words)
       if (entries.has(text)) Object.assign(entries.get(text)!, { visit, tab: tab.name })
     }
-    // Without signal a new call takes the place of the one that is held for its store and day, and the rep is told.
-    if (isBorn && words.startsWith('Updated')) {
-      for (const entry of savedOf(store)) if (entry.visit === visit && !all.has(entry.text)) settle(entry.text, 'gone', 'its call was replaced')
+    // Without signal a call begun anew takes the place of the one that is held for its store and day, and the rep is told.
+    if (isBorn && tab.sheet!.isAnew && words.startsWith('Updated')) {
+      for (const entry of savedOf(store)) if (!isPar(entry.box) && !all.has(entry.text)) settle(entry.text, 'gone', 'its call was replaced')
     }
     // Whoever saves a sheet that was thrown away in another tab wants what he sees.
     for (const text of Object.values(shown)) if (entries.get(text)?.why === 'discarded') settle(text, 'either', 'saved again elsewhere')
     // Whatever is saved after the typing wins over a draft of the same store.
-    if (drafts.has(store.id)) forget(store, 'either', 'saved since')
-    Object.assign(tab.sheet!, { visit, typed: since })
+    for (const { drafts } of devices) forget(drafts, store, 'either', 'saved since')
+    for (const [part, stays] of tab.sheet!.marks) shelves.set(`${store.id} ${part}`, stays)
+    Object.assign(tab.sheet!, { visit, typed: since, marks: new Map() })
     mustStand(all, store, `after “${words}” in ${tab.name}`)
   }
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
-  function unheard({ store, visit }: Sheet, sent: Map<string, string>): void {
+  function unheard({ store, visit, marks, isMerged }: Sheet, sent: Map<string, string>): void {
+    if (isMerged) for (const { text, box } of savedOf(store)) if (!isPar(box)) settle(text, 'either', 'merged elsewhere, and perhaps saved again')
+    for (const part of marks.keys()) shelves.set(`${store.id} ${part}`, 'either')
     for (const text of sent.values()) arrived.add(text)
     for (const entry of savedOf(store)) {
       const over = sent.get(entry.box)
@@ -134,32 +163,33 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
   }
 
-  function forget(store: Store, fate: 'gone' | 'either', why: string): void {
+  function forget(drafts: Device['drafts'], store: Store, fate: 'gone' | 'either', why: string): void {
     for (const text of drafts.get(store.id)?.typed.values() ?? []) if (entries.get(text)?.fate === 'typed') settle(text, fate, why)
     drafts.delete(store.id)
   }
 
   /** A sheet is left as it is: what was typed there stays on the device. */
   function leave(tab: Tab): void {
-    const { sheet } = tab
+    const { sheet, device: { drafts } } = tab
     tab.sheet = null
+    for (const part of sheet?.marks.keys() ?? []) shelves.set(`${sheet!.store.id} ${part}`, 'either')
     if (!sheet?.typed.size) return
-    forget(sheet.store, 'either', 'another draft took its place')
+    forget(drafts, sheet.store, 'either', 'another draft took its place')
     // One of notes alone is not offered.
     drafts.set(sheet.store.id, { visit: sheet.visit, typed: sheet.typed, sure: !sheet.shares && [...sheet.typed.keys()].some(isLine) })
   }
 
   // ———— what a rep does ————
 
-  async function open(): Promise<Tab> {
-    const page = await device.newPage()
+  async function open(device = oneOf(devices)): Promise<Tab> {
+    const page = await device.on.newPage()
     page.on('dialog', dialog => void dialog.accept().catch(() => {}))
-    const tab = { name: `tab ${++opened}`, page, sheet: null }
+    const tab = { name: `tab ${++opened} (${device.name})`, page, device, sheet: null }
     tabs.push(tab)
     say(`${tab.name} opens`)
     await page.goto(`visit.html?t=${round.territory}`)
-    // The device's first page has no copy yet to say who has signed in.
-    while (!await page.locator('.view.on, #noAccess').first().waitFor().then(() => page.locator('.view.on').count())) await page.reload()
+    // The device's first page has no copy yet to say who has signed in. With signal it comes by itself.
+    while (!await page.locator('.view.on').waitFor({ timeout: 5000 }).then(() => true, () => false)) await turn('good')
     await done(page)
     return tab
   }
@@ -174,14 +204,16 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   }
 
   /** A sheet shows. Says what it holds, and looks for what was left there. */
-  async function arrive(tab: Tab, sight: Sight, isFresh: boolean): Promise<void> {
+  async function arrive(tab: Tab, sight: Sight, isFresh = false, isAnew = isFresh): Promise<void> {
     const store = round.stores.find(({ name }) => name === sight.store)!
     const texts = Object.entries(sight.boxes).filter(([, text]) => entries.has(text))
     // A save that nobody heard of has landed, or is held: the rep sees it as saved.
-    if (texts.some(([, text]) => entries.get(text)!.fate === 'typed')) {
+    if (texts.some(([, text]) => entries.get(text)!.fate !== 'saved')) {
       const all = await standing()
-      for (const [, text] of texts) {
+      for (const [box, text] of texts) {
         const [place] = all.get(text) ?? []
+        // What is nowhere else and shows has come from a draft, and goes with the next save. A stock level may be what the list knew last.
+        if (!place && !isPar(box) && entries.get(text)!.fate === 'either') settle(text, 'typed', 'offered back')
         if (!place || entries.get(text)!.fate !== 'typed') continue
         settle(text, 'saved', 'found saved')
         Object.assign(entries.get(text)!, { visit: isPar(place.box) ? null : place.visit })
@@ -192,16 +224,17 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     // A draft brings whole lines back.
     const parts = [...typed.keys()].map(box => box.split(' ')[0]!)
     const laid = Object.entries(sight.boxes).filter(([box]) => typed.has(box) || (isLine(box) && !isPar(box) && parts.includes(box.split(' ')[0]!)))
-    const beside = tabs.filter(other => other !== tab && other.sheet?.store === store).map(other => other.sheet!)
+    const { drafts } = tab.device
+    const beside = tabs.filter(other => other !== tab && other.device === tab.device && other.sheet?.store === store).map(other => other.sheet!)
     for (const other of beside) other.shares = true
-    tab.sheet = { store, visit, typed: new Map(laid), shares: beside.length > 0 }
+    tab.sheet = { store, visit, typed: new Map(laid), shares: beside.length > 0, isAnew, marks: new Map() }
     // It may stand on the sheet of another tab, too. Whoever saves both has two calls, as he sees on the list.
     for (const other of beside) for (const text of typed.values()) if ([...other.typed.values()].includes(text)) entries.get(text)!.copies += 1
     say(`  ${store.name}: ${texts.map(entry => entry.join(' ')).join(', ') || 'nothing'} ${sight.sheet}`)
     const draft = drafts.get(store.id)
     if (isFresh) {
       if (typed.size) fault(`a new call shows what was thrown away: ${[...typed].join(', ')}`)
-      return forget(store, 'gone', 'started anew')
+      return forget(drafts, store, 'gone', 'started anew')
     }
     if (!draft) return
     const own = [...draft.typed].filter(([, text]) => entries.get(text)?.fate === 'typed')
@@ -221,25 +254,33 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   async function openStore(tab: Tab): Promise<void> {
     const store = oneOf(round.stores)
+    // A device's first page may have been opened without signal.
+    if (!await tab.page.locator(`#pickRows tr.click[data-account="${store.id}"]`).count()) return reload(tab)
     const anew = tab.page.locator(`#pickRows [data-new="${store.id}"]`)
     const isFresh = chance(.15) && await anew.count() > 0
     say(`${tab.name} opens ${store.name}${isFresh ? ' anew' : ''}`)
     await hush(tab.page)
     if (isFresh) await anew.click()
     else await press(tab.page, `#pickRows tr[data-account="${store.id}"] td:nth-child(2)`)
-    let sight = await done(tab.page)
+    await shown(tab, await done(tab.page), isFresh)
+  }
+
+  /** A store was asked for: its call shows, or a question which one is meant. */
+  async function shown(tab: Tab, sight: Sight, isFresh = false): Promise<void> {
     if (!sight.question) return sight.view === 'sheet' ? arrive(tab, sight, isFresh) : say(`  ${sight.list}`)
+    const store = round.stores.find(({ name }) => sight.question.startsWith(name))!
     const choice = oneOf(sight.answers)
     say(`  ${sight.question}: ${choice}`)
     const before = savedOf(store)
     await answer(tab.page, choice)
-    sight = await done(tab.page)
-    if (choice.startsWith('Merge')) await merged(store, before, sight.sheet)
-    if (sight.view === 'sheet') await arrive(tab, sight, false)
+    const after = await done(tab.page)
+    if (choice.startsWith('Merge')) await merged(store, before, after.sheet)
+    if (after.view === 'sheet') await arrive(tab, after, false, choice.startsWith('Start a new'))
   }
 
   /** Of two figures for a part the newer call's stands. Nothing else may go. */
   async function merged(store: Store, before: Entry[], words: string): Promise<void> {
+    for (const { sheet } of tabs) if (sheet?.store === store) sheet.isMerged = true
     const all = await standing()
     const stands = (text: string): Place | undefined => all.get(text)?.[0]
     const isThere = (part: string) => [...all.values()].flat().some(({ visit, box }) => box.startsWith(`${part} `) && before.some(entry => entry.visit === visit || stands(entry.text)?.visit === visit))
@@ -258,17 +299,20 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   }
 
   async function type(tab: Tab): Promise<Map<string, string>> {
+    const shown = (await look(tab.page)).boxes
     const { store, typed } = tab.sheet!
     const now = new Map<string, string>()
+    const added = newParts.filter(part => `${part} order` in shown)
     for (let n = 1 + below(3); n > 0; n--) {
       const column = oneOf(['count', 'count', 'count', 'order', 'order', 'par', 'notes'])
-      const part = oneOf(store.shelf).part_no
+      const part = oneOf([...store.shelf.map(({ part_no }) => part_no), ...column === 'par' ? [] : added])
       const box = column === 'notes' ? 'notes' : `${part} ${column}`
       written += 1
       const text = column !== 'par' && chance(.08) ? '' : figures[column]!()
       const order = `${part} order`
       const before = (await look(tab.page)).boxes
-      await write(tab.page, box, text)
+      // On paper that somebody has signed it is fixed.
+      if (!await write(tab.page, box, text)) continue
       if (text) entries.set(text, { text, store: store.id, box, fate: 'typed', why: 'typed', visit: null, tab: tab.name, copies: 1 })
       now.set(box, text)
       // The order follows the count until somebody decides it.
@@ -277,7 +321,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     }
     say(`${tab.name} types ${[...now].map(entry => entry.join(' ')).join(', ')}`)
     // A store has one draft: this one takes the place of what was left there.
-    if (drafts.has(store.id)) forget(store, 'either', 'another draft took its place')
+    forget(tab.device.drafts, store, 'either', 'another draft took its place')
     for (const [box, text] of now) {
       const last = typed.get(box)
       if (last !== undefined && last !== text && entries.get(last)?.fate === 'typed') settle(last, 'gone', `typed over by ${text || 'nothing'}`)
@@ -286,9 +330,38 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     return now
   }
 
+  /** A part joins the shelf, or another one comes off it, or stays after all. */
+  async function changeShelf(tab: Tab): Promise<void> {
+    const { page, sheet } = tab
+    const { store, typed, marks } = sheet!
+    const { boxes } = await look(page)
+    const part = oneOf(newParts)
+    if (chance(.5) && !(`${part} order` in boxes)) {
+      written += 1
+      const [box, text] = [`${part} order`, figures.order!()]
+      say(`${tab.name} adds ${part} ${text}`)
+      await page.locator('#addPart').fill(part)
+      await page.locator('#addQty').fill(text)
+      await press(page, '#addBtn')
+      entries.set(text, { text, store: store.id, box, fate: 'typed', why: 'typed', visit: null, tab: tab.name, copies: 1 })
+      typed.set(box, text)
+      marks.set(part, true)
+    } else if (`${oldPart} count` in boxes) {
+      const row = page.locator('#sheetRows tr', { hasText: oldPart })
+      if (!await row.locator('[data-drop]').count()) return
+      await row.locator('[data-drop]').click()
+      const stays = !await row.evaluate(({ classList }) => classList.contains('dropped'))
+      say(`${tab.name} ${stays ? 'keeps' : 'drops'} ${oldPart}`)
+      if (!marks.delete(oldPart)) marks.set(oldPart, stays)
+    }
+  }
+
   async function save(tab: Tab): Promise<void> {
     const { page } = tab
     if (!tab.sheet!.typed.size && chance(.8)) return
+    const isSure = ({ sheet }: Tab) => !!sheet?.typed.size && !(sheet.isAnew && !sheet.visit)
+    const rival = tabs.find(other => other !== tab && isSure(other))
+    if (rival && isSure(tab) && chance(.2)) return saveTogether([tab, rival])
     await hush(page)
     const sheet = tab.sheet!
     const { boxes } = await look(page)
@@ -311,6 +384,26 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       const shows = (await look(page)).boxes[box]
       if (entries.has(text) && shows !== text) fault(`${text} was typed into ${box} of ${sheet.store.name} while it was saved, and the box shows “${shows}”`)
     }
+  }
+
+  /** Of two figures for one box nobody can tell which one is the later. */
+  async function saveTogether(both: Tab[]): Promise<void> {
+    say(`${both.map(({ name }) => name).join(' and ')} save at once`)
+    await Promise.all(both.map(({ page }) => hush(page)))
+    const shown = await Promise.all(both.map(({ page }) => look(page)))
+    const sent = both.map(({ sheet }) => new Map(sheet!.typed))
+    const isOne = both[0]!.sheet!.store === both[1]!.sheet!.store
+    const either = sent.flatMap(typed => [...typed].flatMap(([box, text]) => (isOne && sent.every(other => other.has(box)) ? entries.get(text) ?? [] : [])))
+    for (const entry of either) Object.assign(entry, { fate: 'either', why: 'two saves at once' })
+    await Promise.all(both.map(({ page }) => page.locator('#saveVisit').click()))
+    const sights = await Promise.all(both.map(({ page }) => done(page, 'sheetMsg')))
+    for (const [i, tab] of both.entries()) unheard(tab.sheet!, sent[i]!)
+    for (const [i, tab] of both.entries()) {
+      const words = sights[i]!.sheet
+      say(`  “${words}”`)
+      if (isSent(words) || isHeld(words)) await heard(tab, words, sent[i]!, new Map(), shown[i]!.boxes)
+    }
+    for (const entry of either) Object.assign(entry, { fate: 'either', why: 'two saves at once' })
   }
 
   async function toList(tab: Tab): Promise<void> {
@@ -342,8 +435,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     say(`${tab.name} is loaded anew`)
     leave(tab)
     await tab.page.reload()
-    const sight = await done(tab.page)
-    if (sight.view === 'sheet') await arrive(tab, sight, false)
+    await shown(tab, await done(tab.page))
   }
 
   async function back(tab: Tab): Promise<void> {
@@ -351,24 +443,31 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     leave(tab)
     await tab.page.evaluate(() => { history.back() })
     await rest(300)
-    const sight = await done(tab.page)
-    if (sight.view === 'sheet') await arrive(tab, sight, false)
+    await shown(tab, await done(tab.page))
+  }
+
+  /** It goes with its call, or may have. */
+  function forgetPaper(visit: string | null): void {
+    for (const [id, paper] of papers) if (paper.visit === visit) papers.delete(id)
   }
 
   /** The rep was told that this call is gone, or that what was held of it is; then what it was before stands again. */
   async function thrownAway(visit: string, store: Store): Promise<void> {
+    forgetPaper(visit)
     // A draft goes with the call that it was typed on.
-    forget(store, 'either', 'its call was discarded')
-    const all = await onFile(backend, round.distributor)
+    for (const { drafts } of devices) forget(drafts, store, 'either', 'its call was discarded')
+    for (const shelf of shelves.keys()) if (shelf.startsWith(store.id)) shelves.set(shelf, 'either')
+    const all = await standing()
     for (const entry of entries.values()) {
       if (entry.visit !== visit) continue
       if (entry.fate === 'saved' && !all.has(entry.text)) settle(entry.text, 'gone', 'discarded')
-      else if (entry.fate === 'gone' && all.has(entry.text)) settle(entry.text, 'saved', 'stands again')
+      else if (entry.fate === 'gone' && all.has(entry.text)) settle(entry.text, 'either', 'stands again, until another device sends')
     }
   }
 
   /** It could not be done, or nobody heard that it was. */
   function notDiscarded(visit: string | null): void {
+    forgetPaper(visit)
     for (const entry of entries.values()) if (entry.fate === 'saved' && entry.visit === visit && !isPar(entry.box)) settle(entry.text, 'either', 'perhaps discarded')
   }
 
@@ -382,7 +481,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (sight.view !== 'pick' && !sight.question && !sight.confirms) return
     if (sight.confirms) await press(page, '#rnConfYes')
     if (sight.question) {
-      const choice = oneOf(sight.answers)
+      const choice = oneOf(sight.answers.filter(words => !words.startsWith('Open the')))
       say(`  ${choice}`)
       await answer(page, choice)
       if (choice === 'Go back') return
@@ -404,7 +503,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const { page, sheet } = tab
     for (const [box, text] of Object.entries((await look(page)).boxes)) {
       if (!box.endsWith(' order') || !(Number(text) > 0)) continue
-      await write(page, box, '')
+      if (!await write(page, box, '')) return
       const last = sheet!.typed.get(box)
       if (last && entries.get(last)?.fate === 'typed') settle(last, 'gone', 'typed over')
       sheet!.typed.set(box, '')
@@ -414,25 +513,100 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await press(page, '#noSaleBtn')
     await page.locator('#mLost.on').waitFor()
     await page.locator('#lostWhy').selectOption('Store closed')
+    const part = oneOf(sheet!.store.shelf).part_no
+    const lost = `${part} lost`
+    if (chance(.5)) {
+      written += 1
+      const text = `${written}.5`
+      await page.locator('#lostRows [data-part]').first().fill(part)
+      await page.locator('#lostRows [data-qty]').first().fill(text)
+      entries.set(text, { text, store: sheet!.store.id, box: lost, fate: 'typed', why: 'typed', visit: null, tab: tab.name, copies: 1 })
+      sheet!.typed.set(lost, text)
+    }
     const { boxes } = await look(page)
     await press(page, '#saveLost')
     const sight = await done(page, 'lostMsg pickMsg')
     say(`  “${sight.list}”`)
     if (sight.view !== 'pick') {
       unheard(sheet!, sheet!.typed)
+      settle(sheet!.typed.get(lost) ?? '', 'either', 'perhaps lost')
+      sheet!.typed.delete(lost)
       return press(page, '#lostCancel')
     }
     await heard(tab, sight.list, new Map(sheet!.typed), new Map(), boxes)
+    // What is typed on a call that was closed elsewhere is not offered on another one.
+    for (const other of tabs) if (other.sheet?.store === sheet!.store) other.sheet.shares = true
     tab.sheet = null
+  }
+
+  /** The order becomes paper: here, where it is signed at once, or on the server, where the page goes to it. */
+  async function invoice(tab: Tab): Promise<void> {
+    const { page, sheet } = tab
+    await hush(page)
+    const [sent, { boxes }] = [new Map(sheet!.typed), await look(page)]
+    await press(page, '#toSummary')
+    let sight = await done(page, 'sum sheetMsg')
+    if (sight.view !== 'sum') return say(`${tab.name} has nothing to invoice: “${sight.sheet}”`)
+    await press(page, '#sumInvoice')
+    sight = await raised(page)
+    say(`${tab.name} invoices ${sheet!.store.name}: ${sight.view} “${sight.sheet}” “${sight.sum}”`)
+    const isRaised = sight.view === 'doc'
+    if (isRaised || isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet || 'Saved.', sent, new Map(), boxes)
+    else unheard(sheet!, sent)
+    if (sight.confirms) await press(page, '#rnConfNo')
+    if (isRaised) {
+      const id = new URL(page.url()).searchParams.get('i')!
+      const [doc] = await backend.sql<{ visit: string }>('select visit_id as visit from rn_invoices where id = $1', [id])
+      if (!papers.has(id)) papers.set(id, { visit: doc!.visit, signed: false, submitted: false, held: false })
+      leave(tab)
+      await page.goto(`visit.html?t=${round.territory}`)
+      await page.locator('.view.on').waitFor()
+      return
+    }
+    if (sight.view === 'held') {
+      await sign(tab)
+      await press(page, '#heldBack')
+    } else if (sight.view === 'sum') await press(page, '#sumBack')
+    await page.locator('#v-sheet.on').waitFor()
+  }
+
+  async function sign({ name, page }: Tab): Promise<void> {
+    const visit = await page.evaluate(async () => {
+      const shown = document.querySelectorAll('#heldDocs article').length
+      return (await window.rnOutbox!.all()).flatMap(job => (job.kind === 'invoice' && job.payload.docs?.length === shown ? [{ visit: job.payload.visitId, ids: job.payload.docs.map(({ head }) => head.id) }] : []))
+    })
+    // With two calls' paper on the device the screen does not tell whose it is.
+    if (visit.length !== 1) return
+    const [{ visit: call, ids }] = visit as [typeof visit[number]]
+    for (const id of ids) if (!papers.has(id)) papers.set(id, { visit: call, signed: false, submitted: false, held: true })
+    const paper = papers.get(ids[0]!)!
+    const toldNow = () => page.waitForFunction(() => /^(Recorded|Submitted|This device)/.exec(document.getElementById('heldDocMsg')!.textContent)?.[0]
+      ?? /^This device/.exec(document.getElementById('hsMsg')!.textContent)?.[0], null, { polling: 10 }).then(words => words.jsonValue())
+    if (!paper.signed && chance(.7)) {
+      await hush(page)
+      await press(page, '#heldDocs [data-act=sign]')
+      await page.locator('#hsBy').fill('Pat')
+      await press(page, '#hsPaper')
+      paper.signed = await toldNow() === 'Recorded'
+      say(`${name} has it signed: ${paper.signed}`)
+      if (!paper.signed) return press(page, '#hsCancel')
+    }
+    if (paper.signed && !paper.submitted && chance(.6)) {
+      await hush(page)
+      await press(page, '#heldDocs [data-act=submit]')
+      await press(page, '#rnConfYes')
+      paper.submitted = await toldNow() === 'Submitted'
+      say(`${name} submits it: ${paper.submitted}`)
+    }
   }
 
   async function heldWork(tab: Tab): Promise<void> {
     const { page } = tab
     await hush(page)
-    const jobs = await page.evaluate(async () => (await window.rnOutbox!.all()).map(({ id, label }) => ({ id, visit: label.visit_id, account: label.account })))
+    const jobs = await page.evaluate(async () => (await window.rnOutbox!.all()).map(({ id, kind, label }) => ({ id, kind, visit: label.visit_id, account: label.account })))
     if (!jobs.length) return
     const job = oneOf(jobs)
-    const isDiscard = chance(.4)
+    const isDiscard = chance(.4) && job.kind === 'visit-save'
     const button = page.locator(`#heldList [data-${isDiscard ? 'discard' : 'send'}="${job.id}"]`)
     if (!await button.count()) return
     say(`${tab.name} ${isDiscard ? 'discards' : 'sends'} the count held for ${job.account}`)
@@ -441,6 +615,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (!isDiscard) {
       await done(page, 'heldMsg pickMsg')
       return
+    }
+    // Its paper is asked about first.
+    if (await page.evaluate(async visit => (await window.rnOutbox!.all()).some(({ kind, label }) => kind === 'invoice' && label.visit_id === visit), job.visit)) {
+      await press(page, '#rnConfYes')
     }
     await press(page, '#rnConfYes')
     await page.waitForFunction(async id => !await window.rnOutbox!.get(id), job.id)
@@ -459,7 +637,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await page.waitForFunction(() => document.querySelector('#mAsk.on') || document.getElementById('pickMsg')!.textContent, null, { polling: 10 })
     let sight = await done(page)
     if (!sight.question) return
-    const choice = oneOf(sight.answers)
+    const choice = oneOf(sight.answers.filter(words => !words.startsWith('Open the')))
     say(`${tab.name} cancels a call on the list: ${choice}`)
     await answer(page, choice)
     if (!choice.startsWith('Discard')) return
@@ -472,9 +650,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   type Act = [weight: number, act: (tab: Tab) => Promise<unknown>]
   const anywhere: Act[] = [
     [2, () => turn(oneOf(['good', 'good', 'slow', 'rough', 'rough', 'silent', 'away', 'away']))], [2, () => rest(below(9000))], [.7, reload],
-    [1.5, async () => { if (tabs.length < 2) await open() }], [.3, close],
+    [1.5, async () => { if (tabs.length < 4) await open() }], [.3, close], [.2, async () => { for (const tab of tabs) await close(tab) }],
   ]
-  const onSheet: Act[] = [[8, type], [6, save], [3, toList], [.5, back], [.4, cancel], [.4, noSale]]
+  const onSheet: Act[] = [[8, type], [1.5, changeShelf], [1, invoice], [6, save], [3, toList], [.5, back], [.4, cancel], [.4, noSale]]
   const onList: Act[] = [[9, openStore], [2, heldWork], [.7, cancelFromList]]
 
   function drawn(acts: Act[]): Act[1] {
@@ -486,14 +664,18 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   async function finish(): Promise<void> {
     await turn('good')
     for (const tab of tabs) await close(tab)
-    const { page } = await open()
-    for (let i = 0; await page.evaluate(() => window.rnOutbox!.count()); i++) {
-      if (i > 60) fault('some work never went')
+    const last = []
+    for (const device of devices) {
+      const { page } = await open(device)
+      for (let i = 0; await page.evaluate(() => window.rnOutbox!.count()); i++) {
+        if (i > 60) fault('some work never went')
+        await rest(3000)
+        const failed = page.locator('#heldList li', { hasText: 'Would not send' }).locator('[data-send]')
+        if (await failed.count()) await failed.first().click({ timeout: 2000 }).catch(() => {})
+      }
       await rest(3000)
-      const failed = page.locator('#heldList li', { hasText: 'Would not send' }).locator('[data-send]')
-      if (await failed.count()) await failed.first().click({ timeout: 2000 }).catch(() => {})
+      last.push({ page, device })
     }
-    await rest(3000)
     const all = await onFile(backend, round.distributor)
     for (const store of round.stores) mustStand(all, store, 'in the end')
     const wrong = [...entries.values()].flatMap(({ text, box, fate, why, copies }) => {
@@ -502,7 +684,27 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       return places.length && fate === 'gone' ? `${text} in ${box} came back (${why})` : []
     })
     if (wrong.length) fault(wrong.join('\n'))
-    for (const store of round.stores) {
+    for (const row of await backend.sql<{ shelf: string, active: boolean }>(
+      `select account_id || ' ' || part_no as shelf, active from rn_account_products where distributor_id = $1`, [round.distributor])) {
+      const stays = shelves.get(row.shelf) ?? 'either'
+      if (stays !== 'either' && stays !== row.active) fault(`${row.shelf} was told to be ${stays ? 'on' : 'off'} the shelf`)
+      shelves.delete(row.shelf)
+    }
+    const docs = await backend.sql<{ id: string, visit: string, status: string, kind: string, signer: string | null, lines: number }>(
+      `select id, visit_id as visit, status, kind, received_by as signer, (select count(*)::int from rn_invoice_lines where invoice_id = i.id) as lines
+        from rn_invoices i where distributor_id = $1 and status <> 'void'`, [round.distributor])
+    for (const [id, { visit, signed, submitted }] of papers) {
+      const doc = docs.find(one => one.id === id)
+      if (!doc?.lines || doc.visit !== visit || (signed && doc.signer !== 'Pat') || (submitted && doc.status !== 'signed')) {
+        fault(`paper ${id} of ${visit}, signed: ${signed}, submitted: ${submitted}, is on file as ${JSON.stringify(doc)}`)
+      }
+    }
+    // Without signal nobody knows what another device has raised since.
+    const twice = docs.filter(({ id }) => papers.get(id)?.held === false).filter((doc, _, raised) => raised.some(other => other !== doc && other.visit === doc.visit && other.kind === doc.kind))
+    if (twice.length) fault(`billed twice: ${JSON.stringify(twice)}`)
+    const missing = [...shelves].filter(([, stays]) => stays === true)
+    if (missing.length) fault(`never joined the shelf: ${missing.join(', ')}`)
+    for (const [{ page, device: { drafts } }, store] of last.flatMap(one => round.stores.map(store => [one, store] as const))) {
       const draft = drafts.get(store.id)
       const kept = await page.evaluate(id => localStorage.getItem(`rn.draft.${id}`) ?? '', store.id)
       const lost = [...draft?.sure ? draft.typed : []].filter(([, text]) => entries.get(text)?.fate === 'typed' && !all.has(text) && !kept.includes(text))
@@ -518,9 +720,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await finish()
     return told
   } catch (error) {
+    for (const { name, page } of tabs) say(`${name} shows ${page.url()}: ${await page.locator('body').innerText({ timeout: 1000 }).catch(String)}`)
     throw new Error(`Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.slice(-110).join('\n')}`, { cause: error })
   } finally {
     await sky.end()
-    await device.close()
+    for (const { on } of devices) await on.close()
   }
 }

@@ -1,5 +1,5 @@
 // The bar over the list for calls that are dated wrong, and the table in which each is put right.
-import { isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { isLive, lots, momentAfter, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, newest, removal, tell, type Tone } from '../../page/index.ts'
 import { rnLoadWeekEnd, rnToday, rnVisitDateCheck } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
@@ -12,7 +12,7 @@ let DATECHK: Doubt[] = []
 const say = (words: string, tone?: Tone) => tell('checkMsg', words, tone)
 
 const askVisits = (accounts: string[]) =>
-  rnFetchAll(() => client.from('rn_visits').select('id, account_id, visit_date, week_ending').in('account_id', accounts))
+  rnFetchAll(() => client.from('rn_visits').select('id, account_id, visit_date, week_ending, updated_at').in('account_id', accounts))
 
 /** One lot after another: a whole territory's calls are many, and nobody waits for them. */
 async function readVisits(): Promise<Visit[] | null> {
@@ -50,10 +50,11 @@ async function putRight(id: string, words: string): Promise<void> {
   await readCalls()
 }
 
-async function fixVisitDate(id: string, visit_date: string, week_ending: string | null): Promise<void> {
+async function fixVisitDate({ id, updated_at }: Visit, visit_date: string, week_ending: string | null): Promise<void> {
   const still = rnVisitDateCheck(visit_date, week_ending)
   if (still) return say(`${dUS(visit_date)} under ${dUS(week_ending)} still cannot be right: ${still.why}.`)
-  const { data, error } = await client.from('rn_visits').update({ visit_date, week_ending }).eq('id', id).select('id')
+  // As a save of its own, or a sheet that is open would put the wrong date back.
+  const { data, error } = await client.from('rn_visits').update({ visit_date, week_ending, updated_at: momentAfter(updated_at) }).eq('id', id).select('id')
   if (error || !data.length) return say(`Not saved: ${error?.message ?? 'the visit could not be changed from this login.'}`)
   await putRight(id, `Saved: ${dUS(visit_date)} under week ending ${dUS(week_ending)}.`)
 }
@@ -79,9 +80,9 @@ async function press(button: HTMLButtonElement): Promise<void> {
   const { date, week } = button.dataset
   const typed = (box: string) => row.querySelector<HTMLInputElement>(box)!.value
   button.disabled = true
-  if (date) return fixVisitDate(doubt.visit.id, date, week || null)
+  if (date) return fixVisitDate(doubt.visit, date, week || null)
   if (button.matches('[data-delete]')) await deleteVisit(doubt)
-  else if (typed('.date')) await fixVisitDate(doubt.visit.id, typed('.date'), typed('.week') || null)
+  else if (typed('.date')) await fixVisitDate(doubt.visit, typed('.date'), typed('.week') || null)
   else say('Type the date the call was made.')
   button.disabled = false
 }

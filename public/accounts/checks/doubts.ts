@@ -3,7 +3,7 @@ import type { Row } from '../../data/index.ts'
 import { rnVisitDateCheck, type VisitDateVerdict } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 
-export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date' | 'week_ending'>
+export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date' | 'week_ending' | 'updated_at'>
 export interface Doubt { visit: Visit, account: string, verdict: VisitDateVerdict }
 
 export const dUS = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+).*/, '$2/$3/$1') || '—'

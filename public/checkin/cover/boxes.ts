@@ -47,7 +47,7 @@ export interface Typed {
   touched: Written
   /** To be called when the sheet was written. What was typed since is not part of it. */
   settle: () => void
-  /** To be called where no answer came. What is on file is not known then, and whatever the boxes say next is written. */
+  /** To be called where no answer came. What is on file of it is not known then, and whatever these boxes say next is written. */
   doubt: () => void
 }
 
@@ -64,6 +64,6 @@ export function typedBoxes(): Typed {
   return {
     van_no: values.f_van!.trim() || null, all: some(boxes), touched: some(typed),
     settle: () => settle('cover', values),
-    doubt: () => settle('cover', Object.fromEntries((page.SHEET ? typed : boxes).map(box => [box, unknown]))),
+    doubt: () => settle('cover', Object.fromEntries(typed.map(box => [box, unknown]))),
   }
 }

@@ -1,4 +1,5 @@
 // The cover of the sheet, as reps have always filled it in: who and where, what they are owed, what was handed to them, and what was sold.
+import { boxOf } from '../../page/index.ts'
 import { rnKeypad, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { money, totOf, usDate } from '../figures.ts'
@@ -70,6 +71,7 @@ function fillIn(): void {
   if (isNew) {
     forgetBoxes()
     forgetMisc()
+    for (const box of ['roaAmount', 'roaRef']) boxOf(box).value = ''
   }
   filled = page.WEEK
   if (!isNew && !sheetWasRead(page.UNREAD)) return

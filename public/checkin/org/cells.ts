@@ -6,9 +6,10 @@ export const terrLink = ({ terr }: OrgEntry): Markup => (terr.id
   ? html`<a href="checkin.html?t=${terr.id}" target="_blank" title="Open this territory's own check-in sheet to print its cover">${terr.name}</a>`
   : html`<span class="gold">${terr.name}</span>`)
 
-/** How far its sheet of the week is. A sheet that was not read may be anything. */
+/** How far its sheet of the week is. One that was not read may be anything, and so may another's: it shows only once it is turned in. */
 export function sheetCell({ terr, sheet }: OrgEntry): Markup | string {
-  if (!terr.id || (!sheet && page.UNREAD.includes('sheets'))) return '—'
+  const isOthers = !page.MYTERRS.some(({ id }) => id === terr.id)
+  if (!terr.id || (!sheet && (isOthers || page.UNREAD.includes('sheets')))) return '—'
   if (!sheet) return 'not started'
   return sheet.submitted_at ? html`<span class="pill good">turned in</span>` : html`<span class="pill gold">started</span>`
 }

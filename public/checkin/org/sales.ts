@@ -46,12 +46,12 @@ function footHtml(entries: OrgEntry[]): Markup {
 }
 
 function aboutHtml(entries: OrgEntry[]): Markup {
-  const turnedIn = entries.filter(({ sheet }) => sheet?.submitted_at).length
-  const working = entries.filter(({ terr, ids }) => terr.id && ids.size).length
+  const working = entries.filter(({ terr, ids }) => terr.id && ids.size)
+  const turnedIn = working.filter(({ sheet }) => sheet?.submitted_at).length
   const open = totOf(entries.map(({ R }) => R), 'notCounted')
   const [is, it] = open === 1 ? ['is', 'it is'] : ['are', 'they are']
   return html`<p class="sub">Only completed invoices — signed and submitted.
-    ${!page.UNREAD.includes('sheets') && `${turnedIn} of ${working} check-in sheets turned in.`}
+    ${!page.UNREAD.includes('sheets') && `${turnedIn} of ${working.length} check-in sheets turned in.`}
     ${open > 0 && html`<span class="gold">${counted(open, 'document')} on this period ${is} not signed and submitted, so ${it} not counted.</span>`}</p>`
 }
 

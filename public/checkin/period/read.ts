@@ -16,6 +16,12 @@ const calls = 'id, account_id, account_name, visit_date, week_ending, status, cr
 
 const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 
+const ofAccounts = <Asked extends Query>(ids: string[] | null, ask: () => Asked) =>
+  (ids ? forIds(ids, some => rnFetchAll(() => ask().in('account_id', some) as Asked)) : rnFetchAll(ask))
+
+export const readPayouts = (client: Client, weeks: string[], ids: string[] | null) => ofAccounts(ids, () => client.from('rn_spiff_lines')
+  .select('id, account_id, paid, method, payout_type, rn_spiff_runs!inner(week_ending)').in('rn_spiff_runs.week_ending', weeks))
+
 /** A few for each territory, so they are read whole. */
 export const internalRead = (client: Client) => rnFetchAll(() => client.from('rn_account_settings').select('account_id, internal_kind')
   .not('internal_kind', 'is', null), 'account_id')
@@ -28,22 +34,20 @@ export async function readPeriod(client: Client, { end, weeks, list }: CheckinPe
   const unread: Unread[] = []
   /**
    * What came in part, or from the device's copy, may be drawn, but is not the whole. Groups of ids are read side by side; their rows stand in
-   * one order again, because the last payment of a document decides, and the first document of a call.
+   * one order again, because the last payment of a document decides, and the first document of a call. A row that is written between two
+   * pages moves another one onto both.
    */
   function take<Found extends { id: string }>(what: Unread, answer: Answer<Found>): Found[] {
     if (!isLive(answer)) unread.push(what)
-    return answer.data.toSorted((a, b) => (a.id < b.id ? -1 : 1))
+    return [...new Map(answer.data.map(row => [row.id, row])).values()].sort((a, b) => (a.id < b.id ? -1 : 1))
   }
-  const ofAccounts = <Asked extends Query>(ask: () => Asked) =>
-    (ids ? forIds(ids, some => rnFetchAll(() => ask().in('account_id', some) as Asked)) : rnFetchAll(ask))
 
   const first = await Promise.all([
-    ofAccounts(() => client.from('rn_invoices').select(documents).in('week_ending', list)),
-    ofAccounts(() => client.from('rn_spiff_lines').select('id, account_id, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
-      .in('rn_spiff_runs.week_ending', list)),
-    ofAccounts(() => client.from('rn_payments').select('*').in('week_ending', list)),
-    ofAccounts(() => client.from('rn_visits').select(calls).in('week_ending', list)),
-    ofAccounts(() => client.from('rn_equipment_agreements').select('id, account_id, account_name, agreement_date, status, signed_at')
+    ofAccounts(ids, () => client.from('rn_invoices').select(documents).in('week_ending', list)),
+    readPayouts(client, list, ids),
+    ofAccounts(ids, () => client.from('rn_payments').select('*').in('week_ending', list)),
+    ofAccounts(ids, () => client.from('rn_visits').select(calls).in('week_ending', list)),
+    ofAccounts(ids, () => client.from('rn_equipment_agreements').select('id, account_id, account_name, agreement_date, status, signed_at')
       .gt('agreement_date', rnAddDays(end, -7 * weeks)).lte('agreement_date', end)),
   ])
   const allInv = take('allInv', first[0])

@@ -1,14 +1,15 @@
 // Turning a sheet in is what ends a pay period: the next one begins on the day after.
 import { client, refusal, tell } from '../../page/index.ts'
-import { rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnToday } from '../../session/index.ts'
+import { RN_SHEETS_ERROR, rnDayAfter, rnLastWeekEnd, rnLoadPeriods, rnPeriodFor, rnToday } from '../../session/index.ts'
 import { $, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { sheetCard } from '../cards.ts'
 import { usDate } from '../figures.ts'
-import { load } from '../load.ts'
+import { agreed, load } from '../load.ts'
 import { sheetWasRead } from '../period/reading.ts'
 import { page } from '../state.ts'
 import { pWord } from '../words.ts'
 import { acting, writing } from '../writing.ts'
+import { isTyped } from './leave.ts'
 import { saveSheet } from './sheet.ts'
 
 /** Says what will happen, with its dates, before it does: the page looks the same afterwards. */
@@ -43,12 +44,18 @@ async function readAgain(): Promise<void> {
 async function turnIn(): Promise<void> {
   const { WEEK: week, PER: seen } = page
   say('Closing…', 'busy')
-  if (!await saveSheet() || !page.SHEET) return say('Could not save the sheet, so nothing was closed.')
-  if (page.UNREAD.length) return say('The sheet is saved, but could not be read again in full, so nothing was closed.')
+  if (!await saveSheet()) return say('Could not save the sheet, so nothing was closed.')
+  await rnLoadPeriods(client, page.ME?.distributor_id)
+  if (RN_SHEETS_ERROR || page.UNREAD.length || !page.SHEET) {
+    return say('The sheet is saved, but could not be read again in full, so nothing was closed.')
+  }
   if (page.SHEET.submitted_at) return say('Somebody turned this week in meanwhile. What you typed is saved on it.')
-  if (page.PER!.start !== seen!.start || page.PER!.end !== seen!.end) {
+  const { start, end } = rnPeriodFor(week, page.TERR!.id)
+  if (start !== seen!.start || end !== seen!.end) {
+    await load(week)
     return say('Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.')
   }
+  if (isTyped()) return say('What you typed meanwhile is not saved yet, so nothing was closed. Turn it in again.')
   say('Closing…', 'busy')
   const { id } = page.SHEET
   const at = new Date().toISOString()
@@ -60,11 +67,15 @@ async function turnIn(): Promise<void> {
 }
 
 async function reopen(): Promise<void> {
-  const { id, submitted_at: seen } = page.SHEET!
+  const { id, submitted_at: seen } = page.SHEET ?? {}
+  // Read again behind the question, it may be open by now, or not be known.
+  if (!id || !seen) return
   say('Reopening…', 'busy')
   const why = refusal(await writing(() => client.from('rn_week_checkins')
-    .update({ submitted_at: null, submitted_by: null, updated_at: new Date().toISOString() }).eq('id', id).eq('submitted_at', seen!).select('id')))
+    .update({ submitted_at: null, submitted_by: null, updated_at: new Date().toISOString() }).eq('id', id).eq('submitted_at', seen).select('id')))
   await readAgain()
+  // A sheet that could not be read again says nothing about it.
+  if (why && (RN_SHEETS_ERROR || !sheetWasRead(page.UNREAD))) return tell('saveMsg', why)
   if (!page.SHEET?.submitted_at) {
     tell('saveMsg', '')
     return say(html`<span class="gold">Reopened — these weeks are back in the open period.</span>`)
@@ -74,7 +85,7 @@ async function reopen(): Promise<void> {
 
 async function askReopen(): Promise<void> {
   const body = 'These weeks go back into the open period, and the next one no longer starts where it does now. Nothing that was recorded is lost.'
-  if (await rnConfirm(`Reopen this period?\n\n${body}`, { ok: 'Reopen' })) await acting(reopen)
+  if (await rnConfirm(`Reopen this period?\n\n${body}`, { ok: 'Reopen' })) await agreed(reopen)
 }
 
 export function wireClose(): void {

@@ -1,4 +1,5 @@
 // What is typed on the sheet is not left behind without a word.
+import { typedIn } from '../../page/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
 import { boxesTyped } from '../cover/boxes.ts'
 import { miscTyped } from '../cover/misc.ts'
@@ -6,14 +7,17 @@ import { usDate } from '../figures.ts'
 import { page } from '../state.ts'
 import { acted } from '../writing.ts'
 
-const isTyped = (): boolean => !!page.DATA && (boxesTyped() || miscTyped())
+export const isTyped = (): boolean => boxesTyped() || miscTyped()
+
+/** A payment that nobody has added yet is lost with the page, and would land on another week's sheet. */
+const isAtWork = (): boolean => !!page.DATA && (isTyped() || !!typedIn('roaAmount'))
 
 /** Whether the page may go to this week. What a save is still writing is not typed any more when it is done. */
 export async function leavesFor(week: string): Promise<boolean> {
   await acted()
-  if (week === page.WEEK || !isTyped()) return true
+  if (week === page.WEEK || !isAtWork()) return true
   return rnConfirm(`Leave this week without saving?\n\nWhat you typed for the week ending ${usDate(page.WEEK)} is not saved.`,
     { ok: 'Leave without saving', cancel: 'Keep working', danger: true })
 }
 
-export const wireLeave = (): void => addEventListener('beforeunload', event => { if (isTyped()) event.preventDefault() })
+export const wireLeave = (): void => addEventListener('beforeunload', event => { if (isAtWork()) event.preventDefault() })

@@ -3,7 +3,7 @@ import { client, numberIn, tell, typedIn, boxOf } from '../../page/index.ts'
 import { rnRecordPayment, rnToday, rnUnansweredPayment, toCents } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { money } from '../figures.ts'
-import { load } from '../load.ts'
+import { agreed, load } from '../load.ts'
 import { page } from '../state.ts'
 import { acting, writing } from '../writing.ts'
 
@@ -55,7 +55,7 @@ async function askRemove({ remove: id, gone }: DOMStringMap): Promise<void> {
     ? 'Remove this ROA?\n\nIt is a record of money received — remove it only if it was entered by mistake.'
     : 'Remove this payment?\n\nIt was taken at signing on a document that has since been deleted, so it settles nothing. '
       + 'Remove it if the money was not really received.'
-  if (await rnConfirm(words, { ok: 'Remove', danger: true })) await acting(() => remove(id!))
+  if (await rnConfirm(words, { ok: 'Remove', danger: true })) await agreed(() => remove(id!))
 }
 
 export function wireRoa(): void {

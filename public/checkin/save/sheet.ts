@@ -1,11 +1,15 @@
 // Saves the sheet: the van's number, the sheet, its receipts. Each lands where it landed before, so a save that broke off is simply made again.
-import { lots } from '../../data/index.ts'
+import { isLive, lots, NO_SIGNAL } from '../../data/index.ts'
 import { client, refusal, removal, tell } from '../../page/index.ts'
+import { RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { typedBoxes, type Typed } from '../cover/boxes.ts'
 import { isOnFile, landed, sending, takenOff } from '../cover/misc.ts'
 import { isBlank } from '../cover/receipts.ts'
+import { hasNoFigure } from '../cover/totals.ts'
 import { load } from '../load.ts'
+import { readPayouts } from '../period/read.ts'
+import { cashOf } from '../period/sums.ts'
 import { page, type Misc } from '../state.ts'
 import { writing } from '../writing.ts'
 
@@ -24,6 +28,18 @@ async function saveVan(van_no: string | null): Promise<string | null> {
   const why = refusal(answer)
   if (!why) page.TSET = { van_no }
   return why
+}
+
+/**
+ * What Rings says where nobody typed it: the cash that was paid out by now, in the weeks that are open by now. The box was filled when the page
+ * was read, and once it is saved it follows the payouts no more.
+ */
+async function ringsNow(): Promise<{ cash: number | null, why?: string }> {
+  await rnLoadPeriods(client, page.ME?.distributor_id)
+  const paid = RN_SHEETS_ERROR ? null : await readPayouts(client, rnPeriodFor(page.WEEK, page.TERR!.id).list, [...page.ACCTS.keys()])
+  if (paid && isLive(paid)) return { cash: cashOf({ spiff: paid.data }) || null }
+  const why = RN_SHEETS_ERROR ?? paid?.error?.message ?? NO_SIGNAL
+  return { cash: null, why: why === NO_SIGNAL ? why : `The cash payouts for Rings could not be read: ${why}. Type what you claim, or 0, or save when they are there.` }
 }
 
 /** Of two who save a week for the first time, the second adds what they typed to the sheet of the first. */
@@ -66,14 +82,20 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
 
 /** Answers true when all of it is saved and read again. */
 export async function saveSheet(): Promise<boolean> {
+  if (hasNoFigure()) {
+    tell('saveMsg', 'One of the figures is not a number — nothing was saved.')
+    return false
+  }
   tell('saveMsg', 'Saving…', 'busy')
   const typed = typedBoxes()
   const lines = page.MISC.map(line => ({ ...line }))
   const [blank, kept] = [lines.filter(isBlank), lines.filter(line => !isBlank(line))]
-  if (!page.SHEET && page.UNREAD.includes('spiff') && typed.all.exp_rings === null) {
-    tell('saveMsg', 'The cash payouts could not be read, so Rings would be saved blank. Type what you claim, or 0, or save when they are there.')
+  const rings = page.SHEET || 'exp_rings' in typed.touched ? null : await ringsNow()
+  if (rings?.why) {
+    tell('saveMsg', rings.why)
     return false
   }
+  if (rings) typed.all.exp_rings = rings.cash
   const why = await writing(async () => {
     const van = await saveVan(typed.van_no)
     if (van) return `Van: ${van}`

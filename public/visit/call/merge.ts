@@ -1,4 +1,5 @@
 // Several saved calls become one. Nothing is deleted before all that it holds stands elsewhere.
+import { isLive, NO_SIGNAL, type ReadError } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -9,7 +10,21 @@ type Visit = OpenCall['visit']
 
 export interface Merged { words: string, isGood: boolean }
 
-const linesOn = (visit: Visit) => client.from('rn_visit_lines').select('id, part_no').eq('visit_id', visit.id)
+/** Only what is on file now says what may go: the device's copy counts as no answer. */
+const unread = (answer: { error: ReadError | null, statusText: string }): string | null =>
+  answer.error?.message ?? (isLive(answer) ? null : NO_SIGNAL)
+
+async function linesOn(visit: Visit) {
+  const answer = await client.from('rn_visit_lines').select('id, part_no').eq('visit_id', visit.id)
+  return { data: answer.data ?? [], error: unread(answer) }
+}
+
+/** Another tab may have gone on with one of them while the question was asked. */
+async function readAgain(visits: Visit[]): Promise<string | null> {
+  const answer = await client.from('rn_visits').select('id, notes, updated_at').in('id', visits.map(({ id }) => id))
+  for (const visit of visits) Object.assign(visit, answer.data?.find(({ id }) => id === visit.id))
+  return unread(answer)
+}
 
 /** Why nothing may be merged: paper that stands on a call that would go. */
 async function whyNot(others: Visit[]): Promise<string | null> {
@@ -29,14 +44,15 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
   const refused = await whyNot(others)
   if (refused) return { words: refused, isGood: false }
   const there = await linesOn(kept!)
-  if (there.error) return { words: `Could not read the lines of the visit of ${kept!.visit_date}: ${there.error.message}`, isGood: false }
+  const why = there.error ?? await readAgain([kept!, ...others])
+  if (why) return { words: `Could not read the lines of the visit of ${kept!.visit_date}: ${why}`, isGood: false }
   const keys = new Set(there.data.map(({ part_no }) => keyOf(part_no)))
   const [empty, staying]: [Visit[], string[]] = [[], []]
   let [moved, dropped] = [0, 0]
   for (const visit of others) {
     const { data, error } = await linesOn(visit)
-    let problem = error?.message ?? null
-    for (const { id, part_no } of data ?? []) {
+    let problem = error
+    for (const { id, part_no } of data) {
       if (keys.has(keyOf(part_no))) {
         dropped += 1
         continue
@@ -60,13 +76,15 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
 
 /** What somebody wrote for the next call goes along. */
 async function remove(kept: Visit, gone: Visit[]): Promise<string | null> {
-  const notes = [kept, ...gone].map(visit => visit.notes?.trim()).filter(Boolean).join('\n')
-  if (gone.some(visit => visit.notes?.trim())) {
-    const failed = refusal(await client.from('rn_visits').update({ notes }).eq('id', kept.id).select('id'))
-    if (failed) return failed
-    kept.notes = notes
-  }
+  const notes = [kept, ...gone].map(visit => visit.notes?.trim()).filter(Boolean).join('\n') || null
+  // Whoever has the call open elsewhere learns that more has come onto it. A draft of it stays the newer one.
+  const updated_at = new Date(Date.parse(kept.updated_at!) + 1).toISOString()
+  const failed = refusal(await client.from('rn_visits').update({ notes, updated_at }).eq('id', kept.id).select('id'))
+  if (failed) return failed
+  Object.assign(kept, { notes, updated_at })
   const ids = gone.map(({ id }) => id)
   const table = () => client.from('rn_visits')
-  return ids.length ? removal(await table().delete().in('id', ids).select('id'), ids.length, () => table().select('id').in('id', ids)) : null
+  if (!ids.length) return null
+  const asRead = table().delete().in('id', ids).in('updated_at', gone.map(visit => visit.updated_at!))
+  return removal(await asRead.select('id'), ids.length, () => table().select('id').in('id', ids))
 }

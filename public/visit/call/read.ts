@@ -27,8 +27,17 @@ const headOf = ({ payload: { head } }: HeldVisit): OpenCall['visit'] => ({
 const newestFirst = ({ visit: a }: OpenCall, { visit: b }: OpenCall) =>
   b.visit_date.localeCompare(a.visit_date) || new Date(b.created_at ?? 0).getTime() - new Date(a.created_at ?? 0).getTime()
 
-/** Newest first. `copyAt`: when the device's copy was made that told of them, or true where it does not say. */
-export async function openCalls(account: string): Promise<{ calls: OpenCall[], copyAt: number | true | null, isLive: boolean }> {
+interface OpenCalls {
+  /** Newest first. */
+  calls: OpenCall[]
+  /** When the device's copy was made that told of them, or true where it does not say. */
+  copyAt: number | true | null
+  isLive: boolean
+  /** Why the backend does not tell them, although it answers. */
+  refused: string | null
+}
+
+export async function openCalls(account: string): Promise<OpenCalls> {
   const [answer] = await Promise.all([readOpenVisits(account), loadHeld()])
   const calls = new Map<string, OpenCall>((answer.data ?? []).map(visit => [visit.id, { visit, held: null }]))
   for (const job of heldCounts(account)) {
@@ -39,7 +48,10 @@ export async function openCalls(account: string): Promise<{ calls: OpenCall[], c
     else calls.set(visit.id, { visit: { ...visit, ...known && { created_at: known.visit.created_at, carried_by_rep: known.visit.carried_by_rep } }, held: job })
   }
   const isCopy = answer.statusText === 'cached' && !!answer.data?.length
-  return { calls: [...calls.values()].sort(newestFirst), copyAt: isCopy ? (answer as { cachedAt?: number }).cachedAt ?? true : null, isLive: isLive(answer) }
+  return {
+    calls: [...calls.values()].sort(newestFirst), copyAt: isCopy ? (answer as { cachedAt?: number }).cachedAt ?? true : null, isLive: isLive(answer),
+    refused: answer.status ? answer.error?.message ?? null : null,
+  }
 }
 
 const savedLine = (row: HeldVisit['payload']['rows'][number]): VisitLine => ({
@@ -63,9 +75,19 @@ function heldLines({ payload }: HeldVisit): Line[] {
   return lines
 }
 
-/** With an error the lines are not known: the call must not be saved as though it had none. */
-export async function linesOfCall({ visit, held }: OpenCall): Promise<{ lines: Line[], error: string | null, isLive: boolean }> {
-  if (held) return { lines: heldLines(held), error: null, isLive: true }
+interface CallLines {
+  lines: Line[]
+  /** Of two lines of one part the one that gives way: it goes with the next save. */
+  spare: VisitLine[]
+  /** The lines are not known: the call must not be saved as though it had none. */
+  error: string | null
+  isLive: boolean
+}
+
+export async function linesOfCall({ visit, held }: OpenCall): Promise<CallLines> {
+  if (held) return { lines: heldLines(held), spare: [], error: null, isLive: true }
   const answer = await readLines(visit.id)
-  return { lines: linesOf(page.SHELVES.get(visit.account_id) ?? [], answer.data), error: answer.error?.message ?? null, isLive: isLive(answer) }
+  const lines = linesOf(page.SHELVES.get(visit.account_id) ?? [], answer.data)
+  const shown = new Set(lines.map(({ id }) => id))
+  return { lines, spare: answer.data.filter(({ id }) => !shown.has(id)), error: answer.error?.message ?? null, isLive: isLive(answer) }
 }

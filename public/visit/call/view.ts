@@ -3,11 +3,12 @@ import { client } from '../../page/index.ts'
 import { rnLoading } from '../../theme/index.ts'
 import { armDraft } from '../draft.ts'
 import { keyOf } from '../catalogue.ts'
+import { sayHeldDocs } from '../held/screen.ts'
 import { loadHistory, paintLastNote } from '../history.ts'
 import { linesOf } from '../lines.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { renderSheet } from '../sheet/draw.ts'
-import { accountWith, page } from '../state.ts'
+import { accountWith, changed, page } from '../state.ts'
 import { asking, show } from '../views.ts'
 import { warmPause } from '../warm.ts'
 import { drawHead } from './head.ts'
@@ -26,13 +27,14 @@ export async function viewVisit(id: string): Promise<void> {
     if (!isWanted()) return
     const labels = new Map(page.SHELVES.get(visit.account_id)?.map(row => [keyOf(row.part_no), row.service_label]))
     Object.assign(page, {
-      VISIT: visit, READONLY: true, PAPER: [], PAPERBY: new Map(), PAPER_LIVE_EMPTY: false,
+      VISIT: visit, READONLY: true, PAPER: [], PAPERBY: new Map(), PAPER_LIVE_EMPTY: false, REQS: new Map(), ARRIVED: new Map(),
       LINES: linesOf([], lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
     })
     drawHead()
     paintLastNote(null)
     renderSheet()
-    show('sheet')
+    await Promise.all([changed('paper'), sayHeldDocs()])
+    if (isWanted()) show('sheet')
   } finally {
     rnLoading(false)
   }

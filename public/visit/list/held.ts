@@ -57,7 +57,9 @@ export async function sendHeld(id: string): Promise<Outcome> {
     if (first !== 'sent') return first
   }
   const answer = await (isCount(job) ? rnSendVisitJob(client, job.payload) : rnSendInvoiceJob(client, job.payload))
-  if (!answer.offline) await (answer.ok ? rnOutbox.sent(job) : rnOutbox.refused(job, [answer.where, answer.error].join('')))
+  if (answer.ok) await rnOutbox.sent(job)
+  // Whoever is not signed in is refused everything: that says nothing of the job.
+  else if (!answer.offline && answer.status !== 401) await rnOutbox.refused(job, [answer.where, answer.error].join(''))
   await loadHeld()
   renderHeld(true)
   if (answer.offline) tell('heldMsg', 'Still no signal — it is safe where it is.')
@@ -107,10 +109,19 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
       })
     }
   })
-  addEventListener('rn-outbox-changed', () => void loadHeld().then(() => renderHeld(true)))
+  let reloading: number | undefined
+  addEventListener('rn-outbox-changed', ({ detail }) => {
+    void loadHeld().then(() => renderHeld(true))
+    if (!detail?.elsewhere) return
+    // Another page has held, sent or discarded some, and goes on perhaps.
+    clearTimeout(reloading)
+    reloading = window.setTimeout(() => void reload(), 1500)
+  })
   addEventListener('rn-outbox-sent', ({ detail }) => {
-    if (!isShowing('pick')) return
     const names = detail.names.length ? `: ${detail.names.join(', ')}` : ''
-    void reload().then(() => { if (detail.sent) tell('pickMsg', `Signal is back — sent ${rnSentWords(detail)}${names}.`, 'ok') })
+    // What has left the device stands on the list, also for whoever is at the next store meanwhile.
+    void reload().then(() => {
+      if (detail.sent && isShowing('pick')) tell('pickMsg', `Signal is back — sent ${rnSentWords(detail)}${names}.`, 'ok')
+    })
   })
 }

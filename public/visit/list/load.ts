@@ -12,6 +12,13 @@ type Doc = Pick<Row<'rn_invoices'>, 'id' | 'document_no' | 'kind' | 'status' | '
 /** Special orders that have come in for the territory's stores, and whose paper nobody has signed. */
 export let ARRIVED_ALL: Arrived[] = []
 
+/** What the list lacks because it was never read, and why. */
+export let LIST_UNREAD: string | null = null
+/** All of it has answered, from the device's copy perhaps. */
+export let isListWhole = true
+/** The accounts that are never called on. */
+let PROMO = new Set<string>()
+
 export const readAccounts = (territory: string) => client.from('accounts').select('id, name, territory_id, distributor_id')
   .is('archived_at', null).eq('territory_id', territory).order('name')
 export const readInternal = () => client.from('rn_account_settings').select('account_id, internal_kind').in('internal_kind', ['promo', 'writeoff'])
@@ -44,6 +51,7 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
   const invoices = orders.data.flatMap(({ invoice_id }) => invoice_id ?? [])
   const docs = await forIds(invoices, some => rnFetchAll(() => client.from('rn_invoices')
     .select('id, document_no, kind, status, signed_at, signed_on_paper, delivered_at').in('id', some)))
+  if (docs.error) return null
   const byId = new Map(docs.data.map(doc => [doc.id, doc]))
   const isDone = (doc: Doc | null) => !doc || doc.status === 'void' || !!doc.signed_at || doc.signed_on_paper || !!doc.delivered_at
   return orders.data.map(order => ({ ...order, doc: byId.get(order.invoice_id ?? '') ?? null }))
@@ -59,8 +67,8 @@ interface Early { accounts?: AnswerOf<typeof readAccounts>, internal?: AnswerOf<
 async function read({ accounts, internal }: Early = {}) {
   const [stores, kinds] = await Promise.all([accounts ?? readAccounts(page.TERR!.id), internal ?? readInternal(), loadCanon()])
   const of = (kind: string) => new Set(kinds.data?.filter(({ internal_kind }) => internal_kind === kind).map(({ account_id }) => account_id))
-  const promo = of('promo')
-  const called = stores.data?.filter(({ id }) => !promo.has(id)) ?? null
+  if (!kinds.error) PROMO = of('promo')
+  const called = stores.data?.filter(({ id }) => !PROMO.has(id)) ?? null
   const ids = (called ?? page.ACCTS).map(({ id }) => id)
   const [shelves, visits, arrived] = await Promise.all([
     forIds(ids, some => rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', some).eq('active', true).order('sort'))),
@@ -68,17 +76,26 @@ async function read({ accounts, internal }: Early = {}) {
       .in('account_id', some).order('visit_date', { ascending: false }))),
     readArrived(ids),
   ])
-  return { called, writeoffs: of('writeoff'), kinds, shelves, visits, arrived }
+  return { stores, called, writeoffs: of('writeoff'), kinds, shelves, visits, arrived }
 }
 
+const unread = (what: string, { error }: { error: { message: string } | null }, isKnown: boolean) =>
+  (error && !isKnown ? `Could not read ${what}: ${error.message}` : null)
+
 /** What could not be read stays as it was last known. */
-export const loadList = newest<[Early?], Awaited<ReturnType<typeof read>>>(read, ({ called, writeoffs, kinds, shelves, visits, arrived }) => {
+export const loadList = newest<[Early?], Awaited<ReturnType<typeof read>>>(read, ({ stores, called, writeoffs, kinds, shelves, visits, arrived }) => {
   if (called) page.ACCTS = called
   if (!kinds.error) page.THROW = writeoffs
-  if (!shelves.error) page.SHELVES = grouped(shelves.data, ({ account_id }) => account_id)
+  if (!shelves.error) {
+    page.SHELVES = grouped(shelves.data, ({ account_id }) => account_id)
+    page.SHELVES_LOADED = true
+  }
   if (!visits.error) {
     page.VISITS_BY = grouped(visits.data, ({ account_id }) => account_id)
     page.VISITS_LOADED = true
   }
   if (arrived) ARRIVED_ALL = arrived
+  LIST_UNREAD = unread('the accounts', stores, page.ACCTS.length > 0) ?? unread('the shelves', shelves, page.SHELVES_LOADED)
+    ?? unread('the visits', visits, page.VISITS_LOADED)
+  isListWhole = !!arrived && [stores, kinds, shelves, visits].every(({ error }) => !error)
 })

@@ -4,16 +4,17 @@ import { client } from '../../page/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { tidyQty } from '../figures.ts'
 import { accountWith, page } from '../state.ts'
-import { crumb, show } from '../views.ts'
+import { asking, crumb, show } from '../views.ts'
 
 export async function showHistory(id: string): Promise<void> {
   const account = accountWith(id)
   if (!account) return
-  page.ACCOUNT = account
+  const isWanted = asking()
   const visits = page.VISITS_BY.get(id) ?? []
   const answers = await Promise.all(lots(visits.map(visit => visit.id)).map(some =>
     rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, ordered').in('visit_id', some))))
-  if (page.ACCOUNT !== account) return
+  if (!isWanted()) return
+  Object.assign(page, { ACCOUNT: account, READONLY: false })
   const isRead = answers.every(({ error }) => !error)
   const lines = answers.flatMap(({ data }) => data)
   crumb('crumbHist', account.name)

@@ -6,7 +6,7 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { clockOf, mdOf, shortDate, tidyQty } from '../figures.ts'
 import { page, type Account, type PastVisit } from '../state.ts'
 import { heldOf, renderHeld } from './held.ts'
-import { ARRIVED_ALL, type Arrived } from './load.ts'
+import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
 
 const openOf = (account: string) => (page.VISITS_BY.get(account) ?? []).filter(({ status }) => status === 'open')
 
@@ -23,7 +23,7 @@ function arrivedRow(order: Arrived): Markup {
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidyQty(Number(qty))} × ${part_no}${description && ` — ${description}`}
       ${fulfilled_at && ` · filled ${shortDate(fulfilled_at)}`}${where}</span>
-    ${doc ? html`<button type="button" class="btn" data-doc="${doc.id}">Open the invoice</button>`
+    ${doc ? html`<button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the invoice</button>`
       : html`<button type="button" class="btn" data-open="${account_id}">${isOpen ? 'Resume the visit' : 'Open the account'}</button>`}
   </li>`
 }
@@ -36,6 +36,9 @@ const openRow = ({ id, name }: Account, visit: PastVisit, isFirst: boolean): Mar
   <button type="button" class="btn go" data-open="${id}" data-visit="${visit.id}">Resume</button>
 </li>`
 
+/** What was read and is none has other words than what could not be read. */
+const ifRead = (isRead: boolean, none: Markup): Markup | string => (isRead ? none : '—')
+
 function storeRow({ id, name }: Account): Markup {
   const shelf = page.SHELVES.get(id)?.length ?? 0
   const visits = page.VISITS_BY.get(id) ?? []
@@ -45,8 +48,8 @@ function storeRow({ id, name }: Account): Markup {
   const second = 'A second call on this account. The one in progress is resumed from In progress, above.'
   return html`<tr class="${canOpen && 'click'}" data-account="${id}">
     <td>${visits.length ? html`<a href="#" data-past="${id}" title="This account's visits"><b>${name}</b></a>` : html`<b>${name}</b>`}</td>
-    <td class="shelf">${shelf ? counted(shelf, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : html`<span class="pill gold">no products</span>`}</td>
-    <td>${visits[0] ? mdOf(visits[0].visit_date) : html`<span class="muted">never</span>`}
+    <td class="shelf">${shelf ? counted(shelf, 'line') : isThrow ? html`<span class="pill">write-offs</span>` : ifRead(page.SHELVES_LOADED, html`<span class="pill gold">no products</span>`)}</td>
+    <td>${visits[0] ? mdOf(visits[0].visit_date) : ifRead(page.VISITS_LOADED, html`<span class="muted">never</span>`)}
       ${isOpen && html`<span class="pill gold">open</span>`}
       ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
     <td class="n">${canOpen && (isOpen ? html`<button type="button" class="btn" data-new="${id}" title="${second}">Start new</button>`
@@ -73,9 +76,7 @@ export function renderPick(): void {
   const open = page.ACCTS.flatMap(account => openOf(account.id).map(visit => ({ account, visit })))
   $('openCard').hidden = !open.length
   draw($('openList'), html`${open.map(({ account, visit }, i) => openRow(account, visit, i === 0))}`)
-  const ids = open.map(({ visit }) => visit.id)
-  void openTotals(ids)
-  void whyStillOpen(ids)
+  fillOpen()
   $('throwBtn').hidden = !page.ACCTS.some(({ id }) => page.THROW.has(id))
   $<HTMLAnchorElement>('cardsBtn').href = `writeback.html?t=${t}${rnReturnHere()}`
   // The Android shell can't save a file.
@@ -83,15 +84,26 @@ export function renderPick(): void {
   drawStores()
 }
 
-/** The stores alone, at every keystroke in the filter. */
-export function drawStores(): void {
+/** At every keystroke in the filter: the stores are drawn anew, and the open calls say what is on them by now. */
+export function filterStores(): void {
+  drawStores()
+  fillOpen()
+}
+
+function drawStores(): void {
   const filter = $<HTMLInputElement>('q').value.trim()
   const wanted = page.ACCTS.filter(({ name }) => name.toLowerCase().includes(filter.toLowerCase()))
   const stores = [...wanted.filter(({ id }) => !page.THROW.has(id)), ...wanted.filter(({ id }) => page.THROW.has(id))]
   draw($('pickRows'), html`${stores.map(storeRow)}`)
   $('pickTable').hidden = !stores.length
-  $('pickEmpty').hidden = stores.length > 0
-  draw($('pickEmpty'), html`${whyNone(filter)}`)
+  $('pickEmpty').hidden = stores.length > 0 && !LIST_UNREAD
+  draw($('pickEmpty'), html`${LIST_UNREAD ?? whyNone(filter)}`)
+}
+
+function fillOpen(): void {
+  const ids = [...$('openList').querySelectorAll<HTMLElement>('[data-totals]')].map(({ dataset }) => dataset.totals!)
+  void openTotals(ids)
+  void whyStillOpen(ids)
 }
 
 const into = (mark: string, id: string, words: string) => {
@@ -119,6 +131,7 @@ async function openTotals(ids: string[]): Promise<void> {
 async function whyStillOpen(ids: string[]): Promise<void> {
   const answers = await Promise.all(lots(ids).map(some =>
     rnFetchAll(() => client.from('rn_invoice_summary').select('visit_id, status').in('visit_id', some))))
+  if (answers.some(({ error }) => error)) return
   const docs = answers.flatMap(({ data }) => data)
   for (const id of ids) {
     const n = docs.filter(({ visit_id, status }) => visit_id === id && status !== 'signed' && status !== 'void').length

@@ -61,8 +61,8 @@ export const docNamed = ({ kind, document_no, status, pulled_at }: Pick<Paper, '
   `${rnDocName({ kind, document_no })} (${status}${pulled_at ? ', pulled' : ''})`
 
 /** Leads to a document; Back there comes to where this call began. */
-export function goToDoc(id: string, note = ''): void {
+export function goToDoc(id: string, note = '', account = page.ACCOUNT?.id): void {
   const from = rnReturnUrl() ?? `visit.html?t=${page.TERR?.id}`
-  const call = `visit.html?t=${page.TERR?.id}&a=${page.ACCOUNT?.id}&from=${encodeURIComponent(from)}`
+  const call = `visit.html?t=${page.TERR?.id}&a=${account}&from=${encodeURIComponent(from)}`
   rnReturnTo(`invoice.html?i=${id}&t=${page.TERR?.id}&from=${encodeURIComponent(from)}&v=${encodeURIComponent(call)}`, note)
 }

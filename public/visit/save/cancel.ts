@@ -1,33 +1,48 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
-import { askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
+import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
 import { counted, html, rnConfirm, rnSay } from '../../theme/index.ts'
-import { draftClear } from '../draft.ts'
+import { openAccount } from '../call/open.ts'
+import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
 import { laterThan } from '../figures.ts'
-import { forgetHeld, heldVisitJob, loadHeld } from '../list/held.ts'
+import { openHeldDocs } from '../held/screen.ts'
+import { forgetHeld, heldVisitJob } from '../list/held.ts'
 import { backToPick, loadAll } from '../list/list.ts'
 import { showHistory } from '../list/past.ts'
 import { goToDoc } from '../paper/standing.ts'
-import { page } from '../state.ts'
+import { accountWith, page } from '../state.ts'
+import { asking, tellAway } from '../views.ts'
 import { clearPaper, named, visitPaper, type Doc } from './papers.ts'
+import { saving } from './persist.ts'
 
-export interface Cancelled { id: string, visit_date: string, saved: string }
+export interface Cancelled { id: string, account_id: string, visit_date: string, saved: string }
 
-function closeSheet(): void {
-  draftClear()
-  Object.assign(page, { VISIT: null, LINES: [] })
+/** Where the question was asked. `isThere`: nobody has gone elsewhere since, whose screen is not to be touched. */
+interface Place { fromSheet: boolean, isThere: () => boolean }
+
+async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Place): Promise<void> {
+  dropDraft(account_id, id)
+  if (fromSheet && isThere()) Object.assign(page, { VISIT: null, LINES: [] })
+  await loadAll()
+  if (fromSheet && isThere()) backToPick()
+}
+
+const sayer = ({ account_id }: Cancelled, { fromSheet, isThere }: Place) => (words: string) => {
+  if (isThere()) tell(fromSheet ? 'sheetMsg' : 'pickMsg', words)
+  else tellAway(accountWith(account_id)?.name ?? '', words)
 }
 
 /** No save ever sent it, so nobody else can know of it. */
-const isOnlyHere = (id: string, fromSheet: boolean) => (fromSheet && page.BORN_HERE) || !!heldVisitJob(id)?.payload.born
+const isOnlyHere = (id: string, fromSheet: boolean) => (fromSheet && page.VISIT?.id === id && page.BORN_HERE) || !!heldVisitJob(id)?.payload.born
 
-async function discardVisit({ id, visit_date }: Cancelled, fromSheet: boolean, live: Doc[]): Promise<void> {
-  const say = (words: string) => tell(fromSheet ? 'sheetMsg' : 'pickMsg', words)
+async function discardVisit(visit: Cancelled, place: Place, live: Doc[]): Promise<void> {
+  const { id, visit_date } = visit
+  const say = sayer(visit, place)
   const { gone, kept } = await clearPaper(live)
   if (kept.length) {
     await loadAll()
     return say(`Not discarded — this paper could not be cleared: ${kept.join('; ')}`)
   }
-  const onlyHere = isOnlyHere(id, fromSheet)
+  const onlyHere = isOnlyHere(id, place.fromSheet)
   const table = () => client.from('rn_visits')
   const answer = await table().delete().eq('id', id).select('id')
   const problem = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
@@ -37,22 +52,26 @@ async function discardVisit({ id, visit_date }: Cancelled, fromSheet: boolean, l
   }
   // Last: while the server may still have the call, its held count is the newest that there is.
   const wasHeld = await forgetHeld(id, true)
-  if (fromSheet) closeSheet()
-  await loadAll()
-  if (fromSheet) backToPick()
+  await leave(visit, place)
   tell('pickMsg', `Discarded the visit of ${visit_date}.${gone.length ? ` ${gone.join(', ')}.` : ''}${
     wasHeld ? ' The count held on this device went with it.' : ''}`, 'ok')
 }
 
 const visitWith = (id: string) => [...page.VISITS_BY.values()].flat().find(visit => visit.id === id)
 
-async function completeVisit({ id }: Cancelled, fromSheet: boolean): Promise<void> {
-  const { error } = await client.from('rn_visits').update({ status: 'complete', updated_at: laterThan(visitWith(id)?.updated_at) }).eq('id', id).eq('status', 'open')
-  if (error) return rnSay('Could not complete it', error.message)
+async function completeVisit(visit: Cancelled, place: Place): Promise<void> {
+  const { id } = visit
+  const table = () => client.from('rn_visits')
+  const answer = await table().update({ status: 'complete', updated_at: laterThan(visitWith(id)?.updated_at) }).eq('id', id).eq('status', 'open').select('status')
+  const problem = await removal(answer, 1, () => table().select('id').eq('id', id).eq('status', 'open'))
+    // Paper that was raised since keeps its call open.
+    ?? (answer.data?.some(({ status }) => status === 'open') ? 'The call has changed meanwhile.' : null)
+  if (problem) {
+    void rnSay('Could not complete it', problem)
+    return loadAll()
+  }
   await forgetHeld(id)
-  if (fromSheet) closeSheet()
-  await loadAll()
-  if (fromSheet) backToPick()
+  await leave(visit, place)
 }
 
 const stay: Choice<'stay'> = { answer: 'stay', words: 'Leave it in progress', cls: 'go' }
@@ -83,28 +102,40 @@ function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed }: 
 }
 
 export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Promise<void> {
-  const [paper] = await Promise.all([visitPaper(visit.id), loadHeld()])
+  const place = { fromSheet, isThere: asking() }
+  const paper = await visitPaper(visit.id)
+  // The question does not name the store.
+  if (!place.isThere()) return
   if (paper.error && !isOnlyHere(visit.id, fromSheet)) {
     return tell(fromSheet ? 'sheetMsg' : 'pickMsg', `Could not read the documents of this visit: ${paper.error}`)
   }
   const answer = await askAbout(visit, fromSheet, paper)
   if (answer === 'stay') backToPick()
-  if (answer === 'open') goToDoc((paper.live[0] ?? paper.handed[0]!).id)
-  if (answer === 'complete') await completeVisit(visit, fromSheet)
-  if (answer === 'discard') await discardVisit(visit, fromSheet, paper.live)
+  if (answer === 'open') await openPaper(visit, paper.live[0] ?? paper.handed[0]!)
+  const act = answer === 'complete' ? () => completeVisit(visit, place) : answer === 'discard' ? () => discardVisit(visit, place, paper.live) : null
+  if (act) await (fromSheet ? acting('v-sheet', act) : act())
+}
+
+async function openPaper({ id, account_id }: Cancelled, doc: Doc): Promise<void> {
+  if (!doc.isHeld) return goToDoc(doc.id, '', account_id)
+  if (page.VISIT?.id !== id) await openAccount(account_id)
+  if (page.VISIT?.id === id) await openHeldDocs()
 }
 
 export async function cancelSheet(): Promise<void> {
   const { VISIT: visit, ACCOUNT: account, LINES: lines } = page
-  if (page.READONLY) {
-    page.READONLY = false
-    return account ? showHistory(account.id) : backToPick()
-  }
-  if (visit?.id) return cancelSavedVisit({ id: visit.id, visit_date: visit.visit_date, saved: '' }, true)
+  if (page.READONLY) return account ? showHistory(account.id) : backToPick()
+  const isThere = asking()
+  await saving()
+  if (!visit || !isThere()) return
+  const { id, account_id, visit_date } = visit
+  if (id) return cancelSavedVisit({ id, account_id, visit_date, saved: '' }, true)
   const known = lines.filter(line => line.counted !== null).length
   const ordered = lines.filter(line => line.ordered).length
   const typed = `${counted(known, 'line')} counted${ordered ? `, ${ordered} ordered` : ''}`
-  if ((known || ordered) && !await rnConfirm(`${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`)) return
-  closeSheet()
+  // Notes and stock levels are typed, too.
+  if ((known || ordered || sheetChanged()) && !await rnConfirm(`${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`)) return
+  draftClear(account_id)
+  Object.assign(page, { VISIT: null, LINES: [] })
   backToPick()
 }

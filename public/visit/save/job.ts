@@ -1,13 +1,16 @@
 // The whole of a call as one job: it can be sent at once, or held on this device and sent any time later.
-import { afterSending, momentAfter, type HeldVisit, type Insert, type KnownCall, type VisitLabel } from '../../data/index.ts'
+import { afterSending, momentAfter, withShelf, type HeldVisit, type Insert, type KnownCall, type VisitLabel } from '../../data/index.ts'
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
+import type { VisitLine } from '../lines.ts'
 import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 import { suggestOf } from '../suggest.ts'
 
 export type VisitJob = HeldVisit['payload']
 
 const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
+
+const isOff = ({ known }: Visit, { part_no }: Line) => !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)
 
 function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
   return lines.filter(isWritten).map(line => {
@@ -22,13 +25,13 @@ function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJ
 }
 
 /** What a save is measured by: the call as it was read. `isLive`: and as it stands, which the device does not know by itself. */
-export const knownOf = (account: Account, { id, updated_at: at, visit_date, week_ending, notes }: Visit, lines: Line[], isLive: boolean): KnownCall =>
-  ({ at: isLive ? at : null, head: { visit_date, week_ending, notes }, rows: id ? rowsOf(lines, id, distributorOf(account)) : [] })
+export const knownOf = (account: Account, { id, updated_at: at, visit_date, week_ending, notes }: Visit, lines: Line[], spare: VisitLine[], isLive: boolean): KnownCall =>
+  ({ at: isLive ? at : null, head: { visit_date, week_ending, notes }, rows: id ? [...rowsOf(lines, id, distributorOf(account)), ...spare] : [] })
 
 export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
   const now = momentAfter(visit.updated_at)
   const distributor_id = distributorOf(account)
-  const id = visit.id ?? crypto.randomUUID()
+  const id = visit.id ?? visit.newId!
   const own = { account_id: account.id, distributor_id, updated_at: now }
   const rows = rowsOf(lines, id, distributor_id)
   const last = Math.max(-1, ...(page.SHELVES.get(account.id) ?? []).map(({ sort }) => sort))
@@ -39,7 +42,8 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
       outcome_reason: visit.outcome_reason,
     },
     rows,
-    parRows: lines.filter(line => line.shelf_id && (line.parChanged || line.deactivate))
+    // A part that was to come off the shelf, and stays after all, is stated too: the save that took it off may have arrived.
+    parRows: lines.filter(line => line.shelf_id && (line.parChanged || line.deactivate || isOff(visit, line)))
       .map(line => ({ ...own, id: line.shelf_id!, part_no: line.part_no, par: line.par_at_visit, active: !line.deactivate })),
     newShelfRows: lines.filter(({ newShelf }) => newShelf).map((line, i): Insert<'rn_account_products'> => ({
       ...own, part_no: line.part_no, product_id: line.product_id, par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),
@@ -48,6 +52,8 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
     born: page.BORN_HERE, known: visit.known,
   }
 }
+
+export const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): KnownCall['shelf'] => [...parRows, ...newShelfRows]
 
 export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel =>
   ({ account: account.name, visit_date: head.visit_date, lines: rows.length, visit_id: head.id })
@@ -60,8 +66,8 @@ export function adopt(job: VisitJob, held: VisitJob, lines: Line[]): void {
   const own = job.head.id
   if (own !== held.head.id) job.strays = [...held.strays ?? [], { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
-  // Something of the other one may be on file, too.
-  if (own !== held.head.id) job.known = afterSending(held)
+  // Something of the other one may be on file, too. What it changed of the shelf belongs to the store.
+  if (own !== held.head.id) Object.assign(job, withShelf(job, held), { known: afterSending(held) })
   job.head.id = held.head.id
   job.born ||= held.born
   const ids = new Map(held.rows.map(row => [keyOf(row.part_no), row.id]))

@@ -4,10 +4,11 @@ import { rnBackLayerLeft, $, counted, html } from '../../theme/index.ts'
 import { setLeaving, sheetDirty } from '../draft.ts'
 import { backToPick } from '../list/list.ts'
 import { page } from '../state.ts'
+import { asking, isShowing } from '../views.ts'
 import { persist } from './persist.ts'
 
-/** Answers whether the person goes. */
-export async function leaveSheet(): Promise<boolean> {
+/** Answers whether the person goes. `toPick`: to the list, which has to know of the save. */
+async function leaveSheet(toPick: boolean): Promise<boolean> {
   if (!sheetDirty()) return true
   const n = page.LINES.filter(line => line.counted !== null || line.ordered !== null).length
   const answer = await askChoice('This visit has changes that are not saved', html`${
@@ -16,7 +17,7 @@ export async function leaveSheet(): Promise<boolean> {
     the server until you save.`, [{ answer: 'save', words: 'Save and carry on', cls: 'go' }, { answer: 'leave', words: 'Leave without saving' }])
   // The dialog's own entry in the history has to be gone before anybody goes on.
   await rnBackLayerLeft()
-  if (answer === 'save') return !!await persist('open', 'sheetMsg', { noReload: true })
+  if (answer === 'save') return !!await persist('open', isShowing('sum') ? 'sumMsg' : 'sheetMsg', { noReload: !toPick })
   if (answer === 'leave') setLeaving(true)
   return answer === 'leave'
 }
@@ -29,8 +30,9 @@ export function wireLeave(): void {
     if (!toPick && !sheetDirty()) return
     event.preventDefault()
     event.stopPropagation()
-    void leaveSheet().then(goes => {
-      if (!goes) return
+    const isWanted = asking()
+    void leaveSheet(toPick).then(goes => {
+      if (!goes || !isWanted()) return
       if (toPick) backToPick()
       else location.assign(link.href)
     })

@@ -1,9 +1,9 @@
 // The one way in which a call is saved.
 import { afterSending, rnOutbox, rnSendVisitJob, withHeld, type HeldVisit } from '../../data/index.ts'
-import { boxOf, client, tell } from '../../page/index.ts'
+import { boxOf, client, tell, type Tone } from '../../page/index.ts'
 import { freshenCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
-import { draftFlush, draftSave, markSheetSaved, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
+import { draftFlush, draftSave, markSheetSaved, markSent, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
@@ -11,12 +11,13 @@ import { freePaper } from '../paper/standing.ts'
 import { syncPaper } from '../paper/sync.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
-import { isShowing } from '../views.ts'
-import { adopt, buildJob, labelOf, type VisitJob } from './job.ts'
+import { isShowing, tellAway } from '../views.ts'
+import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from './job.ts'
 
 export type Saved = 'sent' | 'queued' | false
 
 interface Options { noReload?: boolean }
+type Say = (words: string, tone?: Tone) => void
 
 const heldPaper = 'This call\'s documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first.'
 
@@ -31,18 +32,19 @@ function toReplace(job: VisitJob): HeldVisit | undefined {
       ? counts.findLast(({ payload: { head, born } }) => born && head.status === 'open' && head.visit_date === job.head.visit_date) : undefined)
 }
 
-async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, msg: string): Promise<Saved> {
+async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, say: Say): Promise<Saved> {
   await loadHeld()
   const held = toReplace(job)
   if (held && orderDiffers(held.payload.head.id, lines)) {
-    tell(msg, heldPaper)
+    say(heldPaper)
     return false
   }
   const isOwn = held?.payload.head.id === job.head.id
+  const [{ known }, shelf] = [job, shelfOf(job)]
   if (held) adopt(job, held.payload, lines)
-  visit.known = { at: null, head: job.head, rows: job.rows }
-  // From another tab, perhaps.
-  if (isOwn) Object.assign(job, withHeld(job, held.payload))
+  visit.known = { at: null, head: job.head, rows: job.rows, shelf }
+  // From another tab, perhaps. Only whoever began anew beside it wants it replaced.
+  if (held && (isOwn || !visit.isAnew)) Object.assign(job, withHeld({ ...job, known }, held.payload))
   job.waited = true
   const label = labelOf(account, job)
   const kept = await (held
@@ -50,11 +52,11 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
     : rnOutbox.add('visit-save', label, job))
   await loadHeld()
   if (!kept) {
-    tell(msg, 'This device could not keep the visit. Nothing is saved — stay on this page and save again when you have signal.')
+    say('This device could not keep the visit. Nothing is saved — stay on this page and save again when you have signal.')
     return false
   }
   Object.assign(visit, job.head)
-  tell(msg, `${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
+  say(`${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
     freePaper() ? ' The delivery paper in the warehouse does not change until you save this again with signal.' : ''}`, 'ok')
   return 'queued'
 }
@@ -64,7 +66,7 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string, part_no:
   for (const row of job.parRows) {
     const line = lines.find(({ shelf_id }) => shelf_id === row.id)
     if (line && line.par_at_visit === row.par) line.parChanged = false
-    if (line?.deactivate && row.active === false) Object.assign(line, { deactivate: false, shelf_id: null })
+    if (line && row.active === false) Object.assign(line, line.deactivate ? { deactivate: false, shelf_id: null } : { parChanged: true })
   }
   for (const { id, part_no } of shelf) {
     const line = lines.find(one => one.newShelf && keyOf(one.part_no) === keyOf(part_no))
@@ -85,20 +87,32 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     tell(msg, heldPaper)
     return false
   }
-  tell(msg, 'Saving…', 'busy')
+  const isHere = () => page.VISIT === visit
+  const say: Say = (words, tone = 'bad') => {
+    if (isHere() && !isShowing('pick') && !isShowing('history')) tell(msg, words, tone)
+    else if (tone === 'bad') tellAway(account.name, words)
+  }
+  say('Saving…', 'busy')
   draftFlush()
   let saved = sheetSnapshot()
   const hasFreePaper = freePaper()
   const job = buildJob(account, visit, lines, status)
-  visit.known = afterSending(job)
+  const sentAt = job.head.updated_at!
+  // What is typed from now on is newer than this save.
+  markSent(visit, sentAt)
+  Object.assign(visit, { known: afterSending(job), updated_at: sentAt })
   const answer = await rnSendVisitJob(client, job)
   if (!answer.offline && !answer.ok) {
-    tell(msg, `${answer.where ?? ''}${answer.error}`)
+    if (answer.saved) {
+      Object.assign(visit, answer.saved)
+      if (isHere()) page.BORN_HERE = false
+      settleDraft(visit, sentAt, false)
+    }
+    say(`${answer.where ?? ''}${answer.error}`)
     return false
   }
-  const isHere = () => page.VISIT === visit
   if (answer.offline) {
-    if (!await hold(account, visit, lines, job, msg)) return false
+    if (!await hold(account, visit, lines, job, say)) return false
   } else {
     Object.assign(visit, answer.saved, { known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows } })
     // Counted on meanwhile: the next save carries that.
@@ -108,10 +122,16 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     if (isHere()) page.BORN_HERE = false
     const { note, failed } = hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : { note: '', failed: false }
     if (isHere()) Object.assign(page, { PAPER_NOTE: note, PAPER_FAILED: failed })
-    tell(msg, `${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, failed ? 'bad' : 'ok')
+    say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, failed ? 'bad' : 'ok')
+  }
+  const again = page.VISIT
+  // Opened once more from its draft, before this had an answer.
+  if (again && !again.id && again.newId === visit.newId) {
+    again.id = visit.id
+    page.BORN_HERE &&= !!answer.offline
   }
   if (isHere()) markSheetSaved(saved)
-  settleDraft(account.id, visit.id!, job.head.updated_at!)
+  settleDraft(visit, sentAt)
   if (isHere() && sheetChanged()) draftSave()
   if (isHere() && isShowing('sheet')) redrawRows()
   if (answer.offline) return 'queued'
@@ -121,9 +141,14 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
 
 let last: Promise<unknown> = Promise.resolve()
 
+/** Whoever throws a call away waits for its save: it would bring the call back. */
+export const saving = (): Promise<unknown> => last
+
 /** One after another: of two states of a call the later must land last. */
 export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved> {
-  const next = last.then(() => save(status, msg, options))
+  const { ACCOUNT: account, VISIT: visit } = page
+  // Whoever has gone to another call while this one waited does not mean that one.
+  const next = last.then(() => page.ACCOUNT === account && page.VISIT === visit && save(status, msg, options))
   last = next.catch(() => {})
   return next
 }

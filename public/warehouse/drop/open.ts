@@ -39,14 +39,15 @@ export const unread = (): string => `Could not read the delivery: ${page.DROP_UN
 
 export const acting = <T>(work: () => Promise<T>): Promise<T> => actingIn('v-drop', work)
 
-export async function openDrop(id: string): Promise<void> {
+/** `line` says why it does not open, where the person is. */
+export async function openDrop(id: string, line = 'roundMsg'): Promise<void> {
   tell('roundMsg', '')
   await actingIn(document.querySelector('.view.on')!.id, () => load(id))
   if (page.DROP && page.DROP.id !== id) return
   if (!page.DROP) {
     // The rep has taken it back since.
     if (page.CAN.deliver) void loadRound()
-    return tell('roundMsg', page.DROP_UNREAD ? unread() : CHANGED)
+    return tell(line, page.DROP_UNREAD ? unread() : CHANGED)
   }
   tell('dropMsg', page.DROP_UNREAD && unread())
   show('drop')

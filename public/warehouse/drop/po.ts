@@ -6,14 +6,20 @@ import { known, say } from './open.ts'
 /** Which delivery the box was drawn for, and the number that is on file for it. */
 let drawn = { id: '', po: '' }
 
+/** Numbers that are not on file yet, by their deliveries: other ones are opened in between. */
+const TYPED = new Map<string, string>()
+
 function drawPo(): void {
   const drop = page.DROP
   if (!drop) return
-  const isTyped = drawn.id === drop.id && typedIn('dropPo') !== drawn.po
+  const [box, typed] = [boxOf('dropPo'), typedIn('dropPo')]
+  if (typed === drawn.po) TYPED.delete(drawn.id)
+  else TYPED.set(drawn.id, typed)
+  const isInUse = drawn.id === drop.id && TYPED.has(drop.id)
   drawn = { id: drop.id, po: drop.customer_po ?? '' }
-  const isClosed = drop.status === 'signed' || !page.CAN.deliver
-  if (!isTyped || isClosed) boxOf('dropPo').value = drawn.po
-  boxOf('dropPo').disabled = isClosed
+  box.disabled = drop.status === 'signed' || !page.CAN.deliver
+  if (box.disabled) TYPED.delete(drop.id)
+  if (box.disabled || !isInUse) box.value = TYPED.get(drop.id) ?? drawn.po
 }
 
 async function write(id: string, po: string): Promise<boolean> {
@@ -24,6 +30,7 @@ async function write(id: string, po: string): Promise<boolean> {
     say(id, `PO not saved: ${why}`)
     return false
   }
+  if (TYPED.get(id) === po) TYPED.delete(id)
   if (drawn.id === id) drawn.po = po
   await known(id, { customer_po: po || null })
   return true

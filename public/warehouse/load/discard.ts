@@ -2,6 +2,7 @@
 import { client } from '../../page/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { loadQueue } from '../queue/read.ts'
+import { loadRound } from '../round/read.ts'
 import { page } from '../state.ts'
 import { backToQueue, isShowing } from '../views.ts'
 import { askedBy, follow } from './sheet.ts'
@@ -14,7 +15,11 @@ async function discard(id: string): Promise<void> {
   if (error && status) return say(`Not discarded: ${error.message}`)
   await loadQueue()
   const isGone = data ? data.length > 0 : !page.UNREAD && !page.QUEUE.some(load => load.id === id)
-  if (isGone) return isShowing('sheet') ? backToQueue() : undefined
+  if (isGone) {
+    // What was to ride along is pulled and goes out by itself now.
+    if (page.CAN.deliver) void loadRound()
+    return isShowing('sheet') ? backToQueue() : undefined
+  }
   follow()
   say(error ? `Not discarded: ${error.message}` : 'Not discarded — it may have been received or discarded already.')
 }

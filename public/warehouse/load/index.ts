@@ -3,13 +3,15 @@ import { walkBoxes, wheelCounts } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
 import { page } from '../state.ts'
-import { backToQueue } from '../views.ts'
+import { backToQueue, isShowing } from '../views.ts'
 import { wireAdditions } from './additions.ts'
 import { wireDiscard } from './discard.ts'
-import { keepTyped } from './lines.ts'
+import { isAnyTyped, keepTyped } from './lines.ts'
+import { readRiders } from './riders.ts'
 import { savePulled } from './save.ts'
 import { paintLine } from './sheet.ts'
 import { wireStamps } from './stamp.ts'
+import { wireUndo } from './undo.ts'
 import { writing } from './writing.ts'
 
 function typed({ target }: Event): void {
@@ -21,13 +23,20 @@ function typed({ target }: Event): void {
   paintLine(line, box)
 }
 
+async function openRider(id: string): Promise<void> {
+  await openDrop(id, 'sheetMsg')
+  // It may go out with this load no more.
+  if (isShowing('sheet')) await readRiders(page.DOC!.id)
+}
+
 export function wireLoad(): void {
   // The boxes of both tables, one below the other.
   $('pullSheet').addEventListener('input', typed)
   walkBoxes('pullSheet')
   wheelCounts('pullSheet')
-  for (const wire of [wireStamps, wireDiscard, wireAdditions]) wire()
+  for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions]) wire()
   $('sheetSave').addEventListener('click', () => void writing(savePulled))
+  addEventListener('beforeunload', event => { if (isAnyTyped()) event.preventDefault() })
   $('sheetBack').addEventListener('click', backToQueue)
   $('sheetPrint').addEventListener('click', () => window.print())
   $('crumbSheet').addEventListener('click', event => {
@@ -36,6 +45,6 @@ export function wireLoad(): void {
   })
   $('ridersCard').addEventListener('click', ({ target }) => {
     const drop = (target as Element).closest<HTMLElement>('[data-drop]')?.dataset.drop
-    if (drop) void openDrop(drop)
+    if (drop) void openRider(drop)
   })
 }

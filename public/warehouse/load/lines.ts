@@ -29,6 +29,8 @@ export const countOf = (line: PullLine): number => saidIn(line) ?? 0
 
 export const isShort = (line: PullLine): boolean => (saidIn(line) ?? Infinity) < line.qty_requested
 export const isTyped = ({ id }: PullLine): boolean => TYPED.has(id)
+/** Figures that would be gone with the page. */
+export const isAnyTyped = (): boolean => [...TYPED.values()].some(typed => numberIn(typed) !== null)
 export const isOutstanding = ({ added_at, pulled_at }: PullLine): boolean => !!added_at && !pulled_at
 
 export function keepTyped(line: PullLine): void {

@@ -73,7 +73,7 @@ export function renderLoadRiders(): void {
 let unfinished: string | null = null
 export const hasRidersLeft = (load: string): boolean => unfinished === load
 
-async function readAgain(load: string): Promise<void> {
+export async function readRiders(load: string): Promise<void> {
   const { riders, unread } = await loadLoadRiders(load)
   if (page.DOC?.id !== load) return
   if (!unread) page.RIDERS = riders
@@ -83,14 +83,14 @@ async function readAgain(load: string): Promise<void> {
 
 /** After the load's own pull. Answers what it came to, to be said behind that; nothing where nothing was left to do. */
 export async function pullRiders(load: string): Promise<{ words: string, isAll: boolean }> {
-  if (page.RIDERS_UNREAD) await readAgain(load)
+  if (page.RIDERS_UNREAD) await readRiders(load)
   unfinished = page.RIDERS_UNREAD ? load : null
   if (unfinished) return { words: ` The deliveries riding along could not be read, so they are not marked pulled: ${page.RIDERS_UNREAD}`, isAll: false }
   const due = new Set(page.RIDERS.filter(isToPull).map(({ id }) => id))
   if (!due.size) return { words: '', isAll: true }
   const { data, error } = await client.from('rn_invoices').update({ pulled_by: page.ME!.id })
     .in('id', [...due]).eq('status', 'ordered').is('pulled_at', null).select('id')
-  await readAgain(load)
+  await readRiders(load)
   if (page.CAN.deliver) void loadRound()
   // The deliveries themselves know it best: an answer may be lost, and somebody else may have been faster.
   const n = page.RIDERS_UNREAD ? data?.length ?? 0 : due.size - page.RIDERS.filter(rider => due.has(rider.id) && isToPull(rider)).length

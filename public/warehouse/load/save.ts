@@ -2,7 +2,7 @@
 import { lots } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { page } from '../state.ts'
-import { compareLines, isTyped, keepTyped, saidIn, type PullLine } from './lines.ts'
+import { compareLines, countOf, isTyped, keepTyped, saidIn, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { say } from './writing.ts'
 
@@ -29,6 +29,12 @@ function write({ qty, typed, lines }: Due) {
 }
 
 export async function savePulled(quiet = false, only = page.LINES): Promise<boolean> {
+  // The van would get none of it, whatever lies there.
+  const below = only.filter(line => countOf(line) < 0).map(({ bill_no }) => bill_no)
+  if (below.length) {
+    say(`Could not save: ${below.join(', ')} can’t be below 0.`)
+    return false
+  }
   let isSure = true
   for (const one of due(only)) {
     const { data, error, status } = await write(one)

@@ -7,12 +7,22 @@ import { page } from '../state.ts'
 import { openDoc } from './open.ts'
 import { say } from './writing.ts'
 
-export async function takeBackVerify(): Promise<void> {
+/** The load that this page was opened for. */
+let asked: string | null = null
+
+/** Before anything is read: whoever pressed in time does not lose it to a slow line. */
+export function wireUndo(): void {
   const [id, token] = [rnParam('unverify'), rnParam('undo')]
   if (!id) return
   // Loading the page again shall not do it again.
   history.replaceState(history.state, '', location.pathname)
-  if (!rnUndoTake(token)) return
+  if (rnUndoTake(token)) asked = id
+}
+
+export async function takeBackVerify(): Promise<void> {
+  const id = asked
+  if (!id) return
+  asked = null
   const { data, error } = await client.from('rn_stock_docs').update({ verified_by: null }).eq('id', id).eq('status', 'draft').select('id')
   await loadQueue()
   // Without an answer the load itself knows.

@@ -8,8 +8,9 @@ const postsOnVerify = async () => {
   return error ? null : data?.load_posts_on_verify !== false
 }
 
+/** Those of one day keep their places, whichever was written to last. */
 const readQueue = () => Promise.all([
-  client.from('rn_pull_queue').select('*').order('doc_date', { ascending: false }),
+  client.from('rn_pull_queue').select('*').order('doc_date', { ascending: false }).order('location_name').order('id'),
   client.from('rn_stock_docs').select('id, discard_requested_at, discard_requested_by_name')
     .eq('kind', 'load').eq('status', 'draft').not('discard_requested_at', 'is', null),
   page.POST_ON_VERIFY ?? postsOnVerify(),

@@ -9,7 +9,8 @@ const QUEUE_COLS = `id, distributor_id, kind, status, doc_date, document_no, cus
   bill_to_postal_code, ship_to_name, ship_to_address, ship_to_city, ship_to_state, ship_to_postal_code, ship_to_ref, received_by, delivered_at,
   signed_at, sent_at, printed_at, signed, signed_on_paper, line_count, tax_amount, order_total, may_see_prices, rides_on, salesperson`
 
-const readRound = async () => client.from('rn_delivery_queue').select(QUEUE_COLS).order('doc_date', { ascending: false })
+/** Those of one day keep their places, whichever was written to last. */
+const readRound = async () => client.from('rn_delivery_queue').select(QUEUE_COLS).order('doc_date', { ascending: false }).order('document_no').order('id')
 
 let begun: ReturnType<typeof readRound> | null = null
 

@@ -1,0 +1,368 @@
+// What becomes of a call while its requests are under way: people go elsewhere, come back, throw it away. The day is Tuesday 2026-10-13.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { settles } from './kit.ts'
+import { gate, holding, refusing, type Way } from './line.ts'
+
+const { site, open } = frame()
+let main: Row
+let birch: Row
+let rep: Login
+let page: Page
+
+beforeEach(async () => {
+  const { backend } = site
+  const { id: distributor_id } = await aDistributor(backend)
+  const territory = await aTerritory(backend, distributor_id)
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
+  const aShelf = async (name: string) => {
+    const store = await aStore(backend, territory, { name })
+    for (const [sort, part_no] of ['A1', 'B2'].entries()) await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no, par: 6, sort })
+    return store
+  }
+  main = await aShelf('Main St. Motors')
+  birch = await aShelf('Birch Auto')
+  page = await open('visit.html', { who: rep, now: '2026-10-13T10:00' })
+  page.on('dialog', dialog => void dialog.accept())
+})
+
+async function called(lines: Record<string, number> = {}, values: Row = {}, store = main): Promise<Row> {
+  const visit = await aCall(site.backend, store, { visit_date: '2026-10-13', week_ending: '2026-10-16', updated_at: '2026-10-13T09:00-06:00', ...values })
+  for (const [part_no, counted] of Object.entries(lines)) await aRow(site.backend, 'rn_visit_lines', { distributor_id: store.distributor_id, visit_id: visit.id, part_no, counted })
+  return visit
+}
+
+const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const said = () => words('#sheetMsg')
+const press = (store: Row) => page.locator('#pickRows tr', { hasText: store.name }).locator('td').nth(1).click()
+const openStore = async (store = main) => {
+  await press(store)
+  await page.locator('#v-sheet.on').waitFor()
+}
+const box = (part: string, what = 'count') => page.locator('#sheetRows tr', { hasText: part }).locator(`[data-box=${what}]`)
+const save = async (says: RegExp | string) => {
+  await page.locator('#saveVisit').click()
+  await settles(said).toMatch(says)
+}
+const answer = (name: string | RegExp) => page.locator('#mAsk.on').getByRole('button', { name }).click()
+const back = async () => {
+  await page.goBack()
+  await page.locator('#v-pick.on').waitFor()
+}
+const reload = async () => {
+  await page.reload()
+  await page.locator('#v-sheet.on').waitFor()
+}
+/** Each call with its counts. */
+const stored = async () => (await site.backend.sql(`select a.name, v.status, string_agg(l.part_no || ' ' || l.counted::float, ', ' order by l.part_no) as lines
+  from rn_visits v join accounts a on a.id = v.account_id left join rn_visit_lines l on l.visit_id = v.id
+  where v.distributor_id = $1 group by v.id, a.name order by a.name, v.created_at`, [main.distributor_id])).map(({ name, status, lines }) => `${name} ${status}: ${lines}`)
+
+test('a new call that is opened again before its first save has landed stays one', async () => {
+  await openStore()
+  const writes = gate()
+  site.line.by(holding(writes))
+  await box('A1').fill('1')
+  await save('Saving…')
+  await back()
+  await openStore()
+  expect(await box('A1').inputValue()).toBe('1')
+  writes.open()
+  await settles(stored).toEqual(['Main St. Motors open: A1 1'])
+  await box('B2').fill('2')
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors open: A1 1, B2 2'])
+})
+
+test('a new call that was saved without its stock levels stays one, and they go with the next save', async () => {
+  await openStore()
+  await box('A1').fill('1')
+  await box('B2', 'par').fill('4')
+  site.line.by(refusing('rn_account_products', 'POST'))
+  await save('Visit saved, but the stock level changes failed: out of order')
+  await reload()
+  expect(await box('B2', 'par').inputValue()).toBe('4')
+  site.line.by()
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors open: A1 1'])
+  expect(await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = 'B2'`, [main.id])).toEqual([{ par: 4 }])
+})
+
+test('a page that is closed on a save before its stock levels went offers them back', async () => {
+  await aRow(site.backend, 'rn_products', { distributor_id: main.distributor_id, part_no: 'C3' })
+  await page.reload()
+  await openStore()
+  await box('A1').fill('1')
+  await box('A1', 'par').fill('4')
+  await page.locator('#addPart').fill('C3')
+  await page.locator('#addQty').fill('2')
+  await page.locator('#addBtn').click()
+  const { opened } = gate()
+  site.line.by(async ({ method, path }, pass) => {
+    if (method === 'POST' && path.includes('rn_account_products')) await opened
+    return pass()
+  })
+  const sent = page.waitForRequest(request => request.method() === 'POST' && request.url().includes('rn_account_products'))
+  await page.locator('#saveVisit').click()
+  await sent
+  site.line.by(async ({ method }, pass) => (method === 'POST' ? undefined : pass()))
+  await reload()
+  site.line.by()
+  expect(await box('A1', 'par').inputValue()).toBe('4')
+  await save(/^Saved \d/)
+  expect(await site.backend.sql('select part_no, par::float from rn_account_products where account_id = $1 order by part_no', [main.id]))
+    .toEqual([{ part_no: 'A1', par: 4 }, { part_no: 'B2', par: 6 }, { part_no: 'C3', par: null }])
+})
+
+test('a count whose save landed unheard is not offered again once its call is finished', async () => {
+  await openStore()
+  await box('A1').fill('1')
+  const { opened } = gate()
+  site.line.by(async ({ method }, pass) => {
+    const reply = await pass()
+    if (method === 'POST') await opened
+    return reply
+  })
+  await save('Saving…')
+  await settles(stored).toEqual(['Main St. Motors open: A1 1'])
+  await site.backend.sql(`update rn_visits set status = 'complete' where account_id = $1`, [main.id])
+  await reload()
+  site.line.by()
+  expect([await said(), await box('A1').inputValue()]).toEqual(['', ''])
+  await box('B2').fill('2')
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors complete: A1 1', 'Main St. Motors open: B2 2'])
+})
+
+test('what was typed and taken back while a save ran is not offered as unsaved', async () => {
+  await openStore()
+  const writes = gate()
+  site.line.by(holding(writes))
+  await box('A1').fill('1')
+  await save('Saving…')
+  await box('B2').fill('2')
+  await page.clock.runFor(1000)
+  await box('B2').fill('')
+  await page.clock.runFor(1000)
+  writes.open()
+  await settles(said).toMatch(/^Saved/)
+  await reload()
+  expect(await said()).toBe('')
+})
+
+test('a call that is thrown away while its save runs does not come back', async () => {
+  await openStore()
+  const writes = gate()
+  site.line.by(holding(writes))
+  await box('A1').fill('1')
+  await save('Saving…')
+  await page.locator('#cancelVisit').click()
+  writes.open()
+  await answer('Discard the visit')
+  await settles(() => words('#pickMsg')).toBe('Discarded the visit of 2026-10-13.')
+  expect(await stored()).toEqual([])
+})
+
+test('whoever is at another store by then keeps what they do there', async () => {
+  await called({ A1: 9 })
+  await page.reload()
+  await openStore()
+  const writes = gate()
+  site.line.by(holding(writes))
+  await page.locator('#cancelVisit').click()
+  await answer('Discard the visit')
+  await back()
+  await openStore(birch)
+  await box('B2').fill('2')
+  writes.open()
+  await settles(stored).toEqual([])
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Birch Auto open: B2 2'])
+})
+
+test('a save that fails later is told where the rep is, with its store’s name', async () => {
+  await openStore()
+  const writes = gate()
+  const refusal = refusing('rpc/rn_visit_save', 'POST')
+  const late: Way = async (call, pass) => {
+    if (call.method === 'POST') await writes.opened
+    return refusal({ ...call, path: call.path.replace(/(rn_visit_save)$/, '$1?') }, pass)
+  }
+  site.line.by(late)
+  await box('A1').fill('1')
+  await save('Saving…')
+  await back()
+  await openStore(birch)
+  writes.open()
+  await settles(said).toBe('Main St. Motors: Failed: out of order')
+})
+
+test('what was typed at one store outlives a look through its past while another one is saved', async () => {
+  await called({}, { status: 'complete', visit_date: '2026-10-01' }, birch)
+  await page.reload()
+  await openStore(birch)
+  await box('B2').fill('7')
+  await back()
+  await openStore()
+  const writes = gate()
+  site.line.by(holding(writes))
+  await box('A1').fill('1')
+  await save('Saving…')
+  await box('A1').fill('2')
+  await back()
+  await page.locator('#pickRows [data-past]').click()
+  await page.locator('#v-history.on').waitFor()
+  writes.open()
+  await settles(stored).toContain('Main St. Motors open: A1 1')
+  await page.clock.runFor(2000)
+  await page.locator('#v-history .toPick').click()
+  await openStore(birch)
+  expect(await box('B2').inputValue()).toBe('7')
+})
+
+test('a call on its way to the screen is not shown under the name of the store that is asked for next', async () => {
+  await called({}, { status: 'complete' }, birch)
+  await page.reload()
+  const reads = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('/rn_account_pricing?')) await reads.opened
+    return pass()
+  })
+  const asked = page.waitForRequest(/rn_account_pricing/)
+  await press(main)
+  await asked
+  await page.locator('#pickRows [data-past]').click()
+  await page.locator('#v-history.on').waitFor()
+  const answered = page.waitForResponse(/rn_account_pricing/)
+  reads.open()
+  await (await answered).finished()
+  await page.clock.runFor(3000)
+  expect(await words('.view.on h1')).toBe('Birch Auto — past visits')
+})
+
+test('the list knows what was saved on the way to it', async () => {
+  await openStore()
+  await box('A1').fill('1')
+  await box('B2', 'par').fill('4')
+  await page.locator('#crumbSheet .toPick').click()
+  await answer('Save and carry on')
+  await page.locator('#v-pick.on').waitFor()
+  expect(await words('#openList')).toContain('Main St. Motors · started 10/13')
+  await openStore()
+  expect(await box('B2', 'par').inputValue()).toBe('4')
+})
+
+test('a call that was merged away is gone from the list and from the columns of past calls', async () => {
+  await called({ A1: 9 }, { visit_date: '2026-10-12' })
+  await called({ B2: 1 })
+  await page.reload()
+  await press(main)
+  await answer('Merge the 2 into one')
+  await settles(said).toMatch(/^Merged 2 saved visits into one — 1 line carried across\./)
+  expect(await page.locator('#sheetHead .hist').count()).toBe(0)
+  await page.locator('#crumbSheet .toPick').click()
+  expect(await page.locator('#openList li').count()).toBe(1)
+})
+
+test('a figure that was cleared stays cleared, and a note that another tab has saved stands', async () => {
+  await called({ A1: 9, B2: 9 }, { notes: 'old' })
+  const first = page
+  page = await open(`visit.html?a=${main.id}`, first.context())
+  page.on('dialog', dialog => void dialog.accept())
+  await page.locator('#v-sheet.on').waitFor()
+  const second = page
+  page = first
+  await page.reload()
+  await openStore()
+  await page.locator('#visitNotes').fill('ask for Pat')
+  await save(/^Saved \d/)
+  page = second
+  await box('A1').fill('')
+  await reload()
+  await settles(said).toMatch(/^Restored/)
+  expect([await box('A1').inputValue(), await box('B2').inputValue(), await page.locator('#visitNotes').inputValue()]).toEqual(['', '9', 'ask for Pat'])
+})
+
+test('counts of yesterday are asked about, also when their box was left only today', async () => {
+  await openStore()
+  await box('A1').fill('1')
+  await page.clock.runFor(1000)
+  await page.clock.setSystemTime('2026-10-14T10:00-06:00')
+  await back()
+  await openStore()
+  await settles(() => words('#askTitle')).toBe('Counts from 10/13 were never saved')
+  await answer('Today’s call — keep these counts')
+  expect([await page.locator('#visitDate').inputValue(), await box('A1').inputValue()]).toEqual(['2026-10-14', '1'])
+})
+
+test('a call is not closed over paper that was raised meanwhile; once it is signed, a count leaves it closed and on the screen', async () => {
+  const { id: visit_id } = await called({ A1: 9 })
+  await aDocument(site.backend, main, { visit_id, status: 'void' })
+  await page.reload()
+  await page.locator('#openList [data-cancel]').click()
+  await page.locator('#mAsk.on').waitFor()
+  const paper = await aDocument(site.backend, main, { visit_id, status: 'issued' })
+  await answer('Mark the visit complete')
+  await page.getByText('The call has changed meanwhile.').waitFor()
+  await page.getByRole('button', { name: 'OK' }).click()
+  await openStore()
+  await site.backend.sql(`update rn_invoices set status = 'signed', signed_on_paper = true, delivered_at = now() where id = $1`, [paper.id])
+  await box('B2').fill('2')
+  await save('Completed.')
+  expect(await box('A1').inputValue()).toBe('9')
+  expect(await stored()).toEqual(['Main St. Motors complete: A1 9, B2 2'])
+})
+
+test('what was typed on a new call beside a saved one is found again', async () => {
+  await called({ A1: 9 })
+  await page.reload()
+  await page.locator('#pickRows [data-new]').click()
+  await page.locator('#v-sheet.on').waitFor()
+  await box('B2').fill('2')
+  await page.reload()
+  await settles(() => words('#mAsk')).toMatch(/^Main St\. Motors has 1 visit saved 2026-10-13 .+ What you typed here on 10\/13 was never saved\. It is on the new visit\./)
+  await answer('Start a new visit alongside')
+  await settles(said).toMatch(/^Restored 1 line/)
+  await back()
+  await page.goForward()
+  await settles(said).toMatch(/^Restored 1 line/)
+  expect([await box('A1').inputValue(), await box('B2').inputValue()]).toEqual(['', '2'])
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors open: A1 9', 'Main St. Motors open: B2 2'])
+})
+
+test('a saved call that can’t be seen is not passed over in silence', async () => {
+  await called({ A1: 9 })
+  await page.reload()
+  site.line.by(async (call, pass) => (call.path.includes('status=eq.open') ? refusing('rn_visits')(call, pass) : pass()))
+  await press(main)
+  await settles(() => words('#pickMsg')).toBe('Could not read the open visits of this store: out of order')
+  site.line.by()
+  await site.line.cut()
+  await openStore()
+  await settles(said).toBe('No signal — the visit started 10/13 is not on this device yet. This is a new one beside it.')
+})
+
+test('of two lines of one part the later shows, and the other goes with the next save', async () => {
+  const { id: visit_id } = await called({ B2: 1 })
+  for (const [sort, part_no] of ['7', '07'].entries()) {
+    await aRow(site.backend, 'rn_visit_lines', { distributor_id: main.distributor_id, visit_id, part_no, counted: sort + 3, sort: sort + 5 })
+  }
+  await page.reload()
+  await openStore()
+  expect(await page.locator('#sheetRows tr').count()).toBe(3)
+  await box('A1').fill('2')
+  await save(/^Saved \d/)
+  expect(await stored()).toEqual(['Main St. Motors open: 07 4, A1 2, B2 1'])
+})
+
+test('notes alone are not thrown away without a word', async () => {
+  await openStore()
+  await page.locator('#visitNotes').fill('ask for Pat')
+  await page.locator('#cancelVisit').click()
+  await page.locator('#rnConfNo').click()
+  expect(await page.locator('#visitNotes').inputValue()).toBe('ask for Pat')
+})

@@ -1,0 +1,210 @@
+// The Visits list: what it says of its stores and of the calls that leave the device, and what it has ready for a day without signal.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import { aCall, aDocument, aRow } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { aRound, type Round, type Store } from './held.ts'
+import { copied, loginOf, settles } from './kit.ts'
+import { gate, refusing } from './line.ts'
+
+const { site, open } = frame()
+let round: Round
+let alder: Store
+let birch: Store
+let page: Page
+
+beforeEach(async () => {
+  round = await aRound(site.backend, ['Alder', 'Birch'])
+  ;[alder, birch] = round.stores as [Store, Store]
+})
+
+async function begin(): Promise<void> {
+  page = await open('visit.html', { who: round.rep, now: '2026-10-13T10:00' })
+  await page.locator('#v-pick.on').waitFor()
+}
+
+const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const rowOf = ({ id }: Store) => `#pickRows tr[data-account="${id}"]`
+const openStore = async (store: Store) => {
+  await page.locator(`${rowOf(store)} td`).nth(2).click()
+  await page.locator('#v-sheet.on').waitFor()
+}
+const toList = async () => {
+  await page.locator('.view.on .toPick').click()
+  await page.locator('#v-pick.on').waitFor()
+}
+/** Counts the first part of the shelf, where nothing answers. */
+const hold = async () => {
+  await page.locator('[data-box=count]').first().fill('1')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved on this device/)
+}
+const ended = async (store: Store, visit_date: string) => {
+  const { id: visit_id, distributor_id } = await aCall(site.backend, store, { visit_date, status: 'complete' })
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, part_no: 'K7-5', counted: 2, ordered: 4 })
+}
+const isReady = async (stores: number) => {
+  // The first one is read after a moment's rest, and there is one between two.
+  await page.clock.runFor(3000)
+  await settles(() => words('#warmMsg')).toBe(`${stores} of 2 ready for no signal`)
+}
+
+test('a store is ready for no signal while all that it opens with is on the device', async () => {
+  for (let day = 10; day < 22; day++) await ended(alder, `2026-09-${day}`)
+  let lost = 0
+  site.line.by(async ({ path }, pass) => {
+    if (!path.startsWith('/rest/v1/distributors?')) return pass()
+    lost += 1
+    return undefined
+  })
+  await begin()
+  await page.clock.runFor(3000)
+  await settles(() => lost).toBeGreaterThan(0)
+  // Long enough to read both.
+  await page.clock.runFor(2000)
+  await page.waitForTimeout(2000)
+  expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
+  site.line.by()
+  await page.reload()
+  await isReady(2)
+
+  await openStore(alder)
+  await page.locator('#historyControls [data-more]').click()
+  await settles(() => words('#historyControls')).toMatch(/^Showing 12 of 12/)
+  await ended(alder, '2026-10-12')
+  await page.goto('visit.html')
+  await settles(() => words('#warmMsg')).toBe('1 of 2 ready for no signal')
+  await isReady(2)
+  await copied(page)
+  await site.line.cut()
+  await openStore(alder)
+  expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/21 /)
+  await site.line.mend()
+
+  const other = await site.backend.login({ role: 'fieldhand', distributor_id: round.distributor, territory_id: round.territory })
+  await page.evaluate(login => { for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value) }, loginOf(other))
+  await page.goto('visit.html')
+  await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
+})
+
+test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {
+  await begin()
+  await page.evaluate(() => new Promise(done => {
+    indexedDB.open('runsheet').onsuccess = ({ target }) => {
+      const kept = (target as IDBOpenDBRequest).result.transaction('reads', 'readwrite')
+      for (let i = 0; i < 700; i++) kept.objectStore('reads').put({ k: `another store ${i}`, at: Date.now(), v: { data: [], count: null } })
+      kept.oncomplete = done
+    }
+  }))
+  const asked = page.waitForResponse(/rn_planned_calls/)
+  await page.clock.runFor(3000)
+  await asked
+  // Long enough to read both.
+  await page.clock.runFor(2000)
+  await page.waitForTimeout(2000)
+  expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
+  await page.clock.runFor('12:00:00')
+  await page.reload()
+  await isReady(2)
+})
+
+test('what could not be read is not said to be none, and comes by itself', async () => {
+  for (const [table, says] of [
+    ['accounts', 'Could not read the accounts: out of order'],
+    ['rn_account_products', 'Alder — never Birch — never Could not read the shelves: out of order'],
+    ['rn_visits', 'Alder 2 lines — Start a visit Birch 2 lines — Start a visit Could not read the visits: out of order'],
+  ]) {
+    site.line.by(refusing(table!))
+    await begin()
+    expect(await words('#v-pick .stores')).toMatch(new RegExp(`${says}$`))
+    site.line.by()
+    await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+    await settles(() => words('#v-pick .stores')).toMatch(/Alder 2 lines never Start a visit Birch 2 lines never Start a visit$/)
+  }
+})
+
+test('a call that leaves the device while its rep is at the next store stands on the list of every tab', async () => {
+  await begin()
+  await openStore(birch)
+  await toList()
+  await openStore(alder)
+  await site.line.cut()
+  await hold()
+  await toList()
+  const other = await open('visit.html', page.context())
+  await other.locator(rowOf(alder)).getByText('not sent').waitFor()
+  await openStore(birch)
+  await site.line.mend()
+  await settles(() => page.evaluate(() => window.rnOutbox!.count())).toBe(0)
+  for (const tab of [page, other]) {
+    page = tab
+    if (await page.locator('#v-sheet.on').count()) await toList()
+    await settles(() => words('#v-pick')).toMatch(/In progress Alder · started 10\/13.* Alder 2 lines 10\/13 open Start new/)
+  }
+})
+
+test('held work is refused nothing while nobody is signed in', async () => {
+  await begin()
+  await openStore(alder)
+  await site.line.cut()
+  await hold()
+  await toList()
+  const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
+  site.line.by(async ({ method, path }, pass) => (method === 'POST' && path.startsWith('/rest/')
+    ? { status: 401, headers, body: Buffer.from('{"message":"JWT expired","code":"PGRST303"}') } : pass()))
+  await site.line.mend()
+  for (let i = 0; i < 3; i++) {
+    await page.locator('#heldList [data-send]').click()
+    await settles(() => words('#heldMsg')).toBe('Refused: JWT expired')
+  }
+  site.line.by()
+  await page.locator('#sendHeld').click()
+  await page.locator('#heldCard').waitFor({ state: 'hidden' })
+  await settles(() => words(rowOf(alder))).toBe('Alder 2 lines 10/13 open Start new')
+})
+
+test('past visits that come late take nobody off a sheet, and a finished call shows nothing of the one before', async () => {
+  await ended(birch, '2026-09-29')
+  await ended(alder, '2026-09-29')
+  await aDocument(site.backend, alder, { visit_id: (await aCall(site.backend, alder, { visit_date: '2026-10-13' })).id })
+  await begin()
+  const late = gate()
+  site.line.by(async ({ path }, pass) => {
+    if (path.includes('select=visit_id%2Cordered&')) await late.opened
+    return pass()
+  })
+  await page.locator(`[data-past="${birch.id}"]`).click()
+  await openStore(alder)
+  await settles(() => words('#sheetPaper')).toMatch(/already raised on this call/)
+  late.open()
+  await page.waitForLoadState('networkidle')
+  expect(await page.locator('.view.on').getAttribute('id')).toBe('v-sheet')
+
+  await toList()
+  await page.locator(`[data-past="${birch.id}"]`).click()
+  await page.locator('#histRows tr').click()
+  await settles(() => words('#sheetSub')).toBe('Visit of 2026-09-29 — complete read only')
+  expect(await page.locator('#sheetPaper').isVisible()).toBe(false)
+  // On its way back to the past visits it is no call with unsaved work yet.
+  const lines = gate()
+  site.line.by(async (call, pass) => {
+    if (call.path.includes('rn_visit_lines')) await lines.opened
+    return pass()
+  })
+  await page.locator('#crumbSheet .toPast').click()
+  await page.locator('#crumbSheet .toPick').click()
+  await page.locator('#v-pick.on').waitFor()
+  lines.open()
+})
+
+test('at every key in the filter the open calls say what is on them by now, and what can’t be read takes back nothing', async () => {
+  const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
+  await aDocument(site.backend, alder, { visit_id: call.id })
+  await begin()
+  await settles(() => words('#openList')).toMatch(/nothing counted yet · 1 document not signed yet/)
+  await aRow(site.backend, 'rn_visit_lines', { distributor_id: round.distributor, visit_id: call.id, part_no: 'K7-5', counted: 2, ordered: 4 })
+  site.line.by(refusing('rn_invoice_summary'))
+  await page.locator('#q').fill('b')
+  await settles(() => words('#openList')).toMatch(/1 counted, 4 items to order on 1 line · 1 document not signed yet/)
+  expect(await words('#pickRows')).toBe('Birch 2 lines never Start a visit')
+})
