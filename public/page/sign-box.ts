@@ -13,6 +13,10 @@ export interface SignBox {
   mayLeave: (event: MouseEvent) => Promise<boolean>
 }
 
+/** Escape and Back press the button, too, and a hand that signs may brush the edge of the screen. */
+export const mayDiscard = async (pad: SignPad, { isTrusted }: MouseEvent): Promise<boolean> =>
+  isTrusted || !pad.isInked() || await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')
+
 export function signBox(): SignBox {
   const pad: SignPad = rnSignPad($<HTMLCanvasElement>('signPad'))
   $('signWipe').addEventListener('click', pad.wipe)
@@ -34,9 +38,6 @@ export function signBox(): SignBox {
       $('signBy').focus()
       return null
     },
-    async mayLeave({ isTrusted }) {
-      // Escape and Back press the button, too, and a hand that signs may brush the edge of the screen.
-      return isTrusted || !pad.isInked() || await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')
-    },
+    mayLeave: event => mayDiscard(pad, event),
   }
 }

@@ -67,10 +67,14 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   if (dup) return { ok: false, dup }
 
   const product = rnCanonRow(part_no)
-  const { status, error, data: row } = await client.from('rn_special_orders').insert({
-    distributor_id, account_id, product_id: product?.id ?? null, part_no, description: text(request.description) ?? product?.description ?? null,
+  const id = crypto.randomUUID()
+  const orders = () => client.from('rn_special_orders')
+  const made = await orders().insert({
+    id, distributor_id, account_id, product_id: product?.id ?? null, part_no, description: text(request.description) ?? product?.description ?? null,
     qty: Number(request.qty), needed_by: request.needed_by || null, note: text(request.note), visit_id, requested_by,
   }).select().abortSignal(patience()).single()
+  // Browsers send a request again when its connection breaks: the first one may have landed.
+  const { status, error, data: row } = made.error?.code === '23505' ? await orders().select().eq('id', id).abortSignal(patience()).single() : made
   if (!status) return { ok: false, offline: true }
   return error ? { ok: false, error: error.message } : { ok: true, row, product }
 }

@@ -2,10 +2,10 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { refusing } from './line.ts'
+import { gate, refusing, type Call, type Reply } from './line.ts'
 
 const { site, device, open } = frame()
 
@@ -206,6 +206,9 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await page.mouse.down()
   await page.mouse.move(x + 160, y + 70)
   await page.mouse.up()
+  await page.keyboard.press('Escape')
+  expect(await words('#rnConfirm')).toMatch(/^Discard this signature\?/)
+  await page.locator('#rnConfNo').click()
   await page.locator('#hsSave').click()
   await settles(() => words('#heldDocMsg')).toBe('Signed. Submit commits it.')
   await page.locator('#heldDocs [data-act=submit]').click()
@@ -303,4 +306,186 @@ test('the warehouse hears of an order for the next load, and the store of its ca
   await page.locator('#rnMail [name=cancel]').click()
   await more('#sumEmail')
   expect(await text()).toMatch(/^Hi there,[^]*the start of your KX program/)
+})
+
+test('a connection that breaks after each write bills no line twice, and asks for no part twice', async () => {
+  await aSavedCall({ A: 6, B: 3, S: 12 })
+  await onSheet()
+  await summary()
+  const lost = new Set<string>()
+  const loseOnce = async ({ method, path }: Call, pass: () => Promise<Reply>) => {
+    const what = `${method} ${path.split('?')[0]}`
+    const reply = await pass()
+    return ['GET', 'HEAD', 'OPTIONS'].includes(method) || lost.size === lost.add(what).size ? reply : undefined
+  }
+  site.line.by(loseOnce)
+  // Where the browser does not send it again by itself, the rep presses again.
+  await expect.poll(async () => {
+    await page.locator('#v-sum:not([inert]) #sumInvoice:enabled').click({ timeout: 1000 }).catch(() => {})
+    return page.url()
+  }, { timeout: 60_000, interval: 1000 }).toContain('/invoice.html')
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 6], ['B', 3]])
+  expect(await site.backend.sql('select part_no, qty::float from rn_special_orders where account_id = $1', [store.id])).toEqual([{ part_no: 'S', qty: 12 }])
+
+  site.line.by()
+  await onSheet({ B: 0, R: 2 })
+  lost.clear()
+  site.line.by(loseOnce)
+  await settles(async () => {
+    await page.locator('#saveVisit:enabled').click({ timeout: 1000 }).catch(() => {})
+    return (await papers()).map(({ part_no, qty }) => [part_no, qty])
+  }).toEqual([['A', 6], ['R', 2]])
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved (?!.*NOT)/)
+}, 120_000)
+
+test('what has arrived since the summary was opened is billed and not asked for again, and a new price is named first', async () => {
+  const { backend } = site
+  const [{ id: price_list_id }] = await backend.sql('select id from rn_price_lists where distributor_id = $1', [distributor_id]) as [Row]
+  await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id, product_id: products.Q!.id, price: 50, effective_from: '2026-01-01' })
+  const { id: visit_id } = await aSavedCall({ A: 6, Q: 24, S: 12 })
+  await aRow(backend, 'rn_special_orders', { distributor_id, account_id: store.id, product_id: products.S!.id, part_no: 'S', qty: 12, requested_by: rep.id, visit_id })
+  await onSheet()
+  await summary()
+  await backend.sql(`update rn_special_orders set status = 'fulfilled', fulfilled_at = now() where account_id = $1`, [store.id])
+  await backend.sql('update rn_price_list_items set price = price + 5 where product_id = any($1)', [[products.A!.id, products.Q!.id]])
+  await page.locator('#sumInvoice').click()
+  expect(await words('#rnConfirm')).toMatch(/^The price changed since this screen was loaded: A: \$22\.50 → \$27\.50 The invoice will use the NEW prices\./)
+  await page.locator('#rnConfYes').click()
+  expect(await raised()).toBe('Generated — invoice, 2 lines, $225.00 · OEM slip, 1 line. Special order delivered off the request: 12 × S.')
+  expect(await backend.sql('select count(*)::int as n from rn_special_orders where account_id = $1', [store.id])).toEqual([{ n: 1 }])
+})
+
+test('paper that was partly sent when the signal went is not made a second time without signal', async () => {
+  const { line } = site
+  await onVan({ A: 10 })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
+  await line.cut()
+  await page.locator('#pickRows tr.click').click()
+  await page.locator('#v-sheet.on').waitFor()
+  for (const [part, qty] of [['A', 2], ['Q', 24]] as const) await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await page.locator('#v-held.on').waitFor()
+  await line.mend()
+  const slip = gate()
+  let isGone = false
+  line.by(async ({ method, path, body }, pass) => {
+    isGone ||= method === 'POST' && path.startsWith('/rest/v1/rn_invoices?') && body.includes('"kind":"oem"')
+    if (!isGone) return pass()
+    await slip.opened
+  })
+  await page.locator('#heldSendNow').click()
+  await settles(() => isGone).toBe(true)
+  // The page may leave at any moment: no customer is to be signing by then.
+  expect(await page.locator('#heldDocs [data-act=sign]').first().click({ timeout: 500 }).then(() => 'signing', () => 'out of reach')).toBe('out of reach')
+  slip.open()
+  await settles(() => words('#heldDocMsg')).toBe('Still no signal — they are safe here.')
+  await page.locator('#heldDiscard').click()
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#sheetMsg')).toBe('Held documents discarded.')
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#sumMsg')).toMatch(/^No signal, and this call .* cannot be checked for paper already raised on it\./)
+  line.by()
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toMatch(/^Generated — OEM slip, 1 line\. The invoice VOD-000001 already stands/)
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 2], ['Q', 24]])
+}, 60_000)
+
+test('on a finished call a document whose lines never landed makes way for a whole one', async () => {
+  const { backend } = site
+  const { id: visit_id } = await aSavedCall({ A: 6, R: -1 })
+  await backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await page.locator('#pickRows [data-past]').first().click()
+  await page.locator('#histRows [data-visit]').first().click()
+  await page.locator('#v-sheet.on').waitFor()
+  await summary()
+  // As a first press leaves it when the signal goes in the middle.
+  await aDocument(backend, store, { visit_id, raised_by: rep.id })
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 1 line, $135.00 · credit memo, 1 line, $32.15.')
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 6], ['R', -1]])
+})
+
+test('a tap on the main button counts, though the box that it leaves has something to say', async () => {
+  await aSavedCall({ A: 6, Q: 24 })
+  page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00', ...tablet })
+  await page.locator('#v-sheet.on').waitFor()
+  await summary()
+  await row('Q').locator('[data-box]').tap()
+  await page.keyboard.type('30')
+  await page.locator('#sumInvoice').tap()
+  expect(await raised()).toBe('Generated — invoice, 1 line, $135.00 · OEM slip, 1 line.')
+})
+
+test('two tabs that raise the same call at once make its paper once', async () => {
+  await aSavedCall({ A: 6 })
+  await onSheet()
+  const tabs = [page, await open(`visit.html?t=${territory.id}&a=${store.id}`, page.context())]
+  for (const tab of tabs) {
+    await tab.locator('#v-sheet.on').waitFor()
+    await tab.locator('#toSummary').click()
+    await tab.locator('#v-sum.on').waitFor()
+  }
+  const isDone = async (tab: Page) => tab.url().includes('/invoice.html') || tab.locator('#sumMsg', { hasText: 'already stands for this call' }).isVisible()
+  await Promise.all(tabs.map(tab => tab.locator('#sumInvoice').click()))
+  await settles(async () => (await Promise.all(tabs.map(isDone))).every(Boolean)).toBe(true)
+  expect((await papers()).map(({ document_no, qty }) => [document_no, qty])).toEqual([['VOD-000001', 6]])
+})
+
+test('what is ordered again after a lost sale is what the invoice says', async () => {
+  const { line } = site
+  await onVan({ A: 4 })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
+  await line.cut()
+  await page.locator('#pickRows tr.click').click()
+  await page.locator('#v-sheet.on').waitFor()
+  await row('A', '#sheetRows').locator('[data-box=order]').fill('6')
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(/not sent yet/)
+  await line.mend()
+  await summary()
+  line.by(refusing('rn_invoices', 'POST'))
+  await page.locator('#sumInvoice').click()
+  await page.locator('#mShort label', { hasText: 'Lost sale' }).click()
+  await page.locator('#shortGo').click()
+  await settles(() => words('#sumMsg')).toMatch(/^Could not raise/)
+  line.by()
+  expect(await row('A').locator('[data-box]').inputValue()).toBe('4')
+  await row('A').locator('[data-box]').fill('6')
+  await page.locator('#sumInvoice').click()
+  await page.locator('#shortGo').click()
+  expect(await raised()).toBe('Generated — invoice, 1 line, $135.00.')
+})
+
+test('who has gone on to another store while paper is written stays there', async () => {
+  const other = await aStore(site.backend, territory, { name: 'Ridge Auto' })
+  await aRow(site.backend, 'rn_account_products', { distributor_id, account_id: other.id, part_no: 'A' })
+  await aSavedCall({ A: 6 })
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  const enter = async (name: string) => {
+    await page.locator('#pickRows tr.click', { hasText: name }).click()
+    await page.locator('#v-sheet.on #sheetTitle', { hasText: name }).waitFor()
+  }
+  await enter('Main St. Motors')
+  await summary()
+  const lines = gate()
+  let isWriting = false
+  site.line.by(async ({ method, path }, pass) => {
+    if (method === 'POST' && path.startsWith('/rest/v1/rn_invoice_lines')) {
+      isWriting = true
+      await lines.opened
+    }
+    return pass()
+  })
+  await page.locator('#sumInvoice').click()
+  await settles(() => isWriting).toBe(true)
+  await page.goBack()
+  await enter('Ridge Auto')
+  lines.open()
+  await settles(async () => (await papers()).map(({ part_no }) => part_no)).toEqual(['A'])
+  expect(await page.waitForURL('**/invoice.html*', { timeout: 1500 }).then(() => 'taken away', () => words('#v-sheet.on #sheetTitle'))).toBe('Ridge Auto')
 })

@@ -1,11 +1,11 @@
 // The documents that wait on this device, as the paper that they are: signed, submitted, printed and discarded here.
 import { rnOutbox, type HeldDocuments } from '../../data/index.ts'
-import { pressed, tell } from '../../page/index.ts'
+import { acting, tell } from '../../page/index.ts'
 import { afterPrint, rnPaperStyle, type Letterhead } from '../../paper/index.ts'
 import { rnPayWeek, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
-import { heldInvoiceFor, loadHeld, sendHeld } from '../list/held.ts'
+import { heldInvoiceFor, heldVisitJob, loadHeld, sendHeld } from '../list/held.ts'
 import { goToDoc } from '../paper/standing.ts'
 import { page } from '../state.ts'
 import { show } from '../views.ts'
@@ -118,10 +118,17 @@ function print(i: number): void {
   window.print()
 }
 
+/** Documents follow their count. Once that is through some of them may stand, and no others are to be made without a look at what does. */
+async function noteSending({ visitId }: HeldDocuments['payload']): Promise<void> {
+  await loadHeld()
+  if (!heldVisitJob(visitId)) Object.assign(page, { PAPER_LIVE_EMPTY: false, BORN_HERE: false })
+}
+
 async function discard(): Promise<void> {
   const job = HELD_JOB
   if (!job || !await rnConfirm('Discard the documents held for this call?\n\n'
     + 'They were never sent, so this cannot be undone. The count stays, and the order can be changed again.')) return
+  await noteSending(job.payload)
   await rnOutbox.remove(job.id)
   HELD_JOB = null
   await toSheet()
@@ -133,9 +140,12 @@ async function sendNow(): Promise<void> {
   const { id, payload } = HELD_JOB
   tell('heldDocMsg', 'Sending…', 'busy')
   const outcome = await sendHeld(id)
+  await noteSending(payload)
   if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
   if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
   HELD_JOB = null
+  // Browsers go back at any time, and by now the rep may be counting at another store.
+  if (page.ACCOUNT?.id !== payload.account_id) return
   const [first] = payload.docs ?? []
   if (first) goToDoc(first.head.id, 'Sent — this is the document as the server holds it, with its number.')
   else await toSheet()
@@ -158,5 +168,6 @@ export function wireHeldDocs(sign: (i: number) => void): void {
   }
   $('heldBack').addEventListener('click', () => void toSheet())
   $('heldDiscard').addEventListener('click', () => void discard())
-  $('heldSendNow').addEventListener('click', () => void pressed('heldSendNow', null, sendNow))
+  // The page leaves with the answer: nobody is to be signing by then, nor to discard what is just landing.
+  $('heldSendNow').addEventListener('click', () => void acting('v-held', sendNow))
 }

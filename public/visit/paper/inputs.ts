@@ -1,5 +1,5 @@
 // What a document's lines are made from.
-import { rnFetchAll } from '../../data/index.ts'
+import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { page, type Account, type Line } from '../state.ts'
@@ -15,12 +15,12 @@ export async function paperInputs(account: Account, lines: Wanted[]): Promise<Pa
   const [prices, settings, products] = await Promise.all([
     rnFetchAll(() => client.from('rn_account_pricing').select('part_no, container_cost, incentive_per_container').eq('account_id', account.id), ['account_id', 'part_no']),
     readSettings(account.id),
-    ids.length ? client.from('rn_products').select('id, description, oem, bill_no, special_order, kind').in('id', ids) : { data: [], error: null },
+    forIds(ids, some => rnFetchAll(() => client.from('rn_products').select('id, description, oem, bill_no, special_order, kind').in('id', some))),
   ])
   const priceBy = new Map<string, Price>(prices.data.map(price => [keyOf(price.part_no), price]))
   const isValued = !page.THROW.has(account.id) || await withListPrices(account.id, priceBy, lines, settings.data?.price_list_id ?? null)
   return {
-    account, priceBy, prodBy: new Map(products.data?.map(product => [product.id, product])), st: settings.data,
+    account, priceBy, prodBy: new Map(products.data.map(product => [product.id, product])), st: settings.data,
     error: (prices.error ?? settings.error ?? products.error)?.message ?? (isValued ? null : 'the price list did not answer'),
   }
 }

@@ -1,9 +1,10 @@
 // Writes the saved sheet onto paper that is still the rep's own, so that nobody pulls or signs for an older order.
-import { isLive, type Row } from '../../data/index.ts'
-import { client, refusal } from '../../page/index.ts'
+import { isLive, lots, type Row } from '../../data/index.ts'
+import { client, creation, refusal, removal } from '../../page/index.ts'
 import { rnDocTitle, rnKindWord } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { tidyQty } from '../figures.ts'
+import { keepRequests, readRequests } from '../requests/load.ts'
 import { page, type Account, type Paper, type Visit } from '../state.ts'
 import { docLineOf, type Ordered, type PaperInputs, type Product } from './build.ts'
 import { paperInputs } from './inputs.ts'
@@ -42,7 +43,7 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
     const qty = Number(line.ordered)
     if (!there) {
       const made = docLineOf(line, sort++, inputs)
-      const why = refusal(await table().insert({ ...made, invoice_id: doc.id }).select('id'))
+      const why = creation(await table().insert({ ...made, id: crypto.randomUUID(), invoice_id: doc.id }).select('id'))
       if (why) throw stopped(` ${rnDocTitle(doc)}: ${made.part_no} could NOT be added — ${why}`)
       changes.push(`${made.part_no} added, ${tidyQty(qty)}${!made.oem && made.unit_price === null ? ' (no price on file)' : ''}`)
       continue
@@ -60,15 +61,16 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
       if (why) throw stopped(` ${rnDocTitle(doc)}: ${there.part_no}'s note could NOT be changed — ${why}`)
     }
   }
-  if (left.size) {
-    const why = refusal(await table().delete().in('id', [...left].map(({ id }) => id)).select('id'), left.size)
-    if (why) throw stopped(` ${rnDocTitle(doc)}: ${[...left].map(({ part_no }) => part_no).join(', ')} could NOT be taken off — ${why}`)
-    for (const { part_no } of left) changes.push(`${part_no} taken off`)
+  for (const some of lots([...left])) {
+    const ids = some.map(({ id }) => id)
+    const why = await removal(await table().delete().in('id', ids).select('id'), ids.length, () => table().select('id').in('id', ids))
+    if (why) throw stopped(` ${rnDocTitle(doc)}: ${some.map(({ part_no }) => part_no).join(', ')} could NOT be taken off — ${why}`)
+    for (const { part_no } of some) changes.push(`${part_no} taken off`)
   }
   return changes
 }
 
-async function sync(visit: Visit, account: Account, arrived: typeof page.ARRIVED): Promise<string> {
+async function sync(visit: Visit, account: Account): Promise<string> {
   const unchecked = (why: string) => stopped(` The delivery paper could NOT be checked: ${why}`)
   const paper = await readPaper(visit.id)
   if (paper.error) throw unchecked(paper.error)
@@ -78,9 +80,11 @@ async function sync(visit: Visit, account: Account, arrived: typeof page.ARRIVED
   const read = await client.from('rn_visit_lines').select('id, part_no, product_id, ordered, note').eq('visit_id', visit.id!).order('sort')
   if (read.error || !isLive(read)) throw unchecked(read.error?.message ?? 'no signal')
   const ordered = read.data.filter(line => Number(line.ordered))
-  const inputs = await paperInputs(account, ordered)
-  if (inputs.error) throw unchecked(inputs.error)
-  if (page.REQS_ERROR) throw unchecked(page.REQS_ERROR)
+  const [inputs, requests] = await Promise.all([paperInputs(account, ordered), readRequests(account.id, visit.id)])
+  const why = inputs.error ?? requests.error
+  if (why) throw unchecked(why)
+  if (page.VISIT === visit) keepRequests(requests)
+  const arrived = new Set(requests.arrived.map(({ part_no }) => keyOf(part_no)))
   const kindOf = kindBy(inputs.prodBy)
   const wanted = ordered.filter(line => Number(line.ordered) < 0 || !inputs.prodBy.get(line.product_id ?? '')?.special_order
     || arrived.has(keyOf(line.part_no)))
@@ -108,7 +112,7 @@ async function sync(visit: Visit, account: Account, arrived: typeof page.ARRIVED
 /** Answers what to say after "Saved."; a failure is said there, too, since the save itself stands. The rep may be at another store by then. */
 export async function syncPaper(visit: Visit, account: Account): Promise<{ note: string, failed: boolean }> {
   try {
-    return { note: await sync(visit, account, page.ARRIVED), failed: false }
+    return { note: await sync(visit, account), failed: false }
   } catch (error) {
     const why = error instanceof Error ? error.message : String(error)
     return { note: why.startsWith(' ') ? why : ` The delivery paper could NOT be updated: ${why}`, failed: true }

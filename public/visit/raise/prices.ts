@@ -8,8 +8,10 @@ import { page } from '../state.ts'
 import { ended } from './outcome.ts'
 import type { Billable } from './short.ts'
 
-export async function settlePrices(billable: Billable[], { priceBy }: PaperInputs): Promise<void> {
-  const moved = billable.flatMap(({ part_no }) => {
+export async function settlePrices(billable: Billable[], { priceBy, prodBy }: PaperInputs): Promise<void> {
+  const moved = billable.flatMap(({ part_no, product_id }) => {
+    // The manufacturer bills it.
+    if (prodBy.get(product_id ?? '')?.oem) return []
     const [shown, now] = [page.SUMPRICE.get(keyOf(part_no))?.gross, priceBy.get(keyOf(part_no))]
     if (shown === undefined || !now || now.container_cost === null) return []
     const gross = Number(now.container_cost) + Number(now.incentive_per_container ?? 0)

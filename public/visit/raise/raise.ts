@@ -1,5 +1,5 @@
 // Turns a saved call into its paper. Cut off anywhere, it is finished by pressing again: what stands is not raised twice.
-import { client, tell } from '../../page/index.ts'
+import { client, removal, tell } from '../../page/index.ts'
 import { isLive } from '../../data/index.ts'
 import { raiseOffline } from '../held/make.ts'
 import { openHeldDocs } from '../held/screen.ts'
@@ -8,7 +8,7 @@ import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
-import { page, type Account, type Paper, type Visit } from '../state.ts'
+import { isThrowCall, page, type Account, type Paper, type Visit } from '../state.ts'
 import { ended, Ended, refuse, type Outcome } from './outcome.ts'
 import { settlePrices } from './prices.ts'
 import { settleShort, type Billable } from './short.ts'
@@ -33,22 +33,46 @@ function stayOn(visit: Visit): void {
   if (page.VISIT !== visit) throw ended()
 }
 
-/** Saves the call. Answers the standing documents whose kinds are not to be raised again. */
-async function prepare(visit: Visit, forDelivery: boolean): Promise<Paper[]> {
+/**
+ * A document whose lines never landed makes way for a whole one where no save would fill it: a finished call is not saved, and what is thrown
+ * away may stand on several documents of one kind.
+ */
+async function clearEmpty(): Promise<void> {
+  const ids = page.PAPER.filter(({ status, line_count }) => status === 'draft' && !line_count).map(({ id }) => id)
+  if (!ids.length || !(page.READONLY || isThrowCall())) return
+  const table = () => client.from('rn_invoices')
+  const answer = await table().delete().in('id', ids).eq('status', 'draft').select('id')
+  const why = await removal(answer, ids.length, () => table().select('id').in('id', ids)) ?? await loadPaper()
+  if (why) throw refuse(`A document of this call has no lines, and could not be cleared away: ${why}`)
+}
+
+interface Prepared {
+  /** Their kinds are not to be raised again. */
+  standing: Paper[]
+  /** What stood when that was decided. */
+  seen: Paper[]
+}
+
+/** Saves the call, and settles what becomes of the paper that it has. */
+async function prepare(visit: Visit, forDelivery: boolean): Promise<Prepared> {
   const unread = await loadPaper()
   stayOn(visit)
+  if (!unread) await clearEmpty()
+  stayOn(visit)
+  let seen = page.PAPER
   const standing = unread ? null : await settleStanding(forDelivery)
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
     if (saved === 'queued') throw new Ended(await raiseOffline(forDelivery))
     if (saved !== 'sent') throw ended()
   }
-  if (standing) return standing
+  if (standing) return { standing, seen }
   // Unknown paper is not none: the store would be billed twice.
   const why = await loadPaper()
   stayOn(visit)
   if (why) throw refuse(`Could not read the paper of this call: ${why}`)
-  return settleStanding(forDelivery)
+  seen = page.PAPER
+  return { standing: await settleStanding(forDelivery), seen }
 }
 
 /** The manufacturer bills it, and takes it back. */
@@ -66,6 +90,9 @@ async function reopen(visit: Visit): Promise<void> {
   if (data?.length) visit.status = 'open'
 }
 
+/** Another tab may be raising the same call: its paper is on file before this one looks. */
+const oneByOne = <T>(visit: Visit, write: () => Promise<T>): Promise<T> => navigator.locks.request(`rn-raise-${visit.id}`, write)
+
 async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
   await loadHeld()
   if (heldInvoiceFor(visit.id)) {
@@ -73,15 +100,15 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     throw ended('This call already has documents held on this device.')
   }
   if (visit.source === 'import') throw refuse(isImported)
-  const standing = await prepare(visit, forDelivery)
+  const { standing, seen } = await prepare(visit, forDelivery)
   // Documents that could not be brought up to date stand beside those that are made now.
-  const unwritten = page.PAPER_FAILED ? page.PAPER_NOTE : ''
+  const unwritten = page.PAPER_FAILED && !page.READONLY ? page.PAPER_NOTE : ''
   let billable = await savedOrder(visit)
   tell('sumMsg', 'Raising…', 'busy')
   const inputs = await paperInputs(account, billable)
   if (inputs.error) throw refuse(`Could not read what the paper is made from: ${inputs.error}`)
   refuseOemReturns(billable.filter(({ ordered, product_id }) => ordered! < 0 && inputs.prodBy.get(product_id ?? '')?.oem).map(({ part_no }) => part_no))
-  if (page.REQS_ERROR) await loadRequests()
+  if (page.REQS_ERROR || [...inputs.prodBy.values()].some(({ special_order }) => special_order)) await loadRequests()
   if (page.REQS_ERROR) throw refuse(`Could not read the special orders of this store: ${page.REQS_ERROR}`)
   const specials = await askForSpecials(visit, billable, inputs)
   billable = specials.billable
@@ -93,7 +120,13 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   }
   await settlePrices(billable, inputs)
   stayOn(visit)
-  const { made, said } = await writeDocuments({ visit, billable, standing, forDelivery, specialNote: specials.note }, inputs)
+  const { made, said } = await oneByOne(visit, async () => {
+    const why = await loadPaper()
+    if (why) throw refuse(`Could not read the paper of this call: ${why}`)
+    stayOn(visit)
+    const since = page.PAPER.filter(doc => !seen.some(({ id }) => id === doc.id))
+    return writeDocuments({ visit, billable, standing: [...standing, ...since], forDelivery, specialNote: specials.note }, inputs)
+  })
   if (!made.length) return { said: said + unwritten, isGood: !unwritten }
   await reopen(visit)
   const first = made.find(({ kind }) => kind === 'product') ?? made.find(({ kind }) => kind === 'credit') ?? made[0]!

@@ -52,6 +52,8 @@ async function lose(line: Billable, by: number): Promise<void> {
   const why = refusal(answer)
   if (why) throw refuse(`Could not record the lost sale on ${line.part_no}${answer.error ? `: ${why}` : ''}. Nothing was invoiced.`)
   Object.assign(line, figures)
+  // The next save has to tell what the rep types from here on from what has just been written.
+  Object.assign(page.VISIT?.known?.rows.find(({ id }) => id === line.id) ?? {}, figures)
   const onSheet = page.LINES.find(({ id }) => id === line.id) ?? page.LINES.find(({ part_no }) => keyOf(part_no) === keyOf(line.part_no))
   if (onSheet) Object.assign(onSheet, figures, { edited: true })
 }

@@ -32,10 +32,14 @@ async function askForAnother(docs: Paper[]): Promise<void> {
 
 async function sendDrafts(drafts: Paper[]): Promise<void> {
   for (const doc of drafts) {
-    const answer = await client.from('rn_invoices').update({ status: 'ordered', ordered_at: new Date().toISOString() })
-      .eq('id', doc.id).eq('status', 'draft').select('id')
+    const table = () => client.from('rn_invoices')
+    const ordered_at = new Date().toISOString()
+    const answer = await table().update({ status: 'ordered', ordered_at }).eq('id', doc.id).eq('status', 'draft').select('id')
     if (answer.error) throw refuse(`The sheet is saved, but ${described(doc)} could not be sent to the warehouse: ${refusal(answer)}`)
-    if (!answer.data.length) throw refuse(`${described(doc)} changed while this was open, so it was not sent. Reopen the call and try again.`)
+    if (answer.data.length) continue
+    // Moved by this very request, perhaps: browsers send one again when its connection breaks.
+    const { data: own } = await table().select('id').eq('id', doc.id).eq('ordered_at', ordered_at)
+    if (!own?.length) throw refuse(`${described(doc)} changed while this was open, so it was not sent. Reopen the call and try again.`)
   }
 }
 

@@ -1,4 +1,5 @@
 // The two buttons that end a call.
+import { forIds, rnFetchAll } from '../../data/index.ts'
 import { acting, client, tell } from '../../page/index.ts'
 import { rnDocTitle } from '../../session/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
@@ -17,8 +18,11 @@ async function run(forDelivery: boolean): Promise<void> {
   if (isRaising) return
   isRaising = true
   tell('sheetMsg', '')
+  const at = page.ACCOUNT
   // What was typed now would be on no paper.
   const outcome = await acting('v-sum', () => raiseInvoices(forDelivery)).finally(() => { isRaising = false })
+  // Browsers go back at any time, and by now the rep may be counting at another store.
+  if (page.ACCOUNT?.id !== at?.id) return
   if (outcome?.doc) return goToDoc(outcome.doc, outcome.said)
   if (!isShowing('sum')) return
   const why = $('sheetMsg').textContent || (forDelivery ? 'Could not submit.' : 'Could not raise.')
@@ -41,8 +45,8 @@ async function askToDeliver(): Promise<boolean | string> {
       : 'Nothing was ordered on this call, so there is nothing to submit.'
   }
   const ids = [...new Set(orders.flatMap(({ product_id }) => product_id ?? []))]
-  const { data } = ids.length ? await client.from('rn_products').select('id, oem').in('id', ids) : { data: [] }
-  const oem = orders.filter(({ product_id }) => data?.find(({ id }) => id === product_id)?.oem).length
+  const { data } = await forIds(ids, some => rnFetchAll(() => client.from('rn_products').select('id, oem').in('id', some)))
+  const oem = orders.filter(({ product_id }) => data.find(({ id }) => id === product_id)?.oem).length
   const product = orders.length - oem
   const own = page.PAPER.filter(doc => (doc.ordered_at ? !inOthersHands(doc) && doc.status !== 'signed' : doc.status === 'draft' && doc.kind !== 'credit'))
   const wanted = [oem && 'oem', product && 'product'].filter(Boolean)

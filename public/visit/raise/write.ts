@@ -1,5 +1,5 @@
 // Writes the documents, one for each kind, and says what was made.
-import { client, refusal } from '../../page/index.ts'
+import { client, creation } from '../../page/index.ts'
 import { rnDocName, rnKindWord } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -30,10 +30,10 @@ async function write(visit: Visit, { kind, product_kind, lines }: DocGroup, inpu
     ...docHeadOf(visit, inputs), id, ...product_kind && { product_kind }, kind, customer_no: customerNo(kind, inputs.st),
     ...forDelivery && kind !== 'credit' && { status: 'ordered', ordered_at: new Date().toISOString() },
   }).select('id')
-  const why = refusal(head)
+  const why = creation(head)
   if (why) throw refuse(`Could not raise: ${why}`)
-  const written = await client.from('rn_invoice_lines').insert(lines.map((line, sort) => ({ ...line, invoice_id: id, sort }))).select('id')
-  const failed = refusal(written, lines.length)
+  const written = await client.from('rn_invoice_lines').insert(lines.map((line, sort) => ({ ...line, id: crypto.randomUUID(), invoice_id: id, sort }))).select('id')
+  const failed = creation(written, lines.length)
   if (failed) {
     // Lines that got no answer may stand. The document stays, and the next press brings it up to date.
     if (written.status) await client.from('rn_invoices').delete().eq('id', id)

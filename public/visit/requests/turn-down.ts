@@ -20,9 +20,13 @@ async function turnDown(line: Line): Promise<void> {
   const reason = prompt(`Turn down the special order: ${tidyQty(Number(arrival.qty))} × ${line.part_no}?\n\n`
     + 'It comes off this invoice now. Closing the order may need approval in Requests.\n\nWhy? (optional)', '')
   if (reason === null) return
-  const { data, error, status } = await client.from('rn_special_order_turndowns').insert({
+  const table = () => client.from('rn_special_order_turndowns')
+  const made = await table().insert({
     special_order_id: arrival.id, account_id: account.id, distributor_id: distributorOf(account), requested_by: page.ME!.id!, reason: reason.trim() || null,
   }).select('id, status').maybeSingle()
+  // Turned down already: by a first try whose answer was lost, or on another device.
+  const { data, error, status } = made.error?.code !== '23505' ? made
+    : await table().select('id, status').eq('special_order_id', arrival.id).in('status', ['requested', 'approved']).maybeSingle()
   if (!status) {
     return rnSay('No signal', 'Turning a special order down is a request, so it needs a signal. Set it to 0 for now and turn it down when you are back in signal.')
   }

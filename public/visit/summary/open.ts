@@ -3,6 +3,7 @@ import { tell } from '../../page/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
+import { loadRequests } from '../requests/load.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { isThrowCall, page } from '../state.ts'
 import { asking, crumb, show } from '../views.ts'
@@ -33,7 +34,8 @@ async function open(): Promise<void> {
   await loadPaper()
   if (!isWanted()) return
   if (!sortOrder()) return tell('sheetMsg', 'Nothing is ordered yet — the summary is the order.')
-  await loadAccountPricing(page.ACCOUNT!.id)
+  // What has arrived since the call was opened is sold here, not asked for again.
+  await Promise.all([loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
   if (!isWanted()) return
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
   draw($('sumSub'), page.READONLY

@@ -30,7 +30,10 @@ function order(i: number, qty: number): void {
 function left(i: number, box: HTMLInputElement): void {
   const line = page.LINES[i]!
   if (line.ordered === 0) return dropSumRow(i)
+  const typed = line.ordered
   const note = settleOrder(line)
+  // The keypad may say a second time that a box was left: what the first one had to tell stays.
+  if (line.ordered === typed) return
   box.value = String(line.ordered ?? '')
   redrawSum(i)
   // In the place of what the recount has just written there.
