@@ -14,7 +14,7 @@ export interface SignBox {
 }
 
 /** Escape and Back press the button, too, and a hand that signs may brush the edge of the screen. */
-export const mayDiscard = async (pad: SignPad, { isTrusted }: MouseEvent): Promise<boolean> =>
+export const mayDropInk = async (pad: SignPad, { isTrusted }: MouseEvent): Promise<boolean> =>
   isTrusted || !pad.isInked() || await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')
 
 export function signBox(): SignBox {
@@ -38,6 +38,6 @@ export function signBox(): SignBox {
       $('signBy').focus()
       return null
     },
-    mayLeave: event => mayDiscard(pad, event),
+    mayLeave: event => mayDropInk(pad, event),
   }
 }

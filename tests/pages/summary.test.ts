@@ -81,6 +81,15 @@ const papers = () => site.backend.sql(`select i.kind, i.status, i.document_no, l
   left join rn_invoice_lines l on l.invoice_id = i.id where i.account_id = $1 order by i.created_at, i.document_no, l.sort`, [store.id])
 const held = (part: string) => site.backend.sql('select sum(qty)::float as n from rn_stock_moves where location_id = $1 and part_no = $2', [van.id, part])
 
+/** At the store's sheet, and the signal has gone since the list stood open. */
+async function countInTheDark(): Promise<void> {
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
+  await site.line.cut()
+  await page.locator('#pickRows tr.click').click()
+  await page.locator('#v-sheet.on').waitFor()
+}
+
 test('OEM parts go out in whole cases, on a slip of their own', async () => {
   await onVan({ A: 10, B: 10 })
   await aSavedCall({ A: 6, B: 3, Q: 17 })
@@ -183,11 +192,7 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   const { backend, line } = site
   await backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
   await onVan({ A: 10 })
-  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
-  await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
-  await line.cut()
-  await page.locator('#pickRows tr.click').click()
-  await page.locator('#v-sheet.on').waitFor()
+  await countInTheDark()
   for (const [part, qty] of [['A', 2], ['Q', 24], ['R', -1]] as const) await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
   await summary()
   await page.locator('#sumInvoice').click()
@@ -358,11 +363,7 @@ test('what has arrived since the summary was opened is billed and not asked for 
 test('paper that was partly sent when the signal went is not made a second time without signal', async () => {
   const { line } = site
   await onVan({ A: 10 })
-  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
-  await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
-  await line.cut()
-  await page.locator('#pickRows tr.click').click()
-  await page.locator('#v-sheet.on').waitFor()
+  await countInTheDark()
   for (const [part, qty] of [['A', 2], ['Q', 24]] as const) await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
   await summary()
   await page.locator('#sumInvoice').click()
@@ -438,11 +439,7 @@ test('two tabs that raise the same call at once make its paper once', async () =
 test('what is ordered again after a lost sale is what the invoice says', async () => {
   const { line } = site
   await onVan({ A: 4 })
-  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
-  await settles(() => words('#warmMsg')).toBe('1 of 1 ready for no signal')
-  await line.cut()
-  await page.locator('#pickRows tr.click').click()
-  await page.locator('#v-sheet.on').waitFor()
+  await countInTheDark()
   await row('A', '#sheetRows').locator('[data-box=order]').fill('6')
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(/not sent yet/)

@@ -1,6 +1,6 @@
 // Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
 import { rnLoadSigners, rnSignerNames } from '../../data/index.ts'
-import { boxOf, client, mayDiscard, pressed, tell, typedIn } from '../../page/index.ts'
+import { boxOf, client, mayDropInk, pressed, tell, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnPayWeek, rnSignerChips, rnSignPad, rnToday, toCents, type SignPad } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -63,7 +63,7 @@ async function save(onPaper: boolean): Promise<void> {
 export function wireHeldSign(): void {
   pad = rnSignPad($<HTMLCanvasElement>('hsPad'))
   $('hsClear').addEventListener('click', () => pad.wipe())
-  $('hsCancel').addEventListener('click', event => void mayDiscard(pad, event).then(goes => { if (goes) closeModal('mHeldSign') }))
+  $('hsCancel').addEventListener('click', event => void mayDropInk(pad, event).then(goes => { if (goes) closeModal('mHeldSign') }))
   $('hsPaper').addEventListener('click', () => void pressed('hsPaper', null, () => save(true)))
   $('hsSave').addEventListener('click', () => void pressed('hsSave', null, () => save(false)))
 }
