@@ -2,7 +2,7 @@
 import { counted } from '../theme/index.ts'
 import { RN_SB } from './client.ts'
 import { RN_DATA } from './ledger.ts'
-import { withHeld } from './meanwhile.ts'
+import { withHeld, withoutGone } from './meanwhile.ts'
 import { rnOutbox, setUpOutbox, type Job } from './outbox.ts'
 import { sendDocuments, sendVisit, type DocumentsJob, type DocumentsSent, type NoAnswer, type Refused, type VisitJob, type VisitRefused, type VisitSent } from './replay.ts'
 import type { Client } from './types.ts'
@@ -32,7 +32,7 @@ export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<Visit
   const older = counts.filter(job => job.payload.head?.id === payload.head.id)
   const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
   // Another tab may have held it, from a sheet of its own.
-  const whole = older.reduce((job, held) => (job.known ? withHeld(job, held.payload) : job), payload)
+  const whole = older.length ? older.reduce((job, held) => (job.known ? withHeld(job, held.payload) : job), payload) : withoutGone(payload)
   const sent = await sendVisit(client, { ...whole, strays })
   // An older state that is still on its way may land last: then this one goes once more after it.
   if (!sent.ok) return sent

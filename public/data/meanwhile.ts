@@ -83,14 +83,23 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   }
 }
 
+const has = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
+
+/** A mark stays on its sheet until it is sent: this one was held before, and gives way to what another sheet has made of it. */
+function wasHeld({ known }: VisitJob, row: ShelfChange): boolean {
+  const was = has(known?.shelf, row)
+  return !!was && isSame(was.par, row.par) && isSame(was.active, row.active)
+}
+
+/** Marks that were held and wait no more have gone out with another sheet's save. */
+export function withoutGone(job: VisitJob): VisitJob {
+  const parRows = job.parRows.filter(row => !wasHeld(job, row))
+  return parRows.length < job.parRows.length ? { ...job, parRows } : job
+}
+
 /** What a held count changes of the shelf goes along, but for a part that this sheet has added itself and taken off again. */
 export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
-  const has = (rows: ShelfChange[] = [], { part_no }: ShelfChange) => rows.find(row => row.part_no === part_no)
-  // A mark stays on its sheet until it is sent: one that was held before gives way to what another sheet has made of it.
-  const isOld = (row: ShelfChange) => {
-    const was = has(job.known?.shelf, row)
-    return was && isSame(was.par, row.par) && isSame(was.active, row.active)
-  }
+  const isOld = (row: ShelfChange) => wasHeld(job, row)
   const both = <T extends ShelfChange>(own: T[] = [], others: T[] = []) => {
     const left = own.filter(row => !(isOld(row) && has(others, row)))
     return [...others.filter(row => !has(left, row)), ...left]

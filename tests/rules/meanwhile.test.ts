@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { afterSending, laidOnto, withHeld, type Stand } from '../../public/data/meanwhile.ts'
+import { afterSending, laidOnto, withHeld, withoutGone, type Stand } from '../../public/data/meanwhile.ts'
 import type { VisitJob } from '../../public/data/replay.ts'
 
 type Counts = Record<string, number | null>
@@ -29,8 +29,11 @@ test('of a stock level that two sheets hold, the one that was changed last stand
     const rows = (of: Counts) => Object.entries(of).map(([part_no, par]) => ({ part_no, par, active: true }))
     return { ...stand('', {}), parRows: rows(pars), ...shelf && { known: { at: null, ...stand('', {}), shelf: rows(shelf) } } } as unknown as VisitJob
   }
-  const { parRows } = withHeld(job({ A: 1, B: 2, C: 3 }, { A: 1, B: 1 }), job({ A: 9, B: 9, C: 9, D: 9 }))
-  expect(Object.fromEntries(parRows.map(({ part_no, par }) => [part_no, par]))).toEqual({ A: 9, B: 2, C: 3, D: 9 })
+  const parsOf = ({ parRows }: VisitJob) => Object.fromEntries(parRows.map(({ part_no, par }) => [part_no, par]))
+  const own = job({ A: 1, B: 2, C: 3 }, { A: 1, B: 1 })
+  expect(parsOf(withHeld(own, job({ A: 9, B: 9, C: 9, D: 9 })))).toEqual({ A: 9, B: 2, C: 3, D: 9 })
+  // The other sheet has been sent since, and this one's first save with it.
+  expect(parsOf(withoutGone(own))).toEqual({ B: 2, C: 3 })
 })
 
 test.each<[what: string, stands: Counts, now: Counts]>([

@@ -52,6 +52,7 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
     : rnOutbox.add('visit-save', label, job))
   await loadHeld()
   if (!kept) {
+    visit.known.shelf = known?.shelf
     say('This device could not keep the visit. Nothing is saved — stay on this page and save again when you have signal.')
     return false
   }
