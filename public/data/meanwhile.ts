@@ -28,6 +28,8 @@ export interface Stand { head: Fields, rows: Fields[] }
 /** What sheets change of a call's head. The rest says how it stands, and goes with the later save. */
 const typed = ['visit_date', 'week_ending', 'notes']
 const state = ['status', 'outcome', 'outcome_reason', 'visited_by']
+/** A line without any of these is none. */
+const emptied = { counted: null, ordered: null, lost_qty: null, lost_unit_value: null, note: null }
 const partOf = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
 const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
 const maybe = (known: unknown): unknown[] => (Array.isArray(known) ? known : [known])
@@ -49,9 +51,10 @@ function rowsOf(own: Fields[], stands: Fields[], known: Fields[], late: boolean)
   const merged = stands.flatMap((there): Fields[] => {
     const [here, was] = [partOf(own, there), partOf(known, there)]
     if (here) return [withFill({ ...fieldsOf(here, there, was ?? {}, late), id: there.id, visit_id: here.visit_id })]
-    // Taken off here, unless somebody went on with it there.
-    const isChanged = was && Object.keys(was).some(name => !isKnown(there[name], was[name]))
-    return was && !(late && isChanged) ? [] : [there]
+    if (!was) return [there]
+    // Emptied here: what somebody put into it there stays.
+    const rest = withFill({ ...there, ...fieldsOf(emptied, there, was, late) })
+    return rest.counted !== null || rest.ordered !== null || rest.lost_qty ? [rest] : []
   })
   // What was known and stands no more was taken off there; it comes back only with a figure of its own.
   const added = own.filter(here => {

@@ -13,6 +13,7 @@ test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts
   ['each added a part', {}, { A: 2 }, { B: 3 }, { B: 3, A: 2 }],
   ['taken off here', { A: 1, B: 1 }, { B: 1 }, { A: 1, B: 1 }, { B: 1 }],
   ['taken off here and changed there', { A: 1 }, {}, { A: 3 }, {}, { A: 3 }],
+  ['its order taken off here, and counted there', { A: null }, {}, { A: 3 }, { A: 3 }],
   ['taken off there', { A: 1, B: 1 }, { A: 1, B: 2 }, { B: 1 }, { B: 2 }],
   ['taken off there and changed here', { A: 1 }, { A: 2 }, {}, { A: 2 }, {}],
 ])('a call worked on in two places: %s', (_, known, own, stands, now, late = now) => {
@@ -21,7 +22,7 @@ test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts
     const { head, rows } = laidOnto(job, stand('theirs', stands), { at: null, ...stand('theirs', stands) }, isLate)
     return [head.notes, Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))]
   }
-  expect([lay(false), lay(true)]).toEqual([['mine', now], ['theirs', late]])
+  expect([lay(false), lay(true)]).toStrictEqual([['mine', now], ['theirs', late]])
 })
 
 test('of a stock level that two sheets hold, the one that was changed last stands', () => {
