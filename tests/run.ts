@@ -63,6 +63,7 @@ function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): v
 
 readyChromium()
 readyPostgres()
+check('format', 'oxfmt', ['--check'])
 check('types', 'tsc', ['--noEmit'])
 check('lint', 'oxlint', ['--type-aware', '--deny-warnings'])
 check('the client’s types are those of the migrations', 'tsx', ['backend/types.ts', '--check'])
