@@ -19,12 +19,19 @@ const pdfMaker = join(import.meta.dirname, 'node_modules/html2pdf.js/dist/html2p
 
 const isStatic = (name: string) => /\.(webmanifest|png|ico|jpg|svg)$/.test(name)
 
-const markup = (file: string): string => readFileSync(file, 'utf8')
-  .replace(/^([ \t]*)<!-- part: ([\w/-]+) -->$/gm, (_, indent: string, name: string) => markup(join(pub, 'parts', `${name}.html`)).trimEnd().replace(/^(?=.)/gm, indent))
+const markup = (file: string): string =>
+  readFileSync(file, 'utf8').replace(/^([ \t]*)<!-- part: ([\w/-]+) -->$/gm, (_, indent: string, name: string) =>
+    markup(join(pub, 'parts', `${name}.html`))
+      .trimEnd()
+      .replace(/^(?=.)/gm, indent),
+  )
 
 /** The shared look, then what each page adds for itself: the style that bears its folder's name. */
 const looks = () => [
-  ...readdirSync(join(pub, 'look')).filter(name => name.endsWith('.css')).sort().map(name => join(pub, 'look', name)),
+  ...readdirSync(join(pub, 'look'))
+    .filter(name => name.endsWith('.css'))
+    .sort()
+    .map(name => join(pub, 'look', name)),
   ...scripts.map(name => join(pub, name, `${name}.css`)).filter(file => existsSync(file)),
 ]
 
@@ -35,10 +42,16 @@ const pages = (): Plugin => ({
       if (isStatic(name)) cpSync(join(pub, name), join(dir!, name))
       if (name.endsWith('.html')) writeFileSync(join(dir!, name), markup(join(pub, name)))
     }
-    if (existsSync(join(pub, 'help'))) cpSync(join(pub, 'help'), join(dir!, 'help'), { recursive: true, filter: from => !from.endsWith('.ts') })
+    if (existsSync(join(pub, 'help')))
+      cpSync(join(pub, 'help'), join(dir!, 'help'), { recursive: true, filter: from => !from.endsWith('.ts') })
     cpSync(pdfMaker, join(dir!, 'html2pdf.js'))
     cpSync(`${pdfMaker}.LICENSE.txt`, join(dir!, 'html2pdf.bundle.min.js.LICENSE.txt'))
-    writeFileSync(join(dir!, 'look.css'), looks().map(file => readFileSync(file, 'utf8')).join('\n'))
+    writeFileSync(
+      join(dir!, 'look.css'),
+      looks()
+        .map(file => readFileSync(file, 'utf8'))
+        .join('\n'),
+    )
   },
 })
 

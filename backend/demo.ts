@@ -11,7 +11,9 @@ const four = () => Array.from({ length: 4 }, () => signs[randomInt(signs.length)
 
 /** Fills an empty database with the demonstration distributor; everybody in it signs in with the password in `file`. */
 export async function fillDemonstration(pool: pg.Pool, file: string): Promise<void> {
-  const { rows: [state] } = await pool.query('select not exists (select from distributors) as empty')
+  const {
+    rows: [state],
+  } = await pool.query('select not exists (select from distributors) as empty')
   if (state.empty) {
     console.log('Filling in the demonstration distributor …')
     // Kept when it is there: another database of this folder may go by it.
@@ -21,9 +23,13 @@ export async function fillDemonstration(pool: pg.Pool, file: string): Promise<vo
   // Asked at every start: the first one may have been cut off between the people and their password.
   // Only the demonstration's people bring an instance: a login made here waits for its own person.
   const waiting = 'encrypted_password is null and instance_id is not null'
-  const { rows: [left] } = await pool.query(`select exists (select from auth.users where ${waiting}) as some`)
+  const {
+    rows: [left],
+  } = await pool.query(`select exists (select from auth.users where ${waiting}) as some`)
   if (left.some && existsSync(file)) {
-    await pool.query(`update auth.users set encrypted_password = $1 where ${waiting}`, [await hashPassword(readFileSync(file, 'utf8').trim())])
+    await pool.query(`update auth.users set encrypted_password = $1 where ${waiting}`, [
+      await hashPassword(readFileSync(file, 'utf8').trim()),
+    ])
   }
 }
 
@@ -32,12 +38,12 @@ export async function demonstrationLogins(pool: pg.Pool, file: string): Promise<
   if (!existsSync(file)) return []
   const password = readFileSync(file, 'utf8').trim()
   // They were given one hash together: whoever chose a password of their own has another.
-  const { rows } = await pool.query<{ email: string, name: string, role: string, hash: string }>(`
+  const { rows } = await pool.query<{ email: string; name: string; role: string; hash: string }>(`
     with shared as (select encrypted_password as hash from auth.users group by 1 having count(*) > 1 order by count(*) desc limit 1)
     select p.email, p.name, p.role, hash from shared join auth.users u on u.encrypted_password = hash join public.profiles p on p.id = u.id
     where p.email like '%@marsh.example' or p.email like 'pat@%'
     order by array_position(array['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver', 'parts'], p.role), p.email`)
-  if (!await isPassword(password, rows[0]?.hash)) return []
+  if (!(await isPassword(password, rows[0]?.hash))) return []
   return [
     ...rows.map(({ email, name, role }) => `  ${email.padEnd(24)} ${name}, ${role.replaceAll('_', ' ')}`),
     `  password for all of them: ${password}`,

@@ -55,7 +55,10 @@ async function embed(dataDir: string | undefined, from: Blob | File | undefined)
   }
   // A server would come back by itself, too.
   pool.connect = (async () => {
-    if (stopped.has(lite) && dataDir) await (waking ??= wakeAgain(dataDir).finally(() => { waking = null }))
+    if (stopped.has(lite) && dataDir)
+      await (waking ??= wakeAgain(dataDir).finally(() => {
+        waking = null
+      }))
     return connect()
   }) as typeof pool.connect
   return {
@@ -93,8 +96,11 @@ async function make(dataDir: string, from: Blob | File | undefined): Promise<voi
   renameSync(draft, dataDir)
 }
 
-export const damaged = (folder: string, why: string) => stopWith(`The database in ${folder} can't be opened: ${why}. `
-  + 'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.')
+export const damaged = (folder: string, why: string) =>
+  stopWith(
+    `The database in ${folder} can't be opened: ${why}. ` +
+      'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.',
+  )
 
 /** Engines that have stopped for good, mostly for want of room. */
 const stopped = new WeakMap<PGlite, Error>()
@@ -144,10 +150,14 @@ export function isOutage(error: unknown): boolean {
 
 /** Lends `work` a connection. */
 export async function borrow<T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> {
-  const client = await pool.connect().catch((error: Error) => { throw away(error) })
+  const client = await pool.connect().catch((error: Error) => {
+    throw away(error)
+  })
   let dropped: Error | undefined
   // A connection that drops also rejects the query under way; unheard, the same news would end the process.
-  const heard = (error: Error) => { dropped = error }
+  const heard = (error: Error) => {
+    dropped = error
+  }
   client.on('error', heard)
   try {
     return await work(client)
@@ -160,14 +170,15 @@ export async function borrow<T>(pool: pg.Pool, work: (client: pg.PoolClient) => 
 }
 
 /** Runs `work` in one transaction; an exception takes everything back. */
-export const transaction = <T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> => borrow(pool, async client => {
-  await client.query('begin')
-  try {
-    const result = await work(client)
-    await client.query('commit')
-    return result
-  } catch (error) {
-    await client.query('rollback').catch(() => {})
-    throw error
-  }
-})
+export const transaction = <T>(pool: pg.Pool, work: (client: pg.PoolClient) => Promise<T>): Promise<T> =>
+  borrow(pool, async client => {
+    await client.query('begin')
+    try {
+      const result = await work(client)
+      await client.query('commit')
+      return result
+    } catch (error) {
+      await client.query('rollback').catch(() => {})
+      throw error
+    }
+  })

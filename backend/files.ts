@@ -7,9 +7,18 @@ import { extname, join, normalize, sep } from 'node:path'
 import { addressOf } from './http.ts'
 
 const types: Record<string, string> = {
-  '.html': 'text/html; charset=utf-8', '.js': 'text/javascript; charset=utf-8', '.css': 'text/css; charset=utf-8',
-  '.map': 'application/json', '.json': 'application/json', '.webmanifest': 'application/manifest+json', '.svg': 'image/svg+xml',
-  '.png': 'image/png', '.jpg': 'image/jpeg', '.ico': 'image/x-icon', '.apk': 'application/vnd.android.package-archive', '.woff2': 'font/woff2',
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.map': 'application/json',
+  '.json': 'application/json',
+  '.webmanifest': 'application/manifest+json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.ico': 'image/x-icon',
+  '.apk': 'application/vnd.android.package-archive',
+  '.woff2': 'font/woff2',
 }
 
 export interface FileServer {
@@ -18,11 +27,20 @@ export interface FileServer {
 }
 
 /** `settings` tells the pages where the backend is and which key to send; it is served as `settings.js`. */
-export async function serveFiles({ dir, settings, host = '127.0.0.1', port = 0 }: {
-  dir: string, settings: { url: string, key: string }, host?: string, port?: number,
+export async function serveFiles({
+  dir,
+  settings,
+  host = '127.0.0.1',
+  port = 0,
+}: {
+  dir: string
+  settings: { url: string; key: string }
+  host?: string
+  port?: number
 }): Promise<FileServer> {
   const server = createServer((request, response) => {
-    if (request.method !== 'GET' && request.method !== 'HEAD') return void response.writeHead(405, { allow: 'GET, HEAD' }).end()
+    if (request.method !== 'GET' && request.method !== 'HEAD')
+      return void response.writeHead(405, { allow: 'GET, HEAD' }).end()
     const path = fileOf(request.url ?? '/')
     if (path === 'settings.js') return text(response, settingsScript(settings), types['.js']!)
     void serve(dir, path, request, response)
@@ -30,14 +48,15 @@ export async function serveFiles({ dir, settings, host = '127.0.0.1', port = 0 }
   await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
   return {
     url: `${addressOf(host, (server.address() as AddressInfo).port).replace('127.0.0.1', 'localhost')}/`,
-    close: () => new Promise(done => {
-      server.close(() => done())
-      server.closeAllConnections()
-    }),
+    close: () =>
+      new Promise(done => {
+        server.close(() => done())
+        server.closeAllConnections()
+      }),
   }
 }
 
-const settingsScript = (settings: { url: string, key: string }) => `window.RN_BACKEND = ${JSON.stringify(settings)}\n`
+const settingsScript = (settings: { url: string; key: string }) => `window.RN_BACKEND = ${JSON.stringify(settings)}\n`
 
 /** The file that an address names below the served folder; null when it would lead out of it. */
 function fileOf(address: string): string | null {
@@ -52,22 +71,37 @@ function fileOf(address: string): string | null {
   return file === '' || file.endsWith(sep) ? file + 'index.html' : file
 }
 
-async function serve(dir: string, path: string | null, { method, headers: { 'if-none-match': known } }: IncomingMessage, response: ServerResponse): Promise<void> {
+async function serve(
+  dir: string,
+  path: string | null,
+  { method, headers: { 'if-none-match': known } }: IncomingMessage,
+  response: ServerResponse,
+): Promise<void> {
   const file = path === null ? '' : join(dir, path)
   const found = await stat(file).catch(() => null)
   if (!found?.isFile()) return text(response, await missing(dir, path), types['.html']!, 404)
   const tag = `"${found.size.toString(36)}-${found.mtimeMs.toString(36)}"`
-  const headers = { 'content-type': types[extname(file)] ?? 'application/octet-stream', 'cache-control': 'no-cache', etag: tag }
+  const headers = {
+    'content-type': types[extname(file)] ?? 'application/octet-stream',
+    'cache-control': 'no-cache',
+    etag: tag,
+  }
   if (known === tag) return void response.writeHead(304, headers).end()
   response.writeHead(200, { ...headers, 'content-length': found.size })
   if (method === 'HEAD') return void response.end()
-  createReadStream(file).on('error', () => response.destroy()).pipe(response)
+  createReadStream(file)
+    .on('error', () => response.destroy())
+    .pipe(response)
 }
 
 /** What a person is shown who followed a link to a page that is not there; static hosts serve the same file. */
 const missing = (dir: string, path: string | null) =>
-  path?.endsWith('.html') ? readFile(join(dir, '404.html'), 'utf8').catch(() => 'There is no such page.') : 'There is no such file.'
+  path?.endsWith('.html')
+    ? readFile(join(dir, '404.html'), 'utf8').catch(() => 'There is no such page.')
+    : 'There is no such file.'
 
 function text(response: ServerResponse, body: string, type: string, status = 200): void {
-  response.writeHead(status, { 'content-type': type, 'cache-control': 'no-cache', 'content-length': Buffer.byteLength(body) }).end(body)
+  response
+    .writeHead(status, { 'content-type': type, 'cache-control': 'no-cache', 'content-length': Buffer.byteLength(body) })
+    .end(body)
 }

@@ -17,9 +17,21 @@ declare global {
 
 const ours = join(import.meta.dirname, '../supabase/functions')
 
-export function functionService({ keys, url, dir = ours }: { keys: Keys, url: string, dir?: string }): (call: Call) => Promise<Answer> {
+export function functionService({
+  keys,
+  url,
+  dir = ours,
+}: {
+  keys: Keys
+  url: string
+  dir?: string
+}): (call: Call) => Promise<Answer> {
   const names = readdirSync(dir).filter(name => existsSync(join(dir, name, 'index.ts')))
-  const env = new Map([['SUPABASE_URL', url], ['SUPABASE_ANON_KEY', keys.publishable], ['SUPABASE_SERVICE_ROLE_KEY', keys.secret]])
+  const env = new Map([
+    ['SUPABASE_URL', url],
+    ['SUPABASE_ANON_KEY', keys.publishable],
+    ['SUPABASE_SERVICE_ROLE_KEY', keys.secret],
+  ])
   const loaded = new Map<string, Promise<Handler>>()
 
   return async call => {
@@ -40,14 +52,24 @@ export function functionService({ keys, url, dir = ours }: { keys: Keys, url: st
 async function load(entry: string, env: Map<string, string>): Promise<Handler> {
   const { build } = await import('vite')
   const built = await build({
-    configFile: false, publicDir: false, logLevel: 'warn',
+    configFile: false,
+    publicDir: false,
+    logLevel: 'warn',
     build: { write: false, minify: false, target: 'node20', lib: { entry, formats: ['iife'], name: 'edge' } },
   })
   const [bundle] = [built].flat()
   if (!bundle || !('output' in bundle)) throw new Error(`${entry} could not be built`)
   let handler: Handler | undefined
-  const runtime: typeof Deno = { env: { get: name => env.get(name) }, serve: given => { handler = given } }
-  compileFunction(bundle.output[0].code, ['Deno', 'WebSocket'], { filename: entry })(runtime, globalThis.WebSocket ?? class {})
+  const runtime: typeof Deno = {
+    env: { get: name => env.get(name) },
+    serve: given => {
+      handler = given
+    },
+  }
+  compileFunction(bundle.output[0].code, ['Deno', 'WebSocket'], { filename: entry })(
+    runtime,
+    globalThis.WebSocket ?? class {},
+  )
   if (!handler) throw new Error(`${entry} serves nothing`)
   return handler
 }
@@ -55,8 +77,15 @@ async function load(entry: string, env: Map<string, string>): Promise<Handler> {
 function requestOf({ method, path, query, headers, body }: Call, url: string): Request {
   const sent = Object.entries(headers).filter((header): header is [string, string] => typeof header[1] === 'string')
   const bare = method === 'GET' || method === 'HEAD'
-  return new Request(`${url}/functions/v1${path}?${query}`, { method, headers: sent, body: bare ? null : Uint8Array.from(body) })
+  return new Request(`${url}/functions/v1${path}?${query}`, {
+    method,
+    headers: sent,
+    body: bare ? null : Uint8Array.from(body),
+  })
 }
 
-const answerOf = async (response: Response): Promise<Answer> =>
-  ({ status: response.status, headers: Object.fromEntries(response.headers), body: Buffer.from(await response.arrayBuffer()) })
+const answerOf = async (response: Response): Promise<Answer> => ({
+  status: response.status,
+  headers: Object.fromEntries(response.headers),
+  body: Buffer.from(await response.arrayBuffer()),
+})

@@ -19,8 +19,11 @@ export interface Answer {
 
 export type Serve = (call: Call) => Promise<Answer>
 
-export const json = (status: number, value: unknown, headers: Record<string, string> = {}): Answer =>
-  ({ status, headers: { 'content-type': 'application/json; charset=utf-8', ...headers }, body: JSON.stringify(value) })
+export const json = (status: number, value: unknown, headers: Record<string, string> = {}): Answer => ({
+  status,
+  headers: { 'content-type': 'application/json; charset=utf-8', ...headers },
+  body: JSON.stringify(value),
+})
 
 /** Where this machine reaches what listens on `host`. */
 export function addressOf(host: string, port: number): string {

@@ -28,7 +28,8 @@ export function keysIn(file: string): Keys {
     return JSON.parse(readFileSync(file, 'utf8')) as Keys
   } catch {
     return stopWith(
-      `The keys in ${file} are damaged. Put the file back from a copy, or delete it: everybody signs in again then.`)
+      `The keys in ${file} are damaged. Put the file back from a copy, or delete it: everybody signs in again then.`,
+    )
   }
 }
 

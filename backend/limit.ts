@@ -4,7 +4,11 @@ import { Worker } from 'node:worker_threads'
 import type { PGlite } from '@electric-sql/pglite'
 
 /** What the engine's program shows of itself: places in its memory, and how to read a setting. */
-interface Inside { _QueryCancelPending: number, _InterruptPending: number, _GetConfigOption(name: number, missing: 1, restricted: 0): number }
+interface Inside {
+  _QueryCancelPending: number
+  _InterruptPending: number
+  _GetConfigOption(name: number, missing: 1, restricted: 0): number
+}
 
 /** When the statement under way has to end; 0 while none has a limit. */
 const due = new BigInt64Array(new SharedArrayBuffer(8))
@@ -30,7 +34,11 @@ const isOver = () => {
 
 function watch(): Worker {
   // The next statement may have begun by the time that this is heard.
-  Object.assign(globalThis, { stopStatement: () => { if (isOver()) stop() } })
+  Object.assign(globalThis, {
+    stopStatement: () => {
+      if (isOver()) stop()
+    },
+  })
   const worker = new Worker(watcher, { eval: true, workerData: due, execArgv: [] })
   // A Node without a debugger goes on without a limit.
   worker.on('error', error => console.warn(`Long statements are not ended: ${error.message}`))
@@ -46,7 +54,9 @@ export function limitStatements(lite: PGlite): void {
     inside.stackRestore(stack)
     return Number(inside.UTF8ToString(setting))
   }
-  const set = (flag: number, value: number) => { new Int32Array(inside.wasmMemory.buffer)[flag / 4] = value }
+  const set = (flag: number, value: number) => {
+    new Int32Array(inside.wasmMemory.buffer)[flag / 4] = value
+  }
   // As a server's handler of the signal does it.
   const end = () => {
     set(inside._QueryCancelPending, 1)

@@ -23,6 +23,7 @@ export function takeFolder(dir: string): boolean {
   // Linux has a program for it. Its lock is on the file that this process keeps open, and stays when the program has ended.
   const stdio = ['ignore', 'ignore', 'ignore', openSync(file, 'a', 0o600)] as const
   const { status, error } = spawnSync('flock', ['-n', '3'], { stdio: [...stdio] })
-  if (error) stopWith('The program "flock" is missing. It comes with util-linux, and keeps two starts from one data folder.')
+  if (error)
+    stopWith('The program "flock" is missing. It comes with util-linux, and keeps two starts from one data folder.')
   return status === 0
 }

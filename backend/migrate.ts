@@ -10,38 +10,56 @@ const migrationsDir = process.env.MIGRATIONS_DIR ?? join(import.meta.dirname, '.
 const seedsDir = join(import.meta.dirname, '../supabase/seeds')
 
 /** Everything that shapes an empty database, in order: equal text, equal database. */
-export const schemaText = () => migrations().map(({ text }) => text).join('\n')
+export const schemaText = () =>
+  migrations()
+    .map(({ text }) => text)
+    .join('\n')
 
-const sqlIn = (dir: string) => readdirSync(dir).filter(file => file.endsWith('.sql')).sort().map(file => join(dir, file))
+const sqlIn = (dir: string) =>
+  readdirSync(dir)
+    .filter(file => file.endsWith('.sql'))
+    .sort()
+    .map(file => join(dir, file))
 
 const seeds = () => sqlIn(seedsDir)
 
 /** What `seed` puts in. Its dates are told from the day it runs on. */
-export const seedText = () => seeds().map(file => readFileSync(file, 'utf8')).join('\n')
+export const seedText = () =>
+  seeds()
+    .map(file => readFileSync(file, 'utf8'))
+    .join('\n')
 
 /** What the hosted service brings by itself comes first, as version 0. */
-const migrations = () => [join(import.meta.dirname, 'platform.sql'), ...sqlIn(migrationsDir)].map(file => {
-  const [, version = '0', name] = /^(?:(\d+)_)?(.*)\.sql$/.exec(basename(file))!
-  return { file, version, name, text: readFileSync(file, 'utf8') }
-})
+const migrations = () =>
+  [join(import.meta.dirname, 'platform.sql'), ...sqlIn(migrationsDir)].map(file => {
+    const [, version = '0', name] = /^(?:(\d+)_)?(.*)\.sql$/.exec(basename(file))!
+    return { file, version, name, text: readFileSync(file, 'utf8') }
+  })
 
 /** Stands for what a migration does: comments and line breaks do nothing. */
 const markOf = (text: string) =>
   createHash('md5').update(text.replace(/--.*/g, '').replace(/\s+/g, ' ').trim()).digest('hex')
 
 /** Answers the names of the migrations that ran; `fresh` when the database was empty before. */
-export async function migrate(pool: pg.Pool): Promise<{ fresh: boolean, ran: string[] }> {
-  const { rows: [there] } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
+export async function migrate(pool: pg.Pool): Promise<{ fresh: boolean; ran: string[] }> {
+  const {
+    rows: [there],
+  } = await pool.query(`select to_regclass('supabase_migrations.schema_migrations') is not null as platform`)
   const fresh = !there.platform
   // Read as JSON, because the first databases have no marks.
-  const { rows } = fresh ? { rows: [] } : await pool.query<{ row: { version: string, mark?: string } }>(
-    'select to_jsonb(m) as row from supabase_migrations.schema_migrations m')
+  const { rows } = fresh
+    ? { rows: [] }
+    : await pool.query<{ row: { version: string; mark?: string } }>(
+        'select to_jsonb(m) as row from supabase_migrations.schema_migrations m',
+      )
   const done = new Map(rows.map(({ row }) => [row.version, row.mark]))
   const known = migrations()
   const marks = new Map(known.map(({ version, text }) => [version, markOf(text)]))
   if ([...done].some(([version, mark]) => !mark || marks.get(version) !== mark)) {
-    stopWith('This database was made by another version of Fieldhand, and there is no way from it to this one. '
-      + 'Go on with that version, or begin anew: name another folder in DATA_DIR, or another database in DATABASE_URL.')
+    stopWith(
+      'This database was made by another version of Fieldhand, and there is no way from it to this one. ' +
+        'Go on with that version, or begin anew: name another folder in DATA_DIR, or another database in DATABASE_URL.',
+    )
   }
   const ran: string[] = []
   for (const { file, version, name } of known) {
@@ -49,7 +67,9 @@ export async function migrate(pool: pg.Pool): Promise<{ fresh: boolean, ran: str
     await transaction(pool, async client => {
       await run(client, file)
       await client.query(
-        'insert into supabase_migrations.schema_migrations (version, name, mark) values ($1, $2, $3)', [version, name, marks.get(version)])
+        'insert into supabase_migrations.schema_migrations (version, name, mark) values ($1, $2, $3)',
+        [version, name, marks.get(version)],
+      )
     })
     ran.push(basename(file))
   }

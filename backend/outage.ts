@@ -3,7 +3,8 @@ import type pg from 'pg'
 import { isOutage, transaction } from './engine.ts'
 import { json, type Serve } from './http.ts'
 
-const outage = () => json(503, { code: 'PGRST000', message: 'The database can\'t be reached or is full. Try again in a while.' })
+const outage = () =>
+  json(503, { code: 'PGRST000', message: "The database can't be reached or is full. Try again in a while." })
 
 /** A full database still reads, so it is asked to write. */
 const tryToWrite = 'create temp table room on commit drop as select n from generate_series(1, 20000) n'
@@ -13,12 +14,18 @@ export function whileThere(pool: pg.Pool): (serve: Serve) => Serve {
   let away = false
   let asking: Promise<void> | null = null
 
-  const ask = () => transaction(pool, client => client.query(tryToWrite))
-    .then(() => {
-      away = false
-      console.log('The database is back.')
-    }, () => {})
-    .finally(() => { asking = null })
+  const ask = () =>
+    transaction(pool, client => client.query(tryToWrite))
+      .then(
+        () => {
+          away = false
+          console.log('The database is back.')
+        },
+        () => {},
+      )
+      .finally(() => {
+        asking = null
+      })
 
   return serve => async call => {
     if (away) await (asking ??= ask())

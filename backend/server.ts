@@ -58,11 +58,21 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
 function refuseRaw(error: NodeJS.ErrnoException, socket: Duplex): void {
   if (!socket.writable) return void socket.destroy()
   const tooLong = error.code === 'HPE_HEADER_OVERFLOW'
-  const body = JSON.stringify({ code: tooLong ? 'too_large' : 'bad_request', message: tooLong ? 'The address of this request is too long.' : 'The request could not be read.' })
-  socket.end([
-    tooLong ? 'HTTP/1.1 431 Request Header Fields Too Large' : 'HTTP/1.1 400 Bad Request', 'access-control-allow-origin: *', 'connection: close',
-    'content-type: application/json; charset=utf-8', `content-length: ${Buffer.byteLength(body)}`, '', body,
-  ].join('\r\n'))
+  const body = JSON.stringify({
+    code: tooLong ? 'too_large' : 'bad_request',
+    message: tooLong ? 'The address of this request is too long.' : 'The request could not be read.',
+  })
+  socket.end(
+    [
+      tooLong ? 'HTTP/1.1 431 Request Header Fields Too Large' : 'HTTP/1.1 400 Bad Request',
+      'access-control-allow-origin: *',
+      'connection: close',
+      'content-type: application/json; charset=utf-8',
+      `content-length: ${Buffer.byteLength(body)}`,
+      '',
+      body,
+    ].join('\r\n'),
+  )
 }
 
 async function answer(request: IncomingMessage, services: Service[], trusted?: BlockList): Promise<Answer> {
@@ -72,10 +82,15 @@ async function answer(request: IncomingMessage, services: Service[], trusted?: B
   if (!service) return json(404, { code: 'not_found', message: 'There is nothing at this address.' })
   try {
     const body = await read(request)
-    if (!body) return json(413, { code: 'too_large', message: 'The request is larger than 16 MB.' }, { connection: 'close' })
+    if (!body)
+      return json(413, { code: 'too_large', message: 'The request is larger than 16 MB.' }, { connection: 'close' })
     return await service[1]({
-      method: request.method ?? 'GET', path: path.slice(service[0].length) || '/', query, body,
-      headers: request.headers as Record<string, string | undefined>, from: senderOf(request, trusted),
+      method: request.method ?? 'GET',
+      path: path.slice(service[0].length) || '/',
+      query,
+      body,
+      headers: request.headers as Record<string, string | undefined>,
+      from: senderOf(request, trusted),
     })
   } catch (error) {
     console.error(`${request.method} ${path}`, error)
@@ -85,7 +100,10 @@ async function answer(request: IncomingMessage, services: Service[], trusted?: B
 
 /** Each proxy adds the address that it was asked from. The last one that is no proxy of ours is the sender. */
 function senderOf({ headers, socket }: IncomingMessage, trusted?: BlockList): string {
-  const told = String(headers['x-forwarded-for'] ?? '').split(',').map(one => one.trim()).filter(one => isIP(one))
+  const told = String(headers['x-forwarded-for'] ?? '')
+    .split(',')
+    .map(one => one.trim())
+    .filter(one => isIP(one))
   const way = [...told, socket.remoteAddress ?? '']
   return way.findLast((address, i) => i === 0 || !trusted?.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4'))!
 }
@@ -121,8 +139,9 @@ function send(request: IncomingMessage, response: ServerResponse, { status, head
   response.end(request.method === 'HEAD' ? undefined : body)
 }
 
-const stop = (server: Server) => new Promise<void>(done => {
-  server.close(() => done())
-  server.closeIdleConnections()
-  setTimeout(() => server.closeAllConnections(), 2000).unref()
-})
+const stop = (server: Server) =>
+  new Promise<void>(done => {
+    server.close(() => done())
+    server.closeIdleConnections()
+    setTimeout(() => server.closeAllConnections(), 2000).unref()
+  })

@@ -6,18 +6,22 @@ import { readEmail } from './auth/users.ts'
 import type { Founder } from './founder.ts'
 
 /** Ends the start; `said` marks words that need no stack beside them. */
-export const stopWith = (sentence: string): never => { throw Object.assign(new Error(sentence), { said: true }) }
+export const stopWith = (sentence: string): never => {
+  throw Object.assign(new Error(sentence), { said: true })
+}
 
 const { env } = process
 
 function portIn(name: string, otherwise: number): number {
   const port = Number(env[name] || otherwise)
-  return Number.isInteger(port) && port > 0 && port < 2 ** 16 ? port : stopWith(`${name} takes a port from 1 to 65535, not "${env[name]}".`)
+  return Number.isInteger(port) && port > 0 && port < 2 ** 16
+    ? port
+    : stopWith(`${name} takes a port from 1 to 65535, not "${env[name]}".`)
 }
 
 function addressIn(name: string): string | undefined {
   const address = env[name] || undefined
-  if (!address || /^https?:\/\//.test(address) && URL.canParse(address)) return address
+  if (!address || (/^https?:\/\//.test(address) && URL.canParse(address))) return address
   return stopWith(`${name} takes an address like https://field.example.com/, not "${address}".`)
 }
 
@@ -29,7 +33,9 @@ function folderIn(name: string, otherwise: string): string {
     accessSync(folder, constants.R_OK | constants.W_OK | constants.X_OK)
     return realpathSync(folder)
   } catch (error) {
-    return stopWith(`The data folder ${folder} can't be used (${(error as Error).message.split(',')[0]}). Name another one in ${name}.`)
+    return stopWith(
+      `The data folder ${folder} can't be used (${(error as Error).message.split(',')[0]}). Name another one in ${name}.`,
+    )
   }
 }
 
@@ -37,7 +43,9 @@ function folderIn(name: string, otherwise: string): string {
 function founderIn(address: string, name: string): Founder | null {
   const distributor = env[name]?.trim()
   if (!env[address] && !distributor) return null
-  const email = readEmail(env[address]) ?? stopWith(`${address} takes the administrator's e-mail address, not "${env[address] ?? ''}".`)
+  const email =
+    readEmail(env[address]) ??
+    stopWith(`${address} takes the administrator's e-mail address, not "${env[address] ?? ''}".`)
   return { email, distributor: distributor || stopWith(`${address} needs ${name} beside it: the distributor's name.`) }
 }
 
@@ -71,12 +79,20 @@ export const readSettings = () => ({
 
 /** Asked before the long work begins. All are held at once, so that one port named twice is noticed too. */
 export async function checkPorts(host: string, ports: number[]): Promise<void> {
-  const held = await Promise.all(ports.map(port => new Promise<() => void>((done, failed) => {
-    const server = createServer().once('error', failed).listen(port, host, () => done(() => server.close()))
-  }).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === 'EADDRINUSE') return stopWith(`Port ${port} is taken. Stop what runs there, or name other ports in PORT and BACKEND_PORT.`)
-    if (error.code === 'EACCES') return stopWith(`Port ${port} is not open to this user. Name others in PORT and BACKEND_PORT.`)
-    return stopWith(`HOST names no address of this machine: "${host}".`)
-  })))
+  const held = await Promise.all(
+    ports.map(port =>
+      new Promise<() => void>((done, failed) => {
+        const server = createServer()
+          .once('error', failed)
+          .listen(port, host, () => done(() => server.close()))
+      }).catch((error: NodeJS.ErrnoException) => {
+        if (error.code === 'EADDRINUSE')
+          return stopWith(`Port ${port} is taken. Stop what runs there, or name other ports in PORT and BACKEND_PORT.`)
+        if (error.code === 'EACCES')
+          return stopWith(`Port ${port} is not open to this user. Name others in PORT and BACKEND_PORT.`)
+        return stopWith(`HOST names no address of this machine: "${host}".`)
+      }),
+    ),
+  )
   for (const release of held) release()
 }

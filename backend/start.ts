@@ -15,9 +15,10 @@ import { checkPorts, readSettings, stopWith } from './settings.ts'
 const root = join(import.meta.dirname, '..')
 const dist = join(root, 'dist')
 
-const newest = (path: string): number => (statSync(path).isDirectory()
-  ? Math.max(0, ...readdirSync(path).map(name => newest(join(path, name))))
-  : statSync(path).mtimeMs)
+const newest = (path: string): number =>
+  statSync(path).isDirectory()
+    ? Math.max(0, ...readdirSync(path).map(name => newest(join(path, name))))
+    : statSync(path).mtimeMs
 
 async function build(): Promise<void> {
   // The last file that a build writes.
@@ -36,38 +37,63 @@ async function openDatabase(url: string | undefined, dataDir: string): Promise<E
 }
 
 /** How somebody gets in where nobody can sign in yet. */
-async function firstSteps(pool: Engine['pool'], founder: Founder | null, backend: string, app: string): Promise<string[]> {
-  const link = founder && await welcome(pool, founder, backend, app)
+async function firstSteps(
+  pool: Engine['pool'],
+  founder: Founder | null,
+  backend: string,
+  app: string,
+): Promise<string[]> {
+  const link = founder && (await welcome(pool, founder, backend, app))
   if (link) return [`Open this link within an hour to choose the password of ${founder.email}:`, `  ${link}`]
   const { rowCount } = await pool.query('select from auth.users where encrypted_password is not null limit 1')
-  return rowCount ? [] : ['Nobody can sign in yet. Name the first administrator in ADMIN_EMAIL and the distributor in DISTRIBUTOR.']
+  return rowCount
+    ? []
+    : ['Nobody can sign in yet. Name the first administrator in ADMIN_EMAIL and the distributor in DISTRIBUTOR.']
 }
 
 async function start(): Promise<() => Promise<void>> {
   const settings = readSettings()
   return bringUp(settings).catch((error: Error & { code?: string }) => {
     // Some damage shows only when the database is read, and a full disk when something is written.
-    const ofFolder = error.code === 'ENOSPC' || !settings.databaseUrl && /^(53100|58|XX)/.test(error.code ?? '')
+    const ofFolder = error.code === 'ENOSPC' || (!settings.databaseUrl && /^(53100|58|XX)/.test(error.code ?? ''))
     if (ofFolder) damaged(settings.data, error.message)
     throw error
   })
 }
 
 async function bringUp({
-  host, port, backendPort, databaseUrl, appUrl, backendUrl, trustedProxies, founder, demonstration, data,
+  host,
+  port,
+  backendPort,
+  databaseUrl,
+  appUrl,
+  backendUrl,
+  trustedProxies,
+  founder,
+  demonstration,
+  data,
 }: ReturnType<typeof readSettings>): Promise<() => Promise<void>> {
-  if (!takeFolder(data)) stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
+  if (!takeFolder(data))
+    stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
   await checkPorts(host, [port, backendPort])
   const keys = keysIn(join(data, 'keys.json'))
   const [engine] = await Promise.all([openDatabase(databaseUrl, join(data, 'db')), build()])
   const { fresh, ran } = await migrate(engine.pool)
-  if (ran.length) console.log(fresh ? 'The database was made.' : `The database was brought up to date: ${ran.join(', ')}`)
+  if (ran.length)
+    console.log(fresh ? 'The database was made.' : `The database was brought up to date: ${ran.join(', ')}`)
   const password = join(data, 'demonstration-password')
   if (demonstration) await fillDemonstration(engine.pool, password)
 
   const app = appUrl ?? `${addressOf(host, port).replace('127.0.0.1', 'localhost')}/`
   const backend = await startBackend({
-    engine, keys, host, port: backendPort, publicUrl: backendUrl, mailDir: join(data, 'mail'), returnTo: [app], trustedProxies,
+    engine,
+    keys,
+    host,
+    port: backendPort,
+    publicUrl: backendUrl,
+    mailDir: join(data, 'mail'),
+    returnTo: [app],
+    trustedProxies,
   })
   const files = await serveFiles({ dir: dist, settings: { url: backend.url, key: keys.publishable }, host, port })
   const logins = await demonstrationLogins(engine.pool, password)

@@ -22,12 +22,17 @@ async function generate(): Promise<string> {
   try {
     const address = `postgres://postgres:postgres@${server.getServerConn()}/postgres`
     const { stdout } = await promisify(execFile)(
-      join(root, 'node_modules/.bin/supabase'), ['gen', 'types', '--lang', 'typescript', '--db-url', address, '--schema', 'public'],
+      join(root, 'node_modules/.bin/supabase'),
+      ['gen', 'types', '--lang', 'typescript', '--db-url', address, '--schema', 'public'],
       { maxBuffer: 2 ** 26, env: { ...process.env, SUPABASE_TELEMETRY_DISABLED: '1', DO_NOT_TRACK: '1' } },
     )
     // The tool talks before it begins, and writes a table's columns on one line.
-    const types = stdout.slice(stdout.indexOf('export type Json')).trim()
-      .replace(/,(?="\w+"\??:)/g, ',\n').replace(/^[ \t]+|[ \t]+$/gm, '').replace(/\n{2,}/g, '\n')
+    const types = stdout
+      .slice(stdout.indexOf('export type Json'))
+      .trim()
+      .replace(/,(?="\w+"\??:)/g, ',\n')
+      .replace(/^[ \t]+|[ \t]+$/gm, '')
+      .replace(/\n{2,}/g, '\n')
     return `// Made from the migrations by \`npm run types\`.\n${types}\n`
   } finally {
     await server.stop()

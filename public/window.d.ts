@@ -1,7 +1,7 @@
 // What pages and shared scripts find on the window instead of importing it.
 interface Window {
   /** Where the backend is and which key to send: `settings.js`. */
-  RN_BACKEND: { url: string, key: string }
+  RN_BACKEND: { url: string; key: string }
   /** Where stores sign in, when that is another address than this one: `settings.js`. */
   RN_DASHBOARD_URL?: string
   /** The page's request ledger; there once the data script has run. */

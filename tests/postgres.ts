@@ -15,18 +15,19 @@ function binaries(): string | undefined {
   return versions.map(version => join(home, version, 'bin')).find(bin => existsSync(join(bin, 'initdb')))
 }
 
-const freePort = () => new Promise<number>(found => {
-  const probe = createServer().listen(0, '127.0.0.1', () => {
-    const { port } = probe.address() as AddressInfo
-    probe.close(() => found(port))
+const freePort = () =>
+  new Promise<number>(found => {
+    const probe = createServer().listen(0, '127.0.0.1', () => {
+      const { port } = probe.address() as AddressInfo
+      probe.close(() => found(port))
+    })
   })
-})
 
 /** Installs Postgres where it is missing and can be installed. */
 export const readyPostgres = () => !!binaries() || install('postgresql')
 
 /** Answers the server's address and how to stop it; null where there is no Postgres and none can be installed. */
-export async function startPostgres(): Promise<{ url: string, stop: () => void } | null> {
+export async function startPostgres(): Promise<{ url: string; stop: () => void } | null> {
   readyPostgres()
   const bin = binaries()
   if (!bin) return null
@@ -34,13 +35,25 @@ export async function startPostgres(): Promise<{ url: string, stop: () => void }
   const data = join(folder, 'data')
   // Postgres refuses to run as root.
   const run = (program: string, ...args: string[]) => {
-    const [file, rest] = isRoot ? ['runuser', ['-u', 'postgres', '--', join(bin, program), ...args]] : [join(bin, program), args]
+    const [file, rest] = isRoot
+      ? ['runuser', ['-u', 'postgres', '--', join(bin, program), ...args]]
+      : [join(bin, program), args]
     execFileSync(file, rest, { stdio: ['ignore', 'ignore', 'inherit'], cwd: folder })
   }
   if (isRoot) execFileSync('chown', ['postgres', folder])
   const port = await freePort()
   run('initdb', '-D', data, '-U', 'postgres', '-A', 'trust', '-E', 'UTF8', '--locale', 'C.UTF-8')
-  run('pg_ctl', '-D', data, '-w', '-l', join(folder, 'log'), '-o', `-p ${port} -k ${folder} -c listen_addresses=127.0.0.1 -c fsync=off -c max_connections=300`, 'start')
+  run(
+    'pg_ctl',
+    '-D',
+    data,
+    '-w',
+    '-l',
+    join(folder, 'log'),
+    '-o',
+    `-p ${port} -k ${folder} -c listen_addresses=127.0.0.1 -c fsync=off -c max_connections=300`,
+    'start',
+  )
   return {
     url: `postgres://postgres@127.0.0.1:${port}/postgres`,
     stop() {

@@ -11,7 +11,11 @@ const out = mkdtempSync(join(tmpdir(), 'fieldhand-tests-'))
 const count = { passed: 0, failed: 0 }
 
 const run = (program: string, args: string[], env: NodeJS.ProcessEnv = {}) =>
-  spawnSync(join(root, 'node_modules/.bin', program), args, { cwd: root, stdio: 'inherit', env: { ...process.env, ...env } }).status === 0
+  spawnSync(join(root, 'node_modules/.bin', program), args, {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, ...env },
+  }).status === 0
 
 function check(what: string, program: string, args: string[]): void {
   const good = run(program, args)
@@ -22,27 +26,60 @@ function check(what: string, program: string, args: string[]): void {
 interface Report {
   numPassedTests: number
   numFailedTests: number
-  testResults: { name: string, status: string, startTime: number, endTime: number, assertionResults: { status: string }[] }[]
+  testResults: {
+    name: string
+    status: string
+    startTime: number
+    endTime: number
+    assertionResults: { status: string }[]
+  }[]
 }
 
-interface Outcome { good: boolean, passed: number, failed: number, files: { path: string, passed: number }[] }
+interface Outcome {
+  good: boolean
+  passed: number
+  failed: number
+  files: { path: string; passed: number }[]
+}
 
 /** Runs these files, or every one when none is named. */
 function vitest(projects: string[], env: NodeJS.ProcessEnv, files: string[], ...flags: string[]): Outcome {
   const report = join(out, 'report.json')
   rmSync(report, { force: true })
-  const good = run('vitest', ['run', ...files, ...projects.flatMap(name => ['--project', name]), '--reporter', 'default', '--reporter', 'json', '--outputFile.json', report, ...flags], env)
+  const good = run(
+    'vitest',
+    [
+      'run',
+      ...files,
+      ...projects.flatMap(name => ['--project', name]),
+      '--reporter',
+      'default',
+      '--reporter',
+      'json',
+      '--outputFile.json',
+      report,
+      ...flags,
+    ],
+    env,
+  )
   if (!existsSync(report)) return { good: false, passed: 0, failed: 1, files: [] }
   const { numPassedTests: passed, numFailedTests, testResults } = JSON.parse(readFileSync(report, 'utf8')) as Report
-  const slowest = testResults.map(file => ({ path: relative(root, file.name), seconds: Math.round((file.endTime - file.startTime) / 1000) }))
-    .sort((a, b) => b.seconds - a.seconds).slice(0, 8)
+  const slowest = testResults
+    .map(file => ({ path: relative(root, file.name), seconds: Math.round((file.endTime - file.startTime) / 1000) }))
+    .sort((a, b) => b.seconds - a.seconds)
+    .slice(0, 8)
   console.log(`Longest: ${slowest.map(file => `${file.path} ${file.seconds} s`).join(', ')}`)
   return {
-    good, passed,
+    good,
+    passed,
     // A file that breaks before its first test fails the run without failing a test.
     failed: good ? numFailedTests : Math.max(1, numFailedTests),
-    files: testResults.filter(file => file.status === 'failed')
-      .map(file => ({ path: relative(root, file.name), passed: file.assertionResults.filter(test => test.status === 'passed').length })),
+    files: testResults
+      .filter(file => file.status === 'failed')
+      .map(file => ({
+        path: relative(root, file.name),
+        passed: file.assertionResults.filter(test => test.status === 'passed').length,
+      })),
   }
 }
 
@@ -53,7 +90,12 @@ function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): v
   if (!outcome.good) {
     const { files, passed } = outcome
     console.log(`\nOnce more, one at a time: ${files.map(file => file.path).join(', ') || 'everything'}`)
-    const again = vitest(projects, env, files.map(file => file.path), '--no-file-parallelism')
+    const again = vitest(
+      projects,
+      env,
+      files.map(file => file.path),
+      '--no-file-parallelism',
+    )
     const kept = files.length ? passed - files.reduce((sum, file) => sum + file.passed, 0) : 0
     outcome = { ...again, passed: kept + again.passed }
   }
@@ -75,7 +117,9 @@ if (postgres) {
   tests('The backend on a Postgres server', ['backend'], { DATABASE_URL: postgres.url })
   postgres.stop()
 } else {
-  console.log('\nThere is no Postgres server here and none could be installed, so the backend was tested on the embedded engine only.')
+  console.log(
+    '\nThere is no Postgres server here and none could be installed, so the backend was tested on the embedded engine only.',
+  )
   if (process.env.CI) count.failed += 1
 }
 

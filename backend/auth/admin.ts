@@ -5,10 +5,19 @@ import { json, type Answer } from '../http.ts'
 import { refuse, unfit } from './refusals.ts'
 import { changeUser, makeUser, readEmail, shownUser, userById, type Changes } from './users.ts'
 
-const isId = (text: unknown): text is string => typeof text === 'string' && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
+const isId = (text: unknown): text is string =>
+  typeof text === 'string' && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(text)
 
-export async function administer(pool: pg.Pool, method: string, id: string | undefined, body: Record<string, unknown>): Promise<Answer> {
-  if (id === undefined) return method === 'POST' ? create(pool, body) : refuse(405, 'validation_failed', 'Logins are made here, nothing else.')
+export async function administer(
+  pool: pg.Pool,
+  method: string,
+  id: string | undefined,
+  body: Record<string, unknown>,
+): Promise<Answer> {
+  if (id === undefined)
+    return method === 'POST'
+      ? create(pool, body)
+      : refuse(405, 'validation_failed', 'Logins are made here, nothing else.')
   if (!isId(id)) return refuse(404, 'validation_failed', 'The id of a login is a UUID.')
   if (method === 'GET') return shown(await userById(pool, id))
   if (method === 'PUT') {
@@ -23,18 +32,22 @@ export async function administer(pool: pg.Pool, method: string, id: string | und
 async function create(pool: pg.Pool, { id = randomUUID(), ...body }: Record<string, unknown>): Promise<Answer> {
   const values = read(body)
   if ('status' in values) return values
-  if (!isId(id) || !values.email) return refuse(400, 'validation_failed', 'A login needs an email address, and an id that is a UUID.')
+  if (!isId(id) || !values.email)
+    return refuse(400, 'validation_failed', 'A login needs an email address, and an id that is a UUID.')
   return shown(await makeUser(pool, id, values))
 }
 
 /** Anything unknown is refused: it would be lost without a word here and count on the hosted service. */
 function read({ email, password, email_confirm, ...more }: Record<string, unknown>): Changes | Answer {
   const address = readEmail(email)
-  if (email !== undefined && !address) return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
-  if (password !== undefined && typeof password !== 'string') return refuse(400, 'validation_failed', 'A password is a text.')
+  if (email !== undefined && !address)
+    return refuse(400, 'validation_failed', 'Unable to validate email address: invalid format')
+  if (password !== undefined && typeof password !== 'string')
+    return refuse(400, 'validation_failed', 'A password is a text.')
   const refusal = password === undefined ? null : unfit(password)
   if (refusal) return refusal
-  if (Object.keys(more).length) return refuse(400, 'validation_failed', `Not known here: ${Object.keys(more).join(', ')}`)
+  if (Object.keys(more).length)
+    return refuse(400, 'validation_failed', `Not known here: ${Object.keys(more).join(', ')}`)
   return { email: address ?? undefined, password, confirmed: email_confirm === true }
 }
 

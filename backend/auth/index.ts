@@ -22,7 +22,12 @@ export interface AuthOptions {
   returnTo: string[]
 }
 
-interface Request { query: URLSearchParams, body: Record<string, unknown>, caller: Claims | null, from: string }
+interface Request {
+  query: URLSearchParams
+  body: Record<string, unknown>
+  caller: Claims | null
+  from: string
+}
 
 const tenMinutes = 10 * 60_000
 
@@ -32,7 +37,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   const mails = counter(tenMinutes)
 
   async function signIn({ body: { email: typed, password }, from }: Request): Promise<Answer> {
-    if (typeof typed !== 'string' || typeof password !== 'string') return refuse(400, 'validation_failed', 'Signing in takes an email and a password.')
+    if (typeof typed !== 'string' || typeof password !== 'string')
+      return refuse(400, 'validation_failed', 'Signing in takes an email and a password.')
     const wrong = refuse(400, 'invalid_credentials', 'Invalid login credentials')
     const email = readEmail(typed)
     if (!email) return wrong
@@ -44,7 +50,7 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const counted = [both, email, from]
     for (const key of counted) tries.add(key)
     const user = await userByEmail(pool, email)
-    if (!await isPassword(password, user?.encrypted_password) || !user) return wrong
+    if (!(await isPassword(password, user?.encrypted_password)) || !user) return wrong
     for (const key of counted) tries.add(key, -1)
     if (!user.email_confirmed_at) return refuse(400, 'email_not_confirmed', 'Email not confirmed')
     const session = await openSession(pool, keys, user.id)
@@ -54,7 +60,8 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
   async function refresh({ body: { refresh_token: token } }: Request): Promise<Answer> {
     if (typeof token !== 'string') return refuse(400, 'validation_failed', 'A refresh takes the refresh token.')
     const session = await renewSession(pool, keys, token)
-    if (session === 'unknown') return refuse(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
+    if (session === 'unknown')
+      return refuse(400, 'refresh_token_not_found', 'Invalid Refresh Token: Refresh Token Not Found')
     if (session === 'used') return refuse(400, 'refresh_token_already_used', 'Invalid Refresh Token: Already Used')
     return json(200, session)
   }
@@ -67,21 +74,31 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     mails.add(from)
     const user = await userByEmail(pool, email)
     // Neither the answer nor the time it takes tells whether there is such a login.
-    const mailed = user && mailResetLink(options, user, query.get('redirect_to'))
-      .catch((error: unknown) => console.error('A reset mail failed', error))
+    const mailed =
+      user &&
+      mailResetLink(options, user, query.get('redirect_to')).catch((error: unknown) =>
+        console.error('A reset mail failed', error),
+      )
     await Promise.all([mailed, wait(250)])
     return json(200, {})
   }
 
   /** The login and session that a request speaks for, or the refusal when they are gone. */
-  async function signedIn({ caller }: Request): Promise<{ user: User, session: string | null } | Answer> {
+  async function signedIn({ caller }: Request): Promise<{ user: User; session: string | null } | Answer> {
     if (caller?.role !== 'authenticated' || !caller.sub) return refuse(403, 'bad_jwt', 'This takes a valid session.')
     const session = typeof caller.session_id === 'string' ? caller.session_id : null
-    const { rows: [user] } = await pool.query<User & { open: boolean }>(`
+    const {
+      rows: [user],
+    } = await pool.query<User & { open: boolean }>(
+      `
       select u.*, $2::uuid is null or exists (select from auth.sessions s where s.id = $2 and s.user_id = u.id) as open
-      from auth.users u where u.id = $1`, [caller.sub, session])
+      from auth.users u where u.id = $1`,
+      [caller.sub, session],
+    )
     if (!user) return refuse(403, 'user_not_found', 'User from sub claim in JWT does not exist')
-    return user.open ? { user, session } : refuse(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
+    return user.open
+      ? { user, session }
+      : refuse(403, 'session_not_found', 'Session from session_id claim in JWT does not exist')
   }
 
   async function showUser(request: Request): Promise<Answer> {
@@ -102,7 +119,9 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
       return refuse(422, 'same_password', 'New password should be different from the old password.')
     }
     const user = await changeUser(pool, who.user.id, { password }, who.session)
-    return user ? json(200, shownUser(user)) : refuse(403, 'user_not_found', 'User from sub claim in JWT does not exist')
+    return user
+      ? json(200, shownUser(user))
+      : refuse(403, 'user_not_found', 'User from sub claim in JWT does not exist')
   }
 
   async function signOut(request: Request): Promise<Answer> {
@@ -133,10 +152,15 @@ export function authService(options: AuthOptions): (call: Call) => Promise<Answe
     const query = new URLSearchParams(call.query)
     const caller = callerOf(call.headers, keys)
     const [, users, id] = /^\/admin\/(users)(?:\/([^/]+))?$/.exec(call.path) ?? []
-    if (users) return caller?.role === 'service_role' ? administer(pool, call.method, id, body) : refuse(403, 'not_admin', 'User not allowed')
+    if (users)
+      return caller?.role === 'service_role'
+        ? administer(pool, call.method, id, body)
+        : refuse(403, 'not_admin', 'User not allowed')
     const grant = call.path === '/token' ? `?${query.get('grant_type')}` : ''
     const route = routes[`${call.method} ${call.path}${grant}`]
-    return route ? route({ query, body, caller, from: call.from }) : refuse(404, 'not_found', 'The auth service has nothing at this address.')
+    return route
+      ? route({ query, body, caller, from: call.from })
+      : refuse(404, 'not_found', 'The auth service has nothing at this address.')
   }
 }
 
@@ -146,7 +170,9 @@ function readBody(body: Buffer): Record<string, unknown> | null {
   if (!body.length) return {}
   try {
     const value: unknown = JSON.parse(body.toString())
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? value as Record<string, unknown> : null
+    return typeof value === 'object' && value !== null && !Array.isArray(value)
+      ? (value as Record<string, unknown>)
+      : null
   } catch {
     return null
   }

@@ -6,7 +6,7 @@ export interface Counter {
 }
 
 export function counter(span: number, largest = 50_000): Counter {
-  const seen = new Map<string, { n: number, until: number }>()
+  const seen = new Map<string, { n: number; until: number }>()
   /** Entries stand in the order in which they run out. */
   const forget = () => {
     for (const [key, { until }] of seen) {

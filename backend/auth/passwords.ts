@@ -5,7 +5,13 @@ export const shortestPassword = 6
 /** In bytes: the hosted service's hash takes no more. */
 export const longestPassword = 72
 
-interface Hash { N: number, r: number, p: number, salt: Buffer, hash: Buffer }
+interface Hash {
+  N: number
+  r: number
+  p: number
+  salt: Buffer
+  hash: Buffer
+}
 
 const cost = { N: 2 ** 15, r: 8, p: 3 }
 const size = 32
@@ -28,9 +34,18 @@ export async function isPassword(password: string, stored: string | null | undef
 function read(stored: string): Hash | null {
   const [, N, r, p, salt, hash] = /^scrypt\$(\d+)\$(\d+)\$(\d+)\$([\w-]+)\$([\w-]+)$/.exec(stored) ?? []
   if (!salt || !hash) return null
-  return { N: Number(N), r: Number(r), p: Number(p), salt: Buffer.from(salt, 'base64url'), hash: Buffer.from(hash, 'base64url') }
+  return {
+    N: Number(N),
+    r: Number(r),
+    p: Number(p),
+    salt: Buffer.from(salt, 'base64url'),
+    hash: Buffer.from(hash, 'base64url'),
+  }
 }
 
-const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length: number) => new Promise<Buffer>((done, failed) => {
-  scrypt(password, salt, length, { N, r, p, maxmem: 256 * N * r }, (error, hash) => (error ? failed(error) : done(hash)))
-})
+const derive = (password: string, { N, r, p, salt }: Omit<Hash, 'hash'>, length: number) =>
+  new Promise<Buffer>((done, failed) => {
+    scrypt(password, salt, length, { N, r, p, maxmem: 256 * N * r }, (error, hash) =>
+      error ? failed(error) : done(hash),
+    )
+  })

@@ -11,5 +11,7 @@ export function unfit(password: string): Answer | null {
     return refuse(400, 'validation_failed', `Password cannot be longer than ${longestPassword} characters`)
   }
   if (password.length >= shortestPassword) return null
-  return refuse(422, 'weak_password', `Password should be at least ${shortestPassword} characters.`, { weak_password: { reasons: ['length'] } })
+  return refuse(422, 'weak_password', `Password should be at least ${shortestPassword} characters.`, {
+    weak_password: { reasons: ['length'] },
+  })
 }

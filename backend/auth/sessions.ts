@@ -11,10 +11,20 @@ export const tokenLife = 3600
 function sessionOf(user: User, id: string, count: number, { signing }: Keys) {
   const now = Math.floor(Date.now() / 1000)
   return {
-    access_token: signToken({
-      sub: user.id, role: 'authenticated', aud: 'authenticated', email: user.email, session_id: id, iat: now, exp: now + tokenLife,
-      app_metadata: user.raw_app_meta_data, user_metadata: user.raw_user_meta_data,
-    }, signing),
+    access_token: signToken(
+      {
+        sub: user.id,
+        role: 'authenticated',
+        aud: 'authenticated',
+        email: user.email,
+        session_id: id,
+        iat: now,
+        exp: now + tokenLife,
+        app_metadata: user.raw_app_meta_data,
+        user_metadata: user.raw_user_meta_data,
+      },
+      signing,
+    ),
     token_type: 'bearer',
     expires_in: tokenLife,
     expires_at: now + tokenLife,
@@ -27,11 +37,16 @@ export type Session = ReturnType<typeof sessionOf>
 
 /** Null when the login went meanwhile. */
 export async function openSession(pool: pg.Pool, keys: Keys, userId: string): Promise<Session | null> {
-  const { rows: [user] } = await pool.query<User & { session: string }>(`
+  const {
+    rows: [user],
+  } = await pool.query<User & { session: string }>(
+    `
     with
       seen as (update auth.users set last_sign_in_at = now() where id = $1 returning *),
       opened as (insert into auth.sessions (user_id) select id from seen returning id)
-    select seen.*, opened.id as session from seen, opened`, [userId])
+    select seen.*, opened.id as session from seen, opened`,
+    [userId],
+  )
   return user ? sessionOf(user, user.session, 0, keys) : null
 }
 
@@ -43,10 +58,15 @@ export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Pr
   const given = readRefreshToken(token, keys.signing)
   if (!given) return 'unknown'
   return transaction(pool, async client => {
-    const { rows: [user] } = await client.query<User & { count: number }>(`
+    const {
+      rows: [user],
+    } = await client.query<User & { count: number }>(
+      `
       select u.*, s.refresh_token_counter as count
       from auth.sessions s join auth.users u on u.id = s.user_id
-      where s.id = $1 for update of s`, [given.session])
+      where s.id = $1 for update of s`,
+      [given.session],
+    )
     if (!user) return 'unknown'
     const next = given.count + 1
     if (user.count === given.count) {
@@ -61,7 +81,10 @@ export async function renewSession(pool: pg.Pool, keys: Keys, token: string): Pr
 
 /** `scope` as the client names it: this session, all others, or every one. */
 export async function endSessions(pool: pg.Pool, userId: string, session: string | null, scope: string): Promise<void> {
-  await pool.query(`
+  await pool.query(
+    `
     delete from auth.sessions
-    where user_id = $1 and case $3 when 'local' then id = $2 when 'others' then id is distinct from $2 else true end`, [userId, session, scope])
+    where user_id = $1 and case $3 when 'local' then id = $2 when 'others' then id is distinct from $2 else true end`,
+    [userId, session, scope],
+  )
 }

@@ -35,7 +35,7 @@ export function refreshToken(session: string, count: number, signing: string): s
   return `${text}.${mark(text, signing).toString('base64url')}`
 }
 
-export function readRefreshToken(token: string, signing: string): { session: string, count: number } | null {
+export function readRefreshToken(token: string, signing: string): { session: string; count: number } | null {
   const [session, count] = token.split('.')
   if (!session || !count) return null
   const right = Buffer.from(refreshToken(session, Number(count), signing))

@@ -48,14 +48,27 @@ export async function userById(pool: pg.Pool, id: string): Promise<User | undefi
   return (await pool.query<User>('select * from auth.users where id = $1', [id])).rows[0]
 }
 
-export interface Changes { email?: string | undefined, password?: string | undefined, confirmed?: boolean }
+export interface Changes {
+  email?: string | undefined
+  password?: string | undefined
+  confirmed?: boolean
+}
 
 /** Null when another login has the address. */
-export async function makeUser(pool: pg.Pool, id: string, { email, password, confirmed }: Changes): Promise<User | null> {
-  const { rows: [user] } = await pool.query<User>(`
+export async function makeUser(
+  pool: pg.Pool,
+  id: string,
+  { email, password, confirmed }: Changes,
+): Promise<User | null> {
+  const {
+    rows: [user],
+  } = await pool.query<User>(
+    `
     insert into auth.users (id, email, encrypted_password, email_confirmed_at)
     values ($1, $2, $3, case when $4 then now() end)
-    on conflict do nothing returning *`, [id, email, password === undefined ? null : await hashPassword(password), confirmed ?? false])
+    on conflict do nothing returning *`,
+    [id, email, password === undefined ? null : await hashPassword(password), confirmed ?? false],
+  )
   return user ?? null
 }
 
@@ -63,11 +76,19 @@ export async function makeUser(pool: pg.Pool, id: string, { email, password, con
  * A new password ends every session but `kept`; links that were mailed before a change open nothing after it.
  * Null when another login has the address, undefined when there is no such login.
  */
-export async function changeUser(pool: pg.Pool, id: string, changes: Changes, kept: string | null = null): Promise<User | null | undefined> {
+export async function changeUser(
+  pool: pg.Pool,
+  id: string,
+  changes: Changes,
+  kept: string | null = null,
+): Promise<User | null | undefined> {
   const { email, password, confirmed } = changes
   const hash = password === undefined ? null : await hashPassword(password)
   try {
-    const { rows: [user] } = await pool.query<User>(`
+    const {
+      rows: [user],
+    } = await pool.query<User>(
+      `
       with
         ended as (delete from auth.sessions where user_id = $1 and $3::text is not null and id is distinct from $5::uuid),
         spent as (delete from auth.one_time_tokens where user_id = $1)
@@ -76,7 +97,9 @@ export async function changeUser(pool: pg.Pool, id: string, changes: Changes, ke
         encrypted_password = coalesce($3, encrypted_password),
         email_confirmed_at = case when $4 then coalesce(email_confirmed_at, now()) else email_confirmed_at end,
         updated_at = now()
-      where id = $1 returning *`, [id, email ?? null, hash, confirmed ?? false, kept])
+      where id = $1 returning *`,
+      [id, email ?? null, hash, confirmed ?? false, kept],
+    )
     return user
   } catch (error) {
     if ((error as pg.DatabaseError).code === '23505') return null

@@ -10,11 +10,16 @@ export interface Relation {
 }
 
 /** A foreign key: `columns` of `from` point to `targets` of `to`. */
-export interface Link { from: string, to: string, columns: string[], targets: string[] }
+export interface Link {
+  from: string
+  to: string
+  columns: string[]
+  targets: string[]
+}
 
 export interface Routine {
   name: string
-  takes: { name: string, type: string, needed: boolean }[]
+  takes: { name: string; type: string; needed: boolean }[]
   /** Nothing, one value, or rows with these columns. */
   answers: 'nothing' | 'value' | string[]
 }
@@ -73,18 +78,26 @@ const routines = `
     and (not p.proretset or t.typrelid <> 0 or output.list is not null)`
 
 export async function readCatalogue(pool: pg.Pool): Promise<Catalogue> {
-  const { rows: [row] } = await pool.query(`select ${newest}::text as mark,
+  const {
+    rows: [row],
+  } = await pool.query(`select ${newest}::text as mark,
     (select coalesce(json_agg(r), '[]') from (${relations}) r) as relations,
     (select coalesce(json_agg(l), '[]') from (${links}) l) as links,
     (select coalesce(json_agg(f), '[]') from (${routines}) f) as routines`)
   const found = row as {
-    mark: string, links: Link[], routines: Routine[]
-    relations: { name: string, columns: [string, string | null][], key: string[] }[]
+    mark: string
+    links: Link[]
+    routines: Routine[]
+    relations: { name: string; columns: [string, string | null][]; key: string[] }[]
   }
   const byName = new Map<string, Routine[]>()
-  for (const routine of found.routines) byName.set(routine.name, [...byName.get(routine.name) ?? [], routine])
+  for (const routine of found.routines) byName.set(routine.name, [...(byName.get(routine.name) ?? []), routine])
   return {
-    mark: found.mark, links: found.links, routines: byName,
-    relations: new Map(found.relations.map(({ name, columns, key }) => [name, { name, key, columns: new Map(columns) }])),
+    mark: found.mark,
+    links: found.links,
+    routines: byName,
+    relations: new Map(
+      found.relations.map(({ name, columns, key }) => [name, { name, key, columns: new Map(columns) }]),
+    ),
   }
 }

@@ -7,7 +7,10 @@ import type { Row } from './run.ts'
 import { listed, select, table, type Put, type Source } from './select.ts'
 import { callOf, insert, remove, update } from './write.ts'
 
-interface Composed { text: string, reply: (row: Row) => Answer }
+interface Composed {
+  text: string
+  reply: (row: Row) => Answer
+}
 
 export function compose(known: Catalogue, call: Call, put: Put): Composed {
   const path = readPath(call.path)
@@ -32,7 +35,8 @@ export function compose(known: Catalogue, call: Call, put: Put): Composed {
     case 'DELETE':
       only(ask, 'select', 'filter')
       return written(relation, remove(relation, ask, put), ask, 200)
-    default: return notServed(call.method)
+    default:
+      return notServed(call.method)
   }
 }
 
@@ -42,22 +46,29 @@ function readPath(path: string): string {
   try {
     return decodeURIComponent(path.slice(1))
   } catch {
-    return badRequest('The address can\'t be read.')
+    return badRequest("The address can't be read.")
   }
 }
 
 /** The rows as one JSON text. Where one is asked for, a second makes the database fail, which takes back what was written. */
-const asJson = (source: string, { one }: Ask) => `with r as (${source}) select ${one
-  ? `case when count(*) > 1 then ('${manyRows}' || count(*) || ' rows')::int::text else string_agg(to_json(r.*)::text, '') end`
-  : `coalesce(json_agg(r.*), '[]')::text`} from r`
+const asJson = (source: string, { one }: Ask) =>
+  `with r as (${source}) select ${
+    one
+      ? `case when count(*) > 1 then ('${manyRows}' || count(*) || ' rows')::int::text else string_agg(to_json(r.*)::text, '') end`
+      : `coalesce(json_agg(r.*), '[]')::text`
+  } from r`
 
 const answer = (status: number, text: string | null | undefined): Answer =>
-  (text ? { status, headers: { 'content-type': 'application/json; charset=utf-8' }, body: text } : json(406, notOne('0 rows')))
+  text
+    ? { status, headers: { 'content-type': 'application/json; charset=utf-8' }, body: text }
+    : json(406, notOne('0 rows'))
 
 const reading = ['select', 'embedded rows', 'filter', 'order', 'limit', 'offset']
 
-const rows = (known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed =>
-  ({ text: asJson(select(known, source, from, ask, put).page, ask), reply: ([text]) => answer(200, text) })
+const rows = (known: Catalogue, source: Source, from: string, ask: Ask, put: Put): Composed => ({
+  text: asJson(select(known, source, from, ask, put).page, ask),
+  reply: ([text]) => answer(200, text),
+})
 
 function number(known: Catalogue, relation: Relation, ask: Ask, put: Put): Composed {
   const { count } = select(known, relation, `${table(relation.name)} t`, ask, put)
@@ -65,13 +76,21 @@ function number(known: Catalogue, relation: Relation, ask: Ask, put: Put): Compo
 }
 
 function written(relation: Relation, write: string, ask: Ask, status: number): Composed {
-  if (ask.back) return { text: asJson(`${write} returning ${listed(relation, ask.columns, 't')}`, ask), reply: ([text]) => answer(status, text) }
+  if (ask.back)
+    return {
+      text: asJson(`${write} returning ${listed(relation, ask.columns, 't')}`, ask),
+      reply: ([text]) => answer(status, text),
+    }
   if (ask.one) badRequest('One row is asked for, but no columns of it.')
   return { text: write, reply: () => ({ status: status === 200 ? 204 : status }) }
 }
 
 function callRoutine(known: Catalogue, name: string, ask: Ask, body: string, put: Put): Composed {
-  const { routine: { answers }, from, call } = callOf(known, name, body, put)
+  const {
+    routine: { answers },
+    from,
+    call,
+  } = callOf(known, name, body, put)
   if (typeof answers !== 'string') {
     only(ask, ...reading)
     return rows(known, { name, columns: new Set(answers) }, `${from} cross join lateral ${call} t`, ask, put)

@@ -9,9 +9,25 @@ import { refusal, refuse } from './refusal.ts'
 import { run } from './run.ts'
 
 /** Errors about something that a newer catalogue may have, or have no longer. */
-const aboutNames = new Set(['42703', '42883', '42P01', '42P10', 'PGRST200', 'PGRST201', 'PGRST202', 'PGRST203', 'PGRST205'])
+const aboutNames = new Set([
+  '42703',
+  '42883',
+  '42P01',
+  '42P10',
+  'PGRST200',
+  'PGRST201',
+  'PGRST202',
+  'PGRST203',
+  'PGRST205',
+])
 
-export async function restService({ pool, keys }: { pool: pg.Pool, keys: Keys }): Promise<(call: Call) => Promise<Answer>> {
+export async function restService({
+  pool,
+  keys,
+}: {
+  pool: pg.Pool
+  keys: Keys
+}): Promise<(call: Call) => Promise<Answer>> {
   let known = await readCatalogue(pool)
 
   async function answer(call: Call, caller: Claims): Promise<Answer> {

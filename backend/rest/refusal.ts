@@ -2,8 +2,16 @@
 import { isOutage } from '../engine.ts'
 import { json, type Answer } from '../http.ts'
 
-interface Refusal extends Error { status: number, code: string }
-interface DatabaseError extends Error { severity: string, code: string, detail?: string, hint?: string }
+interface Refusal extends Error {
+  status: number
+  code: string
+}
+interface DatabaseError extends Error {
+  severity: string
+  code: string
+  detail?: string
+  hint?: string
+}
 
 export function refuse(status: number, code: string, message: string): never {
   throw Object.assign(new Error(message), { status, code })
@@ -12,16 +20,31 @@ export function refuse(status: number, code: string, message: string): never {
 export const badRequest = (message: string) => refuse(400, 'PGRST100', message)
 export const badBody = (message: string) => refuse(400, 'PGRST102', message)
 export const noRelation = (name: string) => refuse(404, 'PGRST205', `There is no table or view "${name}".`)
-export const noColumn = (relation: string, name: string) => refuse(400, '42703', `"${relation}" has no column "${name}".`)
+export const noColumn = (relation: string, name: string) =>
+  refuse(400, '42703', `"${relation}" has no column "${name}".`)
 
-export const notOne = (found: string) =>
-  ({ code: 'PGRST116', message: 'JSON object requested, multiple (or no) rows returned', details: `The result contains ${found}`, hint: null })
+export const notOne = (found: string) => ({
+  code: 'PGRST116',
+  message: 'JSON object requested, multiple (or no) rows returned',
+  details: `The result contains ${found}`,
+  hint: null,
+})
 
 /** Stands in the error with which the database takes back a request for one row that found several. */
 export const manyRows = 'PGRST116: '
 
 /** Statuses of the database's own errors, by code or by its class. All others are bad requests. */
-const statuses: Record<string, number> = { 23503: 409, 23505: 409, 21: 500, 40: 500, 53: 500, 54: 500, 57: 500, 58: 500, XX: 500 }
+const statuses: Record<string, number> = {
+  23503: 409,
+  23505: 409,
+  21: 500,
+  40: 500,
+  53: 500,
+  54: 500,
+  57: 500,
+  58: 500,
+  XX: 500,
+}
 
 /** The answer to an error that is meant for the caller; null for any other. */
 export function refusal(error: Error, anonymous: boolean): Answer | null {
@@ -33,6 +56,6 @@ export function refusal(error: Error, anonymous: boolean): Answer | null {
   const { code, message, detail = null, hint = null } = error as DatabaseError
   const [, found] = message.match(`${manyRows}(\\d+ rows)`) ?? []
   if (found) return json(406, notOne(found))
-  const status = code === '42501' ? (anonymous ? 401 : 403) : statuses[code] ?? statuses[code.slice(0, 2)] ?? 400
+  const status = code === '42501' ? (anonymous ? 401 : 403) : (statuses[code] ?? statuses[code.slice(0, 2)] ?? 400)
   return json(status, { code, message, details: detail, hint })
 }

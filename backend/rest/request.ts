@@ -2,17 +2,27 @@
 import type { Call } from '../http.ts'
 import { badRequest, refuse } from './refusal.ts'
 
-export interface Test { column: string, not: boolean, operator: string, value: string | string[] | null }
+export interface Test {
+  column: string
+  not: boolean
+  operator: string
+  value: string | string[] | null
+}
 /** A test, or several of which one has to hold. */
 export type Condition = Test | { either: Test[] }
 /** Columns of another relation, or the number of its rows. */
-export interface Embedded { relation: string, inner: boolean, columns: string[], where: Condition[] }
+export interface Embedded {
+  relation: string
+  inner: boolean
+  columns: string[]
+  where: Condition[]
+}
 
 export interface Ask {
   columns: string[]
   embedded: Embedded[]
   where: Condition[]
-  order: { column: string, way: string }[]
+  order: { column: string; way: string }[]
   limit: number
   offset: number
   /** The columns that the rows of an insert bring, where the client names them. */
@@ -35,8 +45,19 @@ const cap = 1000
 
 export function readRequest({ query, headers }: Call): Ask {
   const ask: Ask = {
-    columns: ['*'], embedded: [], where: [], order: [], limit: cap, offset: 0, sent: null, conflict: null,
-    duplicates: 'refuse', defaults: false, back: false, one: false, parts: new Set(),
+    columns: ['*'],
+    embedded: [],
+    where: [],
+    order: [],
+    limit: cap,
+    offset: 0,
+    sent: null,
+    conflict: null,
+    duplicates: 'refuse',
+    defaults: false,
+    back: false,
+    one: false,
+    parts: new Set(),
   }
   const parameters = new URLSearchParams(query)
   const select = parameters.get('select')
@@ -63,13 +84,26 @@ function readParameter(key: string, value: string, ask: Ask): void {
   if (once && ask.parts.has(key)) badRequest(`"${key}" is given twice.`)
   ask.parts.add(once ? key : 'filter')
   switch (key) {
-    case 'select': break
-    case 'order': ask.order = value.split(',').map(readOrder); break
-    case 'limit': ask.limit = Math.min(wholeNumber(key, value), cap); break
-    case 'offset': ask.offset = wholeNumber(key, value); break
-    case 'columns': ask.sent = names(value); break
-    case 'on_conflict': ask.conflict = names(value); break
-    case 'or': ask.where.push({ either: readEither(value) }); break
+    case 'select':
+      break
+    case 'order':
+      ask.order = value.split(',').map(readOrder)
+      break
+    case 'limit':
+      ask.limit = Math.min(wholeNumber(key, value), cap)
+      break
+    case 'offset':
+      ask.offset = wholeNumber(key, value)
+      break
+    case 'columns':
+      ask.sent = names(value)
+      break
+    case 'on_conflict':
+      ask.conflict = names(value)
+      break
+    case 'or':
+      ask.where.push({ either: readEither(value) })
+      break
     default: {
       const [, relation, column] = /^(?:([^.]*)\.)?(.*)$/s.exec(key)!
       const where = relation === undefined ? ask.where : ask.embedded.find(one => one.relation === relation)?.where
@@ -82,19 +116,30 @@ function readParameter(key: string, value: string, ask: Ask): void {
 function readWish(wish: string, ask: Ask): void {
   const [part] = wish.split('=') as [string]
   switch (wish) {
-    case 'return=minimal': return
-    case 'return=representation': ask.back = true; return
-    case 'resolution=merge-duplicates': ask.duplicates = 'merge'; break
-    case 'resolution=ignore-duplicates': ask.duplicates = 'ignore'; break
-    case 'missing=default': ask.defaults = true; break
-    case 'count=exact': break
-    default: return refuse(400, 'PGRST122', `The preference "${wish}" is not known.`)
+    case 'return=minimal':
+      return
+    case 'return=representation':
+      ask.back = true
+      return
+    case 'resolution=merge-duplicates':
+      ask.duplicates = 'merge'
+      break
+    case 'resolution=ignore-duplicates':
+      ask.duplicates = 'ignore'
+      break
+    case 'missing=default':
+      ask.defaults = true
+      break
+    case 'count=exact':
+      break
+    default:
+      return refuse(400, 'PGRST122', `The preference "${wish}" is not known.`)
   }
   ask.parts.add(part)
 }
 
 const wholeNumber = (key: string, value: string) =>
-  (/^\d{1,15}$/.test(value) ? Number(value) : badRequest(`"${key}" takes a whole number, not "${value}".`))
+  /^\d{1,15}$/.test(value) ? Number(value) : badRequest(`"${key}" takes a whole number, not "${value}".`)
 
 const names = (list: string) => list.split(',').map(name => name.replace(/^"(.*)"$/s, '$1'))
 
@@ -112,21 +157,23 @@ function readColumns(list: string, ask: Ask): void {
 
 /** `name.desc.nullslast` */
 function readOrder(text: string): Ask['order'][number] {
-  const [, column, way = 'asc', nulls] = /^([^.]+)(?:\.(asc|desc))?(?:\.nulls(first|last))?$/.exec(text)
-    ?? badRequest(`The order "${text}" can't be read.`)
+  const [, column, way = 'asc', nulls] =
+    /^([^.]+)(?:\.(asc|desc))?(?:\.nulls(first|last))?$/.exec(text) ?? badRequest(`The order "${text}" can't be read.`)
   return { column: column!, way: nulls ? `${way} nulls ${nulls}` : way }
 }
 
 /** `not.ilike.*oil*` */
 function readTest(column: string, text: string): Test {
-  const [, not, operator, value] = /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The filter "${column}=${text}" can't be read.`)
+  const [, not, operator, value] =
+    /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The filter "${column}=${text}" can't be read.`)
   return { column, not: not !== undefined, operator: operator!, value: readValue(column, operator!, value!) }
 }
 
 const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
 
 function readValue(column: string, operator: string, value: string): Test['value'] {
-  if (operator === 'is') return value === 'null' ? null : badRequest(`"is" compares "${column}" with null, not with "${value}".`)
+  if (operator === 'is')
+    return value === 'null' ? null : badRequest(`"is" compares "${column}" with null, not with "${value}".`)
   return operator === 'in' ? readList(column, value) : value
 }
 
@@ -135,7 +182,7 @@ function readValue(column: string, operator: string, value: string): Test['value
  * quotes count only around a whole value. A single empty value is an empty list.
  */
 function readList(column: string, text: string): string[] {
-  const item = /(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))([,)])/ys
+  const item = /(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))([,)])/sy
   const values: string[] = []
   item.lastIndex = /^\([ \t]*/.exec(text)?.[0].length ?? text.length
   for (let end = ','; end === ',';) {
@@ -149,7 +196,7 @@ function readList(column: string, text: string): string[] {
 
 /** `(status.eq.open,visit_date.eq.2026-01-01)` */
 function readEither(text: string): Test[] {
-  const item = /([^.,()]+)\.((?:not\.)?[a-z]+\.)(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))(,|\)$)/ys
+  const item = /([^.,()]+)\.((?:not\.)?[a-z]+\.)(?:"((?:[^"\\]|\\.)*)"(?=[,)])|([^,)]*))(,|\)$)/sy
   const tests: Test[] = []
   item.lastIndex = text.startsWith('(') ? 1 : text.length
   do {

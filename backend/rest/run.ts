@@ -6,17 +6,20 @@ import type { Claims } from '../auth/tokens.ts'
 import { borrow } from '../engine.ts'
 import { newest } from './catalogue.ts'
 
-export interface Statement { text: string, values: string[] }
+export interface Statement {
+  text: string
+  values: string[]
+}
 
 /** The columns of a row, as Postgres wrote them. */
 export type Row = (string | null)[]
 
 /** The part of the driver's connection that its own queries are sent with. */
 interface Wire {
-  stream: { cork?(): void, uncork?(): void }
-  close(what: { type: 'S', name: string }): void
-  parse(statement: { name: string, text: string }): void
-  bind(call: { statement: string, values: string[] }): void
+  stream: { cork?(): void; uncork?(): void }
+  close(what: { type: 'S'; name: string }): void
+  parse(statement: { name: string; text: string }): void
+  bind(call: { statement: string; values: string[] }): void
   execute(): void
   sync(): void
 }
@@ -29,7 +32,9 @@ const actAs = `select set_config('role', coalesce($1, 'anon'), true), set_config
 
 /** Answers the statement's only row, or an empty one when it has none. */
 export const run = (pool: pg.Pool, caller: Claims, mark: string, statement: Statement): Promise<Row> =>
-  borrow(pool, client => send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement]))
+  borrow(pool, client =>
+    send(client, [{ text: actAs, values: [caller.role, JSON.stringify(caller), mark] }, statement]),
+  )
 
 /** Sends all statements before it waits, and answers the last one's row. */
 function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
@@ -56,8 +61,12 @@ function send(client: pg.PoolClient, statements: Statement[]): Promise<Row> {
         wire.stream.uncork?.()
         forget = () => names.forEach(name => ready.delete(name))
       },
-      handleDataRow(message: { fields: Row }) { row = message.fields },
-      handleCommandComplete() { if (++done < statements.length) row = [] },
+      handleDataRow(message: { fields: Row }) {
+        row = message.fields
+      },
+      handleCommandComplete() {
+        if (++done < statements.length) row = []
+      },
       handleEmptyQuery() {},
       handleError: fail,
       handleReadyForQuery() {

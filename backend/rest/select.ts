@@ -4,7 +4,10 @@ import { badRequest, noColumn, refuse } from './refusal.ts'
 import type { Ask, Condition, Embedded, Test } from './request.ts'
 
 /** Whatever has columns: a relation, or the rows of a function. */
-export interface Source { name: string, columns: { has(name: string): boolean } }
+export interface Source {
+  name: string
+  columns: { has(name: string): boolean }
+}
 
 /** Takes a value into the statement and answers its place there. */
 export type Put = (value: string) => string
@@ -13,22 +16,35 @@ export const quote = (name: string) => `"${name.replaceAll('"', '""')}"`
 export const table = (name: string) => `public.${quote(name)}`
 
 /** The column as SQL names it, if there is one. */
-export const column = (source: Source, name: string) => (source.columns.has(name) ? quote(name) : noColumn(source.name, name))
+export const column = (source: Source, name: string) =>
+  source.columns.has(name) ? quote(name) : noColumn(source.name, name)
 
 /** Columns as a list, `*` for all of them. */
 export const listed = (source: Source, columns: string[], alias: string) =>
   columns.map(name => `${alias}.${name === '*' ? name : column(source, name)}`).join(', ')
 
-const operators = new Map([['eq', '='], ['neq', '<>'], ['gt', '>'], ['gte', '>='], ['lt', '<'], ['lte', '<='], ['ilike', 'ilike']])
+const operators = new Map([
+  ['eq', '='],
+  ['neq', '<>'],
+  ['gt', '>'],
+  ['gte', '>='],
+  ['lt', '<'],
+  ['lte', '<='],
+  ['ilike', 'ilike'],
+])
 
 function test(source: Source, alias: string, { column: name, not, operator, value }: Test, put: Put): string {
   const subject = `${alias}.${column(source, name)}`
   const sign = operators.get(operator)
   const list = (values: string[]) => `{${values.map(one => `"${one.replace(/["\\]/g, '\\$&')}"`).join()}}`
-  const holds = value === null ? `${subject} is null`
-    : typeof value !== 'string' ? `${subject} = any (${put(list(value))})`
-    : sign ? `${subject} ${sign} ${put(sign === 'ilike' ? pattern(value) : value)}`
-    : badRequest(`There is no filter "${operator}".`)
+  const holds =
+    value === null
+      ? `${subject} is null`
+      : typeof value !== 'string'
+        ? `${subject} = any (${put(list(value))})`
+        : sign
+          ? `${subject} ${sign} ${put(sign === 'ilike' ? pattern(value) : value)}`
+          : badRequest(`There is no filter "${operator}".`)
   return not ? `not (${holds})` : holds
 }
 
@@ -39,14 +55,22 @@ function pattern(value: string): string {
 }
 
 export function where(source: Source, alias: string, conditions: Condition[], put: Put): string {
-  const all = conditions.map(one => ('either' in one
-    ? `(${one.either.map(each => test(source, alias, each, put)).join(' or ')})`
-    : test(source, alias, one, put)))
+  const all = conditions.map(one =>
+    'either' in one
+      ? `(${one.either.map(each => test(source, alias, each, put)).join(' or ')})`
+      : test(source, alias, one, put),
+  )
   return all.join(' and ') || 'true'
 }
 
 /** Reads from `from`, whose rows go by the name `t`. */
-export function select(known: Catalogue, source: Source, from: string, ask: Ask, put: Put): { page: string, count: string } {
+export function select(
+  known: Catalogue,
+  source: Source,
+  from: string,
+  ask: Ask,
+  put: Put,
+): { page: string; count: string } {
   const columns = ask.columns.length ? [listed(source, ask.columns, 't')] : []
   const joins = ask.embedded.map((embedded, i) => {
     const { shown, join } = embed(known, source, embedded, `e${i}`, put)
@@ -62,11 +86,18 @@ export function select(known: Catalogue, source: Source, from: string, ask: Ask,
 }
 
 /** A parent's columns as an object, or the number of a row's children as the client expects it: `[{"count": 3}]`. */
-function embed(known: Catalogue, source: Source, { relation, inner, columns, where: conditions }: Embedded, alias: string, put: Put) {
+function embed(
+  known: Catalogue,
+  source: Source,
+  { relation, inner, columns, where: conditions }: Embedded,
+  alias: string,
+  put: Put,
+) {
   const link = linkBetween(known, source.name, relation)
   const other = known.relations.get(relation)!
   const children = link.from === relation
-  if (children && (inner || columns.join() !== 'count')) badRequest(`"${source.name}" can bring the count of its "${relation}", nothing else.`)
+  if (children && (inner || columns.join() !== 'count'))
+    badRequest(`"${source.name}" can bring the count of its "${relation}", nothing else.`)
   const [mine, theirs] = children ? [link.targets, link.columns] : [link.columns, link.targets]
   const joined = mine.map((name, i) => `o.${quote(theirs[i]!)} = t.${quote(name)}`).join(' and ')
   const from = `from ${table(relation)} o where ${joined} and ${where(other, 'o', conditions, put)}`

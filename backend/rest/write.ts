@@ -4,7 +4,8 @@ import { badBody, refuse } from './refusal.ts'
 import type { Ask } from './request.ts'
 import { column, quote, table, where, type Put } from './select.ts'
 
-const isRow = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
+const isRow = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 function parse(body: string): unknown {
   let value: unknown
@@ -18,11 +19,13 @@ function parse(body: string): unknown {
 }
 
 const deeper = (value: unknown, levels: number): boolean =>
-  typeof value === 'object' && value !== null && (levels === 0 || Object.values(value).some(one => deeper(one, levels - 1)))
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some(one => deeper(one, levels - 1)))
 
 export function insert(relation: Relation, ask: Ask, body: string, put: Put): string {
   const sent = parse(body)
-  const rows = Array.isArray(sent) ? sent as unknown[] : [sent]
+  const rows = Array.isArray(sent) ? (sent as unknown[]) : [sent]
   if (!rows.every(isRow)) return badBody('The body is not a row or a list of rows.')
   const names = ask.sent ?? [...new Set(rows.flatMap(Object.keys))]
   if (!names.length && rows.length) badBody('A row needs at least one column.')
@@ -36,15 +39,18 @@ export function insert(relation: Relation, ask: Ask, body: string, put: Put): st
   const source = defaults.length
     ? `jsonb_array_elements(${put(body)}) e cross join lateral jsonb_populate_record(null::${into}, jsonb_build_object(${defaults.join(', ')}) || e)`
     : `json_populate_record${Array.isArray(sent) ? 'set' : ''}(null::${into}, ${put(body)})`
-  return `insert into ${into} as t (${columns.join(', ')}) select ${columns.map(name => `n.${name}`).join(', ')} from ${source} n`
-    + onConflict(relation, ask, columns)
+  return (
+    `insert into ${into} as t (${columns.join(', ')}) select ${columns.map(name => `n.${name}`).join(', ')} from ${source} n` +
+    onConflict(relation, ask, columns)
+  )
 }
 
 function onConflict(relation: Relation, { duplicates, conflict }: Ask, columns: string[]): string {
   if (duplicates === 'refuse') return ''
   const target = (conflict ?? relation.key).map(name => column(relation, name)).join(', ')
   if (!target) refuse(400, '42P10', `"${relation.name}" has no primary key: name the columns that tell a duplicate.`)
-  const effect = duplicates === 'ignore' ? 'nothing' : `update set ${columns.map(name => `${name} = excluded.${name}`).join(', ')}`
+  const effect =
+    duplicates === 'ignore' ? 'nothing' : `update set ${columns.map(name => `${name} = excluded.${name}`).join(', ')}`
   return ` on conflict (${target}) do ${effect}`
 }
 
@@ -52,22 +58,35 @@ export function update(relation: Relation, ask: Ask, body: string, put: Put): st
   const row = parse(body)
   if (!isRow(row) || !Object.keys(row).length) return badBody('The body is not a row with columns to change.')
   const name = table(relation.name)
-  const changes = Object.keys(row).map(one => `${column(relation, one)} = n.${quote(one)}`).join(', ')
+  const changes = Object.keys(row)
+    .map(one => `${column(relation, one)} = n.${quote(one)}`)
+    .join(', ')
   return `update ${name} t set ${changes} from json_populate_record(null::${name}, ${put(body)}) n where ${filtered(relation, ask, put)}`
 }
 
-export const remove = (relation: Relation, ask: Ask, put: Put) => `delete from ${table(relation.name)} t where ${filtered(relation, ask, put)}`
+export const remove = (relation: Relation, ask: Ask, put: Put) =>
+  `delete from ${table(relation.name)} t where ${filtered(relation, ask, put)}`
 
 const filtered = (relation: Relation, { where: conditions }: Ask, put: Put) =>
-  (conditions.length ? where(relation, 't', conditions, put) : refuse(400, '21000', 'An update or a delete needs a filter.'))
+  conditions.length
+    ? where(relation, 't', conditions, put)
+    : refuse(400, '21000', 'An update or a delete needs a filter.')
 
 /** The function of this name that takes these arguments; `call` calls it beside `from`, where its arguments are columns. */
-export function callOf({ routines }: Catalogue, name: string, body: string, put: Put): { routine: Routine, from: string, call: string } {
+export function callOf(
+  { routines }: Catalogue,
+  name: string,
+  body: string,
+  put: Put,
+): { routine: Routine; from: string; call: string } {
   const sent = body ? parse(body) : {}
   if (!isRow(sent)) return badBody('Arguments are sent by name, in one object.')
   const given = Object.keys(sent)
-  const fitting = (routines.get(name) ?? []).filter(({ takes }) =>
-    given.every(one => takes.some(argument => argument.name === one)) && takes.every(argument => !argument.needed || given.includes(argument.name)))
+  const fitting = (routines.get(name) ?? []).filter(
+    ({ takes }) =>
+      given.every(one => takes.some(argument => argument.name === one)) &&
+      takes.every(argument => !argument.needed || given.includes(argument.name)),
+  )
   const asked = `"${name}" that takes ${given.length ? given.map(one => `"${one}"`).join(', ') : 'nothing'}`
   if (fitting.length > 1) refuse(400, 'PGRST203', `There is more than one function ${asked}.`)
   const routine = fitting[0] ?? refuse(404, 'PGRST202', `There is no function ${asked}.`)

@@ -16,7 +16,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
       <p><a class="btn" href="app.html">Back</a></p>`)
   }
   readTenant()
-  if (!await settleTerritory(rnParam('t') ?? territory_id ?? null)) return
+  if (!(await settleTerritory(rnParam('t') ?? territory_id ?? null))) return
   rnNav('accounts.html', role, page.TERR!.id, territory_id)
   await loadList()
   if (accountWith(page.WANT_A)) await openAccount(page.WANT_A!, true)
@@ -51,8 +51,11 @@ function pickTerritory(territories: Territory[]): void {
   $('listSub').textContent = 'Accounts belong to a territory. Pick one to work in.'
   for (const id of ['filter', 'newAccount', 'accountList']) $(id).hidden = true
   $('listNone').hidden = false
-  draw($('listNone'), territories.length
-    ? html`<div class="choices">${territories.map(({ id, name }) => html`<a class="btn" href="accounts.html?t=${id}">Territory ${name}</a>`)}</div>`
-    : html`No territories yet. <a href="app.html">Create one first.</a>`)
+  draw(
+    $('listNone'),
+    territories.length
+      ? html`<div class="choices">${territories.map(({ id, name }) => html`<a class="btn" href="accounts.html?t=${id}">Territory ${name}</a>`)}</div>`
+      : html`No territories yet. <a href="app.html">Create one first.</a>`,
+  )
   show('list')
 }

@@ -5,17 +5,24 @@ import { partLayers, rnSetWeekEnd } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { accountWith, changed, DETAILS, isDistributor, page, type Detail } from './state.ts'
 
-export const askRequests = () => client.from('rn_account_requests')
-  .select('id, name, status, requested_at, requested_by, declined_at, decline_reason, account_no')
-  .eq('territory_id', page.TERR!.id).in('status', ['requested', 'declined']).order('requested_at')
+export const askRequests = () =>
+  client
+    .from('rn_account_requests')
+    .select('id, name, status, requested_at, requested_by, declined_at, decline_reason, account_no')
+    .eq('territory_id', page.TERR!.id)
+    .in('status', ['requested', 'declined'])
+    .order('requested_at')
 
-const readList = () => Promise.all([
-  rnFetchAll(() => client.from('accounts').select('id, name, territory_id, distributor_id, archived_at').order('name')),
-  rnFetchAll(() => client.from('rn_account_settings').select('*'), 'account_id'),
-  client.from('rn_price_lists').select('id, name').order('name'),
-  client.from('rn_account_types').select('id, name, sort').order('sort').order('name'),
-  askRequests(),
-])
+const readList = () =>
+  Promise.all([
+    rnFetchAll(() =>
+      client.from('accounts').select('id, name, territory_id, distributor_id, archived_at').order('name'),
+    ),
+    rnFetchAll(() => client.from('rn_account_settings').select('*'), 'account_id'),
+    client.from('rn_price_lists').select('id, name').order('name'),
+    client.from('rn_account_types').select('id, name, sort').order('sort').order('name'),
+    askRequests(),
+  ])
 
 /** Comes back when the list stands; what is behind a record goes on being read. What could not be read stays as it was. */
 export const loadList = newest(readList, async ([accounts, settings, lists, types, requests]) => {
@@ -71,7 +78,10 @@ export async function readDetails(all: string[]): Promise<void> {
     rnFetchAll(() => client.from('rn_account_contacts').select('*').in('account_id', all).order('sort')),
     rnFetchAll(() => client.from('rn_account_employees').select('*').in('account_id', all).order('kind').order('sort')),
     rnFetchAll(() => client.from('rn_account_products').select('*').in('account_id', all).order('sort')),
-    rnFetchAll(() => client.from('rn_account_pricing').select('account_id, part_no, container_cost').in('account_id', all), ['account_id', 'part_no']),
+    rnFetchAll(
+      () => client.from('rn_account_pricing').select('account_id, part_no, container_cost').in('account_id', all),
+      ['account_id', 'part_no'],
+    ),
   ])
   overtaken.delete(written)
   const accounts = all.filter(id => !written.has(id))
@@ -98,9 +108,18 @@ async function readSettings(account: string): Promise<void> {
   if (answer.data) page.SETTINGS.set(account, answer.data)
 }
 
-interface Answer<R> { data: R[], error: { message: string } | null, statusText: string }
+interface Answer<R> {
+  data: R[]
+  error: { message: string } | null
+  statusText: string
+}
 
-function keep<R extends { account_id: string }>(detail: Detail, accounts: string[], into: Map<string, R[]>, answer: Answer<R>): void {
+function keep<R extends { account_id: string }>(
+  detail: Detail,
+  accounts: string[],
+  into: Map<string, R[]>,
+  answer: Answer<R>,
+): void {
   if (answer.error) return
   for (const [id, some] of byAccount(accounts, answer.data)) into.set(id, some)
   for (const id of isLive(answer) ? accounts : []) page.READ[detail].add(id)
@@ -115,10 +134,15 @@ function byAccount<R extends { account_id: string | null }>(accounts: string[], 
 let catalogue: Promise<void> | null = null
 
 /** The reading that is under way, or a new one. */
-export const readCatalogue = (): Promise<void> => catalogue ??= askCatalogue().finally(() => { catalogue = null })
+export const readCatalogue = (): Promise<void> =>
+  (catalogue ??= askCatalogue().finally(() => {
+    catalogue = null
+  }))
 
 async function askCatalogue(): Promise<void> {
-  const answer = await rnFetchAll(() => client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'))
+  const answer = await rnFetchAll(() =>
+    client.from('rn_products').select('id, part_no, part_short, description, category, oem').order('part_no'),
+  )
   if (answer.error) return
   const { exact, loose } = partLayers(answer.data)
   Object.assign(page, { PRODUCTS: answer.data, PRODUCT_BY: exact, PRODUCT_LOOSE: loose })
@@ -134,9 +158,13 @@ export function readTenant(): void {
   tenant = (async () => {
     const can = async (cap: string) => (await client.rpc('rn_can', { cap })).data === true
     const [settings, terms, spiffs] = await Promise.all([
-      client.from('rn_distributor_settings').select('default_markup, week_ends_on, spiff_approval')
-        .eq('distributor_id', page.ME?.distributor_id ?? '').maybeSingle(),
-      can('approve_term_change'), can('approve_spiff_change'),
+      client
+        .from('rn_distributor_settings')
+        .select('default_markup, week_ends_on, spiff_approval')
+        .eq('distributor_id', page.ME?.distributor_id ?? '')
+        .maybeSingle(),
+      can('approve_term_change'),
+      can('approve_spiff_change'),
     ])
     page.TERM_HOLD = !terms
     page.TOKEN_HOLD = !spiffs

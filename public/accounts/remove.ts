@@ -29,18 +29,38 @@ export const onlyCancel = (): void => void (ok().hidden = true)
 export const allowOk = (allowed: boolean): void => void (ok().disabled = !allowed)
 
 export function confirmRemove(
-  who: string, role: string, then: () => unknown, note?: Markup | false,
-  what = 'will be removed from this account when you save.', title = 'Remove this person?', act?: string,
+  who: string,
+  role: string,
+  then: () => unknown,
+  note?: Markup | false,
+  what = 'will be removed from this account when you save.',
+  title = 'Remove this person?',
+  act?: string,
 ): void {
   const [first = 'Remove'] = /^(Delete|Remove|Clear)\b/.exec(title) ?? []
-  ask(title, html`<p><b>${who}</b>${role && ` — ${role}`} ${what}</p>${note && html`<p>${note}</p>`}`, act ?? first, then)
+  ask(
+    title,
+    html`<p><b>${who}</b>${role && ` — ${role}`} ${what}</p>${note && html`<p>${note}</p>`}`,
+    act ?? first,
+    then,
+  )
 }
 
 /** The same with a word to type. */
-export function confirmThenTyped(title: string, body: Markup, run: () => unknown, word: 'DELETE' | 'RETIRE' = 'DELETE'): void {
+export function confirmThenTyped(
+  title: string,
+  body: Markup,
+  run: () => unknown,
+  word: 'DELETE' | 'RETIRE' = 'DELETE',
+): void {
   const act = word === 'RETIRE' ? 'Retire' : 'Delete'
-  ask(title, html`${body}<p><label>Type <b>${word}</b> to confirm.
-    <input id="removeWord" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></p>`, act, run)
+  ask(
+    title,
+    html`${body}<p><label>Type <b>${word}</b> to confirm.
+    <input id="removeWord" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></p>`,
+    act,
+    run,
+  )
   allowOk(false)
   const box = $<HTMLInputElement>('removeWord')
   box.addEventListener('input', () => allowOk(box.value.trim().toUpperCase() === word))

@@ -10,13 +10,14 @@ export type Employee = Row<'rn_account_employees'>
 export type ShelfLine = Row<'rn_account_products'>
 export type Product = Pick<Row<'rn_products'>, 'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'oem'>
 export type AccountRequest = Pick<
-  Row<'rn_account_requests'>, 'id' | 'name' | 'status' | 'requested_at' | 'requested_by' | 'declined_at' | 'decline_reason' | 'account_no'
+  Row<'rn_account_requests'>,
+  'id' | 'name' | 'status' | 'requested_at' | 'requested_by' | 'declined_at' | 'decline_reason' | 'account_no'
 >
 export type Territory = Pick<Row<'territories'>, 'id' | 'name'>
 
 /** What an account's record is filled from, besides its name. */
 export const DETAILS = ['settings', 'contacts', 'people', 'shelf'] as const
-export type Detail = typeof DETAILS[number]
+export type Detail = (typeof DETAILS)[number]
 
 /** The week's incentive counts, which have a Save of their own. */
 export interface Counts {
@@ -98,4 +99,5 @@ export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 export const settingsOf = (account: string | undefined): Settings | undefined => page.SETTINGS.get(account ?? '')
 /** The territory's own account, on which nothing is revenue. */
 export const isInternal = (account: string | undefined): boolean => !!settingsOf(account)?.internal_kind
-export const accountWith = (id: string | null | undefined): Account | undefined => page.ALL.find(account => account.id === id)
+export const accountWith = (id: string | null | undefined): Account | undefined =>
+  page.ALL.find(account => account.id === id)

@@ -24,6 +24,9 @@ export function show(view: View): void {
 
 /** Leads from a view back to the list; who holds unsaved work asks before the link does its work. */
 export function crumb(id: string, here: string): void {
-  draw($(id), html`<a href="app.html">Home</a> ›
-    <a href="accounts.html?t=${page.TERR?.id}" class="toList">Territory ${page.TERR?.name} accounts</a> › ${here}`)
+  draw(
+    $(id),
+    html`<a href="app.html">Home</a> ›
+    <a href="accounts.html?t=${page.TERR?.id}" class="toList">Territory ${page.TERR?.name} accounts</a> › ${here}`,
+  )
 }

@@ -8,13 +8,13 @@ export const orgUsd = (value: number | string): string =>
 export const numberOf = (value: unknown): number => Number(value) || 0
 
 export const onHand = (parts: number): string =>
-  (parts ? counted(parts, 'part on hand', 'parts on hand') : 'nothing counted')
+  parts ? counted(parts, 'part on hand', 'parts on hand') : 'nothing counted'
 export const unsigned = (documents: number): string => (documents ? `${documents} unsigned` : 'all signed off')
 export const toDeliver = (orders: number): string => (orders ? `${orders} to deliver` : 'nothing to deliver')
 export const paidOut = (sum: number): string => (sum ? `${orgUsd(sum)} this week` : 'nothing this week')
 
 export const planned = (calls: number, overdue: number): string =>
-  (overdue ? `${calls} planned · ${overdue} overdue` : calls ? `${calls} planned` : 'nothing planned')
+  overdue ? `${calls} planned · ${overdue} overdue` : calls ? `${calls} planned` : 'nothing planned'
 
 export function callsOpen(open: number, arrived: number): string {
   const orders = arrived && counted(arrived, 'special order arrived', 'special orders arrived')

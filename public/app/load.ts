@@ -8,16 +8,25 @@ import { reaches } from './people/reach.ts'
 import { changed, page, take } from './state.ts'
 
 /** Everybody whom this login may see, and the territories that they oversee. */
-const readPeople = () => Promise.all([
-  rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id, dealer_id, distributor_id')),
-  rnFetchAll(() => client.from('role_assignments')
-    .select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
-    .eq('scope_kind', 'territory').lte('starts_on', rnToday())),
-])
+const readPeople = () =>
+  Promise.all([
+    rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id, dealer_id, distributor_id')),
+    rnFetchAll(() =>
+      client
+        .from('role_assignments')
+        .select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
+        .eq('scope_kind', 'territory')
+        .lte('starts_on', rnToday()),
+    ),
+  ])
 
 function takePeople([people, coverage]: Awaited<ReturnType<typeof readPeople>>): void {
-  take('profiles', people, rows => { page.PROFS = byName(rows) })
-  take('coverage', coverage, rows => { page.ASSIGNS = rows })
+  take('profiles', people, rows => {
+    page.PROFS = byName(rows)
+  })
+  take('coverage', coverage, rows => {
+    page.ASSIGNS = rows
+  })
 }
 
 /** After every change to a login: what the service filled in is read back, never guessed. */
@@ -36,7 +45,10 @@ function readOrganisation() {
     rnFetchAll(() => client.from('rn_account_settings').select('*')),
     client.from('rn_territory_settings').select('*'),
     page.ME?.role === 'sales_manager'
-      ? client.from('rn_role_capabilities').select('id').match({ role: 'sales_manager', capability: 'see_all_territories' })
+      ? client
+          .from('rn_role_capabilities')
+          .select('id')
+          .match({ role: 'sales_manager', capability: 'see_all_territories' })
       : { data: [], error: null, statusText: '' },
     distributor
       ? client.from('distributors').select('name').eq('id', distributor).maybeSingle()
@@ -46,24 +58,33 @@ function readOrganisation() {
   ])
 }
 
-export const loadTerritories = newest(readOrganisation, async (
-  [territories, accounts, people, settings, territorySettings, grants, organisation],
-) => {
-  take('territories', territories, rows => { page.TERRS = rows })
-  take('distributor', organisation, ({ name }) => { page.ORG_NAME = name })
-  takePeople(people)
-  take('territory settings', territorySettings, rows => {
-    page.TERRSET = new Map(rows.map(row => [row.territory_id, row]))
-  })
-  take('grants', grants, rows => { page.SEES_ALL = rows.length > 0 })
-  take('accounts', accounts, rows => { page.ACCT_BY = grouped(rows, ({ territory_id }) => territory_id ?? '') })
-  take('account settings', settings, rows => {
-    page.SETT_BY = new Map(rows.map(row => [row.account_id, row]))
-    page.CONFIGURED = new Set(rows.filter(rnConfigured).map(row => row.account_id))
-  })
-  const viewed = page.WANT_T && page.WANT_T !== page.ME?.territory_id ? page.WANT_T : page.VIEWING?.id
-  page.VIEWING = page.TERRS.find(({ id }) => id === viewed && reaches(id)) ?? null
-  page.WANT_T = null
-  await changed(page.LEVEL === 'distributor' ? 'distributor' : 'territory')
-  return !page.FAILED.size
-})
+export const loadTerritories = newest(
+  readOrganisation,
+  async ([territories, accounts, people, settings, territorySettings, grants, organisation]) => {
+    take('territories', territories, rows => {
+      page.TERRS = rows
+    })
+    take('distributor', organisation, ({ name }) => {
+      page.ORG_NAME = name
+    })
+    takePeople(people)
+    take('territory settings', territorySettings, rows => {
+      page.TERRSET = new Map(rows.map(row => [row.territory_id, row]))
+    })
+    take('grants', grants, rows => {
+      page.SEES_ALL = rows.length > 0
+    })
+    take('accounts', accounts, rows => {
+      page.ACCT_BY = grouped(rows, ({ territory_id }) => territory_id ?? '')
+    })
+    take('account settings', settings, rows => {
+      page.SETT_BY = new Map(rows.map(row => [row.account_id, row]))
+      page.CONFIGURED = new Set(rows.filter(rnConfigured).map(row => row.account_id))
+    })
+    const viewed = page.WANT_T && page.WANT_T !== page.ME?.territory_id ? page.WANT_T : page.VIEWING?.id
+    page.VIEWING = page.TERRS.find(({ id }) => id === viewed && reaches(id)) ?? null
+    page.WANT_T = null
+    await changed(page.LEVEL === 'distributor' ? 'distributor' : 'territory')
+    return !page.FAILED.size
+  },
+)

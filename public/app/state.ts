@@ -6,13 +6,24 @@ import type { OrgWeek, Rollup, TerritoryFigures } from './distributor/sums.ts'
 
 export type Territory = Pick<Row<'territories'>, 'id' | 'name' | 'distributor_id'>
 export type Store = Pick<Row<'accounts'>, 'id' | 'territory_id' | 'name' | 'group_id'>
-export type Person =
-  Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id' | 'dealer_id' | 'distributor_id'>
-export type Assignment =
-  Pick<Row<'role_assignments'>, 'person_id' | 'person_name' | 'role' | 'scope_kind' | 'scope_id' | 'starts_on' | 'ends_on'>
+export type Person = Pick<
+  Row<'profiles'>,
+  'id' | 'name' | 'email' | 'role' | 'territory_id' | 'dealer_id' | 'distributor_id'
+>
+export type Assignment = Pick<
+  Row<'role_assignments'>,
+  'person_id' | 'person_name' | 'role' | 'scope_kind' | 'scope_id' | 'starts_on' | 'ends_on'
+>
 
 type OrgRead =
-  'territories' | 'accounts' | 'profiles' | 'account settings' | 'territory settings' | 'distributor' | 'coverage' | 'grants'
+  | 'territories'
+  | 'accounts'
+  | 'profiles'
+  | 'account settings'
+  | 'territory settings'
+  | 'distributor'
+  | 'coverage'
+  | 'grants'
 
 export const page = {
   /** The signed-in person's profile; null until it was read. */
@@ -64,10 +75,15 @@ type Part =
   /** Somebody has come in, and the organisation was read for them. */
   | 'arrival'
   /** The organisation was read: for whoever looks after all of it, or for somebody who works on one territory. */
-  | 'distributor' | 'territory'
+  | 'distributor'
+  | 'territory'
   /** Where this person works: their own territory, or the one that they have dropped into. */
   | 'place'
-  | 'people' | 'roles' | 'rollup' | 'waiting' | 'texts'
+  | 'people'
+  | 'roles'
+  | 'rollup'
+  | 'waiting'
+  | 'texts'
   /** The queue of requests was read, which is more than their number. */
   | 'requests'
   /** A warehouse was made here. */

@@ -15,9 +15,8 @@ const read = (key: string) => Promise.all(cards.filter(({ view }) => view === ke
 const viewOf = (key: string | null) => document.querySelector(`.view[id="${CSS.escape(`v-${key}`)}"]`)
 
 /** A Home that has nothing to show to this login: of all territories to a rep, of one to somebody who is in none. */
-const isForOthers = (key: string): boolean => (page.LEVEL === 'distributor'
-  ? key === 'home' && !page.VIEWING && !page.ME?.territory_id
-  : key === 'territories')
+const isForOthers = (key: string): boolean =>
+  page.LEVEL === 'distributor' ? key === 'home' && !page.VIEWING && !page.ME?.territory_id : key === 'territories'
 
 /** The view becomes a step of the history unless it is to `replace` the one that shows; `loaded` says that it is read. */
 export function show(wanted: string | null, { replace = false, loaded = false } = {}): void {
@@ -39,7 +38,7 @@ export const inTime = (reads: Promise<unknown>) =>
 
 /** What takes long is waited for only while its own view opens. */
 export const forView = (key: string, reads: Promise<unknown>): Promise<unknown> | undefined =>
-  (rnParam('v') === key ? reads : undefined)
+  rnParam('v') === key ? reads : undefined
 
 /** Shows a view when its reads are in, as the load bar runs out. */
 async function openView(key: string): Promise<void> {
@@ -87,7 +86,7 @@ async function showAddress(): Promise<void> {
   if (view) return show(view, { replace: true })
   const id = rnParam('t')
   const territory = page.TERRS.find(known => known.id === id && id !== page.ME?.territory_id && reaches(id)) ?? null
-  if (territory?.id !== page.VIEWING?.id && !await turnTo(territory)) return
+  if (territory?.id !== page.VIEWING?.id && !(await turnTo(territory))) return
   show(territory ? 'home' : null, { replace: true })
 }
 
@@ -99,7 +98,8 @@ const isPlain = ({ defaultPrevented, button, ctrlKey, metaKey, shiftKey, altKey 
 export function wireViews(all: Card[]): void {
   cards = all
   whenChanged(['place'], () =>
-    rnNav('app.html', page.ME?.role, page.VIEWING?.id ?? page.ME?.territory_id, page.ME?.territory_id))
+    rnNav('app.html', page.ME?.role, page.VIEWING?.id ?? page.ME?.territory_id, page.ME?.territory_id),
+  )
   addEventListener('popstate', () => void showAddress())
   document.addEventListener('click', event => {
     const links = 'a.orgGo, a.orgBack, #appearance, #settingsBack, #leaveTerritory'

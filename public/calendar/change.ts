@@ -6,12 +6,19 @@ import { fail, say } from './message.ts'
 import { page } from './state.ts'
 
 /** What came back of a write that asks for its rows. */
-export interface Answer { data: unknown[] | null, error: { message: string } | null, status: number }
+export interface Answer {
+  data: unknown[] | null
+  error: { message: string } | null
+  status: number
+}
 
 let last: Promise<unknown> = Promise.resolve()
 
 export function inTurn<T>(act: () => Promise<T>): Promise<T> {
-  const next = last.then(() => act(), () => act())
+  const next = last.then(
+    () => act(),
+    () => act(),
+  )
   last = next
   return next
 }
@@ -30,16 +37,17 @@ export async function atWork<T>(work: () => Promise<T>): Promise<T> {
  * Writes, and reads the plan again unless the write was refused. Answers whether it holds; where it does not, it says why. `shows` looks for
  * it on the plan: the answer may have been lost, or the browser has sent it twice and the second one found nothing left to do.
  */
-export const change = (write: () => PromiseLike<Answer>, shows: () => boolean): Promise<boolean> => atWork(async () => {
-  const { data, error, status } = await write()
-  if (error && status) {
-    fail(error)
+export const change = (write: () => PromiseLike<Answer>, shows: () => boolean): Promise<boolean> =>
+  atWork(async () => {
+    const { data, error, status } = await write()
+    if (error && status) {
+      fail(error)
+      return false
+    }
+    await numbered()
+    await loadAll()
+    if (data?.length || (!page.UNREAD && shows())) return true
+    if (error) fail(error)
+    else say('That has changed meanwhile. It stands here as it is now.', 'bad')
     return false
-  }
-  await numbered()
-  await loadAll()
-  if (data?.length || (!page.UNREAD && shows())) return true
-  if (error) fail(error)
-  else say('That has changed meanwhile. It stands here as it is now.', 'bad')
-  return false
-})
+  })

@@ -1,7 +1,16 @@
 // From the person who has signed in to a territory's calendar, or to that of them all.
 import { client, noAccess, startLater, tell } from '../page/index.ts'
 import {
-  rnLevel, rnLoadWeekEnd, rnMyTerritories, rnNav, rnParam, rnPickTerritory, rnScopeControl, rnTakeArrivalMessage, type Profile, type Territory,
+  rnLevel,
+  rnLoadWeekEnd,
+  rnMyTerritories,
+  rnNav,
+  rnParam,
+  rnPickTerritory,
+  rnScopeControl,
+  rnTakeArrivalMessage,
+  type Profile,
+  type Territory,
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { loadAll, readAccounts } from './load.ts'
@@ -22,7 +31,9 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   if (ofStores.includes(role ?? '')) return location.replace('history.html')
   rnNav('calendar.html', role, null, territory_id)
   if (!canWrite()) {
-    return noAccess(html`<p>Planning is for reps and distributor admins.</p><p><a class="btn" href="app.html">Back</a></p>`)
+    return noAccess(
+      html`<p>Planning is for reps and distributor admins.</p><p><a class="btn" href="app.html">Back</a></p>`,
+    )
   }
   const isAbove = rnLevel(role) === 'distributor'
   const wanted = rnParam('t') ?? (isAbove ? null : territory_id) ?? null

@@ -17,8 +17,18 @@ import { wireControls } from './view/controls.ts'
 import { wireSelection } from './view/select.ts'
 
 const wires = [
-  wireControls, wireGrid, wirePool, wirePresses, wireDrag, wireFrequency, wireHiding, wireShift,
-  wireSelection, wireNotes, wireTimeOff, wireNotices,
+  wireControls,
+  wireGrid,
+  wirePool,
+  wirePresses,
+  wireDrag,
+  wireFrequency,
+  wireHiding,
+  wireShift,
+  wireSelection,
+  wireNotes,
+  wireTimeOff,
+  wireNotices,
 ]
 for (const wire of wires) wire()
 whenChanged(['view'], renderOrg)

@@ -12,13 +12,16 @@ export type LoadKept = Load<['draw'?]>
 
 /** What was known stays when it can't be read anew, and the page says so. */
 export const keeping = <Row>(
-  what: string, read: (draws?: 'draw') => Promise<Reading & { data: Row[] }>, keep: (rows: Row[]) => void,
-): LoadKept => newest(read, async (answer, draws) => {
-  if (answer.error) page.MISSING.set(what, answer.error.message)
-  else {
-    page.MISSING.delete(what)
-    keep(answer.data)
-  }
-  if (draws) await render()
-  return !draws || isLive(answer)
-})
+  what: string,
+  read: (draws?: 'draw') => Promise<Reading & { data: Row[] }>,
+  keep: (rows: Row[]) => void,
+): LoadKept =>
+  newest(read, async (answer, draws) => {
+    if (answer.error) page.MISSING.set(what, answer.error.message)
+    else {
+      page.MISSING.delete(what)
+      keep(answer.data)
+    }
+    if (draws) await render()
+    return !draws || isLive(answer)
+  })

@@ -8,26 +8,38 @@ import { reconcile } from './series/reconcile.ts'
 import { page, type Settings } from './state.ts'
 import { renderWithSpiffs } from './view/marks.ts'
 
-export const readAccounts = (territory: string) => rnFetchAll(() => client.from('accounts')
-  .select('id, name, distributor_id').eq('territory_id', territory).is('archived_at', null), ['name', 'id'])
+export const readAccounts = (territory: string) =>
+  rnFetchAll(
+    () =>
+      client.from('accounts').select('id, name, distributor_id').eq('territory_id', territory).is('archived_at', null),
+    ['name', 'id'],
+  )
 
 type Accounts = ReturnType<typeof readAccounts>
 
-const readCalls = () => rnFetchAll(() => client.from('rn_planned_calls')
-  .select('*').eq('territory_id', page.TERR!.id), ['planned_on', 'sort', 'id'])
+const readCalls = () =>
+  rnFetchAll(
+    () => client.from('rn_planned_calls').select('*').eq('territory_id', page.TERR!.id),
+    ['planned_on', 'sort', 'id'],
+  )
 
-const readSettings = (stores: string[]) => forIds(stores, some => rnFetchAll(() => client.from('rn_account_settings')
-  .select('*').in('account_id', some)))
+const readSettings = (stores: string[]) =>
+  forIds(stores, some => rnFetchAll(() => client.from('rn_account_settings').select('*').in('account_id', some)))
 
-const readLast = (stores: string[]) => forIds(stores, some => rnFetchAll(() => client.from('rn_last_visit')
-  .select('account_id, last_visit').in('account_id', some), 'account_id'))
+const readLast = (stores: string[]) =>
+  forIds(stores, some =>
+    rnFetchAll(
+      () => client.from('rn_last_visit').select('account_id, last_visit').in('account_id', some),
+      'account_id',
+    ),
+  )
 
 const none = { data: [], error: null, statusText: '' }
 
 /** Why an answer is not what stands on file just now. */
 const whyNot = (answers: Reading[]): string | null => {
   const unread = answers.find(answer => !isLive(answer))
-  return unread ? unread.error?.message ?? NO_SIGNAL : null
+  return unread ? (unread.error?.message ?? NO_SIGNAL) : null
 }
 
 /** Stores that start-up has asked for already. */
@@ -40,14 +52,20 @@ async function read() {
   if (accounts.error) return { accounts }
   const stores = accounts.data.map(({ id }) => id)
   const [settings, last, calls] = await Promise.all([
-    readSettings(stores), readLast(stores), stores.length ? readCalls() : none, loadEvents(), loadTimeOff(), loadNotes(),
+    readSettings(stores),
+    readLast(stores),
+    stores.length ? readCalls() : none,
+    loadEvents(),
+    loadTimeOff(),
+    loadNotes(),
   ])
   const plan = {
-    accounts: accounts.data, calls: calls.data,
+    accounts: accounts.data,
+    calls: calls.data,
     settings: new Map<string, Settings>(settings.data.map(row => [row.account_id, row])),
   }
   let unread = whyNot([accounts, settings, calls])
-  if (!unread && await reconcile(plan)) {
+  if (!unread && (await reconcile(plan))) {
     const anew = await readCalls()
     unread = whyNot([anew])
     if (!unread) plan.calls = anew.data
@@ -68,7 +86,8 @@ const load = newest(read, async ({ accounts, plan, last, unread }) => {
   isWhole ||= !unread
   Object.assign(page, {
     UNREAD: unread,
-    LASTVISIT: new Map(last.data.map(({ account_id, last_visit }) => [account_id, last_visit])), VISITS_UNREAD: last.error?.message ?? null,
+    LASTVISIT: new Map(last.data.map(({ account_id, last_visit }) => [account_id, last_visit])),
+    VISITS_UNREAD: last.error?.message ?? null,
   })
   await renderWithSpiffs()
   return !unread && !last.error && !page.MISSING.size

@@ -4,14 +4,16 @@ import { html, type Markup } from '../theme/index.ts'
 import { page } from './state.ts'
 
 const standing = (): string[] => [
-  ...page.MISSING.size ? [`Could not read ${[...page.MISSING.keys()].join(', ')}: ${[...page.MISSING.values()][0]}`] : [],
-  ...page.UNREAD ? [`Could not read the whole plan, so nothing on it can be changed: ${page.UNREAD}`] : [],
-  ...page.VISITS_UNREAD ? [`Could not read visit history, so "last called" is blank: ${page.VISITS_UNREAD}`] : [],
+  ...(page.MISSING.size
+    ? [`Could not read ${[...page.MISSING.keys()].join(', ')}: ${[...page.MISSING.values()][0]}`]
+    : []),
+  ...(page.UNREAD ? [`Could not read the whole plan, so nothing on it can be changed: ${page.UNREAD}`] : []),
+  ...(page.VISITS_UNREAD ? [`Could not read visit history, so "last called" is blank: ${page.VISITS_UNREAD}`] : []),
 ]
 
 /** Says what has become of an act, after the drawing that it caused. */
 export function say(words: Markup | string, tone: Tone = 'ok'): void {
-  const lines = [...words ? [words] : [], ...standing().map(line => html`<span class="bad">${line}</span>`)]
+  const lines = [...(words ? [words] : []), ...standing().map(line => html`<span class="bad">${line}</span>`)]
   tell('msg', html`${lines.map((line, i) => html`${i > 0 && html`<br>`}${line}`)}`, tone)
 }
 

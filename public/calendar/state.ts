@@ -1,15 +1,24 @@
 // What the Calendar page knows: one territory's plan, or what stands on the calendars of them all.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
-import { rnCanWork, rnToday, type ManagerGroup, type Notice as NoticeRow, type Profile, type Territory } from '../session/index.ts'
+import {
+  rnCanWork,
+  rnToday,
+  type ManagerGroup,
+  type Notice as NoticeRow,
+  type Profile,
+  type Territory,
+} from '../session/index.ts'
 import { device } from '../theme/index.ts'
 import type { Account, Call } from './series/work.ts'
 import { spanOf, sundayOf } from './view/days.ts'
 
 export type Settings = Row<'rn_account_settings'>
 export type Note = Pick<Row<'rn_calendar_notes'>, 'id' | 'day' | 'body' | 'created_by' | 'created_by_name'>
-export type TimeOff = Pick<Row<'rn_time_off'>,
-  'id' | 'territory_id' | 'requested_by' | 'from_date' | 'to_date' | 'reason' | 'status' | 'decline_reason'>
+export type TimeOff = Pick<
+  Row<'rn_time_off'>,
+  'id' | 'territory_id' | 'requested_by' | 'from_date' | 'to_date' | 'reason' | 'status' | 'decline_reason'
+>
 export type Notice = NoticeRow & Pick<Row<'rn_calendar_events'>, 'created_by' | 'created_by_name'>
 export type Person = Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id'>
 
@@ -74,7 +83,9 @@ let inHand: Promise<void> | null = null
 /** A card is in somebody's hand: until it is let go, by the answer, nothing is drawn away from under it. */
 export function takeInHand(): () => void {
   let done = () => {}
-  inHand = new Promise(resolve => { done = resolve })
+  inHand = new Promise(resolve => {
+    done = resolve
+  })
   return () => {
     inHand = null
     done()

@@ -16,7 +16,8 @@ export function shortDay(day: string): string {
 }
 
 /** "9/28 to 9/30", or one day alone. */
-export const fromTo = (first: string, last: string): string => (first === last ? shortDay(first) : `${shortDay(first)} to ${shortDay(last)}`)
+export const fromTo = (first: string, last: string): string =>
+  first === last ? shortDay(first) : `${shortDay(first)} to ${shortDay(last)}`
 
 /** "Monday 9/28" */
 export const dated = (day: string): string => `${weekdayOf(day)} ${shortDay(day)}`

@@ -12,4 +12,5 @@ import { wireNewProduct } from './new/product.ts'
 import { page } from './state.ts'
 
 startPage({ name: 'Catalog', page, open: comeIn })
-for (const wire of [wireForm, wireList, wireSelection, wireWalk, wireDialogs, wireNewList, wireNewProduct, wireExport]) wire()
+for (const wire of [wireForm, wireList, wireSelection, wireWalk, wireDialogs, wireNewList, wireNewProduct, wireExport])
+  wire()

@@ -5,10 +5,11 @@ import { rnSay } from '../theme/index.ts'
 import { addRows, priceColumns } from './prices.ts'
 import { changed, page } from './state.ts'
 
-const readLists = () => Promise.all([
-  client.from('rn_price_lists').select('id, name, oem').order('name'),
-  rnFetchAll(() => client.from('rn_products').select('*').order('part_no')),
-])
+const readLists = () =>
+  Promise.all([
+    client.from('rn_price_lists').select('id, name, oem').order('name'),
+    rnFetchAll(() => client.from('rn_products').select('*').order('part_no')),
+  ])
 
 /** Lists and products. */
 export const readCatalogue = newest(readLists, async ([lists, products]) => {

@@ -1,10 +1,13 @@
 // Prices are rows by date: one product can have several on a list, and the last whose day has come is in force.
 import type { Row } from '../data/index.ts'
 
-export type Price = Pick<Row<'rn_price_list_items'>,
-  'id' | 'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'>
+export type Price = Pick<
+  Row<'rn_price_list_items'>,
+  'id' | 'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'
+>
 
-export const priceColumns = 'id, price_list_id, product_id, price, price_source, advisor_spiff, tech_spiff, effective_from'
+export const priceColumns =
+  'id, price_list_id, product_id, price, price_source, advisor_spiff, tech_spiff, effective_from'
 
 /** The date of prices that were imported without one; any real date supersedes it. */
 export const BASELINE_FROM = '1900-01-01'
@@ -13,7 +16,9 @@ type Prices = Price[] | undefined
 
 /** A product's rows on one list, the earliest first. */
 export const rowsFor = (prices: Prices, list: string): Price[] =>
-  (prices ?? []).filter(row => row.price_list_id === list).sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
+  (prices ?? [])
+    .filter(row => row.price_list_id === list)
+    .sort((a, b) => (a.effective_from < b.effective_from ? -1 : 1))
 
 export const currentRow = (prices: Prices, list: string, today: string): Price | undefined =>
   rowsFor(prices, list).findLast(row => row.effective_from <= today)

@@ -8,8 +8,10 @@ export const sheetCard = (id: string, card: (data: PeriodReading, week: string) 
   whenChanged(['sheet'], () => draw($(id), html`${page.DATA && card(page.DATA, page.WEEK)}`))
 
 /** A territory without accounts has no sheet. Whether it has none, or only others may see them, this login can't tell everywhere. */
-export const wireNone = (): void => whenChanged(['sheet'], () => {
-  $('none').hidden = !!page.DATA || page.UNREAD.includes('accounts')
-  $('none').textContent = page.MYTERRS.some(({ id }) => id === page.TERR?.id)
-    ? 'This territory has no accounts yet.' : 'Your login sees no accounts of this territory.'
-})
+export const wireNone = (): void =>
+  whenChanged(['sheet'], () => {
+    $('none').hidden = !!page.DATA || page.UNREAD.includes('accounts')
+    $('none').textContent = page.MYTERRS.some(({ id }) => id === page.TERR?.id)
+      ? 'This territory has no accounts yet.'
+      : 'Your login sees no accounts of this territory.'
+  })

@@ -6,15 +6,19 @@ import { money, totOf, usDate } from './figures.ts'
 export const yrSpan = (date: string): Markup => html`${date.slice(0, -5)}<span class="yr">${date.slice(-5)}</span>`
 
 /** The day, and beneath it that of the call, when it was another one. */
-export const dateCell = ({ date, called }: { date: string | null, called: string | null }): Markup =>
+export const dateCell = ({ date, called }: { date: string | null; called: string | null }): Markup =>
   html`${yrSpan(usDate(date))}${called && called !== date && html`<small>called ${yrSpan(usDate(called))}</small>`}`
 
 /** Incentive paid out, and beneath it what the manufacturers paid. */
 export const paidCell = (ordinary: number | undefined, oem: number | undefined): Markup | string =>
-  (!ordinary && !oem ? '' : html`${money(ordinary)}${!!oem && html`<small>+ ${money(oem)} OEM</small>`}`)
+  !ordinary && !oem ? '' : html`${money(ordinary)}${!!oem && html`<small>+ ${money(oem)} OEM</small>`}`
 
 /** What was invoiced, the distributor's share of it, and the incentive in the prices. */
-interface Sums { amt: number, net: number, inc: number }
+interface Sums {
+  amt: number
+  net: number
+  inc: number
+}
 
 export const soldHeadings = html`<th class="n">Invoiced</th><th class="n">V&amp;O</th><th class="n">Spiff collected</th><th class="n">Spiff paid</th>`
 
@@ -27,5 +31,5 @@ export const totalCells = <Field extends string>(rows: Record<Field, number>[], 
   html`${fields.map(field => html`<td class="n">${money(totOf(rows, field))}</td>`)}`
 
 /** A document, in a tab of its own. */
-export const docLink = ({ id, no }: { id: string, no: string }, territory: string | null): Markup =>
+export const docLink = ({ id, no }: { id: string; no: string }, territory: string | null): Markup =>
   html`<a href="invoice.html?t=${territory}&amp;i=${id}" target="_blank" title="Open it to reprint">${no}</a>`

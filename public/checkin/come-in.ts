@@ -1,8 +1,19 @@
 // From the person who has signed in to a territory's sheet, or to every territory's for those who look after them all.
 import { client, noAccess, startLater } from '../page/index.ts'
 import {
-  RN_SHEETS_ERROR, RN_WEEK_END_ERROR, rnCanWork, rnLevel, rnLoadPeriods, rnLoadWeekEnd, rnMyTerritories, rnNav, rnParam, rnPickTerritory,
-  rnScopeControl, rnViewUrl, type Profile,
+  RN_SHEETS_ERROR,
+  RN_WEEK_END_ERROR,
+  rnCanWork,
+  rnLevel,
+  rnLoadPeriods,
+  rnLoadWeekEnd,
+  rnMyTerritories,
+  rnNav,
+  rnParam,
+  rnPickTerritory,
+  rnScopeControl,
+  rnViewUrl,
+  type Profile,
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { beginSheet } from './load.ts'
@@ -21,7 +32,11 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const wanted = rnParam('t')
   const weeks = Promise.all([rnLoadWeekEnd(client, distributor_id), rnLoadPeriods(client, distributor_id)])
   if (wanted) beginSheet(wanted)
-  const { data, error } = await client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name')
+  const { data, error } = await client
+    .from('territories')
+    .select('id, name')
+    .eq('distributor_id', distributor_id!)
+    .order('name')
   if (error) return startLater('the territories', error.message)
   page.TERRS = data
   page.MYTERRS = await rnMyTerritories(client, data, role, territory_id)
@@ -29,7 +44,12 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   page.ORG = !page.TERR && rnLevel(role) === 'distributor'
   if (!page.TERR && !page.ORG && !goToOnlyOne()) {
     rnNav('checkin.html', role, null, territory_id)
-    rnPickTerritory(page.MYTERRS.length ? page.MYTERRS : data, 'checkin.html', 'A check-in sheet is one territory’s week', { wide: false })
+    rnPickTerritory(
+      page.MYTERRS.length ? page.MYTERRS : data,
+      'checkin.html',
+      'A check-in sheet is one territory’s week',
+      { wide: false },
+    )
     return
   }
   drawHead(role, territory_id)
@@ -53,8 +73,11 @@ function goToOnlyOne(): boolean {
 function drawHead(role: Profile['role'] | undefined, home: string | null | undefined): void {
   const { TERR, MYTERRS } = page
   rnNav('checkin.html', role, TERR?.id, home)
-  draw($('crumb'), html`<a href="app.html">Home</a> ›
-    ${TERR && html`<a href="app.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}Check-in`)
+  draw(
+    $('crumb'),
+    html`<a href="app.html">Home</a> ›
+    ${TERR && html`<a href="app.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}Check-in`,
+  )
   if (page.ORG) $('title').textContent = 'Check-in — every territory'
   rnScopeControl($('scope'), 'checkin.html', TERR?.id, MYTERRS, role)
 }

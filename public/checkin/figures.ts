@@ -7,9 +7,11 @@ type Figure = number | string | null | undefined
 const exact = (n: number): number => Number(n.toFixed(6))
 
 /** What is no number counts as nothing. */
-export const sum = (figures: Figure[]): number => exact(figures.reduce<number>((total, figure) => total + (Number(figure) || 0), 0))
+export const sum = (figures: Figure[]): number =>
+  exact(figures.reduce<number>((total, figure) => total + (Number(figure) || 0), 0))
 
-export const totOf = <Field extends string>(rows: { [name in Field]?: Figure }[], field: Field): number => sum(rows.map(row => row[field]))
+export const totOf = <Field extends string>(rows: { [name in Field]?: Figure }[], field: Field): number =>
+  sum(rows.map(row => row[field]))
 
 /** -$1,234.50; what is no number is $0.00. */
 export function money(amount: Figure): string {
@@ -18,7 +20,8 @@ export function money(amount: Figure): string {
 }
 
 /** 09/05/2026, rearranged as text: no time zone can move the day. */
-export const usDate = (date: string | null | undefined): string => (date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '')
+export const usDate = (date: string | null | undefined): string =>
+  date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : ''
 
 /** 3, 0.5, 0.167 */
 export const qtyTxt = (qty: Figure): string => String(Number((Number(qty) || 0).toFixed(3)))

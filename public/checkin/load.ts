@@ -15,7 +15,8 @@ const askAround = (territory: string) => ({
   territory,
   accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
   internal: internalRead(client),
-  van: (async () => client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
+  van: (async () =>
+    client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
 })
 let begun: ReturnType<typeof askAround> | null = null
 
@@ -29,7 +30,9 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
   const near = closesOf(period)
   const sheets = await client.from('rn_week_checkins').select('*').eq('territory_id', territory).in('week_ending', near)
   const sheet = sheets.data?.find(({ week_ending }) => week_ending === week) ?? null
-  const items = sheet && await rnFetchAll(() => client.from('rn_week_checkin_items').select('*').eq('checkin_id', sheet.id).order('sort'))
+  const items =
+    sheet &&
+    (await rnFetchAll(() => client.from('rn_week_checkin_items').select('*').eq('checkin_id', sheet.id).order('sort')))
   return { sheets, sheet, items, isOld: hasMoved(near, sheets, territory) }
 }
 
@@ -44,20 +47,32 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
   // Accounts hardly ever change: those of the last time carry on.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
   const [internal, van, saved, DATA] = await Promise.all([
-    around.internal, around.van, asked, ACCTS.size ? readPeriod(client, PER, [...ACCTS.keys()]) : null,
+    around.internal,
+    around.van,
+    asked,
+    ACCTS.size ? readPeriod(client, PER, [...ACCTS.keys()]) : null,
   ])
   if (saved.isOld) {
     await rnLoadPeriods(client, page.ME?.distributor_id)
     return readTerritory(territory, week)
   }
-  const answers: [Unread, Reading | null][] = [['accounts', accounts], ['internal', internal], ['sheet', saved.sheets], ['items', saved.items]]
+  const answers: [Unread, Reading | null][] = [
+    ['accounts', accounts],
+    ['internal', internal],
+    ['sheet', saved.sheets],
+    ['items', saved.items],
+  ]
   return {
-    PER, ACCTS, DATA,
-    INTERNAL: internal.error ? page.INTERNAL : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
+    PER,
+    ACCTS,
+    DATA,
+    INTERNAL: internal.error
+      ? page.INTERNAL
+      : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
     TSET: van.data ?? {},
     SHEET: saved.sheet,
     ITEMS: saved.items?.data ?? [],
-    UNREAD: [...answers.flatMap(([what, answer]) => (answer && !isLive(answer) ? what : [])), ...DATA?.unread ?? []],
+    UNREAD: [...answers.flatMap(([what, answer]) => (answer && !isLive(answer) ? what : [])), ...(DATA?.unread ?? [])],
   }
 }
 

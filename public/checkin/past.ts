@@ -13,16 +13,19 @@ export function drawPast(): void {
   $('past').hidden = !weeks.length
   const older = weeks.length - most
   draw($('pastHead'), html`Past check-ins (${weeks.length})`)
-  draw($('pastList'), html`${weeks.slice(0, most).map(([week, turnedIn]) => {
-    const { start, startKnown, weeks: span } = rnPeriodFor(week, page.TERR?.id)
-    const first = turnedIn.map(({ submitted_at }) => submitted_at!).sort()[0]
-    return html`<li>
+  draw(
+    $('pastList'),
+    html`${weeks.slice(0, most).map(([week, turnedIn]) => {
+      const { start, startKnown, weeks: span } = rnPeriodFor(week, page.TERR?.id)
+      const first = turnedIn.map(({ submitted_at }) => submitted_at!).sort()[0]
+      return html`<li>
       <a href="#" data-week="${week}">${startKnown && `${usDate(start)} – `}${usDate(week)}</a>
       <span>${counted(span, 'week')}</span>
       ${page.ORG && html`<span>${counted(turnedIn.length, 'territory', 'territories')}</span>`}
       <span>turned in ${usDate(rnToday(first))}</span>
     </li>`
-  })}`)
+    })}`,
+  )
   $('pastOlder').hidden = older <= 0
   $('pastOlder').textContent = `${older} older — type the date above to reach ${older === 1 ? 'it' : 'them'}.`
 }

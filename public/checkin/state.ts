@@ -10,11 +10,15 @@ export type Sheet = Row<'rn_week_checkins'>
 export type Receipt = Row<'rn_week_checkin_items'>
 
 /** A receipt that is being typed. Its id is made here, so that whatever is sent again lands where it landed before. */
-export interface Misc { id: string, description: string, amount: number | null }
+export interface Misc {
+  id: string
+  description: string
+  amount: number | null
+}
 
 /** A territory among all of them, or the accounts that are on none. */
 export interface OrgEntry {
-  terr: { id: string | null, name: string }
+  terr: { id: string | null; name: string }
   /** Its accounts, and what these did in the period. */
   ids: Set<string>
   d: Slice

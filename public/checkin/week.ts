@@ -10,7 +10,7 @@ import { page } from './state.ts'
 let asked = ''
 
 export async function showWeek(week: string): Promise<void> {
-  if (!await leavesFor(week)) {
+  if (!(await leavesFor(week))) {
     boxOf('week').value = asked
     return
   }
@@ -31,7 +31,11 @@ async function showTyped(): Promise<void> {
   if (week === asked && week === typed) return
   await showWeek(week)
   if (week === typed || week !== asked || $('sub').querySelector('.moved')) return
-  $('sub').append(element(html`<span class="moved gold"> · moved to the ${rnWeekEndName()} — that is when this distributor's week ends.</span>`))
+  $('sub').append(
+    element(
+      html`<span class="moved gold"> · moved to the ${rnWeekEndName()} — that is when this distributor's week ends.</span>`,
+    ),
+  )
 }
 
 export function wireWeek(): void {
@@ -39,16 +43,23 @@ export function wireWeek(): void {
   // Typed sign by sign, a date is another one after each of them.
   let isTyping = false
   let pause: number | undefined
-  box.addEventListener('keydown', () => { isTyping = true })
+  box.addEventListener('keydown', () => {
+    isTyping = true
+  })
   box.addEventListener('change', () => {
     clearTimeout(pause)
-    pause = window.setTimeout(() => {
-      isTyping = false
-      void showTyped()
-    }, isTyping ? 800 : 0)
+    pause = window.setTimeout(
+      () => {
+        isTyping = false
+        void showTyped()
+      },
+      isTyping ? 800 : 0,
+    )
   })
   // Back from another page, the browser may show the sheet as it was left: without what was paid or signed there.
-  addEventListener('pageshow', event => { if (event.persisted && asked) void load(asked) })
+  addEventListener('pageshow', event => {
+    if (event.persisted && asked) void load(asked)
+  })
   $('weekBefore').addEventListener('click', () => void showWeek(rnPeriodStep(asked, -1)))
   $('weekAfter').addEventListener('click', () => void showWeek(rnPeriodStep(asked, 1)))
 }

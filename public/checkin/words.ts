@@ -11,7 +11,8 @@ export function periodSub(period: CheckinPeriod, week: string): Markup {
   const { startKnown, weeks, open, start, end } = period
   const span = !startKnown
     ? html` · <span class="gold">nothing has been submitted yet and no start date is set, so this is being read as a single week.</span>`
-    : weeks > 1 ? ` (${usDate(start)} – ${usDate(end)})`
+    : weeks > 1
+      ? ` (${usDate(start)} – ${usDate(end)})`
       : open && ' (open — it moves to the next week end if nothing is submitted)'
   return html`${rnPeriodLabel(period)} <b>${usDate(week)}</b>${span}`
 }

@@ -9,10 +9,14 @@ let write: Promise<unknown> | null = null
 export const isFree = (): boolean => !act && $('sheet').ariaBusy === 'false'
 
 /** Comes back when no act is under way. */
-export const acted = async (): Promise<void> => { while (act) await act }
+export const acted = async (): Promise<void> => {
+  while (act) await act
+}
 
 /** Comes back when no request is out that changes something. */
-export const written = async (): Promise<void> => { while (write) await write }
+export const written = async (): Promise<void> => {
+  while (write) await write
+}
 
 /** From a press to the last word about it, with all that is written and read on the way. A press beside another one is none. */
 export async function acting(work: () => Promise<unknown>): Promise<void> {
@@ -32,5 +36,7 @@ export async function acting(work: () => Promise<unknown>): Promise<void> {
 export async function writing<T>(work: () => PromiseLike<T>): Promise<T> {
   const mine = Promise.resolve(work())
   write = mine.catch(() => {})
-  return mine.finally(() => { write = null })
+  return mine.finally(() => {
+    write = null
+  })
 }

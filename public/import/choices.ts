@@ -39,7 +39,9 @@ export function wireChoices(): void {
 function wireDrop(): void {
   const drop = $('drop')
   const picker = boxOf('file')
-  const take = (file: File | undefined) => { if (file) void handleFile(file) }
+  const take = (file: File | undefined) => {
+    if (file) void handleFile(file)
+  }
   drop.addEventListener('click', () => {
     // The same file may be chosen again.
     picker.value = ''

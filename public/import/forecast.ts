@@ -4,23 +4,34 @@ import { toCents } from '../session/index.ts'
 import type { Member, Parsed } from './workbook/read.ts'
 import type { Spelled } from './workbook/spelling.ts'
 
-export type InForce = Pick<Row<'rn_price_list_items'>,
-  'price_list_id' | 'product_id' | 'price' | 'advisor_spiff' | 'tech_spiff' | 'incentive'>
+export type InForce = Pick<
+  Row<'rn_price_list_items'>,
+  'price_list_id' | 'product_id' | 'price' | 'advisor_spiff' | 'tech_spiff' | 'incentive'
+>
 
-export interface PricePlan { changed: number, brandNew: number, unchanged: number }
+export interface PricePlan {
+  changed: number
+  brandNew: number
+  unchanged: number
+}
 
 type Amount = number | string | null | undefined
 
 /** Money is equal when it is to the cent; blank is no amount, and not 0. */
 export function eqNum(a: Amount, b: Amount): boolean {
-  const cents = (amount: Amount) => (amount === null || amount === undefined || amount === '' ? null : toCents(Number(amount)))
+  const cents = (amount: Amount) =>
+    amount === null || amount === undefined || amount === '' ? null : toCents(Number(amount))
   return cents(a) === cents(b)
 }
 
 /** A member as it will stand: a spiff that the workbook has no column for stays what it is. */
-export const withSpiffs = ({ advi, tech, price }: Member, { seenCols }: Parsed, inForce: InForce | undefined): Member => ({
-  advi: seenCols.has('advi') ? advi : inForce?.advisor_spiff ?? null,
-  tech: seenCols.has('tech') ? tech : inForce?.tech_spiff ?? null,
+export const withSpiffs = (
+  { advi, tech, price }: Member,
+  { seenCols }: Parsed,
+  inForce: InForce | undefined,
+): Member => ({
+  advi: seenCols.has('advi') ? advi : (inForce?.advisor_spiff ?? null),
+  tech: seenCols.has('tech') ? tech : (inForce?.tech_spiff ?? null),
   price,
 })
 
@@ -30,7 +41,9 @@ export const isUnchanged = ({ advi, tech, price }: Member, inForce: InForce): bo
 const keyOf = (list: string, product: string) => `${list} ${product}`
 
 /** Finds the price in force of a product on a list. */
-export function inForceBy(rows: InForce[]): (list: string | undefined, product: string | undefined) => InForce | undefined {
+export function inForceBy(
+  rows: InForce[],
+): (list: string | undefined, product: string | undefined) => InForce | undefined {
   const byKey = new Map(rows.map(row => [keyOf(row.price_list_id, row.product_id), row]))
   return (list, product) => (list && product ? byKey.get(keyOf(list, product)) : undefined)
 }
@@ -45,7 +58,10 @@ export function bySpelling(products: (Spelled & { id: string })[]): Map<string, 
 }
 
 export function forecast(
-  parsed: Parsed, lists: { id: string, name: string }[], products: (Spelled & { id: string })[], prices: InForce[],
+  parsed: Parsed,
+  lists: { id: string; name: string }[],
+  products: (Spelled & { id: string })[],
+  prices: InForce[],
 ): PricePlan {
   const plan = { changed: 0, brandNew: 0, unchanged: 0 }
   const listIds = new Map(lists.map(({ name, id }) => [name, id]))

@@ -9,7 +9,7 @@ async function live<A extends Reading>(reading: Promise<A>): Promise<A> {
 }
 
 /** What a request answered, or its error thrown. */
-export function given<T>({ data, error }: { data: T | null, error: { message: string } | null }): T {
+export function given<T>({ data, error }: { data: T | null; error: { message: string } | null }): T {
   if (error) throw new Error(error.message)
   return data as T
 }
@@ -22,7 +22,8 @@ const spelled = () => client.from('rn_products').select('id, part_no, part_short
 export const readSpellings = (distributor: string) =>
   live(rnFetchAll(() => spelled().eq('distributor_id', distributor).order('part_no')))
 
-const written = 'id, part_no, part_short, description, category, size, size_oz, treat_gallons, case_qty, contains_raw, is_kit'
+const written =
+  'id, part_no, part_short, description, category, size, size_oz, treat_gallons, case_qty, contains_raw, is_kit'
 
 export const readCatalogue = (distributor: string) =>
   live(rnFetchAll(() => client.from('rn_products').select(written).eq('distributor_id', distributor).order('part_no')))
@@ -36,7 +37,8 @@ const prices = 'price_list_id, product_id, price, advisor_spiff, tech_spiff, inc
 
 /** What is in force on a day, today or not: of each product's prices on a list the last that has begun by then. */
 export async function readInForce(day: string) {
-  const begun = () => client.from('rn_price_list_items').select(prices).lte('effective_from', day).order('effective_from')
+  const begun = () =>
+    client.from('rn_price_list_items').select(prices).lte('effective_from', day).order('effective_from')
   const { data, ...answer } = await live(rnFetchAll(begun))
   return { ...answer, data: [...new Map(data.map(row => [`${row.price_list_id} ${row.product_id}`, row])).values()] }
 }

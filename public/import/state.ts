@@ -9,7 +9,7 @@ export const page = {
   /** The signed-in person's profile; null until it was read. */
   ME: null as Partial<Profile> | null,
   /** The workbook in hand, read again with every change of the choices below. */
-  BOOK: null as { file: File, sheets: Sheet[] } | null,
+  BOOK: null as { file: File; sheets: Sheet[] } | null,
   /** The file that the unticked tabs belong to. */
   TAB_FILE: '',
   /** Unticked tabs, as the workbook spells them. */
@@ -20,7 +20,7 @@ export const page = {
   PARSED: null as Parsed | null,
   PRICE_PLAN: null as PricePlan | null,
   /** The prices in force on a day, read once for a file and a day: there are tens of thousands. */
-  IN_FORCE: null as { day: string, prices: InForce[] } | null,
+  IN_FORCE: null as { day: string; prices: InForce[] } | null,
 }
 
 /** `workbook`: another one is in hand, or was read with other choices. */

@@ -47,10 +47,13 @@ function awaitOffer(): void {
 
   setTimeout(() => {
     if (spoken) return
-    const installs = 'chrome' in window && /Edg|Chrome/.test(navigator.userAgent) && !navigator.userAgent.includes('OPR')
-    say(installs
-      ? 'The browser has not offered to install on this load — use the menu steps below, or reload once.'
-      : 'This browser does not install sites as apps. Use Microsoft Edge or Google Chrome, or the steps below.')
+    const installs =
+      'chrome' in window && /Edg|Chrome/.test(navigator.userAgent) && !navigator.userAgent.includes('OPR')
+    say(
+      installs
+        ? 'The browser has not offered to install on this load — use the menu steps below, or reload once.'
+        : 'This browser does not install sites as apps. Use Microsoft Edge or Google Chrome, or the steps below.',
+    )
   }, 4000)
 }
 

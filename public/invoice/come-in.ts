@@ -1,6 +1,14 @@
 // From the person who has signed in to the territory's list, or to the document that the address names.
 import { client, noAccess, tell } from '../page/index.ts'
-import { rnCanWork, rnNav, rnParam, rnPickTerritory, rnTakeArrivalMessage, rnUndoTake, type Profile } from '../session/index.ts'
+import {
+  rnCanWork,
+  rnNav,
+  rnParam,
+  rnPickTerritory,
+  rnTakeArrivalMessage,
+  rnUndoTake,
+  type Profile,
+} from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
 import { openDoc, say } from './doc/open.ts'
 import { undoSubmit } from './doc/undo.ts'

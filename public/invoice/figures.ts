@@ -8,4 +8,5 @@ export const money = (amount: number | string | null | undefined): string => {
 }
 
 /** 10/14/2026, rearranged as text: no time zone can move the day. */
-export const usDate = (date: string | null | undefined): string => (date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '')
+export const usDate = (date: string | null | undefined): string =>
+  date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : ''

@@ -10,9 +10,26 @@ export type Line = Row<'rn_invoice_lines'>
 export const LIST_COLUMNS = `id, document_no, kind, status, doc_date, created_at, week_ending, territory_id, account_id, account_name,
   invoice_total, line_count, unpriced_lines, visit_id, signed_at, signed_on_paper, delivered_at`
 
-export type ListRow = Pick<Row<'rn_invoice_summary'>,
-  'id' | 'document_no' | 'kind' | 'status' | 'doc_date' | 'created_at' | 'week_ending' | 'territory_id' | 'account_id' | 'account_name'
-  | 'invoice_total' | 'line_count' | 'unpriced_lines' | 'visit_id' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
+export type ListRow = Pick<
+  Row<'rn_invoice_summary'>,
+  | 'id'
+  | 'document_no'
+  | 'kind'
+  | 'status'
+  | 'doc_date'
+  | 'created_at'
+  | 'week_ending'
+  | 'territory_id'
+  | 'account_id'
+  | 'account_name'
+  | 'invoice_total'
+  | 'line_count'
+  | 'unpriced_lines'
+  | 'visit_id'
+  | 'signed_at'
+  | 'signed_on_paper'
+  | 'delivered_at'
+>
 
 /** The address of a call to go back into; no other page is one. */
 const visitPage = (address: string | null) => (/^visit\.html(\?[^#]*)?$/.test(address ?? '') ? address : null)
@@ -22,7 +39,7 @@ export type Distributor = Partial<Row<'rn_distributor_settings'>> & { name?: str
 
 export const page = {
   ME: null as Partial<Profile> | null,
-  TERR: null as { id: string, name: string } | null,
+  TERR: null as { id: string; name: string } | null,
   ROWS: [] as ListRow[],
   /** Why these rows could not be read anew; they are those of the last time. */
   UNREAD: '',
@@ -46,7 +63,9 @@ export const page = {
 export const { changed, whenChanged } = changes<'list' | 'doc' | 'paper'>()
 
 /** A signature on the printed copy is a signature. */
-export const inked = (doc: Pick<Doc, 'signature' | 'signed_on_paper'>): boolean => !!doc.signature || !!doc.signed_on_paper
+export const inked = (doc: Pick<Doc, 'signature' | 'signed_on_paper'>): boolean =>
+  !!doc.signature || !!doc.signed_on_paper
 
 /** The week that a document is booked in. */
-export const wkOf = ({ week_ending, doc_date }: Pick<ListRow, 'week_ending' | 'doc_date'>): string => week_ending ?? rnPayWeek(doc_date)
+export const wkOf = ({ week_ending, doc_date }: Pick<ListRow, 'week_ending' | 'doc_date'>): string =>
+  week_ending ?? rnPayWeek(doc_date)

@@ -40,7 +40,8 @@ export async function doneWithCall(): Promise<void> {
   const { data } = await readCall(doc)
   if (page.SHOWING?.id !== doc.id) return
   const open = data?.filter(one => !rnVoid(one) && !rnCompleted(one)).length ?? 0
-  const words = !open ? 'All of that call’s paper is settled.'
+  const words = !open
+    ? 'All of that call’s paper is settled.'
     : `${counted(open, 'document')} from that call ${open === 1 ? 'is' : 'are'} not finished — on the Invoices list when you need ${open === 1 ? 'it' : 'them'}.`
   rnReturnTo(doneUrl(doc), data ? words : undefined)
 }

@@ -10,8 +10,12 @@ import { weeks } from './weeks.ts'
 function describe(): void {
   const whole = html`Everything the warehouse needs on the shelf to fill every territory's loads for the next three weeks, through
     ${weekDay(page.WEEKS[2]!.end)}, plus the special orders waiting`
-  draw($('orderSub'), page.WH ? html`${whole}, less what ${page.WH.name || 'the warehouse'} holds.`
-    : html`${whole}. <span class="gold">No warehouse stock location is set up, so nothing is taken off for what is already on the shelf.</span>`)
+  draw(
+    $('orderSub'),
+    page.WH
+      ? html`${whole}, less what ${page.WH.name || 'the warehouse'} holds.`
+      : html`${whole}. <span class="gold">No warehouse stock location is set up, so nothing is taken off for what is already on the shelf.</span>`,
+  )
 }
 
 export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
@@ -21,13 +25,23 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   const may = await client.rpc('rn_can', { cap: 'build_stock_order' })
   if (may.error) return startLater('what your login may do', may.error.message)
   if (!may.data) {
-    return noAccess(html`<p>The stock order is the distributor's, built across every territory, for a role ticked Build the stock order on the
-      Users matrix. Your login is <b>${rnRoleLabel(role) || 'unknown'}</b>.</p><p><a class="btn" href="${home}">Back</a></p>`, 'Not this login')
+    return noAccess(
+      html`<p>The stock order is the distributor's, built across every territory, for a role ticked Build the stock order on the
+      Users matrix. Your login is <b>${rnRoleLabel(role) || 'unknown'}</b>.</p><p><a class="btn" href="${home}">Back</a></p>`,
+      'Not this login',
+    )
   }
   const [territories, warehouse] = await Promise.all([
     client.from('territories').select('id, name').order('name'),
-    client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle(),
-    rnLoadWeekEnd(client, distributor_id), rnLoadCanon(client),
+    client
+      .from('rn_stock_locations')
+      .select('id, name')
+      .eq('kind', 'warehouse')
+      .eq('active', true)
+      .limit(1)
+      .maybeSingle(),
+    rnLoadWeekEnd(client, distributor_id),
+    rnLoadCanon(client),
   ])
   // Without one of them an order would be short, or too long.
   const unread = territories.error ?? warehouse.error

@@ -51,7 +51,7 @@ export interface OrderLine {
 
 export interface Asked {
   /** Each territory with its demand through the first, the second and the third week. */
-  territories: { name: string, windows: Demand[][] }[]
+  territories: { name: string; windows: Demand[][] }[]
   specials: Special[]
   /** By the parts' keys. */
   shelf: Map<string, number>
@@ -80,14 +80,31 @@ export const partOf = ({ product_id, part_no }: Special): string =>
 const byPart = new Intl.Collator('en', { numeric: true })
 
 /** The lines of the order. A quantity that somebody has typed stays as long as anybody waits for the part, or nobody can say. */
-export function orderLines({ territories, specials, shelf, isWhole }: Asked, weeks: Week[], typed: OrderLine[]): OrderLine[] {
+export function orderLines(
+  { territories, specials, shelf, isWhole }: Asked,
+  weeks: Week[],
+  typed: OrderLine[],
+): OrderLine[] {
   const lines = new Map<string, OrderLine>()
 
   function lineOf(part: string, description: string | null, case_qty: number | null = null): OrderLine {
     const [key, product] = [rnKeyOf(part), rnCanonRow(part)]
     const line = lines.get(key) ?? {
-      key, part_no: product?.part_no ?? part, description: product?.description ?? '', cq: Number(product?.case_qty) || null, oem: !!product?.oem?.trim(),
-      terr: new Map(), wk: [0, 0, 0], horizon: 0, special: 0, specials: [], wh: shelf.get(key) ?? null, need: 0, suggested: 0, own: false, order: '',
+      key,
+      part_no: product?.part_no ?? part,
+      description: product?.description ?? '',
+      cq: Number(product?.case_qty) || null,
+      oem: !!product?.oem?.trim(),
+      terr: new Map(),
+      wk: [0, 0, 0],
+      horizon: 0,
+      special: 0,
+      specials: [],
+      wh: shelf.get(key) ?? null,
+      need: 0,
+      suggested: 0,
+      own: false,
+      order: '',
     }
     line.description ||= description ?? ''
     line.cq ??= case_qty
@@ -123,7 +140,9 @@ export function orderLines({ territories, specials, shelf, isWhole }: Asked, wee
     line.own = mine.has(line.key)
     line.order = mine.get(line.key) ?? String(line.suggested)
   }
-  return [...lines.values()].filter(({ need, own }) => need > 0 || own).sort((a, b) => byPart.compare(a.part_no, b.part_no))
+  return [...lines.values()]
+    .filter(({ need, own }) => need > 0 || own)
+    .sort((a, b) => byPart.compare(a.part_no, b.part_no))
 }
 
 /** Of the quantity, to the hundredth. */

@@ -7,7 +7,12 @@ import { page } from './state.ts'
 import { totals } from './table.ts'
 import { loadOpen } from './waiting.ts'
 
-interface Press { id: string, lines: number, units: number, riding: Special[] }
+interface Press {
+  id: string
+  lines: number
+  units: number
+  riding: Special[]
+}
 
 /** One that got no answer. */
 let lost: Press | null = null
@@ -18,8 +23,13 @@ function placed({ lines, units, riding }: Press): void {
   lost = null
   // They are bought now, also for whoever places a second order from the same table.
   page.SOS = page.SOS.filter(special => !riding.includes(special))
-  tell('orderMsg', `Placed — ${counted(lines, 'line')}, ${tidy(units)} units${
-    riding.length > 0 ? `, ${counted(riding.length, 'special order')} riding on it` : ''}. Receive it at the warehouse when it arrives.`, 'ok')
+  tell(
+    'orderMsg',
+    `Placed — ${counted(lines, 'line')}, ${tidy(units)} units${
+      riding.length > 0 ? `, ${counted(riding.length, 'special order')} riding on it` : ''
+    }. Receive it at the warehouse when it arrives.`,
+    'ok',
+  )
   void loadOpen()
 }
 
@@ -32,21 +42,38 @@ async function isSettled(press: Press): Promise<boolean> {
 }
 
 async function place(): Promise<void> {
-  if (lost && await isSettled(lost)) return
+  if (lost && (await isSettled(lost))) return
   lost = null
   // A suggestion may land while the question stands: what is placed is what it asked about.
   const lines = page.LINES.filter(line => ordered(line) > 0)
-  const p_lines = lines.map(line => ({ part_no: line.part_no, product_id: rnCanonRow(line.part_no)?.id ?? null, qty: exactly(ordered(line)) }))
+  const p_lines = lines.map(line => ({
+    part_no: line.part_no,
+    product_id: rnCanonRow(line.part_no)?.id ?? null,
+    qty: exactly(ordered(line)),
+  }))
   const keys = new Set(lines.map(({ key }) => key))
   const riding = page.SOS.filter(special => special.status === 'approved' && keys.has(rnKeyOf(partOf(special))))
-  const press = { id: crypto.randomUUID(), lines: lines.length, units: exactly(p_lines.reduce((sum, { qty }) => sum + qty, 0)), riding }
+  const press = {
+    id: crypto.randomUUID(),
+    lines: lines.length,
+    units: exactly(p_lines.reduce((sum, { qty }) => sum + qty, 0)),
+    riding,
+  }
   const p_notes = `Placed ${usDay(rnToday())} at ${page.STOP} padding`
-  const isAgreed = await rnConfirm(`Place a stock order of ${counted(press.lines, 'line')}, ${tidy(press.units)} units${
-    riding.length > 0 ? `, buying for ${counted(riding.length, 'special order')}` : ''}?\n\n`
-    + "It is then waiting to arrive at the warehouse; receive it on the warehouse's Inventory tab when it does.")
+  const isAgreed = await rnConfirm(
+    `Place a stock order of ${counted(press.lines, 'line')}, ${tidy(press.units)} units${
+      riding.length > 0 ? `, buying for ${counted(riding.length, 'special order')}` : ''
+    }?\n\n` +
+      "It is then waiting to arrive at the warehouse; receive it on the warehouse's Inventory tab when it does.",
+  )
   if (!isAgreed) return
   tell('orderMsg', 'Placing…', 'busy')
-  const { error, status } = await client.rpc('rn_stock_order_place', { p_notes, p_lines, p_specials: riding.map(({ id }) => id), p_id: press.id })
+  const { error, status } = await client.rpc('rn_stock_order_place', {
+    p_notes,
+    p_lines,
+    p_specials: riding.map(({ id }) => id),
+    p_id: press.id,
+  })
   if (!error) return placed(press)
   refused(error.message)
   if (status) return

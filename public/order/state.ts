@@ -6,9 +6,9 @@ import { weeks } from './weeks.ts'
 
 export const page = {
   ME: null as Partial<Profile> | null,
-  TERRS: [] as { id: string, name: string }[],
+  TERRS: [] as { id: string; name: string }[],
   /** None may be set up. */
-  WH: null as { id: string, name: string } | null,
+  WH: null as { id: string; name: string } | null,
   WEEKS: weeks(),
 
   /** By part number. */

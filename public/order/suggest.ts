@@ -16,11 +16,13 @@ async function readShelf() {
   const shelf = new Map<string, number>()
   if (!page.WH) return { shelf, error: null }
   const { data, error } = await rnFetchAll(
-    () => client.from('rn_stock_on_hand').select('part_no, on_hand').eq('location_id', page.WH!.id), ['location_id', 'part_no'],
+    () => client.from('rn_stock_on_hand').select('part_no, on_hand').eq('location_id', page.WH!.id),
+    ['location_id', 'part_no'],
   )
   // Half a shelf would be taken off as if it were the whole.
   if (error) return { shelf, error }
-  for (const { part_no, on_hand } of data) shelf.set(rnKeyOf(part_no), (shelf.get(rnKeyOf(part_no)) ?? 0) + Number(on_hand))
+  for (const { part_no, on_hand } of data)
+    shelf.set(rnKeyOf(part_no), (shelf.get(rnKeyOf(part_no)) ?? 0) + Number(on_hand))
   return { shelf, error: null }
 }
 
@@ -28,16 +30,35 @@ async function read() {
   off.clear()
   tell('orderMsg', 'Asking every territory…', 'busy')
   const [stop, ahead] = [pctNow(), weeks()]
-  const territories = await Promise.all(page.TERRS.map(async ({ id, name }) => {
-    const answers = await Promise.all(ahead.map(({ from, days }) =>
-      client.rpc('rn_stock_order_suggest', { p_territory: id, p_from: from, p_days: days, p_pct: stop.times })))
-    return {
-      name, windows: answers.map(({ data }) => (data ?? []) as unknown as Demand[]), error: answers.find(({ error }) => error)?.error,
-      isLost: answers.every(({ error }) => error),
-    }
-  }))
-  const [specials, { shelf, error }] = await Promise.all([client.rpc('rn_stock_order_specials'), readShelf(), rnLoadCanon(client)])
-  return { stop, ahead, territories, specials: (specials.data ?? []) as unknown as Special[], noSpecials: specials.error, shelf, noShelf: error }
+  const territories = await Promise.all(
+    page.TERRS.map(async ({ id, name }) => {
+      const answers = await Promise.all(
+        ahead.map(({ from, days }) =>
+          client.rpc('rn_stock_order_suggest', { p_territory: id, p_from: from, p_days: days, p_pct: stop.times }),
+        ),
+      )
+      return {
+        name,
+        windows: answers.map(({ data }) => (data ?? []) as unknown as Demand[]),
+        error: answers.find(({ error }) => error)?.error,
+        isLost: answers.every(({ error }) => error),
+      }
+    }),
+  )
+  const [specials, { shelf, error }] = await Promise.all([
+    client.rpc('rn_stock_order_specials'),
+    readShelf(),
+    rnLoadCanon(client),
+  ])
+  return {
+    stop,
+    ahead,
+    territories,
+    specials: (specials.data ?? []) as unknown as Special[],
+    noSpecials: specials.error,
+    shelf,
+    noShelf: error,
+  }
 }
 
 type Read = Awaited<ReturnType<typeof read>>
@@ -49,18 +70,24 @@ function failures({ territories, noSpecials, noShelf }: Read): string {
     unasked.length > 0 && ` Could not ask ${unasked.map(({ name }) => name).join(', ')}: ${unasked[0]!.error!.message}`,
     noSpecials && ` Could not read the special orders: ${noSpecials.message}`,
     noShelf && ` Could not read what the warehouse holds: ${noShelf.message}`,
-  ].filter(Boolean).join('')
+  ]
+    .filter(Boolean)
+    .join('')
 }
 
 function outcome({ stop, ahead, territories, specials }: Read): string {
   const approved = specials.filter(({ status }) => status === 'approved').length
   const waiting = specials.length - approved
-  const said = `${counted(page.LINES.length, 'line')} at ${stop.name.toLowerCase()} across ${counted(territories.length, 'territory', 'territories')}, `
-    + `plus ${counted(approved, 'approved special order')}, for the calls through ${weekDay(ahead[2]!.end)}.`
+  const said =
+    `${counted(page.LINES.length, 'line')} at ${stop.name.toLowerCase()} across ${counted(territories.length, 'territory', 'territories')}, ` +
+    `plus ${counted(approved, 'approved special order')}, for the calls through ${weekDay(ahead[2]!.end)}.`
   if (!waiting) return said
-  return said + (waiting === 1
-    ? ' 1 request is still waiting for approval and is not in these figures — approve it on Home › Requests and it joins the next Suggest.'
-    : ` ${waiting} requests are still waiting for approval and are not in these figures — approve them on Home › Requests and they join the next Suggest.`)
+  return (
+    said +
+    (waiting === 1
+      ? ' 1 request is still waiting for approval and is not in these figures — approve it on Home › Requests and it joins the next Suggest.'
+      : ` ${waiting} requests are still waiting for approval and are not in these figures — approve them on Home › Requests and they join the next Suggest.`)
+  )
 }
 
 const ask = newest(read, answer => {
@@ -71,7 +98,14 @@ const ask = newest(read, answer => {
   // What was typed while this was under way counts, too.
   const typed = page.LINES.filter(({ own }) => own)
   const lines = orderLines({ territories, specials, shelf, isWhole: !unread }, ahead, typed)
-  Object.assign(page, { LINES: lines.filter(({ key }) => !off.has(key)), SOS: specials, WEEKS: ahead, STOP: stop.name, isWhole: !unread, noShelf: !!noShelf })
+  Object.assign(page, {
+    LINES: lines.filter(({ key }) => !off.has(key)),
+    SOS: specials,
+    WEEKS: ahead,
+    STOP: stop.name,
+    isWhole: !unread,
+    noShelf: !!noShelf,
+  })
   render()
   tell('orderMsg', outcome(answer) + unread, unread ? 'bad' : 'ok')
 })
@@ -81,5 +115,7 @@ export const suggest = (): Promise<void> => whileOff([$<HTMLButtonElement>('orde
 export function wireSuggest(): void {
   $('orderSuggest').addEventListener('click', () => void suggest())
   // An empty order waits for the button, unless it is just being built.
-  wirePadding(() => { if (page.LINES.length || $<HTMLButtonElement>('orderSuggest').disabled) void suggest() })
+  wirePadding(() => {
+    if (page.LINES.length || $<HTMLButtonElement>('orderSuggest').disabled) void suggest()
+  })
 }

@@ -14,7 +14,8 @@ const units = (qty: number): string => String(Number(qty.toFixed(1)) || '')
 function specialRow({ status, account_name, qty, needed_by }: Special): Markup {
   const isOpen = status !== 'approved'
   return html`<li><span class="pill${isOpen && ' gold'}">special</span> ${account_name} <b>${tidy(qty)}</b>${needed_by && ` by ${needed_by}`}${
-    isOpen && ' · waiting for approval — not counted'}</li>`
+    isOpen && ' · waiting for approval — not counted'
+  }</li>`
 }
 
 function described({ key, description, oem, terr, specials }: OrderLine): Markup {
@@ -36,7 +37,8 @@ function caseCell({ cq, order }: OrderLine): Markup {
   const cases = casesIn(qty, cq)
   const isWhole = qty > 0 && Number.isInteger(qty / cq)
   return html`<div class="cases">${rnCaseChips(qty, cq)}<span class="note">${
-    isWhole ? html`${cases} case${qty !== cq && 's'}<span class="long"> exactly</span>` : `${cases} of ${cq}/case`}</span></div>`
+    isWhole ? html`${cases} case${qty !== cq && 's'}<span class="long"> exactly</span>` : `${cases} of ${cq}/case`
+  }</span></div>`
 }
 
 const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
@@ -46,12 +48,17 @@ const row = (line: OrderLine): Markup => html`<tr data-id="${line.key}">
     aria-label="Order of ${line.part_no}"></td>
   <td class="case">${caseCell(line)}</td></tr>`
 
-const nothing = 'Nothing to order: no territory load needs more than it has for the next three weeks, and no approved special order is waiting.'
+const nothing =
+  'Nothing to order: no territory load needs more than it has for the next three weeks, and no approved special order is waiting.'
 
 export function render(): void {
   const text = typedIn('oq').toLowerCase()
-  const shown = page.LINES.filter(({ part_no, description }) => [part_no, description].some(words => words.toLowerCase().includes(text)))
-  document.querySelectorAll('th.week').forEach((head, i) => { head.textContent = page.WEEKS[i]!.label })
+  const shown = page.LINES.filter(({ part_no, description }) =>
+    [part_no, description].some(words => words.toLowerCase().includes(text)),
+  )
+  document.querySelectorAll('th.week').forEach((head, i) => {
+    head.textContent = page.WEEKS[i]!.label
+  })
   drawRows($('orderRows'), html`${shown.map(row)}`)
   rnKeypad.claim($('orderRows'))
   $('orderTable').hidden = !page.LINES.length
@@ -65,12 +72,15 @@ export function totals(): void {
   const lines = page.LINES.filter(line => ordered(line) > 0)
   $('oLines').textContent = String(lines.length)
   $('oUnits').textContent = tidy(lines.reduce((sum, line) => sum + ordered(line), 0))
-  $('oCases').textContent = String(lines.reduce((sum, line) => sum + ((line.cq ?? 0) > 1 ? Math.floor(ordered(line) / line.cq!) : 0), 0))
+  $('oCases').textContent = String(
+    lines.reduce((sum, line) => sum + ((line.cq ?? 0) > 1 ? Math.floor(ordered(line) / line.cq!) : 0), 0),
+  )
   $('oSpecials').textContent = tidy(page.LINES.reduce((sum, { special }) => sum + special, 0))
   $<HTMLButtonElement>('orderPlace').disabled = page.isPlacing || !lines.length
 }
 
-export const rowOf = ({ key }: OrderLine): HTMLElement | null => $('orderRows').querySelector(`[data-id="${CSS.escape(key)}"]`)
+export const rowOf = ({ key }: OrderLine): HTMLElement | null =>
+  $('orderRows').querySelector(`[data-id="${CSS.escape(key)}"]`)
 
 /** What follows a quantity while it is being typed. The arrow that was pressed stays under the finger and the key. */
 export function paintLine(line: OrderLine): void {

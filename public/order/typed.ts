@@ -65,6 +65,12 @@ export function wireLines(): void {
   rows.addEventListener('click', pressed)
   $('oq').addEventListener('input', render)
   for (const event of ['pointerdown', 'pointerup', 'pointercancel']) {
-    addEventListener(event, () => { isPressing = event === 'pointerdown' }, true)
+    addEventListener(
+      event,
+      () => {
+        isPressing = event === 'pointerdown'
+      },
+      true,
+    )
   }
 }

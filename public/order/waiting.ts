@@ -3,19 +3,29 @@ import { client, newest, readStockOrders, tell, type StockOrder } from '../page/
 import { tidy } from '../session/index.ts'
 import { $, draw, html, type Markup } from '../theme/index.ts'
 
-const moment = (instant: string) => new Date(instant).toLocaleString('en-US', {
-  month: '2-digit', day: '2-digit', year: 'numeric', hour: 'numeric', minute: '2-digit',
-})
+const moment = (instant: string) =>
+  new Date(instant).toLocaleString('en-US', {
+    month: '2-digit',
+    day: '2-digit',
+    year: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+  })
 
 async function read() {
   const { orders, error } = await readStockOrders()
   const placers = [...new Set(orders.flatMap(({ created_by }) => created_by ?? []))]
   // A login may place orders whose profile this one can't read.
-  const names = new Map(await Promise.all(placers.map(async id => [id, (await client.rpc('rn_person_name', { p_id: id })).data] as const)))
+  const names = new Map(
+    await Promise.all(placers.map(async id => [id, (await client.rpc('rn_person_name', { p_id: id })).data] as const)),
+  )
   return { orders, error, names }
 }
 
-const row = ({ created_at, created_by, lines, units, specials, notes }: StockOrder, names: Map<string, string | null>): Markup => html`<tr>
+const row = (
+  { created_at, created_by, lines, units, specials, notes }: StockOrder,
+  names: Map<string, string | null>,
+): Markup => html`<tr>
   <td class="nowrap">${moment(created_at)}</td><td>${names.get(created_by ?? '') || '—'}</td><td class="n">${lines}</td><td class="n">${tidy(units)}</td>
   <td class="n">${specials || ''}</td><td>${notes}</td></tr>`
 

@@ -2,11 +2,18 @@
 import { closeModal, openModal } from '../session/index.ts'
 import { $, draw, element, html, type Markup } from '../theme/index.ts'
 
-export interface Choice<Answer extends string> { answer: Answer, words: string, cls?: 'go' | 'danger' }
+export interface Choice<Answer extends string> {
+  answer: Answer
+  words: string
+  cls?: 'go' | 'danger'
+}
 
 /** Null when the person goes back. */
 export function askChoice<Answer extends string>(
-  title: string, body: Markup, choices: Choice<Answer>[], back = 'Go back',
+  title: string,
+  body: Markup,
+  choices: Choice<Answer>[],
+  back = 'Go back',
 ): Promise<Answer | null> {
   $('askTitle').textContent = title
   draw($('askBody'), body)

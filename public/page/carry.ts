@@ -1,6 +1,9 @@
 // Something that is carried over the page with a mouse, a pen or a finger.
 
-export interface Point { x: number, y: number }
+export interface Point {
+  x: number
+  y: number
+}
 
 interface Way {
   /** What scrolls along, besides the page, when the pointer comes near its edge. */
@@ -20,7 +23,7 @@ const pulled = (behind: number, at: number) => Math.max(at - EDGE, Math.min(at +
 /** Pixels for a frame of so many milliseconds: more, the nearer. Where something is picked up at an edge, it has to move towards it. */
 function pace(at: number, behind: number, low: number, high: number, ms: number): number {
   const depth = at < behind - 10 ? Math.min(0, at - low - EDGE) : at > behind + 10 ? Math.max(0, at - high + EDGE) : 0
-  return Math.max(-EDGE, Math.min(EDGE, depth)) * ms / 64
+  return (Math.max(-EDGE, Math.min(EDGE, depth)) * ms) / 64
 }
 
 /** What of the window is not covered by a header that stays in place. */
@@ -63,14 +66,19 @@ export function carry(start: PointerEvent, { along = [], over, end }: Way): void
     if (isDropped) over(at)
     end(isDropped)
   }
-  const listen = (type: 'pointermove' | 'pointerup' | 'pointercancel', hear: () => void) => addEventListener(type, event => {
-    if (event.pointerId !== start.pointerId) return
-    if (type !== 'pointercancel') at = { x: event.clientX, y: event.clientY }
-    hear()
-  }, { signal: ended.signal })
+  const listen = (type: 'pointermove' | 'pointerup' | 'pointercancel', hear: () => void) =>
+    addEventListener(
+      type,
+      event => {
+        if (event.pointerId !== start.pointerId) return
+        if (type !== 'pointercancel') at = { x: event.clientX, y: event.clientY }
+        hear()
+      },
+      { signal: ended.signal },
+    )
 
   try {
-    (start.target as Element).setPointerCapture(start.pointerId)
+    ;(start.target as Element).setPointerCapture(start.pointerId)
   } catch {
     // A pointer that has gone already is followed no further.
   }

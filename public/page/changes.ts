@@ -8,7 +8,7 @@ export interface Changes<What extends string> {
 }
 
 export function changes<What extends string>(): Changes<What> {
-  const shown: { what: What[], draw: () => unknown }[] = []
+  const shown: { what: What[]; draw: () => unknown }[] = []
   return {
     whenChanged: (what, draw) => void shown.push({ what, draw }),
     async changed(...what) {

@@ -19,14 +19,19 @@ export function numberIn(text: string): number | null {
 }
 
 export function enterPresses(box: string, button: string): void {
-  $(box).addEventListener('keydown', event => { if (event.key === 'Enter') $(button).click() })
+  $(box).addEventListener('keydown', event => {
+    if (event.key === 'Enter') $(button).click()
+  })
 }
 
 /**
  * These controls are out of reach while something is under way. One that is disabled loses the focus: it gets it back, unless somebody has
  * gone on elsewhere.
  */
-export async function whileOff<T>(controls: Iterable<HTMLButtonElement | HTMLInputElement>, work: () => PromiseLike<T>): Promise<T> {
+export async function whileOff<T>(
+  controls: Iterable<HTMLButtonElement | HTMLInputElement>,
+  work: () => PromiseLike<T>,
+): Promise<T> {
   const off = [...controls]
   const last = off.find(control => control === document.activeElement)
   for (const control of off) control.disabled = true
@@ -43,7 +48,9 @@ export async function pressed<T>(id: string, doing: string | null, work: () => P
   const button = $<HTMLButtonElement>(id)
   const label = button.textContent
   if (doing) button.textContent = doing
-  return whileOff([button], work).finally(() => { if (doing) button.textContent = label })
+  return whileOff([button], work).finally(() => {
+    if (doing) button.textContent = label
+  })
 }
 
 /** Nothing else in a dialog can be pressed while it works: the answer belongs to what stands there now. */

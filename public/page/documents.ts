@@ -24,7 +24,13 @@ export async function printDocument(id: string): Promise<void> {
 /** In what somebody reads before the last step: it is not there, and that keeps nobody. */
 export const missing = (words: string): Markup => html`<span class="gold">${words}</span>`
 
-export function signedBy({ received_by, signed_on_paper }: { received_by: string | null, signed_on_paper: boolean | null }): Markup | string {
+export function signedBy({
+  received_by,
+  signed_on_paper,
+}: {
+  received_by: string | null
+  signed_on_paper: boolean | null
+}): Markup | string {
   if (received_by) return `${received_by} — ${signed_on_paper ? 'on paper' : 'signed on the pad'}`
   return signed_on_paper ? html`signed on paper, ${missing('no name recorded')}` : missing('nobody named')
 }

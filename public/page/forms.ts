@@ -9,7 +9,7 @@ const stood = new Map<string, Value>()
 
 /** For radio buttons it is the whole group. */
 const control = (form: string, name: string) =>
-  $<HTMLFormElement>(form).elements.namedItem(name) as unknown as { type?: string, value: string, checked: boolean }
+  $<HTMLFormElement>(form).elements.namedItem(name) as unknown as { type?: string; value: string; checked: boolean }
 
 /** A control that reads otherwise than it was filled holds somebody's work, and keeps it. */
 export function fill(form: string, values: Record<string, Value>): void {
@@ -47,4 +47,6 @@ export function onSubmit(form: string, act: () => Promise<unknown>): void {
 
 /** Those of these controls that hold something which is not written. */
 export const unsettled = (form: string, names: string[]): string[] =>
-  Object.entries(readForm(form, names)).filter(([name, value]) => value !== (stood.get(`${form} ${name}`) ?? '')).map(([name]) => name)
+  Object.entries(readForm(form, names))
+    .filter(([name, value]) => value !== (stood.get(`${form} ${name}`) ?? ''))
+    .map(([name]) => name)

@@ -9,9 +9,11 @@ type Handed = Pick<Row<'rn_invoices'>, 'id' | 'signed_at' | 'week_ending' | 'del
 const table = () => client.from('rn_invoices')
 
 /** How far a document has come, as it is on file. */
-export const standing = async (id: string) => (await table().select('status, signed_at, delivered_at').eq('id', id).maybeSingle()).data
+export const standing = async (id: string) =>
+  (await table().select('status, signed_at, delivered_at').eq('id', id).maybeSingle()).data
 
-export const sameTime = (one: string | null, other: string | null): boolean => Date.parse(one ?? '') === Date.parse(other ?? '')
+export const sameTime = (one: string | null, other: string | null): boolean =>
+  Date.parse(one ?? '') === Date.parse(other ?? '')
 
 /** When each document was handed over, by this page: pressed again, it records the same moment. */
 const handedOver = new Map<string, string>()
@@ -22,15 +24,20 @@ export async function handOver(doc: Handed, by: string): Promise<{ why?: string 
   handedOver.set(doc.id, delivered_at)
   // The first time it is booked on its day, and never in a week that has passed.
   const late = !!doc.week_ending && doc.week_ending < rnPayWeek()
-  const days = !doc.delivered_at && { doc_date: rnToday(), ...late && { week_ending: rnPayWeek() } }
-  const answer = await table().update({ status: 'signed', delivered_at, delivered_by: doc.delivered_by ?? by, ...days })
-    .eq('id', doc.id).in('status', ['issued', 'ordered']).eq('signed_at', doc.signed_at!).select('id')
+  const days = !doc.delivered_at && { doc_date: rnToday(), ...(late && { week_ending: rnPayWeek() }) }
+  const answer = await table()
+    .update({ status: 'signed', delivered_at, delivered_by: doc.delivered_by ?? by, ...days })
+    .eq('id', doc.id)
+    .in('status', ['issued', 'ordered'])
+    .eq('signed_at', doc.signed_at!)
+    .select('id')
   if (!refusal(answer)) return null
   const { error, status } = answer
   if (!status || !error) {
     const now = await standing(doc.id)
     // One that was handed over before keeps its moment, so that only a lost answer speaks for this page.
-    if (now?.status === 'signed' && sameTime(now.delivered_at, delivered_at) && (error || !doc.delivered_at)) return null
+    if (now?.status === 'signed' && sameTime(now.delivered_at, delivered_at) && (error || !doc.delivered_at))
+      return null
     if (!error || now?.status === 'signed') return {}
   }
   return { why: error.message }

@@ -2,7 +2,19 @@ export { askChoice, type Choice } from './ask.ts'
 export { carry, openWindow, type Point } from './carry.ts'
 export { changes, type Changes } from './changes.ts'
 export { client } from './client.ts'
-export { acting, boxOf, enterPresses, numberIn, pressed, still, tell, typedIn, whileOff, working, type Tone } from './controls.ts'
+export {
+  acting,
+  boxOf,
+  enterPresses,
+  numberIn,
+  pressed,
+  still,
+  tell,
+  typedIn,
+  whileOff,
+  working,
+  type Tone,
+} from './controls.ts'
 export { missing, printDocument, signedBy, writePo } from './documents.ts'
 export { clipFarRows } from './far-rows.ts'
 export { fill, onSubmit, readForm, settle, ticksOf, unsettled } from './forms.ts'

@@ -5,7 +5,7 @@ import { client } from './client.ts'
 export type Distributor = Partial<Row<'rn_distributor_settings'>> & { name?: string | null }
 
 /** One spelling for every page: only so does the device's copy answer without signal. */
-export async function readLetterhead(distributor: string): Promise<{ dist: Distributor, error: string | null }> {
+export async function readLetterhead(distributor: string): Promise<{ dist: Distributor; error: string | null }> {
   const [name, settings] = await Promise.all([
     client.from('distributors').select('name').eq('id', distributor).maybeSingle(),
     client.from('rn_distributor_settings').select('*').eq('distributor_id', distributor).maybeSingle(),

@@ -3,8 +3,19 @@
 /** The link that a plain press follows to another page of ours; null for every other press. */
 export function linkAway(event: MouseEvent): HTMLAnchorElement | null {
   const link = (event.target as Element).closest('a')
-  const isPlain = !event.defaultPrevented && event.button === 0 && !event.ctrlKey && !event.metaKey && !event.shiftKey && !event.altKey
+  const isPlain =
+    !event.defaultPrevented &&
+    event.button === 0 &&
+    !event.ctrlKey &&
+    !event.metaKey &&
+    !event.shiftKey &&
+    !event.altKey
   const address = link?.getAttribute('href') ?? ''
-  const leads = isPlain && !!address && !/^(#|javascript:|tel:|mailto:)/i.test(address) && !link!.target && !link!.hasAttribute('download')
+  const leads =
+    isPlain &&
+    !!address &&
+    !/^(#|javascript:|tel:|mailto:)/i.test(address) &&
+    !link!.target &&
+    !link!.hasAttribute('download')
   return leads && link!.origin === location.origin ? link : null
 }

@@ -11,14 +11,18 @@ export function moreMenu(wrap: string): () => void {
   button.addEventListener('click', () => open(!!menu.hidden))
   // An entry's own act starts first.
   menu.addEventListener('click', () => queueMicrotask(() => open(false)))
-  document.addEventListener('click', ({ target }) => { if (!$(wrap).contains(target as Node)) open(false) })
+  document.addEventListener('click', ({ target }) => {
+    if (!$(wrap).contains(target as Node)) open(false)
+  })
   $(wrap).addEventListener('keydown', event => {
     if (event.key !== 'Escape' || menu.hidden) return
     event.stopPropagation()
     open(false)
     button.focus()
   })
-  const follow = () => { $(wrap).hidden = [...menu.children].every(entry => (entry as HTMLElement).hidden) }
+  const follow = () => {
+    $(wrap).hidden = [...menu.children].every(entry => (entry as HTMLElement).hidden)
+  }
   new MutationObserver(follow).observe(menu, { subtree: true, attributeFilter: ['hidden'] })
   follow()
   return () => open(false)

@@ -3,7 +3,10 @@ import { $, device } from '../theme/index.ts'
 import { boxOf } from './controls.ts'
 
 const stops = [
-  { name: 'Lean', times: 0.75 }, { name: 'Normal', times: 1 }, { name: 'Padded', times: 1.25 }, { name: 'Heavy', times: 1.5 },
+  { name: 'Lean', times: 0.75 },
+  { name: 'Normal', times: 1 },
+  { name: 'Padded', times: 1.25 },
+  { name: 'Heavy', times: 1.5 },
   { name: 'Loaded', times: 2 },
 ]
 const normal = 1

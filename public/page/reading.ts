@@ -11,7 +11,8 @@ export interface Load<Given extends unknown[]> {
  * could not be read, and it is read again when the signal is back, or some time after a refusal.
  */
 export function newest<Given extends unknown[], Read>(
-  read: (...given: Given) => Promise<Read>, draw: (read: Read, ...given: Given) => unknown,
+  read: (...given: Given) => Promise<Read>,
+  draw: (read: Read, ...given: Given) => unknown,
 ): Load<Given> {
   let asked = 0
   let last = Promise.resolve()
@@ -20,13 +21,19 @@ export function newest<Given extends unknown[], Read>(
   async function go(mine: number, given: Given): Promise<void> {
     const answer = await read(...given)
     if (mine !== asked) return last
-    again = await draw(answer, ...given) === false ? given : null
+    again = (await draw(answer, ...given)) === false ? given : null
   }
   const load = (...given: Given) => {
     again = null
-    return last = go(++asked, given)
+    return (last = go(++asked, given))
   }
 
-  window.addEventListener('rn-data-again', () => { if (again) void load(...again) })
-  return Object.assign(load, { later: (...given: Given) => { again = given } })
+  window.addEventListener('rn-data-again', () => {
+    if (again) void load(...again)
+  })
+  return Object.assign(load, {
+    later: (...given: Given) => {
+      again = given
+    },
+  })
 }

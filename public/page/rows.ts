@@ -11,7 +11,7 @@ export interface LongList<T> {
   /** Its element, if it is in the page. */
   rowWith: (id: string | undefined) => HTMLElement | null
   /** Where a row begins and ends, seen from the top of the window; it need not be drawn. */
-  edgesOf: (id: string | undefined) => { top: number, bottom: number } | null
+  edgesOf: (id: string | undefined) => { top: number; bottom: number } | null
   wireRows: () => void
 }
 
@@ -23,7 +23,10 @@ const spare = 450
  * For a table of fixed columns with three bodies: a gap, the rows, a gap. Each gap is one cell. The markup of a row carries its id as
  * `data-id`. `scroller` is what the list scrolls in just now.
  */
-export function longList<T extends { id: string }>(table: string, scroller = () => document.scrollingElement!): LongList<T> {
+export function longList<T extends { id: string }>(
+  table: string,
+  scroller = () => document.scrollingElement!,
+): LongList<T> {
   let list: T[] = []
   let rowOf: (row: T) => Markup
   let heights: (number | undefined)[] = []
@@ -112,7 +115,9 @@ export function longList<T extends { id: string }>(table: string, scroller = () 
   function measure(): void {
     const real = [...rows().rows].map(row => row.getBoundingClientRect().height)
     if (!heights.length && real.length) usual = real.reduce((sum, height) => sum + height) / real.length
-    real.forEach((height, i) => { heights[first + i] = height })
+    real.forEach((height, i) => {
+      heights[first + i] = height
+    })
     holdGaps()
   }
 
@@ -140,7 +145,7 @@ export function longList<T extends { id: string }>(table: string, scroller = () 
     measure()
   }
 
-  function edgesOf(id: string | undefined): { top: number, bottom: number } | null {
+  function edgesOf(id: string | undefined): { top: number; bottom: number } | null {
     const i = placeOf(id)
     if (i < 0) return null
     const top = listTop() + offsetOf(i)

@@ -29,5 +29,7 @@ export function allowSave(form: string, closed: string | false, ...readings: Rea
 
 /** Reads them again when the signal is back, or some time after a refusal. */
 export function whenRead(form: string, read: () => Promise<unknown>): void {
-  addEventListener('rn-data-again', () => { if (waiting.has(form)) void read() })
+  addEventListener('rn-data-again', () => {
+    if (waiting.has(form)) void read()
+  })
 }

@@ -15,7 +15,7 @@ export interface SignBox {
 
 /** Escape and Back press the button, too, and a hand that signs may brush the edge of the screen. */
 export const mayDropInk = async (pad: SignPad, { isTrusted }: MouseEvent): Promise<boolean> =>
-  isTrusted || !pad.isInked() || await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.')
+  isTrusted || !pad.isInked() || (await rnConfirm('Discard this signature?\n\nIt would have to be drawn again.'))
 
 export function signBox(): SignBox {
   const pad: SignPad = rnSignPad($<HTMLCanvasElement>('signPad'))

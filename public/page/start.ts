@@ -1,6 +1,14 @@
 // How a page begins: from the session to the screen of whoever has signed in.
 import type { Session } from '@supabase/supabase-js'
-import { rnProfile, rnRoleLabel, rnSessionGuard, rnSignIn, rnSignOut, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
+import {
+  rnProfile,
+  rnRoleLabel,
+  rnSessionGuard,
+  rnSignIn,
+  rnSignOut,
+  rnTakeArrivalMessage,
+  type Profile,
+} from '../session/index.ts'
 import { $, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { boxOf, pressed, tell, typedIn } from './controls.ts'
@@ -24,7 +32,9 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
   const guard = rnSessionGuard(client, () => !!page.ME)
 
   async function comeIn(): Promise<void> {
-    const { data: { session } } = await client.auth.getSession()
+    const {
+      data: { session },
+    } = await client.auth.getSession()
     if (!session) {
       forgetHeader()
       guard.showLogin()
@@ -56,15 +66,18 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     // Who had no access here may have been given some since: there is nothing on their page to carry on with.
     const wasIn = document.getElementById('noAccess') ? null : page.ME?.id
     const problem = await pressed('signin', null, () =>
-      rnSignIn(client, typedIn('email'), boxOf('pass').value, wasIn, guard.hideLogin, () => void boot()))
+      rnSignIn(client, typedIn('email'), boxOf('pass').value, wasIn, guard.hideLogin, () => void boot()),
+    )
     if (problem) tell('loginMsg', problem.message)
   }
 
   if (name) $('login').querySelector('.sub')!.textContent = `${name} · by Marrick Enterprises`
-  $('signin').closest('form')!.addEventListener('submit', event => {
-    event.preventDefault()
-    void signIn()
-  })
+  $('signin')
+    .closest('form')!
+    .addEventListener('submit', event => {
+      event.preventDefault()
+      void signIn()
+    })
   $('signout').addEventListener('click', () => void rnSignOut(client))
   followViews()
   void boot()
@@ -86,7 +99,10 @@ function forgetHeader(): void {
 
 /** What the whole page stands on could not be read. That is no answer: it begins anew as soon as there is one. */
 export function startLater(what: string, why: string): void {
-  noAccess(html`<p>Could not read ${what}: ${why}</p><p class="muted">The page comes by itself as soon as something answers.</p>`, 'Not yet')
+  noAccess(
+    html`<p>Could not read ${what}: ${why}</p><p class="muted">The page comes by itself as soon as something answers.</p>`,
+    'Not yet',
+  )
   addEventListener('rn-data-again', () => location.reload(), { once: true })
 }
 

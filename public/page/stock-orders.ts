@@ -7,17 +7,29 @@ export type StockOrder = Awaited<ReturnType<typeof readStockOrders>>['orders'][n
 
 /** Newest first, each with what is on it. After an error the figures are short of something. */
 export async function readStockOrders() {
-  const docs = await client.from('rn_stock_docs').select('id, created_at, created_by, location_id, notes')
-    .eq('kind', 'order').eq('status', 'draft').order('created_at', { ascending: false })
+  const docs = await client
+    .from('rn_stock_docs')
+    .select('id, created_at, created_by, location_id, notes')
+    .eq('kind', 'order')
+    .eq('status', 'draft')
+    .order('created_at', { ascending: false })
   const ids = (docs.data ?? []).map(({ id }) => id)
   const [lines, specials] = await Promise.all([
-    forIds(ids, some => rnFetchAll(() => client.from('rn_stock_doc_lines').select('stock_doc_id, qty_requested').in('stock_doc_id', some))),
-    forIds(ids, some => rnFetchAll(() => client.from('rn_special_orders').select('stock_order_id').in('stock_order_id', some))),
+    forIds(ids, some =>
+      rnFetchAll(() =>
+        client.from('rn_stock_doc_lines').select('stock_doc_id, qty_requested').in('stock_doc_id', some),
+      ),
+    ),
+    forIds(ids, some =>
+      rnFetchAll(() => client.from('rn_special_orders').select('stock_order_id').in('stock_order_id', some)),
+    ),
   ])
   const orders = (docs.data ?? []).map(doc => {
     const asked = lines.data.filter(({ stock_doc_id }) => stock_doc_id === doc.id)
     return {
-      ...doc, lines: asked.length, units: exactly(asked.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0)),
+      ...doc,
+      lines: asked.length,
+      units: exactly(asked.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0)),
       specials: specials.data.filter(({ stock_order_id }) => stock_order_id === doc.id).length,
     }
   })

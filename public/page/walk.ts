@@ -4,7 +4,9 @@ import { $ } from '../theme/index.ts'
 export function walkBoxes(body: string): void {
   const rows = $(body)
   const isBox = (target: EventTarget | null): target is HTMLInputElement => target instanceof HTMLInputElement
-  rows.addEventListener('focusin', ({ target }) => { if (isBox(target)) target.select() })
+  rows.addEventListener('focusin', ({ target }) => {
+    if (isBox(target)) target.select()
+  })
   rows.addEventListener('keydown', event => {
     const step = { Enter: 1, ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (!step || !isBox(event.target)) return

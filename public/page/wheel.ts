@@ -4,11 +4,22 @@ import { $ } from '../theme/index.ts'
 import { numberIn } from './controls.ts'
 
 export function wheelCounts(body: string): void {
-  $(body).addEventListener('wheel', event => {
-    const box = event.target
-    if (!(box instanceof HTMLInputElement) || box.type === 'checkbox' || box !== document.activeElement || box.readOnly || !event.deltaY) return
-    event.preventDefault()
-    box.value = tidy(Math.max(0, (numberIn(box.value) ?? 0) - Math.sign(event.deltaY)))
-    box.dispatchEvent(new Event('input', { bubbles: true }))
-  }, { passive: false })
+  $(body).addEventListener(
+    'wheel',
+    event => {
+      const box = event.target
+      if (
+        !(box instanceof HTMLInputElement) ||
+        box.type === 'checkbox' ||
+        box !== document.activeElement ||
+        box.readOnly ||
+        !event.deltaY
+      )
+        return
+      event.preventDefault()
+      box.value = tidy(Math.max(0, (numberIn(box.value) ?? 0) - Math.sign(event.deltaY)))
+      box.dispatchEvent(new Event('input', { bubbles: true }))
+    },
+    { passive: false },
+  )
 }

@@ -44,7 +44,11 @@ export interface PaperDocument {
   pay_method?: PayMethod
 }
 
-export interface PaperPayment { method: string, amount: Figure, reference?: Text }
+export interface PaperPayment {
+  method: string
+  amount: Figure
+  reference?: Text
+}
 
 export type PayMethod = 'net30' | 'check' | 'cash' | 'card'
 
@@ -73,5 +77,5 @@ export interface PaperOptions {
   /** For a reader who may not see prices. */
   priceless?: boolean
   /** Draws an order that is no document yet. */
-  order?: { heading: string, note?: Text, rep?: Text }
+  order?: { heading: string; note?: Text; rep?: Text }
 }

@@ -19,7 +19,7 @@ const byKind: Record<string, Pick<Face, 'name' | 'title'>> = {
 export function faceOf({ kind }: PaperDocument, { order, priceless }: PaperOptions): Face {
   const { name, title } = order
     ? { name: 'order' as const, title: order.heading }
-    : byKind[kind ?? ''] ?? { name: 'invoice', title: 'INVOICE' }
+    : (byKind[kind ?? ''] ?? { name: 'invoice', title: 'INVOICE' })
   // The manufacturer bills what is on a slip.
   return { name, title, isPriced: !priceless && name !== 'slip' && name !== 'order', sign: name === 'credit' ? -1 : 1 }
 }

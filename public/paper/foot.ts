@@ -4,7 +4,8 @@ import type { PaperDocument, PaperLine } from './document.ts'
 import type { Face } from './faces.ts'
 import { figure, rnpMoney, rnpPayWord } from './words.ts'
 
-const row = (label: string, amount: number) => html`<tr><td class="lbl">${label}:</td><td class="num">${rnpMoney(amount)}</td></tr>`
+const row = (label: string, amount: number) =>
+  html`<tr><td class="lbl">${label}:</td><td class="num">${rnpMoney(amount)}</td></tr>`
 
 const totals = { invoice: ['Net Invoice', 'Invoice Total'], credit: ['Net Credit', 'Credit Total'] } as const
 
@@ -12,9 +13,9 @@ export function moneyFoot(inv: PaperDocument, lines: PaperLine[], { name, isPric
   // A machine that comes home is not billed.
   if (!isPriced || name === 'return') return false
   const net = lines.reduce((sum, { amount }) => sum + figure(amount), 0) * sign
-  return html`<table class="foot"><tbody>${name === 'invoice' || name === 'credit'
-    ? owed(inv, net, name)
-    : row('Total value of equipment', net)}</tbody></table>`
+  return html`<table class="foot"><tbody>${
+    name === 'invoice' || name === 'credit' ? owed(inv, net, name) : row('Total value of equipment', net)
+  }</tbody></table>`
 }
 
 function owed(inv: PaperDocument, net: number, name: keyof typeof totals): Markup {
@@ -27,8 +28,12 @@ function owed(inv: PaperDocument, net: number, name: keyof typeof totals): Marku
 export function rnpPaidRows({ payments, pay_method }: PaperDocument, total: number): Markup | false {
   if (!payments || (!payments.length && (!pay_method || pay_method === 'net30'))) return false
   const paid = payments.reduce((sum, { amount }) => sum + figure(amount), 0)
-  return html`${payments.length
-    ? payments.map(({ method, reference, amount }) => row(`Paid by ${rnpPayWord(method, reference)}`, -figure(amount)))
-    : row(`Paid by ${rnpPayWord(pay_method)}`, 0)}
+  return html`${
+    payments.length
+      ? payments.map(({ method, reference, amount }) =>
+          row(`Paid by ${rnpPayWord(method, reference)}`, -figure(amount)),
+        )
+      : row(`Paid by ${rnpPayWord(pay_method)}`, 0)
+  }
     <tr class="due"><td class="lbl">Balance Due:</td><td class="num"><b>${rnpMoney(total - paid)}</b></td></tr>`
 }

@@ -19,7 +19,10 @@ const isReceipt = (inv: PaperDocument | Receipt): inv is Receipt => inv.kind ===
 
 /** One sheet of paper. Never fails: what is missing prints as a gap. */
 export const rnPaperHtml = (
-  inv: PaperDocument | Receipt, lines?: PaperLine[] | null, dist?: Letterhead | null, opts: PaperOptions = {},
+  inv: PaperDocument | Receipt,
+  lines?: PaperLine[] | null,
+  dist?: Letterhead | null,
+  opts: PaperOptions = {},
 ): Markup => (isReceipt(inv) ? receipt(inv, dist ?? {}) : sheet(inv, lines ?? [], dist ?? {}, opts))
 
 // Tests of the rules import this without a page.

@@ -22,9 +22,11 @@ export interface Letterhead {
 
 export const gap = (words: string): Markup => html`<span class="gap">${words}</span>`
 
-const templateOf = ({ invoice_template: chosen }: Letterhead): string => (chosen === 'modern' || chosen === 'plain' ? chosen : 'classic')
+const templateOf = ({ invoice_template: chosen }: Letterhead): string =>
+  chosen === 'modern' || chosen === 'plain' ? chosen : 'classic'
 
-export const cityLine = (city: Text, state: Text, postalCode: Text): string => `${[city, state].filter(Boolean).join(', ')} ${postalCode ?? ''}`.trim()
+export const cityLine = (city: Text, state: Text, postalCode: Text): string =>
+  `${[city, state].filter(Boolean).join(', ')} ${postalCode ?? ''}`.trim()
 
 const inLines = (lines: Text[]): Markup[] => lines.filter(Boolean).map(line => html`<div>${line}</div>`)
 
@@ -50,7 +52,8 @@ export const framed = ({ title, supplier, fields, parties }: Head, dist: Letterh
   </div>`
 
 /** A number as on a typewriter; one that is missing says so. */
-export const mono = (value: Text, missing = ''): Markup => (value || !missing ? html`<span class="mono">${value}</span>` : gap(missing))
+export const mono = (value: Text, missing = ''): Markup =>
+  value || !missing ? html`<span class="mono">${value}</span>` : gap(missing)
 
 export function party(heading: string, lines: Text[]): Markup {
   const shown = inLines(lines)
@@ -72,8 +75,11 @@ function header(title: string, dist: Letterhead): Markup {
 /** Whom to pay, beside the logo where the look has it there. */
 function remitTo(dist: Letterhead): Markup {
   const { name, legal_name, address, city, state, postal_code, phone } = dist
-  const block = legal_name || address
-    ? html`<div class="from"><b>${legalName(dist)}</b>${inLines([address, cityLine(city, state, postal_code), phone])}</div>`
-    : html`<div class="from"><b>${name || 'Distributor'}</b><div>${gap('[no remit-to address on file — set it in distributor settings]')}</div></div>`
-  return templateOf(dist) === 'classic' && dist.logo_data ? html`<div class="lockup">${logo(dist)}${block}</div>` : block
+  const block =
+    legal_name || address
+      ? html`<div class="from"><b>${legalName(dist)}</b>${inLines([address, cityLine(city, state, postal_code), phone])}</div>`
+      : html`<div class="from"><b>${name || 'Distributor'}</b><div>${gap('[no remit-to address on file — set it in distributor settings]')}</div></div>`
+  return templateOf(dist) === 'classic' && dist.logo_data
+    ? html`<div class="lockup">${logo(dist)}${block}</div>`
+    : block
 }

@@ -5,7 +5,11 @@ import type { Face } from './faces.ts'
 import { gap, mono } from './letterhead.ts'
 import { figure, rnpDate, rnpMoney } from './words.ts'
 
-interface Column { heading: string, cell: (line: PaperLine) => unknown, isFigure?: true }
+interface Column {
+  heading: string
+  cell: (line: PaperLine) => unknown
+  isFigure?: true
+}
 
 const faint = (words: string) => html`<span class="faint">${words}</span>`
 const number: Column['cell'] = ({ part_no }) => mono(part_no)
@@ -16,14 +20,24 @@ function goods({ isPriced, sign }: Face): Column[] {
     { heading: 'Item Number', cell: number },
     { heading: '', cell: described },
     { heading: 'Unit', cell: ({ unit }) => unit || 'EACH' },
-    { heading: 'Quantity', isFigure: true, cell: ({ qty, qty_asked }) => html`${has(qty) && figure(qty) * sign}${
-      has(qty_asked) && figure(qty_asked) !== figure(qty) && html`<small>asked ${qty_asked}</small>`}` },
+    {
+      heading: 'Quantity',
+      isFigure: true,
+      cell: ({ qty, qty_asked }) =>
+        html`${has(qty) && figure(qty) * sign}${
+          has(qty_asked) && figure(qty_asked) !== figure(qty) && html`<small>asked ${qty_asked}</small>`
+        }`,
+    },
   ]
   if (!isPriced) return columns
   return [
     ...columns,
-    { heading: 'Price', isFigure: true, cell: ({ unit_price, unit_incentive }) =>
-      (has(unit_price) ? rnpMoney(figure(unit_price) + figure(unit_incentive)) : gap('no price')) },
+    {
+      heading: 'Price',
+      isFigure: true,
+      cell: ({ unit_price, unit_incentive }) =>
+        has(unit_price) ? rnpMoney(figure(unit_price) + figure(unit_incentive)) : gap('no price'),
+    },
     { heading: 'Amount', isFigure: true, cell: ({ amount }) => has(amount) && rnpMoney(figure(amount) * sign) },
   ]
 }
@@ -41,18 +55,32 @@ const machine: Column[] = [
   { heading: 'Serial No.', cell: ({ serial_no }) => (serial_no ? mono(serial_no) : faint('—')) },
 ]
 
-const cost: Column = { heading: 'Cost', isFigure: true, cell: ({ amount }) => (has(amount) ? rnpMoney(amount) : gap('no cost')) }
+const cost: Column = {
+  heading: 'Cost',
+  isFigure: true,
+  cell: ({ amount }) => (has(amount) ? rnpMoney(amount) : gap('no cost')),
+}
 
 const lent = ({ isPriced }: Face): Column[] => [
-  ...machine, { heading: 'Date', cell: ({ placed_on }) => mono(rnpDate(placed_on)) }, ...isPriced ? [cost] : [],
+  ...machine,
+  { heading: 'Date', cell: ({ placed_on }) => mono(rnpDate(placed_on)) },
+  ...(isPriced ? [cost] : []),
 ]
 
-const conditions: Record<string, string> = { unusable: 'Unusable', needs_work: 'Needs work', good: 'Good', excellent: 'Excellent' }
+const conditions: Record<string, string> = {
+  unusable: 'Unusable',
+  needs_work: 'Needs work',
+  good: 'Good',
+  excellent: 'Excellent',
+}
 
 const collected: Column[] = [
   ...machine,
   { heading: 'Condition', cell: ({ condition }) => html`<b>${conditions[condition ?? ''] ?? '—'}</b>` },
-  { heading: 'Fittings', cell: line => html`${fittings(line)}${line.note && html`<small class="found">${line.note}</small>`}` },
+  {
+    heading: 'Fittings',
+    cell: line => html`${fittings(line)}${line.note && html`<small class="found">${line.note}</small>`}`,
+  },
 ]
 
 /** Unanswered is not the same as nothing missing. */
@@ -65,13 +93,18 @@ const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
 export function linesTable(lines: PaperLine[], face: Face): Markup {
   const columns = face.name === 'agreement' ? lent(face) : face.name === 'return' ? collected : goods(face)
-  const rows = face.name === 'agreement' ? lines : lines.toSorted((a, b) => collator.compare(a.part_no ?? '', b.part_no ?? ''))
+  const rows =
+    face.name === 'agreement' ? lines : lines.toSorted((a, b) => collator.compare(a.part_no ?? '', b.part_no ?? ''))
   const aligned = ({ isFigure }: Column) => isFigure && html` class="num"`
   return html`<table class="lines">
     <thead><tr>${columns.map(column => (column.heading ? html`<th${aligned(column)}>${column.heading}</th>` : html`<td></td>`))}</tr></thead>
-    <tbody>${rows.length
-      ? rows.map(line => html`<tr>${columns.map(column => html`<td${aligned(column)}>${column.cell(line)}</td>`)}</tr>`)
-      : html`<tr><td colspan="${columns.length}">${gap('No lines.')}</td></tr>`}</tbody>
+    <tbody>${
+      rows.length
+        ? rows.map(
+            line => html`<tr>${columns.map(column => html`<td${aligned(column)}>${column.cell(line)}</td>`)}</tr>`,
+          )
+        : html`<tr><td colspan="${columns.length}">${gap('No lines.')}</td></tr>`
+    }</tbody>
     ${rows.length > 0 && columns.some(({ heading }) => heading === 'Quantity') && totalQty(rows, face, columns.length)}
   </table>`
 }
@@ -79,5 +112,6 @@ export function linesTable(lines: PaperLine[], face: Face): Markup {
 function totalQty(lines: PaperLine[], { sign }: Face, width: number): Markup {
   const total = Number(lines.reduce((sum, { qty }) => sum + figure(qty), 0).toFixed(2)) * sign
   return html`<tfoot><tr><td colspan="3" class="num"><b>Total Qty:</b></td><td class="num"><b>${total}</b></td>${
-    width > 4 && html`<td colspan="${width - 4}"></td>`}</tr></tfoot>`
+    width > 4 && html`<td colspan="${width - 4}"></td>`
+  }</tr></tfoot>`
 }

@@ -2,32 +2,57 @@
 import { lots, type Client } from '../data/index.ts'
 import type { PaperPayment, PayMethod } from './document.ts'
 
-interface Payable { id: string, account_id?: string | null, paid_by?: string | null }
+interface Payable {
+  id: string
+  account_id?: string | null
+  paid_by?: string | null
+}
 
-export interface PaidWith { pay_method: PayMethod, payments?: PaperPayment[] }
+export interface PaidWith {
+  pay_method: PayMethod
+  payments?: PaperPayment[]
+}
 
-const termsWords: Record<string, PayMethod> = { 'COD': 'check', 'CHECK': 'check', 'CASH': 'cash', 'CREDIT CARD': 'card' }
+const termsWords: Record<string, PayMethod> = { COD: 'check', CHECK: 'check', CASH: 'cash', 'CREDIT CARD': 'card' }
 
 /** How an account pays; a way that somebody chose beats what its terms say. */
-export function rnPayMethodOf(settings: { pay_method?: string | null, terms?: string | null } | null | undefined): PayMethod {
+export function rnPayMethodOf(
+  settings: { pay_method?: string | null; terms?: string | null } | null | undefined,
+): PayMethod {
   const { pay_method, terms } = settings ?? {}
-  return pay_method && pay_method !== 'net30' ? pay_method as PayMethod : termsWords[(terms ?? '').trim().toUpperCase()] ?? 'net30'
+  return pay_method && pay_method !== 'net30'
+    ? (pay_method as PayMethod)
+    : (termsWords[(terms ?? '').trim().toUpperCase()] ?? 'net30')
 }
 
 /** Lays payments and the way to pay onto the documents themselves. Without an answer they have no `payments`. */
-export async function rnPaperPayments<Doc extends Payable>(client: Client, docs: (Doc | null | undefined)[]): Promise<(Doc & PaidWith)[]> {
+export async function rnPaperPayments<Doc extends Payable>(
+  client: Client,
+  docs: (Doc | null | undefined)[],
+): Promise<(Doc & PaidWith)[]> {
   const papers = docs.filter(doc => !!doc)
   const accounts = [...new Set(papers.flatMap(({ account_id }) => account_id || []))]
   const [payments, settings] = await Promise.all([
-    Promise.all(lots(papers.map(({ id }) => id)).map(ids =>
-      client.from('rn_payments').select('invoice_id, method, amount, reference, received_on').in('invoice_id', ids))),
-    Promise.all(lots(accounts).map(ids => client.from('rn_account_settings').select('account_id, pay_method, terms').in('account_id', ids))),
+    Promise.all(
+      lots(papers.map(({ id }) => id)).map(ids =>
+        client.from('rn_payments').select('invoice_id, method, amount, reference, received_on').in('invoice_id', ids),
+      ),
+    ),
+    Promise.all(
+      lots(accounts).map(ids =>
+        client.from('rn_account_settings').select('account_id, pay_method, terms').in('account_id', ids),
+      ),
+    ),
   ])
   const ways = new Map(settings.flatMap(({ data }) => data ?? []).map(row => [row.account_id, rnPayMethodOf(row)]))
   const taken = payments.some(({ error }) => error) ? null : payments.flatMap(({ data }) => data ?? [])
-  return papers.map(doc => Object.assign(doc, {
-    // What was said at the counter beats the account's terms.
-    pay_method: doc.paid_by ? rnPayMethodOf({ pay_method: doc.paid_by === 'charge' ? null : doc.paid_by }) : ways.get(doc.account_id ?? '') ?? 'net30',
-    ...taken && { payments: taken.filter(({ invoice_id }) => invoice_id === doc.id) },
-  }))
+  return papers.map(doc =>
+    Object.assign(doc, {
+      // What was said at the counter beats the account's terms.
+      pay_method: doc.paid_by
+        ? rnPayMethodOf({ pay_method: doc.paid_by === 'charge' ? null : doc.paid_by })
+        : (ways.get(doc.account_id ?? '') ?? 'net30'),
+      ...(taken && { payments: taken.filter(({ invoice_id }) => invoice_id === doc.id) }),
+    }),
+  )
 }

@@ -7,7 +7,7 @@ export let RN_PDF_LIB: Promise<void> | null = null
 
 export function rnPdfLib(): Promise<void> {
   if (window.html2pdf) return Promise.resolve()
-  return RN_PDF_LIB ??= new Promise((done, failed) => {
+  return (RN_PDF_LIB ??= new Promise((done, failed) => {
     const script = document.createElement('script')
     script.src = 'html2pdf.js'
     script.onload = () => done()
@@ -17,7 +17,7 @@ export function rnPdfLib(): Promise<void> {
       failed(new Error('the PDF maker could not be loaded'))
     }
     document.head.append(script)
-  })
+  }))
 }
 
 /** The picture is taken of a copy of the whole page, and a long list behind the paper would take longer than the paper. */
@@ -36,11 +36,20 @@ const settings = {
 export async function rnPaperPdf(sheets: Markup[], name = 'Fieldhand.pdf'): Promise<File> {
   rnPaperStyle()
   await rnPdfLib()
-  const paper = element(html`<div class="rnPdf">${sheets.map(sheet => html`<div class="rnPdfDoc">${sheet}</div>`)}</div>`)
-  const pdf = await window.html2pdf!().set({ filename: name, ...settings }).from(paper).outputPdf('blob') as Blob
+  const paper = element(
+    html`<div class="rnPdf">${sheets.map(sheet => html`<div class="rnPdfDoc">${sheet}</div>`)}</div>`,
+  )
+  const pdf = (await window.html2pdf!()
+    .set({ filename: name, ...settings })
+    .from(paper)
+    .outputPdf('blob')) as Blob
   return new File([pdf], name, { type: 'application/pdf' })
 }
 
 /** A file name that mail programs, Windows and Android all take. */
 export const rnPdfName = (text?: string | null): string =>
-  `${(text || 'Fieldhand').replace(/[\\/:*?"<>|]+/g, '-').replace(/\s+/g, ' ').trim().slice(0, 110)}.pdf`
+  `${(text || 'Fieldhand')
+    .replace(/[\\/:*?"<>|]+/g, '-')
+    .replace(/\s+/g, ' ')
+    .trim()
+    .slice(0, 110)}.pdf`

@@ -11,7 +11,8 @@ export function rnPrintPrep(): boolean {
   if (!sheets.length) return false
   rnPrintDone()
   for (const sheet of sheets) {
-    for (let around = sheet.parentElement!; around !== body; around = around.parentElement!) around.classList.add('rnSheetPath')
+    for (let around = sheet.parentElement!; around !== body; around = around.parentElement!)
+      around.classList.add('rnSheetPath')
   }
   body.classList.add('rnPrintDoc')
   clearLater()
@@ -34,7 +35,9 @@ export function afterPrint(act: () => void): void {
 /** The marks of a page may be made anew before it has printed. */
 function clearLater(): void {
   const since = Date.now()
-  const clear = () => { if (Date.now() - since >= 1000) rnPrintDone() }
+  const clear = () => {
+    if (Date.now() - since >= 1000) rnPrintDone()
+  }
   addEventListener('pointerdown', clear, true)
   addEventListener('keydown', clear, true)
   window.__rnPrintClear = clear

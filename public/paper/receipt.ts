@@ -23,23 +23,34 @@ export interface Receipt {
 }
 
 export function receipt(paid: Receipt, dist: Letterhead): Markup {
-  const { method, reference, notes, bill_to_name, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code } = paid
+  const { method, reference, notes, bill_to_name, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code } =
+    paid
   const amount = rnpMoney(paid.amount)
-  return framed({
-    title: 'PAYMENT RECEIPT',
-    fields: [
-      ['Date Received', rnpDate(paid.received_on)],
-      ['Customer No', mono(paid.customer_no, 'not recorded')],
-      ...method === 'check' ? [['Check No', mono(reference)] as [string, Markup]] : [],
-      ['Received by', paid.received_by_name],
-    ],
-    parties: [party('Received from', [bill_to_name, bill_to_address, cityLine(bill_to_city, bill_to_state, bill_to_postal_code)])],
-  }, dist, html`
+  return framed(
+    {
+      title: 'PAYMENT RECEIPT',
+      fields: [
+        ['Date Received', rnpDate(paid.received_on)],
+        ['Customer No', mono(paid.customer_no, 'not recorded')],
+        ...(method === 'check' ? [['Check No', mono(reference)] as [string, Markup]] : []),
+        ['Received by', paid.received_by_name],
+      ],
+      parties: [
+        party('Received from', [
+          bill_to_name,
+          bill_to_address,
+          cityLine(bill_to_city, bill_to_state, bill_to_postal_code),
+        ]),
+      ],
+    },
+    dist,
+    html`
     <table>
       <thead><tr><th>Payment</th><th>Applied to</th><th class="num">Amount</th></tr></thead>
       <tbody><tr><td>${rnpPayWord(method, reference)}</td><td>${notes || 'the account'}</td><td class="num">${amount}</td></tr></tbody>
     </table>
     <table class="foot"><tbody><tr><td class="lbl">Amount received:</td><td class="num">${amount}</td></tr></tbody></table>
     <div class="terms"><b>PAYMENT ON ACCOUNT</b><br>
-      Received with thanks and applied to the account${notes && ' as shown above'}. Keep this receipt for your records.</div>`)
+      Received with thanks and applied to the account${notes && ' as shown above'}. Keep this receipt for your records.</div>`,
+  )
 }

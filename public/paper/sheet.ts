@@ -14,40 +14,71 @@ export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, 
   const face = faceOf(inv, opts)
   const small = terms(inv, face, dist, opts)
   const sign = face.name !== 'order' && signBlock(inv, face, dist)
-  return framed({
-    title: face.title,
-    supplier: inv.kind === 'oem' && !!dist.supplier_no && html`<div class="supplier">SUPPLIER # ${dist.supplier_no}</div>`,
-    fields: fieldsOf(inv, face, opts),
-    parties: partiesOf(inv, face),
-  }, dist, html`
+  return framed(
+    {
+      title: face.title,
+      supplier:
+        inv.kind === 'oem' && !!dist.supplier_no && html`<div class="supplier">SUPPLIER # ${dist.supplier_no}</div>`,
+      fields: fieldsOf(inv, face, opts),
+      parties: partiesOf(inv, face),
+    },
+    dist,
+    html`
     ${linesTable(lines, face)}
     ${moneyFoot(inv, lines, face)}
     ${inv.notes && face.name !== 'order' && html`<div class="notes"><b>Notes:</b> ${inv.notes}</div>`}
-    ${isEquipment(face) ? [small, sign] : [sign, small]}`)
+    ${isEquipment(face) ? [small, sign] : [sign, small]}`,
+  )
 }
 
 /** What is drawn before the goods are handed over carries the day that the handover will write. */
 export const rnPaperDate = ({ status, delivered_at, voided_at, doc_date }: PaperDocument): string =>
-  (status === 'ordered' && !delivered_at && !voided_at ? rnToday() : doc_date ?? '')
+  status === 'ordered' && !delivered_at && !voided_at ? rnToday() : (doc_date ?? '')
 
 function fieldsOf(inv: PaperDocument, { name }: Face, { order }: PaperOptions): Head['fields'] {
   const day = rnpDate(rnPaperDate(inv))
   const customer = mono(inv.customer_no, 'not recorded')
   switch (name) {
-    case 'agreement': return [['Agreement Date', day], ['Account No', customer]]
-    case 'return': return [['Collected', day], ['Account No', customer]]
-    case 'order': return [['Ordered', day], ['Customer No', customer], ['Salesperson', order?.rep || inv.salesperson]]
-    default: return [
-      ['Document No', mono(inv.document_no, 'not yet assigned')], ['Document Date', day], ['Customer No', customer],
-      ['Customer PO No', inv.customer_po], ['Salesperson', inv.salesperson],
-    ]
+    case 'agreement':
+      return [
+        ['Agreement Date', day],
+        ['Account No', customer],
+      ]
+    case 'return':
+      return [
+        ['Collected', day],
+        ['Account No', customer],
+      ]
+    case 'order':
+      return [
+        ['Ordered', day],
+        ['Customer No', customer],
+        ['Salesperson', order?.rep || inv.salesperson],
+      ]
+    default:
+      return [
+        ['Document No', mono(inv.document_no, 'not yet assigned')],
+        ['Document Date', day],
+        ['Customer No', customer],
+        ['Customer PO No', inv.customer_po],
+        ['Salesperson', inv.salesperson],
+      ]
   }
 }
 
 function partiesOf(inv: PaperDocument, face: Face): Markup[] {
-  const payer = [inv.bill_to_name, inv.bill_to_address, cityLine(inv.bill_to_city, inv.bill_to_state, inv.bill_to_postal_code)]
+  const payer = [
+    inv.bill_to_name,
+    inv.bill_to_address,
+    cityLine(inv.bill_to_city, inv.bill_to_state, inv.bill_to_postal_code),
+  ]
   // Machines go to the shop that signs for them.
   if (isEquipment(face)) return [party(face.name === 'agreement' ? 'Equipment placed with' : 'Collected from', payer)]
-  const store = [inv.ship_to_name, inv.ship_to_address, inv.ship_to_ref, cityLine(inv.ship_to_city, inv.ship_to_state, inv.ship_to_postal_code)]
+  const store = [
+    inv.ship_to_name,
+    inv.ship_to_address,
+    inv.ship_to_ref,
+    cityLine(inv.ship_to_city, inv.ship_to_state, inv.ship_to_postal_code),
+  ]
   return [party('Sold To', payer), party('Ship To', store)]
 }

@@ -9,12 +9,15 @@ const rule = html`<span class="rule"></span>`
 const ink = (signature: string) => html`<img class="sigimg" src="${signature}" alt="signature">`
 const onFile = ({ signed_on_paper }: PaperDocument) => signed_on_paper && html` <small>(signed copy on file)</small>`
 
-export const signBlock = (inv: PaperDocument, face: Face, dist: Letterhead): Markup => (isEquipment(face) ? bothSides(inv, face, dist) : html`
+export const signBlock = (inv: PaperDocument, face: Face, dist: Letterhead): Markup =>
+  isEquipment(face)
+    ? bothSides(inv, face, dist)
+    : html`
   <div class="sign">
     <div>Received by: ${inv.received_by}${inv.signature && ink(inv.signature)}${onFile(inv)}</div>
     <div>Date: ${inv.delivered_at && new Date(inv.delivered_at).toLocaleString('en-US')}</div>
     <div>Delivered by: ${inv.delivered_by_name}</div>
-  </div>`)
+  </div>`
 
 /** The distributor's officer signs with a pen: nobody's ink on the screen stands for theirs. */
 function bothSides(inv: PaperDocument, { name }: Face, dist: Letterhead): Markup {

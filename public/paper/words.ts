@@ -8,10 +8,13 @@ export const figure = (value: Figure): number => Number(value) || 0
 
 /** Adding zero keeps a turned nought from printing with a minus. */
 export const rnpMoney = (amount: Figure): string =>
-  (amount === null || amount === undefined ? '' : (toCents(Number(amount)) + 0).toLocaleString('en-US', { style: 'currency', currency: 'USD' }))
+  amount === null || amount === undefined
+    ? ''
+    : (toCents(Number(amount)) + 0).toLocaleString('en-US', { style: 'currency', currency: 'USD' })
 
 /** Rearranged as text: no time zone can move the day. */
-export const rnpDate = (date: string | null | undefined): string => (date ?? '').replace(/^(\d+)-(\d+)-(\d+).*$/s, '$2/$3/$1')
+export const rnpDate = (date: string | null | undefined): string =>
+  (date ?? '').replace(/^(\d+)-(\d+)-(\d+).*$/s, '$2/$3/$1')
 
 /** "Check #77", "Credit Card — 4471", "Cash". */
 export function rnpPayWord(method: string | null | undefined, reference?: string | null): string {

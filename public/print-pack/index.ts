@@ -21,7 +21,9 @@ function nothing(why: string, next: string): void {
 }
 
 async function open(): Promise<void> {
-  const { data: { session } } = await client.auth.getSession()
+  const {
+    data: { session },
+  } = await client.auth.getSession()
   if (!session) return nothing('Not signed in.', 'Open this from the check-in sheet.')
   const { data: me } = await rnProfile(client, session)
   isIn = true
@@ -40,8 +42,11 @@ async function show(ids: string[], distributor: string): Promise<void> {
   draw($('stack'), html`${sheets}`)
   const missing = ids.length - sheets.length
   if (missing) {
-    tell('msg', html`<span class="gold">${missing} of ${ids.length} could not be loaded and are NOT in this pack.
-      Open them individually from the Invoices screen.</span>`)
+    tell(
+      'msg',
+      html`<span class="gold">${missing} of ${ids.length} could not be loaded and are NOT in this pack.
+      Open them individually from the Invoices screen.</span>`,
+    )
   } else if (error) {
     tell('msg', html`<span class="gold">The letterhead could not be read: ${error}</span>`)
   } else {

@@ -20,7 +20,7 @@ export function takePack(): Partial<Pack> {
 }
 
 /** Only documents with all their lines: half a document would pass for a whole one. */
-async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>, lines: Row<'rn_invoice_lines'>[] }[]> {
+async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>; lines: Row<'rn_invoice_lines'>[] }[]> {
   const [docs, lines] = await Promise.all([
     client.from('rn_invoices').select('*').in('id', ids),
     rnFetchAll(() => client.from('rn_invoice_lines').select('*').in('invoice_id', ids).order('sort')),
@@ -32,7 +32,10 @@ async function readLot(ids: string[]): Promise<{ doc: Row<'rn_invoices'>, lines:
 /** The sheets that could be made, in the pack's order. */
 export async function sheetsOf(ids: string[], dist: Letterhead): Promise<Markup[]> {
   const read = (await Promise.all(lots(ids).map(readLot))).flat()
-  await rnPaperPayments(client, read.map(({ doc }) => doc)).catch(() => {})
+  await rnPaperPayments(
+    client,
+    read.map(({ doc }) => doc),
+  ).catch(() => {})
   const sheets = new Map(read.map(({ doc, lines }) => [doc.id, rnPaperHtml(doc, lines, dist)]))
   return ids.flatMap(id => sheets.get(id) ?? [])
 }

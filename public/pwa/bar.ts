@@ -25,7 +25,9 @@ function theBar(): HTMLElement {
   const bar = element(html`<div id="rnOffline" role="status" hidden></div>`)
   document.body.append(bar)
   // Words wrap differently on a turned tablet, so the page follows the bar's own height.
-  new ResizeObserver(() => document.documentElement.style.setProperty('--rn-status', `${bar.offsetHeight}px`)).observe(bar)
+  new ResizeObserver(() => document.documentElement.style.setProperty('--rn-status', `${bar.offsetHeight}px`)).observe(
+    bar,
+  )
   return bar
 }
 
@@ -51,7 +53,7 @@ async function repaint(): Promise<void> {
   } while (looksAgain)
   isLooking = false
   if (results !== since) return
-  paint(held?.held ? heldRemark(held) : offline ?? (serverStale ? staleRemark : null))
+  paint(held?.held ? heldRemark(held) : (offline ?? (serverStale ? staleRemark : null)))
   // Work grows older, and a browser may have thrown it away: nobody tells.
   if (held?.held) repaintAfter(60_000)
 }
@@ -59,7 +61,9 @@ async function repaint(): Promise<void> {
 /** Repaints after a while, unless something newer was said by then. */
 function repaintAfter(ms: number): void {
   const mine = ++hideAt
-  setTimeout(() => { if (mine === hideAt) void repaint() }, ms)
+  setTimeout(() => {
+    if (mine === hideAt) void repaint()
+  }, ms)
 }
 
 export function startBar(): void {
@@ -97,5 +101,8 @@ function hearWorker(): void {
     void repaint()
   })
   // A page that came from the copy had no script yet to hear so.
-  workers?.ready.then(({ active }) => (workers.controller ?? active)?.postMessage({ type: 'rn-sw-status' }), () => {})
+  workers?.ready.then(
+    ({ active }) => (workers.controller ?? active)?.postMessage({ type: 'rn-sw-status' }),
+    () => {},
+  )
 }

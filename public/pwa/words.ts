@@ -1,7 +1,10 @@
 // What the status bar says, and in which tone.
 import type { OfflineDetail, OutboxSummary, SentDetail } from '../data/index.ts'
 
-export interface Remark { tone: 'good' | 'warn' | 'bad', text: string }
+export interface Remark {
+  tone: 'good' | 'warn' | 'bad'
+  text: string
+}
 
 export function rnAgeWords(ms: number): string {
   const minutes = Math.max(0, Math.round(ms / 60_000))
@@ -15,22 +18,33 @@ export function rnAgeWords(ms: number): string {
 
 export function heldRemark({ held, oldest, failed, docs }: OutboxSummary, now = Date.now()): Remark {
   const what = docs ? 'Visits and documents are' : held === 1 ? '1 visit is' : `${held} visits are`
-  const next = failed ? `${failed} would not send — open Visits to look.` : 'It sends by itself when the signal returns.'
-  return { tone: failed ? 'bad' : 'warn', text: `${what} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${next}` }
+  const next = failed
+    ? `${failed} would not send — open Visits to look.`
+    : 'It sends by itself when the signal returns.'
+  return {
+    tone: failed ? 'bad' : 'warn',
+    text: `${what} saved on this device and not sent — oldest ${rnAgeWords(now - (oldest ?? now))}. ${next}`,
+  }
 }
 
 export function offlineRemark({ served, at }: OfflineDetail): Remark {
   if (!served) return { tone: 'bad', text: 'Offline — some of this screen could not load.' }
-  const when = at === null ? 'earlier' : `at ${new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })}`
+  const when =
+    at === null ? 'earlier' : `at ${new Date(at).toLocaleTimeString([], { hour: '2-digit', minute: '2-digit' })}`
   return { tone: 'warn', text: `Offline — showing what was loaded ${when}.` }
 }
 
 export const staleRemark: Remark = {
-  tone: 'warn', text: 'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.',
+  tone: 'warn',
+  text: 'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.',
 }
 
 /** What a pass over the held work came to; nothing when it moved nothing. */
 export function sentRemark(sent: SentDetail, inWords: (sent: SentDetail) => string): Remark | null {
-  if (sent.refused) return { tone: 'bad', text: `${sent.refused} held visit${sent.refused === 1 ? '' : 's'} would not send — open Visits to look.` }
+  if (sent.refused)
+    return {
+      tone: 'bad',
+      text: `${sent.refused} held visit${sent.refused === 1 ? '' : 's'} would not send — open Visits to look.`,
+    }
   return sent.sent ? { tone: 'good', text: `Signal is back — sent ${inWords(sent)}.` } : null
 }

@@ -12,7 +12,11 @@ type View = Record<string, string | number | boolean | null | undefined>
 
 /** This page's address with these parameters and no others; empty ones are left out. */
 export function rnViewUrl(extra: View): string {
-  const query = new URLSearchParams(Object.entries(extra).filter(([, value]) => value).map(([key, value]) => [key, String(value)])).toString()
+  const query = new URLSearchParams(
+    Object.entries(extra)
+      .filter(([, value]) => value)
+      .map(([key, value]) => [key, String(value)]),
+  ).toString()
   return location.pathname + (query && `?${query}`)
 }
 

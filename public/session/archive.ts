@@ -43,7 +43,14 @@ export async function unpack(archive: ArrayBuffer, wanted: RegExp): Promise<Map<
   let total = 0
   for (let count = two(end + 10), at = four(end + 16); count > 0; count--) {
     if (four(at) !== 0x02014b50) throw broken()
-    const [method, crc, packedSize, size, nameLength, start] = [two(at + 10), four(at + 16), four(at + 20), four(at + 24), two(at + 28), four(at + 42)]
+    const [method, crc, packedSize, size, nameLength, start] = [
+      two(at + 10),
+      four(at + 16),
+      four(at + 20),
+      four(at + 24),
+      two(at + 28),
+      four(at + 42),
+    ]
     const name = new TextDecoder().decode(new Uint8Array(archive, at + 46, nameLength))
     at += 46 + nameLength + two(at + 30) + two(at + 32)
     if (!wanted.test(name)) continue

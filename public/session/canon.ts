@@ -5,15 +5,24 @@ import type { Client, Row } from '../data/index.ts'
 type Written = string | number | null | undefined
 
 /** The spelling as it is compared: without white space around it, in capitals. */
-export const exactPart = (written: Written): string => String(written ?? '').trim().toUpperCase()
+export const exactPart = (written: Written): string =>
+  String(written ?? '')
+    .trim()
+    .toUpperCase()
 
 /** The same without its leading zeros. */
 export const normPart = (written: Written): string => exactPart(written).replace(/^0+(?=.)/s, '')
 
-interface Spelled { part_no: string, part_short?: string | null }
+interface Spelled {
+  part_no: string
+  part_short?: string | null
+}
 
 /** Products by their spellings; null where a zero-stripped one belongs to several. */
-export interface PartLayers<Product> { exact: Map<string, Product>, loose: Map<string, Product | null> }
+export interface PartLayers<Product> {
+  exact: Map<string, Product>
+  loose: Map<string, Product | null>
+}
 
 export function partLayers<Product extends Spelled>(products: Product[]): PartLayers<Product> {
   const exact = new Map(products.map(product => [exactPart(product.part_no), product]))
@@ -37,7 +46,10 @@ export const resolvePart = <Product>({ exact, loose }: PartLayers<Product>, writ
 
 const columns = 'id, part_no, part_short, case_qty, oem, special_order, description, bill_no, kind'
 
-export type CanonRow = Pick<Row<'rn_products'>, 'id' | 'part_no' | 'part_short' | 'case_qty' | 'oem' | 'special_order' | 'description' | 'bill_no' | 'kind'>
+export type CanonRow = Pick<
+  Row<'rn_products'>,
+  'id' | 'part_no' | 'part_short' | 'case_qty' | 'oem' | 'special_order' | 'description' | 'bill_no' | 'kind'
+>
 
 /** The catalogue's own part number by exact spelling; null until the catalogue is loaded, like all that follows. */
 export let RN_CANON: Map<string, string> | null = null
@@ -55,14 +67,19 @@ export async function rnLoadCanon(client: Client): Promise<CanonRow[]> {
   layers = partLayers(rows)
   RN_CANON = new Map([...layers.exact].map(([key, row]) => [key, row.part_no]))
   RN_CANON_LOOSE = new Map([...layers.loose].map(([key, row]) => [key, row && row.part_no]))
-  return RN_CANON_ROWS = rows
+  return (RN_CANON_ROWS = rows)
 }
 
 /** All of it or nothing: half a catalogue would match spellings to the wrong products. */
 async function readCatalogue(client: Client): Promise<CanonRow[]> {
   const rows: CanonRow[] = []
   for (;;) {
-    const { data, error } = await client.from('rn_products').select(columns).order('part_no').order('id').range(rows.length, rows.length + 999)
+    const { data, error } = await client
+      .from('rn_products')
+      .select(columns)
+      .order('part_no')
+      .order('id')
+      .range(rows.length, rows.length + 999)
     if (error || !data) return []
     rows.push(...data)
     if (data.length < 1000) return rows

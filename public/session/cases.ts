@@ -22,7 +22,7 @@ export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {})
   const down = roundToCase(from, size, -1)
   const up = roundToCase(from, size, 1)
   if (down === null && up === null) return ''
-  const near = glow ? Math.max(1, Math.round(size * 15 / 100)) : -1
+  const near = glow ? Math.max(1, Math.round((size * 15) / 100)) : -1
   const below = down === null ? Infinity : from - down
   const above = up === null ? Infinity : up - from
   const upGlows = above <= near && above <= below
@@ -30,7 +30,9 @@ export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {})
   const cases = (to: number) => `${to / size} case${to === size ? '' : 's'}`
   const chip = (to: number, arrow: string, title: string, glows: boolean) =>
     html`<button type="button" class="btn sm${glows && ' near'}" data-rn-case="${to}" title="${title}">${arrow} ${to}</button>`
-  const less = down !== null && chip(down, '▼', down === 0 ? 'Down to nothing — takes the line off' : `Down to ${cases(down)}`, downGlows)
+  const less =
+    down !== null &&
+    chip(down, '▼', down === 0 ? 'Down to nothing — takes the line off' : `Down to ${cases(down)}`, downGlows)
   const more = up !== null && chip(up, '▲', `Up to ${cases(up)}`, upGlows)
   return html`${less}${less && more && ' '}${more}`
 }

@@ -10,7 +10,8 @@ export let RN_WEEK_END_ERROR: string | null = null
 
 const two = (n: number) => String(n).padStart(2, '0')
 
-export const rnIsoOf = (date: Date): string => `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+export const rnIsoOf = (date: Date): string =>
+  `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 
 export const rnToday = (instant: Date | string | number = new Date()): string => rnIsoOf(new Date(instant))
 
@@ -29,10 +30,17 @@ export const rnDayAfter = (date: string): string => rnAddDays(date, 1)
 export const rnIsRealDate = (date: string | null | undefined): boolean =>
   !!date && /^\d{4}-\d\d-\d\d$/.test(date) && rnIsoOf(rnMidday(date)) === date
 
-export async function rnLoadWeekEnd(client: Client | null | undefined, distributorId: string | null | undefined): Promise<number> {
+export async function rnLoadWeekEnd(
+  client: Client | null | undefined,
+  distributorId: string | null | undefined,
+): Promise<number> {
   if (!client || !distributorId) return RN_WEEK_END
   try {
-    const { data, error } = await client.from('rn_distributor_settings').select('week_ends_on').eq('distributor_id', distributorId).maybeSingle()
+    const { data, error } = await client
+      .from('rn_distributor_settings')
+      .select('week_ends_on')
+      .eq('distributor_id', distributorId)
+      .maybeSingle()
     if (data && data.week_ends_on !== null) RN_WEEK_END = Number(data.week_ends_on)
     RN_WEEK_END_ERROR = error?.message ?? null
   } catch (cause) {
@@ -63,7 +71,8 @@ const bookedWithin = (date: string, daysBack: number): string => {
 export const rnIsWeekEnd = (date: string | null | undefined): boolean => !!date && sinceWeekEnd(date) === 0
 
 /** The week-end day nearest to a typed date; what is no date comes back as it is. */
-export const rnSnapWeekEnd = (date: string): string => (date && !Number.isNaN(sinceWeekEnd(date)) ? bookedWithin(date, 3) : date)
+export const rnSnapWeekEnd = (date: string): string =>
+  date && !Number.isNaN(sinceWeekEnd(date)) ? bookedWithin(date, 3) : date
 
 /** The week that work of this day is booked under: the two days after a week's end still belong to it. */
 export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, 2)

@@ -11,18 +11,26 @@ export interface DocumentState {
 type Kind = string | null | undefined
 
 /** Heads a sheet, a title or a row. */
-export const rnKindLabel = (kind: Kind): string => (kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'Credit memo' : 'Invoice')
+export const rnKindLabel = (kind: Kind): string =>
+  kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'Credit memo' : 'Invoice'
 
 /** The same in the middle of a sentence. */
-export const rnKindWord = (kind: Kind): string => (kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'credit memo' : 'invoice')
+export const rnKindWord = (kind: Kind): string =>
+  kind === 'oem' ? 'OEM slip' : kind === 'credit' ? 'credit memo' : 'invoice'
 
-interface Numbered { kind?: Kind, document_no?: string | null }
+interface Numbered {
+  kind?: Kind
+  document_no?: string | null
+}
 
 /** Invoice VOD-000012, and in the middle of a sentence invoice VOD-000012. */
-export const rnDocTitle = ({ kind, document_no }: Numbered): string => [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
-export const rnDocName = ({ kind, document_no }: Numbered): string => [rnKindWord(kind), document_no].filter(Boolean).join(' ')
+export const rnDocTitle = ({ kind, document_no }: Numbered): string =>
+  [rnKindLabel(kind), document_no].filter(Boolean).join(' ')
+export const rnDocName = ({ kind, document_no }: Numbered): string =>
+  [rnKindWord(kind), document_no].filter(Boolean).join(' ')
 
-export const rnVoid = (doc: DocumentState | null | undefined): boolean => !!doc && (doc.status === 'void' || !!doc.voided_at)
+export const rnVoid = (doc: DocumentState | null | undefined): boolean =>
+  !!doc && (doc.status === 'void' || !!doc.voided_at)
 
 /** Signed and handed over, and not void. */
 export const rnCompleted = (doc: DocumentState | null | undefined): boolean =>

@@ -25,8 +25,13 @@ Thanks,
 }
 
 /** What has no value stays as typed, so that a misspelt name shows in the draft instead of vanishing. */
-export const rnFillMail = (text: string | null | undefined, values: Record<string, string | number | null | undefined>): string =>
-  (text ?? '').replace(/\{([a-z_]+)\}/g, (typed, name: string) => String((Object.hasOwn(values, name) ? values[name] : null) ?? typed))
+export const rnFillMail = (
+  text: string | null | undefined,
+  values: Record<string, string | number | null | undefined>,
+): string =>
+  (text ?? '').replace(/\{([a-z_]+)\}/g, (typed, name: string) =>
+    String((Object.hasOwn(values, name) ? values[name] : null) ?? typed),
+  )
 
 /** An address on one line: a line break out of a workbook's cell would begin a header of its own. */
 export const oneLine = (address: string | null | undefined): string => (address ?? '').replace(/\p{Cc}/gu, '')
@@ -44,7 +49,11 @@ const utf8 = (text: string) => base64(new TextEncoder().encode(text))
 const inLines = (encoded: string) => encoded.match(/.{1,76}/g) ?? []
 
 /** The text of an unsent message with the PDF in it. Without a sender and a date, mail programs take it for a draft. */
-export function rnEml({ to, subject, text }: MailDraft, fileName: string | null | undefined, pdfBase64: string): string {
+export function rnEml(
+  { to, subject, text }: MailDraft,
+  fileName: string | null | undefined,
+  pdfBase64: string,
+): string {
   const boundary = `----rn${Date.now().toString(36)}${Math.random().toString(36).slice(2)}`
   const name = (fileName || 'attachment.pdf').replace(/[^ -~]/g, '-').replaceAll('"', "'")
   return [

@@ -24,4 +24,4 @@ export const exactly = (qty: number): number => Number(qty.toFixed(3))
 
 /** A quantity to the thousandth: 12, 0.5, 1.333; nothing where there is none. */
 export const tidy = (qty: number | string | null | undefined): string =>
-  (qty === null || qty === undefined || qty === '' ? '' : String(Number(Number(qty).toFixed(3))))
+  qty === null || qty === undefined || qty === '' ? '' : String(Number(Number(qty).toFixed(3)))

@@ -11,7 +11,15 @@ export const RN_RECOVERY_LINK = !!globalThis.location?.hash.includes('type=recov
 /** Whom this page was drawn for. */
 export let RN_SEEN_UID: string | null = null
 
-export const RN_ME_FACTS = ['role', 'territory_id', 'distributor_id', 'dealer_id', 'retired_at', 'name', 'email'] as const
+export const RN_ME_FACTS = [
+  'role',
+  'territory_id',
+  'distributor_id',
+  'dealer_id',
+  'retired_at',
+  'name',
+  'email',
+] as const
 
 export type Profile = Row<'profiles'>
 
@@ -37,12 +45,16 @@ export const rnSessionSwapped = (seen: string | null | undefined, incoming: stri
   !!seen && !!incoming && seen !== incoming
 
 const timedOut = 'Your session timed out. Sign in to carry on — nothing on screen has been lost.'
-const timedOutUnseen = 'Your session timed out while this was in the background. Sign in to carry on — nothing on screen has been lost.'
+const timedOutUnseen =
+  'Your session timed out while this was in the background. Sign in to carry on — nothing on screen has been lost.'
 
 export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard {
   rnEyes()
   // Without signal the client reports no session, too, for one that has only run out. Its session query knows better.
-  const lookAgain = (why: string) => void client.auth.getSession().then(({ data }) => { if (!data.session) showLogin(why) })
+  const lookAgain = (why: string) =>
+    void client.auth.getSession().then(({ data }) => {
+      if (!data.session) showLogin(why)
+    })
   client.auth.onAuthStateChange((event, session) => {
     lastEmail = session?.user.email ?? lastEmail
     if (event === 'SIGNED_OUT' && signingOut) return
@@ -52,7 +64,9 @@ export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard 
       if (session.user.id === RN_SEEN_UID && alreadyIn()) hideLogin()
       // A page that was never drawn has nothing to carry on with: it begins anew.
       const begins = event === 'SIGNED_IN' && !alreadyIn() && !signingIn && !RN_RECOVERY_LINK && isUp(part('login'))
-      void arrived(session.user.id).then(() => { if (begins && !leaving) location.reload() })
+      void arrived(session.user.id).then(() => {
+        if (begins && !leaving) location.reload()
+      })
     } else if (alreadyIn()) lookAgain(timedOut)
   })
   document.addEventListener('visibilitychange', () => {
@@ -120,11 +134,14 @@ export async function rnProfile(client: Client, session: Session) {
     if (answer.data?.id) keepProfile(answer.data)
     return answer
   }
-  void read().then(({ data, error, statusText }) => {
-    if (error || !data || statusText === 'cached') return
-    const kept = keepProfile(data)
-    if (kept && RN_ME_FACTS.some(fact => (data[fact] ?? null) !== (copy[fact] ?? null))) location.reload()
-  }, () => {})
+  void read().then(
+    ({ data, error, statusText }) => {
+      if (error || !data || statusText === 'cached') return
+      const kept = keepProfile(data)
+      if (kept && RN_ME_FACTS.some(fact => (data[fact] ?? null) !== (copy[fact] ?? null))) location.reload()
+    },
+    () => {},
+  )
   return { data: copy, error: null, count: null, status: 200, statusText: 'cached' }
 }
 
@@ -139,10 +156,17 @@ function keepProfile(profile: Profile): boolean {
 let signingIn = false
 
 export async function rnSignIn(
-  client: Client, email: string, password: string, wasUserId: string | null | undefined, carryOn: () => void, rebuild: () => void,
+  client: Client,
+  email: string,
+  password: string,
+  wasUserId: string | null | undefined,
+  carryOn: () => void,
+  rebuild: () => void,
 ): Promise<{ message: string } | null> {
   signingIn = true
-  const { data, error } = await client.auth.signInWithPassword({ email, password }).finally(() => { signingIn = false })
+  const { data, error } = await client.auth.signInWithPassword({ email, password }).finally(() => {
+    signingIn = false
+  })
   if (error) return error.status === 0 ? { message: noSignal } : error
   rnKeepStorage()
   if (wasUserId && wasUserId === data.user.id) carryOn()
@@ -153,14 +177,21 @@ export async function rnSignIn(
 /** The home page is on its way: nobody is asked to carry on here. */
 let signingOut = false
 // Ahead of the page's own listeners: whoever has said yes is not asked once more.
-globalThis.addEventListener?.('beforeunload', event => { if (signingOut) event.stopImmediatePropagation() })
+globalThis.addEventListener?.('beforeunload', event => {
+  if (signingOut) event.stopImmediatePropagation()
+})
 
 /** The browser asks only when the page goes: by then nobody is signed in, and whoever stays can't save any more. */
-const mayLeave = async (): Promise<boolean> => dispatchEvent(new Event('beforeunload', { cancelable: true }))
-  || rnConfirm('Sign out without saving?\n\nWhat you typed on this page is not saved.', { ok: 'Sign out', cancel: 'Keep working', danger: true })
+const mayLeave = async (): Promise<boolean> =>
+  dispatchEvent(new Event('beforeunload', { cancelable: true })) ||
+  rnConfirm('Sign out without saving?\n\nWhat you typed on this page is not saved.', {
+    ok: 'Sign out',
+    cancel: 'Keep working',
+    danger: true,
+  })
 
 export async function rnSignOut(client: Client): Promise<void> {
-  if (!await mayLeave()) return
+  if (!(await mayLeave())) return
   signingOut = true
   // Shop wifi may never answer; whatever comes of it, this device is signed out.
   const patience = new Promise(done => setTimeout(done, 8000))

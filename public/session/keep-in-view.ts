@@ -7,7 +7,7 @@ const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHi
 const sticks = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)
 
 /** Between which heights of the window the box can be seen. */
-function clearZone(box: Element): { roof: number, floor: number } {
+function clearZone(box: Element): { roof: number; floor: number } {
   const { left, right } = box.getBoundingClientRect()
   const keypad = parseFloat(document.documentElement.style.getPropertyValue('--rn-keypad-h')) || 0
   const bars = [...document.querySelectorAll(RN_PINNED)].filter(bar => {

@@ -10,7 +10,22 @@ const RN_KEYPAD_KEY = 'rn.keypad'
 const HIDE_HOLD = 350
 
 const keys: [key: string, shown?: string][] = [
-  ['7'], ['8'], ['9'], [ERASE], ['4'], ['5'], ['6'], ['Tab', 'Tab →'], ['1'], ['2'], ['3'], ['Enter', 'Enter ↵'], ['.'], ['0'], [SIGN], ['Done'],
+  ['7'],
+  ['8'],
+  ['9'],
+  [ERASE],
+  ['4'],
+  ['5'],
+  ['6'],
+  ['Tab', 'Tab →'],
+  ['1'],
+  ['2'],
+  ['3'],
+  ['Enter', 'Enter ↵'],
+  ['.'],
+  ['0'],
+  [SIGN],
+  ['Done'],
 ]
 
 let pad: HTMLElement | null = null
@@ -44,7 +59,8 @@ function claim(root?: ParentNode | null, selector = 'input.num'): number {
   return boxes.length
 }
 
-const isClaimed = (target: unknown): target is HTMLInputElement => target instanceof HTMLInputElement && target.dataset.rnKeypad !== undefined
+const isClaimed = (target: unknown): target is HTMLInputElement =>
+  target instanceof HTMLInputElement && target.dataset.rnKeypad !== undefined
 
 function makePad(): HTMLElement {
   addStyle('rnKeypadCss', css)
@@ -82,7 +98,9 @@ function show(box: HTMLInputElement): void {
   start = buf = box.value
   pad.classList.add('on')
   makeRoom()
-  setTimeout(() => { if (cur === box) rnKeepInView(box) }, 40)
+  setTimeout(() => {
+    if (cur === box) rnKeepInView(box)
+  }, 40)
 }
 
 function hide(later = false): void {
@@ -109,11 +127,13 @@ function commit(): void {
 }
 
 /** Answers false when the page does something else with the key. */
-const keydown = (key: string): boolean => !!cur?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+const keydown = (key: string): boolean =>
+  !!cur?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
 
 function nextOf(box: HTMLInputElement): HTMLInputElement | undefined {
-  const boxes = [...document.querySelectorAll<HTMLInputElement>('[data-rn-keypad]:enabled')]
-    .filter(other => other.tabIndex >= 0 && other.getClientRects().length && !other.closest('[inert]'))
+  const boxes = [...document.querySelectorAll<HTMLInputElement>('[data-rn-keypad]:enabled')].filter(
+    other => other.tabIndex >= 0 && other.getClientRects().length && !other.closest('[inert]'),
+  )
   return boxes.find(other => box.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING)
 }
 
@@ -140,9 +160,9 @@ function press(key: string): void {
 }
 
 function type(box: HTMLInputElement, key: string): void {
-  if (box.readOnly || key === SIGN && box.min && Number(box.min) >= 0) return
+  if (box.readOnly || (key === SIGN && box.min && Number(box.min) >= 0)) return
   const selected = !!box.value && box.selectionStart === 0 && box.selectionEnd === box.value.length
-  buf = typeKey(key, buf, fresh || selected && key !== SIGN)
+  buf = typeKey(key, buf, fresh || (selected && key !== SIGN))
   fresh = false
   // What stood there stays selected unless told otherwise, and the next key would replace it.
   if (box.value === buf) return box.setSelectionRange(buf.length, buf.length)
@@ -165,23 +185,40 @@ export function setUpKeypad(): void {
     if (isClaimed(target)) return show(target)
     if (cur) hide(true)
     const walkedTo = target instanceof HTMLInputElement && target.closest('tbody') && performance.now() - navKeyAt < 400
-    if (walkedTo) setTimeout(() => { if (document.activeElement === target) rnKeepInView(target) })
+    if (walkedTo)
+      setTimeout(() => {
+        if (document.activeElement === target) rnKeepInView(target)
+      })
   })
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (!cur || target !== cur) return
     commit()
     if (!isClaimed(relatedTarget)) hide(true)
   })
-  document.addEventListener('keydown', ({ key }) => {
-    if (/^(Enter|Tab|Arrow.*)$/.test(key)) navKeyAt = performance.now()
-  }, true)
+  document.addEventListener(
+    'keydown',
+    ({ key }) => {
+      if (/^(Enter|Tab|Arrow.*)$/.test(key)) navKeyAt = performance.now()
+    },
+    true,
+  )
   // A hardware keyboard types past the keypad, and has its changes told by the browser.
-  document.addEventListener('input', event => {
-    if (!event.isTrusted || event.target !== cur || !cur) return
-    buf = cur.value
-    fresh = false
-  }, true)
-  document.addEventListener('change', event => { if (event.isTrusted && event.target === cur && cur) start = cur.value }, true)
+  document.addEventListener(
+    'input',
+    event => {
+      if (!event.isTrusted || event.target !== cur || !cur) return
+      buf = cur.value
+      fresh = false
+    },
+    true,
+  )
+  document.addEventListener(
+    'change',
+    event => {
+      if (event.isTrusted && event.target === cur && cur) start = cur.value
+    },
+    true,
+  )
   // On the window, and so after whatever the page itself does with a click.
   addEventListener('click', ({ target }) => {
     if (hideTimer) hide()
@@ -194,7 +231,9 @@ export function setUpKeypad(): void {
   HTMLElement.prototype.focus = function (this: HTMLElement, options?: FocusOptions) {
     if (!isClaimed(this) || options?.preventScroll === false) return focus.call(this, options)
     focus.call(this, { ...options, preventScroll: true })
-    setTimeout(() => { if (pad && document.activeElement === this) rnKeepInView(this) })
+    setTimeout(() => {
+      if (pad && document.activeElement === this) rnKeepInView(this)
+    })
   }
 }
 
@@ -204,5 +243,7 @@ export const rnKeypad = {
   hide,
   wanted: rnKeypadWanted,
   /** This device's own wish; it holds from the next claim on. */
-  set on(wanted: boolean) { device.write(RN_KEYPAD_KEY, wanted ? 'on' : 'off') },
+  set on(wanted: boolean) {
+    device.write(RN_KEYPAD_KEY, wanted ? 'on' : 'off')
+  },
 }

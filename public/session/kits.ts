@@ -1,7 +1,11 @@
 // What a kit contains: as the price workbook writes it, and as the rows on file.
 import type { Row } from '../data/index.ts'
 
-export interface Component { part: string, qty: number, pos: number }
+export interface Component {
+  part: string
+  qty: number
+  pos: number
+}
 
 const count = String.raw`\(\s*(\d+)\s*\)\s*`
 /** A whole word such as 115, B5-2 or ABC12: at most three letters, a digit, and at least two more signs. */
@@ -10,7 +14,8 @@ const countInFront = new RegExp(`^\\s*${count}`)
 const parts = new RegExp(`(?:${count})?(${token})`, 'giu')
 const sizeOrGrade = /^\d+(OZ|ML|L|GAL|QT|LB|W\d+)$/
 
-const upper = (found: Iterable<RegExpMatchArray>) => [...found].map(([, qty, part]) => ({ qty, part: part!.toUpperCase() }))
+const upper = (found: Iterable<RegExpMatchArray>) =>
+  [...found].map(([, qty, part]) => ({ qty, part: part!.toUpperCase() }))
 
 /**
  * Which parts "Contains" names, among sizes, grades and other words. A count in front is for every part, one before a part for that part
@@ -31,18 +36,20 @@ export type KitRow = Pick<Row<'rn_product_components'>, 'component_part_no' | 'q
 /** Each kit's rows, by the kit. */
 export function byKit<R extends { parent_id: string }>(rows: R[]): Map<string, R[]> {
   const kits = new Map<string, R[]>()
-  for (const row of rows) kits.set(row.parent_id, [...kits.get(row.parent_id) ?? [], row])
+  for (const row of rows) kits.set(row.parent_id, [...(kits.get(row.parent_id) ?? []), row])
   return kits
 }
 
 /** What stands under "Contains": the sheet's own words, or the contents themselves where somebody has changed those since. */
 export function containsOf(
-  { part_no, description, contains_raw }: Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw'>, rows: KitRow[],
+  { part_no, description, contains_raw }: Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw'>,
+  rows: KitRow[],
 ): string | null {
   const kit = rows.toSorted((a, b) => a.position - b.position)
   const inWords = parseContains(contains_raw, description, part_no)
-  const isSame = kit.length === inWords.length
-    && inWords.every(({ part, qty }, i) => part === kit[i]!.component_part_no && qty === Number(kit[i]!.qty))
+  const isSame =
+    kit.length === inWords.length &&
+    inWords.every(({ part, qty }, i) => part === kit[i]!.component_part_no && qty === Number(kit[i]!.qty))
   if (isSame) return contains_raw
   return kit.map(({ qty, component_part_no }) => `(${qty}) ${component_part_no}`).join(' ') || null
 }
@@ -51,13 +58,19 @@ export function containsOf(
  * How the rows on file become others: those that differ are written onto their places, then those go whose places are left over.
  * In this order a break leaves too much, never nothing; and what somebody else has added since stays.
  */
-export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: string }>(onFile: OnFile[], rows: Wanted[]) {
+export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: string }>(
+  onFile: OnFile[],
+  rows: Wanted[],
+) {
   const byPlace = new Map(onFile.map(row => [row.position, row]))
   const places = new Set(rows.map(row => row.position))
   const stands = (row: Wanted) => {
     const old = byPlace.get(row.position)
-    return old?.component_part_no === row.component_part_no && Number(old.qty) === Number(row.qty)
-      && old.resolved_id === row.resolved_id
+    return (
+      old?.component_part_no === row.component_part_no &&
+      Number(old.qty) === Number(row.qty) &&
+      old.resolved_id === row.resolved_id
+    )
   }
   return { written: rows.filter(row => !stands(row)), surplus: onFile.filter(row => !places.has(row.position)) }
 }

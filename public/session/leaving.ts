@@ -12,17 +12,22 @@ export function markClean(part: string): void {
   }
 }
 
-const isChanged = (box: Box) => (box instanceof HTMLSelectElement
-  ? [...box.options].some(option => option.selected !== option.defaultSelected)
-  : box.value !== box.defaultValue || (box instanceof HTMLInputElement && box.checked !== box.defaultChecked))
+const isChanged = (box: Box) =>
+  box instanceof HTMLSelectElement
+    ? [...box.options].some(option => option.selected !== option.defaultSelected)
+    : box.value !== box.defaultValue || (box instanceof HTMLInputElement && box.checked !== box.defaultChecked)
 
 export const isTyped = (part: string): boolean => boxesIn(part).some(box => box.checkVisibility() && isChanged(box))
 
-export const mayDiscard = async (part: string): Promise<boolean> => !isTyped(part)
-  || rnConfirm('Discard what you changed here?\n\nIt has not been saved.', { cancel: 'Keep editing' })
+export const mayDiscard = async (part: string): Promise<boolean> =>
+  !isTyped(part) || rnConfirm('Discard what you changed here?\n\nIt has not been saved.', { cancel: 'Keep editing' })
 
 export const isNoted = (): Promise<boolean> =>
-  rnConfirm('Have you noted the password?\n\nIt shows only here, and is gone once this closes.', { ok: 'Yes, close', cancel: 'Not yet' })
+  rnConfirm('Have you noted the password?\n\nIt shows only here, and is gone once this closes.', {
+    ok: 'Yes, close',
+    cancel: 'Not yet',
+  })
 
 /** Escape and Back press Cancel, too, but mean nothing by it. */
-export const mayCancel = async ({ isTrusted }: Event, dialog: string): Promise<boolean> => isTrusted || mayDiscard(dialog)
+export const mayCancel = async ({ isTrusted }: Event, dialog: string): Promise<boolean> =>
+  isTrusted || mayDiscard(dialog)

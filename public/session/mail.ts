@@ -8,7 +8,7 @@ export interface MailOptions {
   title?: string
   /** The line under it. */
   sub?: string
-  to: { label?: string | null, detail?: string | null, email?: string | null, checked?: boolean }[]
+  to: { label?: string | null; detail?: string | null; email?: string | null; checked?: boolean }[]
   /** What stands there when nobody has an address. */
   none?: string
   note?: string
@@ -17,7 +17,7 @@ export interface MailOptions {
   /** For a computer, whose mail link carries no file: the message with the file's content in its own lines. */
   bodyPlain?: string
   /** The PDF: its file name, and what makes it. */
-  attach?: { name: string, make: () => Blob | Promise<Blob> }
+  attach?: { name: string; make: () => Blob | Promise<Blob> }
 }
 
 const touched = () => matchMedia('(pointer: coarse)').matches
@@ -25,8 +25,9 @@ const touched = () => matchMedia('(pointer: coarse)').matches
 /** A mail program of its own, beside the browser: the PDF goes there as a download. */
 export const rnMailDesk = (): boolean => !window.RNShareBridge?.emailPdf && !(touched() && 'share' in navigator)
 
-const draftHint = 'Downloads one draft file that opens in Outlook as an unsent email with the PDF already attached. '
-  + 'Your browser will ask whether to keep the file — press Keep.'
+const draftHint =
+  'Downloads one draft file that opens in Outlook as an unsent email with the PDF already attached. ' +
+  'Your browser will ask whether to keep the file — press Keep.'
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
@@ -45,20 +46,34 @@ async function share({ subject, text }: MailDraft, file: File): Promise<boolean 
 }
 
 export function rnMailDialog({
-  title = 'Email', sub = 'Opens in your mail app with this filled in. Change anything before you send; nothing is sent from here.', to,
-  none = 'Nobody to address this to — type the address in your mail app.', note, subject, body, bodyPlain, attach,
-}: MailOptions): { close: () => void, done: Promise<void> } {
+  title = 'Email',
+  sub = 'Opens in your mail app with this filled in. Change anything before you send; nothing is sent from here.',
+  to,
+  none = 'Nobody to address this to — type the address in your mail app.',
+  note,
+  subject,
+  body,
+  bodyPlain,
+  attach,
+}: MailOptions): { close: () => void; done: Promise<void> } {
   const desk = rnMailDesk()
   const people = to.map(person => ({ ...person, email: oneLine(person.email) })).filter(({ email }) => email)
   const writtenOut = desk && attach && bodyPlain
-  const dialog = openDialog('rnMail', { title, result: undefined, content: html`
+  const dialog = openDialog('rnMail', {
+    title,
+    result: undefined,
+    content: html`
     <p class="sub">${sub}</p>
     <div class="f" role="group" aria-label="To"><span>To</span>
-      ${people.length ? people.map(({ label, detail, email, checked }) => {
-        const more = [detail, label && label !== email && email].filter(Boolean).join(', ')
-        return html`<label class="tick"><input type="checkbox" name="to" value="${email}"${checked !== false && html` checked`}>
+      ${
+        people.length
+          ? people.map(({ label, detail, email, checked }) => {
+              const more = [detail, label && label !== email && email].filter(Boolean).join(', ')
+              return html`<label class="tick"><input type="checkbox" name="to" value="${email}"${checked !== false && html` checked`}>
           <span>${label || email}${more && html`<span class="muted"> — ${more}</span>`}</span></label>`
-      }) : html`<span class="gold">${none}</span>`}
+            })
+          : html`<span class="gold">${none}</span>`
+      }
       ${note && html`<small>${note}</small>`}
     </div>
     <label class="f">Subject <input name="subject" value="${subject}"></label>
@@ -81,11 +96,17 @@ export function rnMailDialog({
   }
   const draft = (): MailDraft => ({
     to: [...box.querySelectorAll<HTMLInputElement>('[name=to]:checked')].map(({ value }) => value).join(','),
-    subject: part('subject').value, text: text.value,
+    subject: part('subject').value,
+    text: text.value,
   })
 
   // Made at once: the share sheet opens only right after a tap, and a PDF takes longer than that.
-  const pdf = attach && (async () => attach.make())().then(file => ({ file }), (error: unknown) => ({ why: messageOf(error) }))
+  const pdf =
+    attach &&
+    (async () => attach.make())().then(
+      file => ({ file }),
+      (error: unknown) => ({ why: messageOf(error) }),
+    )
   void pdf?.then(made => {
     state.classList.toggle('msg', 'why' in made)
     state.textContent = 'why' in made ? `— could not be made: ${made.why}` : '— ready'

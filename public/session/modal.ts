@@ -7,14 +7,18 @@ const openers = new Map<string, Element | null>()
 const topmost = () => [...document.querySelectorAll('.modal.on')].at(-1)
 
 /** The button that Back and Escape press: the open dialog's own way out, unless a question or a shared dialog lies over it. */
-const wayOut = () => (document.querySelector('.ask:not([style*=none]), .framed.on') ? null : topmost()?.querySelector<HTMLElement>('[data-back]'))
+const wayOut = () =>
+  document.querySelector('.ask:not([style*=none]), .framed.on')
+    ? null
+    : topmost()?.querySelector<HTMLElement>('[data-back]')
 let isWired = false
 /** Back is closing the dialog, and has spent its history entry. */
 let byBack = false
 
 function keepBehind(): void {
   const top = topmost()
-  for (const part of document.querySelectorAll<HTMLElement>('body > header, body > .wrap, body > .modal')) part.inert = !!top && part !== top
+  for (const part of document.querySelectorAll<HTMLElement>('body > header, body > .wrap, body > .modal'))
+    part.inert = !!top && part !== top
 }
 
 /** Answers whether the dialog went: one that is at work stays. */
@@ -30,7 +34,9 @@ function wire(): void {
   if (isWired) return
   isWired = true
   rnBackLayer(() => !!wayOut(), goBack)
-  document.addEventListener('keydown', event => { if (event.key === 'Escape') wayOut()?.click() })
+  document.addEventListener('keydown', event => {
+    if (event.key === 'Escape') wayOut()?.click()
+  })
 }
 
 export function openModal(id: string, first?: HTMLElement): void {

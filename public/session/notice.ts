@@ -5,12 +5,15 @@ import { usDay } from './figures.ts'
 import { openDialog, patience } from './overlay.ts'
 import { daysFrom, RN_REPEAT_WORDS, rnRepeatWords, type ManagerGroup } from './repeats.ts'
 
-export type Notice = Pick<Row<'rn_calendar_events'>, 'id' | 'title' | 'note' | 'from_date' | 'to_date' | 'territory_ids' | 'repeat' | 'repeat_until'>
+export type Notice = Pick<
+  Row<'rn_calendar_events'>,
+  'id' | 'title' | 'note' | 'from_date' | 'to_date' | 'territory_ids' | 'repeat' | 'repeat_until'
+>
 
 export interface NoticeOptions {
   distributorId: string
   /** The territories to offer. */
-  terrs: { id: string, name: string }[]
+  terrs: { id: string; name: string }[]
   groups?: ManagerGroup[]
   /** The one to change; a new one without it. */
   notice?: Notice | null
@@ -21,8 +24,8 @@ export interface NoticeOptions {
 }
 
 export type NoticeResult =
-  | { action: 'saved', edited: boolean, title: string, forWho: string, when: string, plural: boolean }
-  | { action: 'deleted', title: string }
+  | { action: 'saved'; edited: boolean; title: string; forWho: string; when: string; plural: boolean }
+  | { action: 'deleted'; title: string }
   | { action: 'cancel' }
 
 /** What came of the dialog, for the page that opened it. */
@@ -34,11 +37,20 @@ export function noticeOutcome(result: Exclude<NoticeResult, { action: 'cancel' }
 
 /** How many days a notice may run that comes round again, or it would overlap itself. */
 const longest: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
-const choices = { '': 'Does not repeat', weekly: 'Every week', biweekly: 'Every 2 weeks', monthly: 'Every month, same day' }
+const choices = {
+  '': 'Does not repeat',
+  weekly: 'Every week',
+  biweekly: 'Every 2 weeks',
+  monthly: 'Every month, same day',
+}
 
 const notAllowed = 'this login may not change this notice'
 
-const namesOf = (terrs: NoticeOptions['terrs'], ids: string[]) => terrs.filter(({ id }) => ids.includes(id)).map(({ name }) => name).join(', ')
+const namesOf = (terrs: NoticeOptions['terrs'], ids: string[]) =>
+  terrs
+    .filter(({ id }) => ids.includes(id))
+    .map(({ name }) => name)
+    .join(', ')
 
 const fields = ({ notice, date }: NoticeOptions): Markup => html`<div class="fields">
   <label class="f wide">Notice <input name="title" value="${notice?.title}" placeholder="what the reps should see on the day"></label>
@@ -46,8 +58,10 @@ const fields = ({ notice, date }: NoticeOptions): Markup => html`<div class="fie
   <label class="f">Last day <input name="to" type="date" value="${notice ? notice.to_date : date}"></label>
   <label class="f wide">Details (optional, shown on hover)
     <input name="note" value="${notice?.note}" placeholder="where, what time, what to bring"></label>
-  <label class="f">Repeats <select name="repeat">${Object.entries(choices).map(([value, words]) =>
-    html`<option value="${value}"${value === (notice?.repeat ?? '') && html` selected`}>${words}</option>`)}</select></label>
+  <label class="f">Repeats <select name="repeat">${Object.entries(choices).map(
+    ([value, words]) =>
+      html`<option value="${value}"${value === (notice?.repeat ?? '') && html` selected`}>${words}</option>`,
+  )}</select></label>
   <label class="f" data-repeats>Until (optional) <input name="until" type="date" value="${notice?.repeat_until}"></label>
   <p class="sub wide" data-repeats>The same days come round again; editing or removing this notice does the whole series.</p>
 </div>`
@@ -61,8 +75,13 @@ function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Marku
     <div class="terrs">
       <div class="row">
         <button type="button" class="btn sm" data-tick="all">Tick all</button><button type="button" class="btn sm" data-tick="none">Untick all</button>
-        ${groups.map(({ name, ids }, i) => html`<button type="button" class="btn sm" data-tick="${i}" title="${namesOf(terrs, ids)}">
-          ${name}${/s$/i.test(name) ? '’' : '’s'} territories</button>`)}
+        ${groups.map(
+          (
+            { name, ids },
+            i,
+          ) => html`<button type="button" class="btn sm" data-tick="${i}" title="${namesOf(terrs, ids)}">
+          ${name}${/s$/i.test(name) ? '’' : '’s'} territories</button>`,
+        )}
       </div>
       <div class="ticks">${terrs.map(({ id, name }) => tick(name, id, ticked.includes(id)))}</div>
     </div>`
@@ -74,7 +93,9 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   /** Made once: pressed again after an answer that was lost, the button finds the notice that it made. */
   const id = notice?.id ?? crypto.randomUUID()
   const dialog = openDialog<NoticeResult>('rnNotice', {
-    title: notice ? 'Edit notice' : 'New notice', result: { action: 'cancel' }, isWork: true,
+    title: notice ? 'Edit notice' : 'New notice',
+    result: { action: 'cancel' },
+    isWork: true,
     content: html`<p class="sub">It appears at the top of each day it covers, on every calendar it is for.</p>
       ${fields(options)}<hr>${territories(options)}`,
     buttons: html`${notice && html`<button type="button" class="btn" name="remove">Remove</button><span class="spacer"></span>`}
@@ -96,8 +117,13 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
   function read() {
     const ids = ticks.filter(({ checked }) => checked).map(({ value }) => value)
     const row = {
-      title: title.value.trim(), note: note.value.trim() || null, from_date: from.value, to_date: to.value || from.value,
-      territory_ids: forAll() ? null : ids, repeat: repeat.value || null, repeat_until: repeat.value && until.value || null,
+      title: title.value.trim(),
+      note: note.value.trim() || null,
+      from_date: from.value,
+      to_date: to.value || from.value,
+      territory_ids: forAll() ? null : ids,
+      repeat: repeat.value || null,
+      repeat_until: (repeat.value && until.value) || null,
     }
     const most = longest[repeat.value]
     if (!row.title) return { why: 'What should the reps see?', where: title }
@@ -105,22 +131,28 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     if (row.to_date < row.from_date) return { why: 'The last day is before the first.', where: to }
     if (row.territory_ids && !ids.length) return { why: 'Tick at least one territory, or every territory.' }
     if (most && daysFrom(row.from_date, row.to_date) >= most) {
-      return { why: `A notice that repeats ${RN_REPEAT_WORDS[repeat.value]} cannot run longer than ${most} days, or it would overlap itself.` }
+      return {
+        why: `A notice that repeats ${RN_REPEAT_WORDS[repeat.value]} cannot run longer than ${most} days, or it would overlap itself.`,
+      }
     }
-    if (row.repeat_until && row.repeat_until < row.from_date) return { why: 'The until date is before the first day.', where: until }
+    if (row.repeat_until && row.repeat_until < row.from_date)
+      return { why: 'The until date is before the first day.', where: until }
     return row
   }
 
   /** Answers why it was not written. Without an answer the notice itself tells. */
   async function write(row: object): Promise<string | null> {
     const table = client.from('rn_calendar_events')
-    const written = notice ? table.update(row).eq('id', id) : table.upsert({ ...row as Notice, id, distributor_id: options.distributorId })
+    const written = notice
+      ? table.update(row).eq('id', id)
+      : table.upsert({ ...(row as Notice), id, distributor_id: options.distributorId })
     const { data, error, status } = await written.select('id').abortSignal(patience())
     if (data?.length) return null
     if (error && status) return error.message
     const stands = await table.select().eq('id', id).abortSignal(patience()).maybeSingle()
     const now = stands.data as Record<string, unknown> | null
-    if (!status && now && Object.entries(row).every(([column, value]) => String(now[column]) === String(value))) return null
+    if (!status && now && Object.entries(row).every(([column, value]) => String(now[column]) === String(value)))
+      return null
     if (!status || stands.error) return 'No connection — nothing was written.'
     return now ? notAllowed : 'Somebody has taken this notice off the calendars meanwhile.'
   }
@@ -137,8 +169,12 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     const days = [row.from_date, row.to_date].map(usDay)
     const repeats = rnRepeatWords(row)
     dialog.result = {
-      action: 'saved', edited: !!notice, title: row.title, forWho: row.territory_ids ? namesOf(options.terrs, row.territory_ids) : 'every territory',
-      when: [[...new Set(days)].join(' – '), repeats].filter(Boolean).join(', '), plural: row.territory_ids?.length !== 1,
+      action: 'saved',
+      edited: !!notice,
+      title: row.title,
+      forWho: row.territory_ids ? namesOf(options.terrs, row.territory_ids) : 'every territory',
+      when: [[...new Set(days)].join(' – '), repeats].filter(Boolean).join(', '),
+      plural: row.territory_ids?.length !== 1,
     }
     dialog.close()
   }
@@ -158,7 +194,9 @@ export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<No
     dialog.close()
   }
 
-  from.addEventListener('change', () => { if (!to.value || to.value < from.value) to.value = from.value })
+  from.addEventListener('change', () => {
+    if (!to.value || to.value < from.value) to.value = from.value
+  })
   repeat.addEventListener('change', fold)
   all?.addEventListener('change', fold)
   for (const button of box.querySelectorAll<HTMLElement>('[data-tick]')) {

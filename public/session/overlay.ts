@@ -32,13 +32,22 @@ export interface Dialog<Result> {
 /** How long a request may keep somebody in a dialog: the wifi of a shop may take it and never answer. */
 export const patience = (seconds = 15): AbortSignal => AbortSignal.timeout(seconds * 1000)
 
-interface Showing { held: boolean, isWork: boolean, isLeft: boolean, close: () => void, end: () => void }
+interface Showing {
+  held: boolean
+  isWork: boolean
+  isLeft: boolean
+  close: () => void
+  end: () => void
+}
 const showing = new Map<string, Showing>()
 
 /** Whether it stays for now: it writes, or holds work that its person is asked about. */
 function stays(id: string, { held, isWork, isLeft, close }: Showing): boolean {
   const isAsked = !held && !isLeft && isWork && isTyped(id)
-  if (isAsked) void mayDiscard(id).then(goes => { if (goes) close() })
+  if (isAsked)
+    void mayDiscard(id).then(goes => {
+      if (goes) close()
+    })
   return held || isAsked
 }
 
@@ -54,9 +63,14 @@ function makeOverlay(id: string): HTMLElement {
   const overlay = element(html`<div id="${id}" class="modal framed">
     <div class="box" role="dialog" aria-modal="true" aria-labelledby="${id}Title" tabindex="-1"></div>
   </div>`)
-  rnBackLayer(() => showing.has(id), () => takeBack(id))
+  rnBackLayer(
+    () => showing.has(id),
+    () => takeBack(id),
+  )
   // Pressing beside the box leaves the focus where Escape finds it.
-  overlay.addEventListener('mousedown', event => { if (event.target === overlay) event.preventDefault() })
+  overlay.addEventListener('mousedown', event => {
+    if (event.target === overlay) event.preventDefault()
+  })
   overlay.addEventListener('keydown', event => {
     if (event.key !== 'Escape') return
     event.stopPropagation()
@@ -70,28 +84,42 @@ function makeOverlay(id: string): HTMLElement {
 
 /** Keeps the keyboard, and those who listen, out of the page behind; answers what gives it back. */
 function shield(overlay: HTMLElement): () => void {
-  const behind = [...document.querySelectorAll<HTMLElement>('body > :is(header, .wrap, .modal):not([inert])')].filter(part => part !== overlay)
+  const behind = [...document.querySelectorAll<HTMLElement>('body > :is(header, .wrap, .modal):not([inert])')].filter(
+    part => part !== overlay,
+  )
   for (const part of behind) part.inert = true
-  return () => { for (const part of behind) part.inert = false }
+  return () => {
+    for (const part of behind) part.inert = false
+  }
 }
 
 /** Shows a dialog. One of the same kind that is still open makes way. */
-export function openDialog<Result>(id: string, { title, content, buttons, result, isWork = false }: Frame<Result>): Dialog<Result> {
+export function openDialog<Result>(
+  id: string,
+  { title, content, buttons, result, isWork = false }: Frame<Result>,
+): Dialog<Result> {
   const overlay = document.getElementById(id) ?? makeOverlay(id)
   const box = overlay.firstElementChild as HTMLElement
   const before = showing.get(id)
   before?.end()
   const focusBefore = document.activeElement
   const unshield = shield(overlay)
-  draw(box, html`<h2 id="${id}Title">${title}</h2>${content}
-    <div class="acts"><p class="msg" role="alert"></p><div class="row end">${buttons}</div></div>`)
+  draw(
+    box,
+    html`<h2 id="${id}Title">${title}</h2>${content}
+    <div class="acts"><p class="msg" role="alert"></p><div class="row end">${buttons}</div></div>`,
+  )
   if (isWork) markClean(id)
 
   let settle: (result: Result) => void
-  const closed = new Promise<Result>(resolve => { settle = resolve })
+  const closed = new Promise<Result>(resolve => {
+    settle = resolve
+  })
   let left = -Infinity
   const now: Showing = {
-    held: false, isLeft: false, isWork,
+    held: false,
+    isLeft: false,
+    isWork,
     close() {
       // The way back takes a moment; a second tap must not go further.
       if (now.held || !dialog.isOpen() || performance.now() - left < 500) return
@@ -110,12 +138,18 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
   }
   const line = box.querySelector('.acts > .msg')!
   const dialog: Dialog<Result> = {
-    overlay, box, result, closed, close: now.close,
+    overlay,
+    box,
+    result,
+    closed,
+    close: now.close,
     part: <E extends HTMLElement>(name: string) => box.querySelector<E>(`[name=${name}]`)!,
     say: words => draw(line, html`${words}`),
     isOpen: () => showing.get(id) === now,
     async hold(write) {
-      const controls = [...box.querySelectorAll<HTMLButtonElement | HTMLInputElement>(':is(button, input, select, textarea):enabled')]
+      const controls = [
+        ...box.querySelectorAll<HTMLButtonElement | HTMLInputElement>(':is(button, input, select, textarea):enabled'),
+      ]
       const pressed = document.activeElement
       now.held = true
       for (const control of controls) control.disabled = true
@@ -125,7 +159,8 @@ export function openDialog<Result>(id: string, { title, content, buttons, result
         now.held = false
         for (const control of controls) control.disabled = false
         // A control that is disabled loses the focus. The sign-in card may have taken it since.
-        if (pressed instanceof HTMLElement && document.activeElement === document.body) pressed.focus({ preventScroll: true })
+        if (pressed instanceof HTMLElement && document.activeElement === document.body)
+          pressed.focus({ preventScroll: true })
       }
     },
   }

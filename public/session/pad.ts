@@ -7,7 +7,10 @@ export interface SignPad {
   image: () => string
 }
 
-interface Point { x: number, y: number }
+interface Point {
+  x: number
+  y: number
+}
 
 export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
   Object.assign(canvas, { width: 1040, height: 300 })
@@ -19,7 +22,7 @@ export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
 
   function pointOf({ clientX, clientY }: PointerEvent): Point {
     const { left, top, width, height } = canvas.getBoundingClientRect()
-    return { x: (clientX - left) * canvas.width / width, y: (clientY - top) * canvas.height / height }
+    return { x: ((clientX - left) * canvas.width) / width, y: ((clientY - top) * canvas.height) / height }
   }
 
   canvas.addEventListener('pointerdown', event => {
@@ -31,7 +34,7 @@ export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
     const from = strokes.get(event.pointerId)
     const to = pointOf(event)
     // A finger that only presses harder has moved, too, for the browser.
-    if (!from || from.x === to.x && from.y === to.y) return
+    if (!from || (from.x === to.x && from.y === to.y)) return
     pen.beginPath()
     pen.moveTo(from.x, from.y)
     pen.lineTo(to.x, to.y)
@@ -39,7 +42,8 @@ export function rnSignPad(canvas: HTMLCanvasElement): SignPad {
     strokes.set(event.pointerId, to)
     inked = true
   })
-  for (const end of ['pointerup', 'pointercancel'] as const) canvas.addEventListener(end, event => strokes.delete(event.pointerId))
+  for (const end of ['pointerup', 'pointercancel'] as const)
+    canvas.addEventListener(end, event => strokes.delete(event.pointerId))
 
   return {
     wipe() {

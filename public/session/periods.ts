@@ -2,7 +2,12 @@
 import { rnFetchAll, type Client } from '../data/index.ts'
 import { rnAddDays, rnDayAfter, rnIsRealDate } from './dates.ts'
 
-export interface SubmittedSheet { territory_id: string, week_ending: string, submitted_at: string | null, submitted_by: string | null }
+export interface SubmittedSheet {
+  territory_id: string
+  week_ending: string
+  submitted_at: string | null
+  submitted_by: string | null
+}
 
 export interface CheckinPeriod {
   /** The week ending that closes the period; of the open one, the week ending asked about. */
@@ -22,13 +27,28 @@ export let RN_PERIODS_BEGAN: string | null = null
 /** Why the sheets could not be read: without them every period looks open, so nothing may be closed on the strength of it. */
 export let RN_SHEETS_ERROR: string | null = null
 
-export async function rnLoadPeriods(client: Client | null | undefined, distributorId: string | null | undefined): Promise<SubmittedSheet[]> {
+export async function rnLoadPeriods(
+  client: Client | null | undefined,
+  distributorId: string | null | undefined,
+): Promise<SubmittedSheet[]> {
   if (!client || !distributorId) return RN_SHEETS ?? []
   const [sheets, began] = await Promise.all([
-    rnFetchAll(() => client.from('rn_week_checkins').select('territory_id, week_ending, submitted_at, submitted_by')
-      .eq('distributor_id', distributorId).not('submitted_at', 'is', null)),
-    client.from('rn_distributor_settings').select('periods_began_on').eq('distributor_id', distributorId).maybeSingle()
-      .then(answer => answer, (cause: unknown) => ({ data: null, error: { message: String(cause) } })),
+    rnFetchAll(() =>
+      client
+        .from('rn_week_checkins')
+        .select('territory_id, week_ending, submitted_at, submitted_by')
+        .eq('distributor_id', distributorId)
+        .not('submitted_at', 'is', null),
+    ),
+    client
+      .from('rn_distributor_settings')
+      .select('periods_began_on')
+      .eq('distributor_id', distributorId)
+      .maybeSingle()
+      .then(
+        answer => answer,
+        (cause: unknown) => ({ data: null, error: { message: String(cause) } }),
+      ),
   ])
   RN_SHEETS = sheets.error ? [] : sheets.data
   // Without the day they began on, the first period would shrink to a week.
@@ -38,8 +58,14 @@ export async function rnLoadPeriods(client: Client | null | undefined, distribut
 }
 
 /** The days on which sheets were turned in, one territory's or everybody's. */
-const closes = (territoryId?: string | null): string[] => [...new Set((RN_SHEETS ?? [])
-  .filter(sheet => !territoryId || sheet.territory_id === territoryId).map(sheet => sheet.week_ending))].sort()
+const closes = (territoryId?: string | null): string[] =>
+  [
+    ...new Set(
+      (RN_SHEETS ?? [])
+        .filter(sheet => !territoryId || sheet.territory_id === territoryId)
+        .map(sheet => sheet.week_ending),
+    ),
+  ].sort()
 
 export function rnPeriodFor(weekEnding: string, territoryId?: string | null): CheckinPeriod {
   const alone = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
@@ -60,7 +86,9 @@ export function rnPeriodFor(weekEnding: string, territoryId?: string | null): Ch
 /** The week ending to show next: the neighbouring close of any territory, else a week further. */
 export function rnPeriodStep(date: string, dir: number): string {
   const closed = closes()
-  return (dir < 0 ? closed.findLast(day => day < date) : closed.find(day => day > date)) ?? rnAddDays(date, dir < 0 ? -7 : 7)
+  return (
+    (dir < 0 ? closed.findLast(day => day < date) : closed.find(day => day > date)) ?? rnAddDays(date, dir < 0 ? -7 : 7)
+  )
 }
 
 /** What stands before a period's end date. */

@@ -20,7 +20,8 @@ export const RN_NOT_CONFIG = ['id', 'account_id', 'distributor_id', 'created_at'
 
 type Role = string | null | undefined
 
-export const rnRoleLabel = (role: Role): string => (role && Object.hasOwn(RN_ROLE_LABEL, role) ? RN_ROLE_LABEL[role]! : role ?? '')
+export const rnRoleLabel = (role: Role): string =>
+  role && Object.hasOwn(RN_ROLE_LABEL, role) ? RN_ROLE_LABEL[role]! : (role ?? '')
 
 export const rnIsAdmin = (role: Role): boolean => RN_ADMIN_ROLES.includes(role ?? '')
 
@@ -34,8 +35,16 @@ export const rnCanWork = (role: Role): boolean => rnIsAdmin(role) || role === 'f
 export const rnRepsTerritory = (role: Role): boolean => rnIsAdmin(role) || RN_REP_ROLES.includes(role ?? '')
 
 /** Whether anybody has set anything up in a store's settings row; switches have defaults and never count. */
-export const rnConfigured = (row: object | null | undefined): boolean => !!row && Object.entries(row).some(([column, value]) =>
-  !RN_NOT_CONFIG.includes(column) && typeof value !== 'boolean' && value !== null && value !== undefined && value !== '')
+export const rnConfigured = (row: object | null | undefined): boolean =>
+  !!row &&
+  Object.entries(row).some(
+    ([column, value]) =>
+      !RN_NOT_CONFIG.includes(column) &&
+      typeof value !== 'boolean' &&
+      value !== null &&
+      value !== undefined &&
+      value !== '',
+  )
 
 /** The pot that a payout comes out of; makers' names all share one. */
 export function rnPot(payoutType: string | null | undefined): 'spiff' | 'rebate' | 'oem' {

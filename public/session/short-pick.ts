@@ -13,7 +13,10 @@ export interface ShortPick {
   visitNote: string
 }
 
-type Line = Pick<Row<'rn_invoice_lines'>, 'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'visit_line_id'>
+type Line = Pick<
+  Row<'rn_invoice_lines'>,
+  'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'visit_line_id'
+>
 
 /** A line as it stands now, beside the quantity that it had when the dialog opened. */
 interface Going {
@@ -30,7 +33,15 @@ interface Going {
 
 function goingOf(line: Line): Going {
   const qty = Number(line.qty)
-  return { line, asked: Number(line.qty_asked ?? qty), before: qty, qty, note: line.short_note, unsure: false, missed: false }
+  return {
+    line,
+    asked: Number(line.qty_asked ?? qty),
+    before: qty,
+    qty,
+    note: line.short_note,
+    unsure: false,
+    missed: false,
+  }
 }
 
 /** The quantity typed for a line, or why it is none; null leaves the line alone. */
@@ -50,18 +61,27 @@ function outcome(lines: Going[]): ShortPick {
   return {
     n: changed.length,
     said: changed.map(({ line, asked, qty }) => `${line.part_no} ${asked} → ${qty}`).join(', '),
-    visitNote: missed.length ? `${counted(missed.length, 'count line')} could not be updated${login} — ${stillRight}` : '',
+    visitNote: missed.length
+      ? `${counted(missed.length, 'count line')} could not be updated${login} — ${stillRight}`
+      : '',
   }
 }
 
-const notKnown = 'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
+const notKnown =
+  'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
 const stillRight = "the delivery is right; the call's history still says the asked quantity."
 
 /** An earlier short pick may have lost its signal before the count line: that one follows with this pick. */
 async function findBehind(client: Client, lines: Going[]): Promise<void> {
   const short = lines.filter(({ line }) => line.visit_line_id && line.qty_asked !== null)
   if (!short.length) return
-  const { data } = await client.from('rn_visit_lines').select('id, delivered').in('id', short.map(({ line }) => line.visit_line_id!))
+  const { data } = await client
+    .from('rn_visit_lines')
+    .select('id, delivered')
+    .in(
+      'id',
+      short.map(({ line }) => line.visit_line_id!),
+    )
   for (const going of short) {
     const counted = data?.find(({ id }) => id === going.line.visit_line_id)
     going.missed = !!counted && (counted.delivered === null || Number(counted.delivered) !== going.qty)
@@ -70,27 +90,38 @@ async function findBehind(client: Client, lines: Going[]): Promise<void> {
 
 /** Answers null when nothing was recorded. */
 export async function rnShortPick(
-  client: Client, invoiceId: string, { label }: { label?: string } = {},
+  client: Client,
+  invoiceId: string,
+  { label }: { label?: string } = {},
 ): Promise<ShortPick | { error: string } | null> {
-  const read = () => client.from('rn_invoice_lines')
-    .select('id, part_no, description, qty, qty_asked, short_note, visit_line_id').eq('invoice_id', invoiceId).order('sort')
+  const read = () =>
+    client
+      .from('rn_invoice_lines')
+      .select('id, part_no, description, qty, qty_asked, short_note, visit_line_id')
+      .eq('invoice_id', invoiceId)
+      .order('sort')
   const { data, error, status } = await read()
   if (error) return { error: status ? error.message : noSignal }
   if (!data.length) return { error: 'This document has no lines.' }
   const lines = data.map(goingOf)
   await findBehind(client, lines)
 
-  const dialog = openDialog<ShortPick | null>('rnShort', { title: 'Short pick', result: null, content: html`
+  const dialog = openDialog<ShortPick | null>('rnShort', {
+    title: 'Short pick',
+    result: null,
+    content: html`
     <p class="sub">${label && `${label} — `}type what is actually going out. <b>Asked</b> is what the order wanted;
       the customer signs for what you type.
       A line can only go down here — to send more, change the order on the visit.</p>
     <table>
       <thead><tr><th>Part</th><th>Description</th><th class="n">Asked</th><th class="n">Going</th></tr></thead>
-      <tbody>${lines.map(({ line, asked, qty }) => html`<tr>
+      <tbody>${lines.map(
+        ({ line, asked, qty }) => html`<tr>
         <td class="mono">${line.part_no}</td><td>${line.description}</td><td class="n">${asked}</td>
         <td class="n"><input class="mini num" type="number" inputmode="numeric" min="0" max="${asked}" step="1" value="${qty}"
           aria-label="Going of ${line.part_no}"></td>
-      </tr>`)}</tbody>
+      </tr>`,
+      )}</tbody>
     </table>
     <label class="f">Why (optional)
       <input id="rnShortWhy" placeholder="what was short, or why" value="${lines.find(({ note }) => note)?.note}"></label>`,
@@ -104,8 +135,12 @@ export async function rnShortPick(
   async function write(going: Going, qty: number, note: string | null): Promise<string | null> {
     const { line, asked } = going
     going.unsure = true
-    const written = await client.from('rn_invoice_lines').update({ qty, qty_asked: asked, short_note: note }).eq('id', line.id)
-      .select('id').abortSignal(patience())
+    const written = await client
+      .from('rn_invoice_lines')
+      .update({ qty, qty_asked: asked, short_note: note })
+      .eq('id', line.id)
+      .select('id')
+      .abortSignal(patience())
     if (!written.status) return `${line.part_no}: ${noSignal}`
     going.unsure = false
     if (!written.data?.length) return `${line.part_no}: ${written.error?.message || 'the document refused the change'}`
@@ -120,8 +155,12 @@ export async function rnShortPick(
   async function follow(going: Going): Promise<void> {
     const { line, qty } = going
     if (!line.visit_line_id) return
-    const { data, status } = await client.from('rn_visit_lines').update({ delivered: qty }).eq('id', line.visit_line_id)
-      .select('id').abortSignal(patience())
+    const { data, status } = await client
+      .from('rn_visit_lines')
+      .update({ delivered: qty })
+      .eq('id', line.visit_line_id)
+      .select('id')
+      .abortSignal(patience())
     going.unsure = !status
     going.missed = !data?.length
   }
@@ -150,7 +189,8 @@ export async function rnShortPick(
         return boxes[i]!.focus()
       }
       if (qty === null) continue
-      if (qty !== going.qty || going.unsure || going.missed || qty < going.asked && note !== going.note) changes.push([going, qty])
+      if (qty !== going.qty || going.unsure || going.missed || (qty < going.asked && note !== going.note))
+        changes.push([going, qty])
     }
     if (!changes.length) return say('Nothing changed.')
     const refused = await dialog.hold(async () => {

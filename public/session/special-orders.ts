@@ -59,8 +59,12 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   const { distributor_id, account_id, requested_by } = request
   const visit_id = request.visit_id || null
   const part_no = request.part_no.trim()
-  const open = await client.from('rn_special_orders').select('id, part_no, qty, status, visit_id, requested_at')
-    .eq('account_id', account_id).in('status', ['requested', 'approved']).abortSignal(patience())
+  const open = await client
+    .from('rn_special_orders')
+    .select('id, part_no, qty, status, visit_id, requested_at')
+    .eq('account_id', account_id)
+    .in('status', ['requested', 'approved'])
+    .abortSignal(patience())
   if (!open.status) return { ok: false, offline: true }
   if (open.error) return { ok: false, error: open.error.message }
   const dup = open.data.find(order => rnKeyOf(order.part_no) === rnKeyOf(part_no) && order.visit_id === visit_id)
@@ -69,12 +73,29 @@ export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderR
   const product = rnCanonRow(part_no)
   const id = crypto.randomUUID()
   const orders = () => client.from('rn_special_orders')
-  const made = await orders().insert({
-    id, distributor_id, account_id, product_id: product?.id ?? null, part_no, description: text(request.description) ?? product?.description ?? null,
-    qty: Number(request.qty), needed_by: request.needed_by || null, note: text(request.note), visit_id, requested_by,
-  }).select().abortSignal(patience()).single()
+  const made = await orders()
+    .insert({
+      id,
+      distributor_id,
+      account_id,
+      product_id: product?.id ?? null,
+      part_no,
+      description: text(request.description) ?? product?.description ?? null,
+      qty: Number(request.qty),
+      needed_by: request.needed_by || null,
+      note: text(request.note),
+      visit_id,
+      requested_by,
+    })
+    .select()
+    .abortSignal(patience())
+    .single()
   // Browsers send a request again when its connection breaks: the first one may have landed.
-  const { status, error, data: row } = made.error?.code === '23505' ? await orders().select().eq('id', id).abortSignal(patience()).single() : made
+  const {
+    status,
+    error,
+    data: row,
+  } = made.error?.code === '23505' ? await orders().select().eq('id', id).abortSignal(patience()).single() : made
   if (!status) return { ok: false, offline: true }
   return error ? { ok: false, error: error.message } : { ok: true, row, product }
 }
@@ -84,7 +105,10 @@ export type Adjusted = { saved: Order } | { withdrawn: true } | null
 type Waiting = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>
 
 /** Changes or withdraws a request that still waits; answers null when it was left as it is. */
-export function rnEditSpecialOrder(client: Client, { id, part_no, description, account_name, ...order }: Waiting): Promise<Adjusted> {
+export function rnEditSpecialOrder(
+  client: Client,
+  { id, part_no, description, account_name, ...order }: Waiting,
+): Promise<Adjusted> {
   const dialog = openDialog<Adjusted>('rnSoEdit', {
     title: 'Change special order',
     result: null,
@@ -111,10 +135,16 @@ export function rnEditSpecialOrder(client: Client, { id, part_no, description, a
     if (!(qty > 0)) return say('How many has to be more than none. To take the request back, withdraw it.')
     say('')
     const changes = { qty, needed_by: part('needed').value || null, note: text(part('note').value) }
-    const { status, error, data } = await hold(() => orders().update(changes).eq('id', id).select().abortSignal(patience()))
+    const { status, error, data } = await hold(() =>
+      orders().update(changes).eq('id', id).select().abortSignal(patience()),
+    )
     if (data?.[0]) return done({ saved: data[0] })
-    say(!status ? 'No signal — nothing was changed. Try again when you are back in signal.'
-      : error?.message ?? 'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.')
+    say(
+      !status
+        ? 'No signal — nothing was changed. Try again when you are back in signal.'
+        : (error?.message ??
+            'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.'),
+    )
   }
 
   let armed = false
@@ -133,8 +163,12 @@ export function rnEditSpecialOrder(client: Client, { id, part_no, description, a
       return { ...left, gone: left.data?.length === 0 }
     })
     if (gone) return done({ withdrawn: true })
-    say(!status ? 'No signal — nothing was withdrawn.'
-      : error?.message ?? 'It could not be withdrawn — only the person who asked, before it is decided, or a distributor admin.')
+    say(
+      !status
+        ? 'No signal — nothing was withdrawn.'
+        : (error?.message ??
+            'It could not be withdrawn — only the person who asked, before it is decided, or a distributor admin.'),
+    )
   }
 
   part('save').addEventListener('click', () => void save())

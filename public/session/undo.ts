@@ -14,7 +14,12 @@ export interface UndoOffer {
 
 export function rnOfferUndo(label: string, href: string, ms?: number): void {
   const token = Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => (byte % 36).toString(36)).join('')
-  const offer = { label, token, until: Date.now() + (ms || 10_000), href: `${href}${href.includes('?') ? '&' : '?'}undo=${token}` }
+  const offer = {
+    label,
+    token,
+    until: Date.now() + (ms || 10_000),
+    href: `${href}${href.includes('?') ? '&' : '?'}undo=${token}`,
+  }
   tab.write(RN_UNDO_KEY, JSON.stringify(offer))
   rnUndoBar(offer)
 }
@@ -23,7 +28,9 @@ const removeBar = () => document.getElementById('rnUndo')?.remove()
 
 export function rnUndoBar({ label, href, until }: UndoOffer): void {
   removeBar()
-  const bar = element(html`<div id="rnUndo" class="noprint" role="status"><span>${label}</span> <a href="${href}">Undo</a></div>`)
+  const bar = element(
+    html`<div id="rnUndo" class="noprint" role="status"><span>${label}</span> <a href="${href}">Undo</a></div>`,
+  )
   document.body.append(bar)
   setTimeout(() => bar.remove(), Math.max(0, until - Date.now()))
 }
@@ -53,5 +60,7 @@ function showPending(): void {
 export function setUpUndo(): void {
   showPending()
   // A page that the browser brings back as it was left may still wear the bar of an offer that is spent.
-  addEventListener('pageshow', event => { if (event.persisted) showPending() })
+  addEventListener('pageshow', event => {
+    if (event.persisted) showPending()
+  })
 }

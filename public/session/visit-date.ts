@@ -5,12 +5,13 @@ export interface VisitDateVerdict {
   date: string | null
   week_ending: string | null
   why: string
-  options?: { date: string, week_ending: string }[]
+  options?: { date: string; week_ending: string }[]
 }
 
 type Day = string | null | undefined
 
-const daysBetween = (from: string, to: string) => Math.round((rnMidday(to).getTime() - rnMidday(from).getTime()) / 86_400_000)
+const daysBetween = (from: string, to: string) =>
+  Math.round((rnMidday(to).getTime() - rnMidday(from).getTime()) / 86_400_000)
 
 const fits = (date: string, weekEnding: string) => {
   const days = daysBetween(date, weekEnding)
@@ -31,20 +32,31 @@ export function rnVisitDateCheck(date: Day, weekEnding: Day, today: string = rnT
     ? [year, year - 1, year + 1].map(y => withYear(date, y)).find(day => inRange(day) && fits(day, weekEnding))
     : undefined
   const visitYear = Number(date.slice(0, 4))
-  const rightWeek = weekEnding && inRange(date)
-    ? [visitYear, visitYear + 1, visitYear - 1].map(y => withYear(weekEnding, y)).find(day => inRange(day) && rnIsWeekEnd(day) && fits(date, day))
-    : undefined
+  const rightWeek =
+    weekEnding && inRange(date)
+      ? [visitYear, visitYear + 1, visitYear - 1]
+          .map(y => withYear(weekEnding, y))
+          .find(day => inRange(day) && rnIsWeekEnd(day) && fits(date, day))
+      : undefined
 
   if (rightDate && rightWeek && rnIsRealDate(weekEnding) && rnIsWeekEnd(weekEnding)) {
     return {
-      date: null, week_ending: null, why: 'the date and its week ending disagree, and either could be the typo',
-      options: [{ date: rightDate, week_ending: weekEnding! }, { date, week_ending: rightWeek }],
+      date: null,
+      week_ending: null,
+      why: 'the date and its week ending disagree, and either could be the typo',
+      options: [
+        { date: rightDate, week_ending: weekEnding! },
+        { date, week_ending: rightWeek },
+      ],
     }
   }
   if (rightWeek) return { date, week_ending: rightWeek, why: 'the week ending’s year' }
   if (rightDate) return { date: rightDate, week_ending: weekEnding!, why: 'the date’s year' }
   return {
-    date: null, week_ending: null,
-    why: weekEnding ? 'the date and its week ending do not agree' : 'a date no call could have, and no week ending to read it from',
+    date: null,
+    week_ending: null,
+    why: weekEnding
+      ? 'the date and its week ending do not agree'
+      : 'a date no call could have, and no week ending to read it from',
   }
 }

@@ -14,13 +14,18 @@ const workbookNames = /\.(xlsx|xlsm|xls)$/i
 export function rnNotASheet(file: { name?: string } | null | undefined, okExt = workbookNames): string {
   const name = file?.name || 'That file'
   if (okExt.test(name)) return ''
-  if (/\.numbers$/i.test(name)) return `${name} is a Numbers file. In Numbers choose File › Export To › Excel, then pick the .xlsx it makes.`
-  if (/\.csv$/i.test(name)) return `${name} is a CSV, not the Excel workbook. Open it in Excel and save it as .xlsx, or pick the original workbook.`
+  if (/\.numbers$/i.test(name))
+    return `${name} is a Numbers file. In Numbers choose File › Export To › Excel, then pick the .xlsx it makes.`
+  if (/\.csv$/i.test(name))
+    return `${name} is a CSV, not the Excel workbook. Open it in Excel and save it as .xlsx, or pick the original workbook.`
   return `${name} is not an Excel workbook (.xlsx). Pick the Excel file.`
 }
 
 /** The spreadsheet library, fetched when a page first needs it. */
-export const loadXlsx = () => import('@e965/xlsx').catch(() => { throw new Error('could not load the spreadsheet library') })
+export const loadXlsx = () =>
+  import('@e965/xlsx').catch(() => {
+    throw new Error('could not load the spreadsheet library')
+  })
 
 type Library = Awaited<ReturnType<typeof loadXlsx>>
 
@@ -33,7 +38,9 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
   const signature = bytes.byteLength < 4 ? 0 : new DataView(bytes).getUint32(0)
   const settings: ParsingOptions = { dense: true, cellFormula: false, cellHTML: false, cellText: false, ...options }
   if (signature === 0x504b0304) {
-    const entries = await unpack(bytes, /\.(xml|rels|bin)$/i).catch(() => { throw new Error('the file is damaged, or holds too much') })
+    const entries = await unpack(bytes, /\.(xml|rels|bin)$/i).catch(() => {
+      throw new Error('the file is damaged, or holds too much')
+    })
     return readArchive(library, entries, settings)
   }
   // Anything else the library would take for a text with commas.
@@ -41,7 +48,11 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
   return whole(() => library.read(bytes, { type: 'array', ...settings }))
 }
 
-function readArchive({ CFB, ...library }: Library, entries: Map<string, Uint8Array>, settings: ParsingOptions): WorkBook {
+function readArchive(
+  { CFB, ...library }: Library,
+  entries: Map<string, Uint8Array>,
+  settings: ParsingOptions,
+): WorkBook {
   if (!entries.has('[Content_Types].xml')) throw new Error('it does not hold an Excel workbook')
   const archive = CFB.utils.cfb_new()
   for (const [name, content] of entries) CFB.utils.cfb_add(archive, name, content, { unsafe: true })
@@ -57,7 +68,8 @@ function whole(read: () => WorkBook): WorkBook {
   } catch (error) {
     if (/password|encrypt/i.test(String(error))) throw new Error('it is protected with a password')
   }
-  if (!book?.SheetNames.every(name => book.Sheets[name])) throw new Error('the file is damaged, or holds no Excel workbook')
+  if (!book?.SheetNames.every(name => book.Sheets[name]))
+    throw new Error('the file is damaged, or holds no Excel workbook')
   return book
 }
 
@@ -68,7 +80,7 @@ function whole(read: () => WorkBook): WorkBook {
 export function rowsOf(sheet: WorkSheet, isName: (column: number) => boolean = () => false): Cell[][] {
   const valueOf = (cell: CellObject | undefined, column: number): Cell => {
     if (!cell || cell.t === 'e') return null
-    return cell.t === 'n' && isName(column) ? nameOf(cell) : cell.v ?? null
+    return cell.t === 'n' && isName(column) ? nameOf(cell) : (cell.v ?? null)
   }
   const rows = Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], valueOf))
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
@@ -82,7 +94,7 @@ function nameOf({ v, w = '', z }: CellObject): Cell {
   const format = String(z ?? '').replace(/"[^"]*"|\\.|\[[^\]]*\]|general/gi, '')
   if (/[dmyhs]/i.test(format)) return new Date(Math.round((Number(v) - 25569) * 86_400_000))
   const digits = w.replace(/\..*|\D/g, '')
-  return Number(v) > 0 && digits.startsWith('0') && Number(digits) === v ? digits : v ?? null
+  return Number(v) > 0 && digits.startsWith('0') && Number(digits) === v ? digits : (v ?? null)
 }
 
 export interface NewSheet {
@@ -126,13 +138,18 @@ export async function saveWorkbook(fileName: string, sheets: NewSheet[]): Promis
   for (const [i, { frozen }] of sheets.entries()) {
     if (frozen) freeze(CFB.find(archive, `/xl/worksheets/sheet${i + 1}.xml`))
   }
-  download(fileName, new Blob([new Uint8Array(CFB.write(archive, { type: 'array', fileType: 'zip', compression: true }))]))
+  download(
+    fileName,
+    new Blob([new Uint8Array(CFB.write(archive, { type: 'array', fileType: 'zip', compression: true }))]),
+  )
 }
 
 /** The library has no words for panes. */
-function freeze(entry: { content: Uint8Array, size: number }): void {
+function freeze(entry: { content: Uint8Array; size: number }): void {
   const panes = '<pane xSplit="1" ySplit="1" topLeftCell="B2" activePane="bottomRight" state="frozen"/>'
-  const text = new TextDecoder().decode(new Uint8Array(entry.content)).replace(/(<sheetView [^>]*)\/>/, `$1>${panes}</sheetView>`)
+  const text = new TextDecoder()
+    .decode(new Uint8Array(entry.content))
+    .replace(/(<sheetView [^>]*)\/>/, `$1>${panes}</sheetView>`)
   entry.content = new TextEncoder().encode(text)
   entry.size = entry.content.length
 }

@@ -1,6 +1,15 @@
 // From the person who has signed in to the territory's van, or to the warehouse that the address names.
 import { client, noAccess } from '../page/index.ts'
-import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnPickTerritory, rnRoleLabel, rnToday, type Profile } from '../session/index.ts'
+import {
+  rnIsAdmin,
+  rnLoadWeekEnd,
+  rnNav,
+  rnParam,
+  rnPickTerritory,
+  rnRoleLabel,
+  rnToday,
+  type Profile,
+} from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { readHand } from './hand/read.ts'
 import { loadProducts } from './parts.ts'
@@ -34,8 +43,11 @@ function startLater(why: string): false {
 /** Answers false where there is nothing to go on with. */
 async function openWarehouse(role: string | null | undefined): Promise<boolean> {
   if (!rnIsAdmin(role) && role !== 'warehouse_manager') {
-    noAccess(html`<p>The warehouse is counted by a distributor admin or the warehouse manager. Your login is <b>${rnRoleLabel(role)}</b>.</p>
-      <p><a class="btn" href="${role === 'driver' ? 'warehouse.html' : 'app.html'}">Back</a></p>`, 'Not this login')
+    noAccess(
+      html`<p>The warehouse is counted by a distributor admin or the warehouse manager. Your login is <b>${rnRoleLabel(role)}</b>.</p>
+      <p><a class="btn" href="${role === 'driver' ? 'warehouse.html' : 'app.html'}">Back</a></p>`,
+      'Not this login',
+    )
     return false
   }
   rnNav('stock.html', role)
@@ -44,18 +56,38 @@ async function openWarehouse(role: string | null | undefined): Promise<boolean> 
   $('stockSwitch').hidden = !rnIsAdmin(role)
   $('countBtn').classList.add('go')
   document.body.classList.add('building')
-  void client.rpc('rn_can', { cap: 'build_stock_order' }).then(({ data }) => { $('orderLink').hidden = data !== true })
-  const { data, error } = await client.from('rn_stock_locations').select('*').eq('id', page.WH!).eq('kind', 'warehouse').maybeSingle()
+  void client.rpc('rn_can', { cap: 'build_stock_order' }).then(({ data }) => {
+    $('orderLink').hidden = data !== true
+  })
+  const { data, error } = await client
+    .from('rn_stock_locations')
+    .select('*')
+    .eq('id', page.WH!)
+    .eq('kind', 'warehouse')
+    .maybeSingle()
   page.LOC = data
-  drawHead(html`<a href="${rnIsAdmin(role) ? 'app.html?v=orginv' : 'warehouse.html'}">Warehouse</a>`, data?.name ?? 'Warehouse')
+  drawHead(
+    html`<a href="${rnIsAdmin(role) ? 'app.html?v=orginv' : 'warehouse.html'}">Warehouse</a>`,
+    data?.name ?? 'Warehouse',
+  )
   return error ? startLater(error.message) : true
 }
 
 /** Where nobody has said, reps pull their own loads as long as there is no warehouse to do it. */
 async function settlePulling(distributor: string): Promise<void> {
   const [settings, warehouse] = await Promise.all([
-    client.from('rn_distributor_settings').select('reps_pull_own_loads').eq('distributor_id', distributor).maybeSingle(),
-    client.from('rn_stock_locations').select('id').eq('distributor_id', distributor).eq('kind', 'warehouse').eq('active', true).limit(1),
+    client
+      .from('rn_distributor_settings')
+      .select('reps_pull_own_loads')
+      .eq('distributor_id', distributor)
+      .maybeSingle(),
+    client
+      .from('rn_stock_locations')
+      .select('id')
+      .eq('distributor_id', distributor)
+      .eq('kind', 'warehouse')
+      .eq('active', true)
+      .limit(1),
   ])
   if (!settings.error && !warehouse.error) page.REPS_PULL = settings.data?.reps_pull_own_loads ?? !warehouse.data.length
 }
@@ -65,7 +97,11 @@ async function isOthers(territory: string, { id, role, territory_id }: Partial<P
   if (rnIsAdmin(role) || territory === territory_id) return false
   const [every, covered] = await Promise.all([
     client.rpc('rn_can', { cap: 'see_all_territories' }),
-    client.from('role_assignments').select('ends_on').match({ person_id: id, role, scope_kind: 'territory', scope_id: territory }).lte('starts_on', rnToday()),
+    client
+      .from('role_assignments')
+      .select('ends_on')
+      .match({ person_id: id, role, scope_kind: 'territory', scope_id: territory })
+      .lte('starts_on', rnToday()),
   ])
   return every.data === false && !covered.error && !covered.data.some(({ ends_on }) => !ends_on || ends_on >= rnToday())
 }
@@ -76,7 +112,9 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   void loadProducts()
   const [territories, van, count, isBarred] = await Promise.all([
     client.from('territories').select('id, name').order('name'),
-    want ? client.from('rn_stock_locations').select('*').eq('territory_id', want).eq('kind', 'territory').maybeSingle() : null,
+    want
+      ? client.from('rn_stock_locations').select('*').eq('territory_id', want).eq('kind', 'territory').maybeSingle()
+      : null,
     want ? client.from('rn_territory_counts').select('opened_at').eq('territory_id', want).maybeSingle() : null,
     want ? isOthers(want, me) : false,
     rnLoadWeekEnd(client, distributor_id),
@@ -91,8 +129,11 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
   }
   const { id, name } = page.TERR
   if (isBarred) {
-    noAccess(html`<p>Territory ${name} is not one of yours: its van is counted and loaded by whoever covers it.</p>
-      <p><a class="btn" href="stock.html">Back</a></p>`, 'Not your territory')
+    noAccess(
+      html`<p>Territory ${name} is not one of yours: its van is counted and loaded by whoever covers it.</p>
+      <p><a class="btn" href="stock.html">Back</a></p>`,
+      'Not your territory',
+    )
     return false
   }
   $<HTMLAnchorElement>('catalogLink').href = `catalog.html?t=${id}`
@@ -110,13 +151,18 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role } = me
   if (ofStores.includes(role ?? '')) return location.replace('history.html')
   if (!page.WH && !canWrite()) {
-    return noAccess(html`<p>Inventory is for reps and distributor admins. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`)
+    return noAccess(
+      html`<p>Inventory is for reps and distributor admins. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`,
+    )
   }
-  if (!await (page.WH ? openWarehouse(role) : openVan(me))) return
+  if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
   for (const read of behind) void read()
   if (!page.LOC) {
-    draw($('handSub'), html`${page.WH ? 'That warehouse location does not exist.' : 'This territory has no inventory location on file.'}
-      <span class="pill gold">nothing to count</span>`)
+    draw(
+      $('handSub'),
+      html`${page.WH ? 'That warehouse location does not exist.' : 'This territory has no inventory location on file.'}
+      <span class="pill gold">nothing to count</span>`,
+    )
     $<HTMLButtonElement>('countBtn').disabled = true
     return show('hand')
   }

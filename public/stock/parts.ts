@@ -16,7 +16,10 @@ export interface Product {
   oem: string | null
 }
 
-type Spelled = Pick<Row<'rn_products'>, 'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'contains_raw' | 'bill_no' | 'case_qty' | 'oem'>
+type Spelled = Pick<
+  Row<'rn_products'>,
+  'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'contains_raw' | 'bill_no' | 'case_qty' | 'oem'
+>
 
 const exact = new Map<string, Product>()
 /** Null where a zero-stripped spelling belongs to several products. */
@@ -24,16 +27,33 @@ const loose = new Map<string, Product | null>()
 /** A shelf's words for parts that the catalogue has no name for. */
 export const LABEL = new Map<string, string>()
 
-const productOf = ({ id, part_no, part_short, description, category, contains_raw, bill_no, case_qty, oem }: Spelled): Product => ({
-  id, part_no, short: part_short ?? '', name: description || category || '', contains: contains_raw ?? '', bill: bill_no || part_no,
-  caseQty: Number(case_qty) > 0 ? Number(case_qty) : null, oem: oem?.trim() || null,
+const productOf = ({
+  id,
+  part_no,
+  part_short,
+  description,
+  category,
+  contains_raw,
+  bill_no,
+  case_qty,
+  oem,
+}: Spelled): Product => ({
+  id,
+  part_no,
+  short: part_short ?? '',
+  name: description || category || '',
+  contains: contains_raw ?? '',
+  bill: bill_no || part_no,
+  caseQty: Number(case_qty) > 0 ? Number(case_qty) : null,
+  oem: oem?.trim() || null,
 })
 
 function take(rows: Spelled[]): void {
   const products = rows.map(productOf)
   for (const product of products) exact.set(exactPart(product.part_no), product)
   // A real part number always owns its own spelling.
-  for (const product of products) if (product.short && !exact.has(exactPart(product.short))) exact.set(exactPart(product.short), product)
+  for (const product of products)
+    if (product.short && !exact.has(exactPart(product.short))) exact.set(exactPart(product.short), product)
   for (const product of products) {
     for (const spelling of [product.part_no, product.short]) {
       const key = normPart(spelling)
@@ -46,13 +66,18 @@ function take(rows: Spelled[]): void {
 let reading: Promise<ReadError | null> | null = null
 
 /** One read for everybody who asks; all of it, because no filter ignores case, and half of it would match spellings to the wrong products. */
-export const loadProducts = (): Promise<ReadError | null> => reading ??= (async () => {
-  const { data, error } = await rnFetchAll(() => client.from('rn_products')
-    .select('id, part_no, part_short, description, category, contains_raw, bill_no, case_qty, oem').order('part_no'))
-  if (error) reading = null
-  else take(data)
-  return error
-})()
+export const loadProducts = (): Promise<ReadError | null> =>
+  (reading ??= (async () => {
+    const { data, error } = await rnFetchAll(() =>
+      client
+        .from('rn_products')
+        .select('id, part_no, part_short, description, category, contains_raw, bill_no, case_qty, oem')
+        .order('part_no'),
+    )
+    if (error) reading = null
+    else take(data)
+    return error
+  })())
 
 export const prodOf = (part: string): Product | null => exact.get(exactPart(part)) ?? loose.get(normPart(part)) ?? null
 /** Several products answer to it once its leading zeros are off. */
@@ -74,7 +99,7 @@ export const isOemPart = (part: string): boolean => !!oemOf(part)
 
 /** A load brings whole cases of the manufacturer's, never fewer than are needed. */
 export const oemCaseSnap = (qty: number, caseQty: number | null): number =>
-  (caseQty && caseQty >= 2 ? Math.max(1, Math.ceil(qty / caseQty)) * caseQty : qty)
+  caseQty && caseQty >= 2 ? Math.max(1, Math.ceil(qty / caseQty)) * caseQty : qty
 
 /** By billing number, as text: the last digits are a container's size, and a product's sizes belong together. */
 export const byBill = (a: { part_no: string }, b: { part_no: string }): number => {
@@ -83,4 +108,6 @@ export const byBill = (a: { part_no: string }, b: { part_no: string }): number =
 }
 
 /** Every product once, however many spellings lead to it. */
-export const allProducts = (): Product[] => [...new Map([...exact.values()].map(product => [product.id, product])).values()]
+export const allProducts = (): Product[] => [
+  ...new Map([...exact.values()].map(product => [product.id, product])).values(),
+]

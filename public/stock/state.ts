@@ -8,7 +8,11 @@ import type { Load, LoadLine } from './load/ticket.ts'
 export type Location = Row<'rn_stock_locations'>
 
 /** What the ledger says of one product, whatever spellings it was written under. */
-export interface OnHand { part_no: string, on_hand: number, last_moved: string | null }
+export interface OnHand {
+  part_no: string
+  on_hand: number
+  last_moved: string | null
+}
 
 /** What a full van carries of a part. */
 export type StockLevel = Pick<Row<'rn_van_par'>, 'id' | 'part_no' | 'par'>
@@ -29,7 +33,7 @@ export interface CountRow {
 
 export const page = {
   ME: null as Partial<Profile> | null,
-  TERR: null as { id: string, name: string } | null,
+  TERR: null as { id: string; name: string } | null,
   /** The warehouse that the address names: then the page is about that, and no territory. */
   WH: rnParam('w'),
   LOC: null as Location | null,

@@ -61,7 +61,7 @@ async function file(event: FileRequest): Promise<Response> {
   const kept = await copyOf(request)
   if (!kept) {
     return answer.catch(async (error: unknown) => {
-      const start = request.mode === 'navigate' && await home()
+      const start = request.mode === 'navigate' && (await home())
       if (start) return start
       throw error
     })
@@ -94,13 +94,13 @@ async function keep(request: Request, response: Response): Promise<void> {
 async function copyOf(request: Request): Promise<Response | undefined> {
   const copy = await caches.open(RN_CACHE)
   const { origin, pathname } = new URL(request.url)
-  return await copy.match(request) ?? await copy.match(origin + pathname)
+  return (await copy.match(request)) ?? (await copy.match(origin + pathname))
 }
 
 /** Where somebody lands whose page was never kept: a page that explains itself. */
 async function home(): Promise<Response | undefined> {
   const copy = await caches.open(RN_CACHE)
-  return await copy.match('app.html') ?? await copy.match('./')
+  return (await copy.match('app.html')) ?? (await copy.match('./'))
 }
 
 /** One message a change, not one a file. */

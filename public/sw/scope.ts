@@ -1,18 +1,25 @@
 // What the platform gives a worker that answers for its pages; the type library of pages does not know it.
 
-export interface LifeEvent extends Event { waitUntil(work: Promise<unknown>): void }
+export interface LifeEvent extends Event {
+  waitUntil(work: Promise<unknown>): void
+}
 
 export interface FileRequest extends LifeEvent {
   request: Request
   respondWith(answer: Promise<Response>): void
 }
 
-interface Window { postMessage(message: unknown): void }
+interface Window {
+  postMessage(message: unknown): void
+}
 
 export const worker = self as unknown as {
   addEventListener(type: 'install' | 'activate', listener: (event: LifeEvent) => void): void
   addEventListener(type: 'fetch', listener: (event: FileRequest) => void): void
-  addEventListener(type: 'message', listener: (event: LifeEvent & { data?: { type?: string }, source: Window | null }) => void): void
+  addEventListener(
+    type: 'message',
+    listener: (event: LifeEvent & { data?: { type?: string }; source: Window | null }) => void,
+  ): void
   skipWaiting(): Promise<void>
-  clients: { claim(): Promise<void>, matchAll(options: { type: 'window' }): Promise<Window[]> }
+  clients: { claim(): Promise<void>; matchAll(options: { type: 'window' }): Promise<Window[]> }
 }

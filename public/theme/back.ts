@@ -3,7 +3,11 @@ import { dropLayer, endsGivingBack, giveBack, isLayer, pushOurs } from './histor
 import { backOnScreen } from './screens.ts'
 
 /** `close` may answer that the overlay stays, for now. */
-interface Layer { isOpen: () => boolean, close: () => boolean | void, hasEntry: boolean }
+interface Layer {
+  isOpen: () => boolean
+  close: () => boolean | void
+  hasEntry: boolean
+}
 
 const layers: Layer[] = []
 
@@ -36,7 +40,11 @@ function closeFirstLayer(): boolean {
 }
 
 export function setUpBack(): void {
-  addEventListener('popstate', event => {
-    if (endsGivingBack() || closeFirstLayer() || backOnScreen()) event.stopImmediatePropagation()
-  }, true)
+  addEventListener(
+    'popstate',
+    event => {
+      if (endsGivingBack() || closeFirstLayer() || backOnScreen()) event.stopImmediatePropagation()
+    },
+    true,
+  )
 }

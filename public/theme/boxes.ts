@@ -1,30 +1,50 @@
 // Search boxes select what they hold when they take the focus; on touch screens no keyboard rises that nobody asked for.
 
 const isSearch = (box: EventTarget | null): box is HTMLInputElement =>
-  box instanceof HTMLInputElement && (box.type === 'search' || box.matches('.search') || /^\s*(search|filter|find)\b/i.test(box.placeholder))
+  box instanceof HTMLInputElement &&
+  (box.type === 'search' || box.matches('.search') || /^\s*(search|filter|find)\b/i.test(box.placeholder))
 
 export function setUpSearchBoxes(): void {
   document.addEventListener('focusin', ({ target: box }) => {
     if (!isSearch(box) || !box.value) return
     box.select()
     // The release of the button that gave the focus would put the caret in its place.
-    document.addEventListener('mouseup', event => { if (event.target === box) event.preventDefault() }, { capture: true, once: true })
+    document.addEventListener(
+      'mouseup',
+      event => {
+        if (event.target === box) event.preventDefault()
+      },
+      { capture: true, once: true },
+    )
   })
 }
 
-const typed = 'textarea, input:is([type=text], [type=search], [type=email], [type=tel], [type=url], [type=password], [type=number], :not([type]))'
+const typed =
+  'textarea, input:is([type=text], [type=search], [type=email], [type=tel], [type=url], [type=password], [type=number], :not([type]))'
 
 export function setUpFocusGuard(): void {
   if (!matchMedia('(pointer: coarse)').matches) return
-  let touched: { target: Element, at: number } | null = null
+  let touched: { target: Element; at: number } | null = null
   for (const type of ['pointerdown', 'click']) {
-    document.addEventListener(type, event => { touched = { target: event.target as Element, at: performance.now() } }, true)
+    document.addEventListener(
+      type,
+      event => {
+        touched = { target: event.target as Element, at: performance.now() }
+      },
+      true,
+    )
   }
   const askedFor = (box: Element) =>
-    !!touched && performance.now() - touched.at < 1000 && (touched.target === box || !!touched.target.closest('label')?.contains(box))
+    !!touched &&
+    performance.now() - touched.at < 1000 &&
+    (touched.target === box || !!touched.target.closest('label')?.contains(box))
   const focus = HTMLElement.prototype.focus // oxlint-disable-line typescript/unbound-method
   HTMLElement.prototype.focus = function (this: HTMLElement, options?: FocusOptions) {
-    const rises = this.matches(typed) && !this.hasAttribute('data-rn-keypad') && !this.hasAttribute('readonly') && this !== document.activeElement
+    const rises =
+      this.matches(typed) &&
+      !this.hasAttribute('data-rn-keypad') &&
+      !this.hasAttribute('readonly') &&
+      this !== document.activeElement
     if (!rises || askedFor(this)) focus.call(this, options)
   }
 }

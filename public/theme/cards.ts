@@ -45,7 +45,7 @@ function headingOf(card: Element): HTMLElement | null {
   made.className = 'head'
   const next = heading.nextElementSibling
   heading.replaceWith(made)
-  made.append(heading, ...next?.matches('.sub') ? [next] : [])
+  made.append(heading, ...(next?.matches('.sub') ? [next] : []))
   return heading
 }
 

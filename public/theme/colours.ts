@@ -24,7 +24,16 @@ export const rnInkOn = (hex: string): string => (luminance(hex) > 0.48 ? '#241d1
 /** Toward white for an amount above 0, toward black below. */
 export function rnShade(hex: string, amount: number): string {
   const target = amount > 0 ? 255 : 0
-  return '#' + rnHexToRgb(hex).map(v => Math.round(v + (target - v) * Math.abs(amount)).toString(16).padStart(2, '0')).join('')
+  return (
+    '#' +
+    rnHexToRgb(hex)
+      .map(v =>
+        Math.round(v + (target - v) * Math.abs(amount))
+          .toString(16)
+          .padStart(2, '0'),
+      )
+      .join('')
+  )
 }
 
 export function rnContrast(one: string, other: string): number {

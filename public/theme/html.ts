@@ -1,6 +1,8 @@
 // The one way to markup: every value is escaped, and one function puts the result on the page.
 
-export interface Markup { readonly markup: string }
+export interface Markup {
+  readonly markup: string
+}
 
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 
@@ -30,7 +32,7 @@ export function draw(host: Element, markup: Markup): void {
 }
 
 /** What an element was last given, and how the browser writes that. */
-const given = new WeakMap<Element, { markup: string, written: string }>()
+const given = new WeakMap<Element, { markup: string; written: string }>()
 
 /** The same for what mostly stands there already, then nothing is touched: a change that is none has the page laid out anew all the same. */
 export function redraw(host: Element, content: Markup | string): void {

@@ -19,7 +19,11 @@ export function scrollAround(box: Element, distance: number): void {
 /** The bar that covers a box at this height. */
 function barOver(box: Element, y: number): DOMRect | null {
   const { left, width } = box.getBoundingClientRect()
-  for (let part = document.elementFromPoint(left + width / 2, y); part && !part.contains(box) && !box.contains(part); part = part.parentElement) {
+  for (
+    let part = document.elementFromPoint(left + width / 2, y);
+    part && !part.contains(box) && !box.contains(part);
+    part = part.parentElement
+  ) {
     if (/sticky|fixed/.test(getComputedStyle(part).position)) return part.getBoundingClientRect()
   }
   return null
@@ -35,7 +39,12 @@ function uncover(box: Element): void {
 
 export function setUpSight(): void {
   // The browser scrolls to what takes the focus after it has told of it.
-  document.addEventListener('focusin', ({ target }) => void requestAnimationFrame(() => {
-    if (target === document.activeElement && (target as Element).matches(':focus-visible')) uncover(target as Element)
-  }))
+  document.addEventListener(
+    'focusin',
+    ({ target }) =>
+      void requestAnimationFrame(() => {
+        if (target === document.activeElement && (target as Element).matches(':focus-visible'))
+          uncover(target as Element)
+      }),
+  )
 }

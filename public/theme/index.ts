@@ -8,10 +8,27 @@ export { grouped } from './grouped.ts'
 export { $, addStyle, draw, element, esc, html, redraw, type Markup } from './html.ts'
 export { scrollAround, scrollersOf } from './in-sight.ts'
 export { RN_LOADS, rnBarFinish, rnBarFly as rnBarDone, rnBarStart, rnLoading } from './load-bar.ts'
-export { RN_DEFAULT_PRESET, RN_PRESETS, rnApplyTheme, rnReadTheme, rnSaveTheme, rnThemeCode, rnThemeFromCode, type Theme } from './look.ts'
+export {
+  RN_DEFAULT_PRESET,
+  RN_PRESETS,
+  rnApplyTheme,
+  rnReadTheme,
+  rnSaveTheme,
+  rnThemeCode,
+  rnThemeFromCode,
+  type Theme,
+} from './look.ts'
 export { RN_MOTION_MS } from './motion.ts'
 export { cellValue, isNumeric, sorted } from './order.ts'
-export { rnCollapseReset, rnScreenOpen, rnScreenShut, rnScreenShutAll, rnScreenShutNow, rnScreenWanted, rnShutSet } from './screens.ts'
+export {
+  rnCollapseReset,
+  rnScreenOpen,
+  rnScreenShut,
+  rnScreenShutAll,
+  rnScreenShutNow,
+  rnScreenWanted,
+  rnShutSet,
+} from './screens.ts'
 export { markSorted } from './sort.ts'
 export { rnWhoStyle } from './start.ts'
 export { device, parsed, tab } from './storage.ts'

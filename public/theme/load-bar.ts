@@ -15,7 +15,7 @@ let shown = false
 let timers: number[] = []
 let settling: number | undefined
 let flown: (() => void) | null = null
-let pressed: { control: Element, at: number } | null = null
+let pressed: { control: Element; at: number } | null = null
 
 const later = (ms: number, step: () => void) => void timers.push(window.setTimeout(step, ms))
 
@@ -29,7 +29,8 @@ function cancelSteps(): void {
 
 const theBar = () => document.getElementById('rnLoadBar')
 const fillOf = (bar: HTMLElement) => bar.firstElementChild as HTMLElement
-const progress = (bar: HTMLElement) => 100 * fillOf(bar).getBoundingClientRect().width / Math.max(1, bar.getBoundingClientRect().width)
+const progress = (bar: HTMLElement) =>
+  (100 * fillOf(bar).getBoundingClientRect().width) / Math.max(1, bar.getBoundingClientRect().width)
 
 function makeBar(): HTMLElement {
   addStyle('rnLoadCss', css)
@@ -64,12 +65,15 @@ function rest(bar: HTMLElement): void {
 export function rnLoading(on: boolean): void {
   RN_LOADS = Math.max(0, RN_LOADS + (on ? 1 : -1))
   clearTimeout(settling)
-  settling = RN_LOADS ? undefined : window.setTimeout(() => {
-    settling = undefined
-    if (!window.rnArrived) rnBarFinish()
-  }, 80)
+  settling = RN_LOADS
+    ? undefined
+    : window.setTimeout(() => {
+        settling = undefined
+        if (!window.rnArrived) rnBarFinish()
+      }, 80)
   if (RN_LOADS) rnBarStart()
-  if (on && pressed?.control.isConnected && performance.now() - pressed.at < 1500) pressed.control.classList.add('rnBusy')
+  if (on && pressed?.control.isConnected && performance.now() - pressed.at < 1500)
+    pressed.control.classList.add('rnBusy')
   if (!RN_LOADS) for (const busy of document.querySelectorAll('.rnBusy')) busy.classList.remove('rnBusy')
   window.rnArrived?.(RN_LOADS)
 }
@@ -83,7 +87,10 @@ export function rnBarStart(from = 0, now = false): void {
   const first = Math.min(100, Math.max(70, start + 6))
   RN_BAR = 'running'
   const header = document.querySelector('body > header')
-  document.documentElement.style.setProperty('--rn-bar-top', `${Math.max(0, Math.round(header?.getBoundingClientRect().bottom ?? 0))}px`)
+  document.documentElement.style.setProperty(
+    '--rn-bar-top',
+    `${Math.max(0, Math.round(header?.getBoundingClientRect().bottom ?? 0))}px`,
+  )
   setFill(bar, `${start}%`)
   moveFill(bar, first, 1100, 'cubic-bezier(.15,.75,.3,1)')
   const show = () => {
@@ -131,7 +138,9 @@ export function rnBarFly(): Promise<void> {
       bar.style.transition = 'none'
       bar.classList.remove('on')
       rest(bar)
-      requestAnimationFrame(() => { bar.style.transition = '' })
+      requestAnimationFrame(() => {
+        bar.style.transition = ''
+      })
       cancelSteps()
     })
   })
@@ -139,7 +148,7 @@ export function rnBarFly(): Promise<void> {
 
 /** Goes on where the bar of the page just left stopped. */
 export function pickUpBar(betweenPages: boolean): void {
-  const left = parsed<{ p: number, t: number }>(tab.read('rn.bar'))
+  const left = parsed<{ p: number; t: number }>(tab.read('rn.bar'))
   tab.remove('rn.bar')
   const percent = left && Date.now() - left.t < 3000 ? left.p : 0
   if (percent > 0 || betweenPages) rnBarStart(Math.max(12, percent), true)
@@ -150,20 +159,29 @@ function leaving({ destination, navigationType, downloadRequest, hashChange }: N
   if (new URL(destination.url).origin !== location.origin) return
   rnBarStart(0, true)
   // Somebody may stay after all.
-  later(4000, () => { if (!RN_LOADS) rnBarFinish() })
+  later(4000, () => {
+    if (!RN_LOADS) rnBarFinish()
+  })
 }
 
 export function setUpLoadBar(): void {
-  document.addEventListener('click', event => {
-    const control = (event.target as Element).closest('button, .btn, tr.click, tr[data-a], .tile')
-    if (control) pressed = { control, at: performance.now() }
-  }, true)
+  document.addEventListener(
+    'click',
+    event => {
+      const control = (event.target as Element).closest('button, .btn, tr.click, tr[data-a], .tile')
+      if (control) pressed = { control, at: performance.now() }
+    },
+    true,
+  )
   // Older browsers do not report navigations; there the next page's bar starts with its own loads.
   window.navigation?.addEventListener('navigate', leaving)
   addEventListener('pagehide', () => {
     const bar = theBar()
-    if (bar && RN_BAR === 'running') tab.write('rn.bar', JSON.stringify({ p: Math.min(90, Math.round(progress(bar))), t: Date.now() }))
+    if (bar && RN_BAR === 'running')
+      tab.write('rn.bar', JSON.stringify({ p: Math.min(90, Math.round(progress(bar))), t: Date.now() }))
   })
   // A page that comes back whole still wears the bar it was left with.
-  addEventListener('pageshow', event => { if (event.persisted && !RN_LOADS) void rnBarFly() })
+  addEventListener('pageshow', event => {
+    if (event.persisted && !RN_LOADS) void rnBarFly()
+  })
 }

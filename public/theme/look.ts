@@ -2,32 +2,77 @@
 import { rnHexToRgb, rnInkOn, rnReadable, rnRelLum, rnShade } from './colours.ts'
 import { device, parsed } from './storage.ts'
 
-export interface Theme { preset?: string, accent?: string, gold?: string, bg?: string, panel?: string, ink?: string }
+export interface Theme {
+  preset?: string
+  accent?: string
+  gold?: string
+  bg?: string
+  panel?: string
+  ink?: string
+}
 
 const base = {
-  '--bg': '#0f1620', '--panel': '#16212e', '--panel2': '#1d2c3d', '--line': '#2a3c52', '--ink': '#e8eef5', '--muted': '#9fb2c8',
-  '--accent': '#2f80ed', '--gold': '#e0a82e',
+  '--bg': '#0f1620',
+  '--panel': '#16212e',
+  '--panel2': '#1d2c3d',
+  '--line': '#2a3c52',
+  '--ink': '#e8eef5',
+  '--muted': '#9fb2c8',
+  '--accent': '#2f80ed',
+  '--gold': '#e0a82e',
 }
 type Variable = keyof typeof base
 
 export const RN_DEFAULT_PRESET = 'default'
-export const RN_PRESETS: Record<string, { label: string, vars: Partial<Record<Variable, string>> }> = {
+export const RN_PRESETS: Record<string, { label: string; vars: Partial<Record<Variable, string>> }> = {
   default: { label: 'Default (dark)', vars: { '--panel': '#16212e' } },
   midnight: {
     label: 'Midnight',
-    vars: { '--bg': '#0a0f18', '--panel': '#111a28', '--panel2': '#18263a', '--line': '#243449', '--ink': '#e9eef6', '--muted': '#93a6bd', '--accent': '#3b82f6' },
+    vars: {
+      '--bg': '#0a0f18',
+      '--panel': '#111a28',
+      '--panel2': '#18263a',
+      '--line': '#243449',
+      '--ink': '#e9eef6',
+      '--muted': '#93a6bd',
+      '--accent': '#3b82f6',
+    },
   },
   slate: {
     label: 'Slate',
-    vars: { '--bg': '#1b2027', '--panel': '#232a34', '--panel2': '#2c3540', '--line': '#3a4552', '--ink': '#eef1f5', '--muted': '#a6b1be', '--accent': '#5b8def' },
+    vars: {
+      '--bg': '#1b2027',
+      '--panel': '#232a34',
+      '--panel2': '#2c3540',
+      '--line': '#3a4552',
+      '--ink': '#eef1f5',
+      '--muted': '#a6b1be',
+      '--accent': '#5b8def',
+    },
   },
   graphite: {
     label: 'Graphite',
-    vars: { '--bg': '#141414', '--panel': '#1e1e1e', '--panel2': '#282828', '--line': '#3a3a3a', '--ink': '#f0f0f0', '--muted': '#a8a8a8', '--accent': '#e0a82e' },
+    vars: {
+      '--bg': '#141414',
+      '--panel': '#1e1e1e',
+      '--panel2': '#282828',
+      '--line': '#3a3a3a',
+      '--ink': '#f0f0f0',
+      '--muted': '#a8a8a8',
+      '--accent': '#e0a82e',
+    },
   },
   light: {
     label: 'Light',
-    vars: { '--bg': '#f4f6f9', '--panel': '#ffffff', '--panel2': '#eef2f7', '--line': '#d3dbe4', '--ink': '#1a2330', '--muted': '#5b6b7d', '--accent': '#2f80ed' },
+    vars: {
+      '--bg': '#f4f6f9',
+      '--panel': '#ffffff',
+      '--panel2': '#eef2f7',
+      '--line': '#d3dbe4',
+      '--ink': '#1a2330',
+      '--muted': '#5b6b7d',
+      '--accent': '#2f80ed',
+    },
   },
 }
 
@@ -69,7 +114,9 @@ export function rnLookOf(theme: Theme | null | undefined): Record<string, string
   }
 }
 
-const everyVariable = [...new Set(Object.keys(RN_PRESETS).flatMap(preset => Object.keys(rnLookOf({ preset, gold: '#000000' }))))]
+const everyVariable = [
+  ...new Set(Object.keys(RN_PRESETS).flatMap(preset => Object.keys(rnLookOf({ preset, gold: '#000000' })))),
+]
 
 export function rnApplyTheme(theme: Theme | null | undefined, host: HTMLElement = document.documentElement): void {
   for (const variable of everyVariable) host.style.removeProperty(variable)

@@ -45,11 +45,15 @@ const style = ({ pages, dialogs }: Pieces) => `
   .view.rnViewIn, .wrap.rnViewIn { animation: rnSlideIn ${RN_MOTION_MS}ms ${RN_MOTION_EASE}; }
   :root:has(.rnViewIn), body:has(.rnViewIn) { overflow-x: clip; }
   .rnRiseIn${dialogs ? ', .modal.on > *' : ''} { animation: rnRise ${Math.round(RN_MOTION_MS * 0.85)}ms ${RN_MOTION_EASE}; }
-  ${pages ? `
+  ${
+    pages
+      ? `
   @keyframes rnOldOut { to { opacity: 0; } }
   ::view-transition-old(root) { z-index: 1; animation: rnOldOut ${Math.round(RN_MOTION_MS * 0.45)}ms ease-in forwards; }
   ::view-transition-new(root) { animation: none; }
-  @media screen { .rnArriving .wrap { visibility: hidden; } }` : ''}
+  @media screen { .rnArriving .wrap { visibility: hidden; } }`
+      : ''
+  }
 }`
 
 /** The stylesheet asks for the crossing of pages, since the browser looks for that before any script of the new page has run. */
@@ -68,15 +72,22 @@ export function setUpMotion(): void {
   if (!wanted || tripped()) return
   const hold = wanted.pages && !rnStill()
   let crossing: ViewTransition | null = null
-  addEventListener('pagereveal', event => {
-    if (!wanted.pages) return
-    crossing = event.viewTransition
-    // Cut short on purpose when the content comes in.
-    crossing?.ready.catch(() => {})
-    pickUpBar(!!crossing)
-    // Without an arrival to end it, a bar that was handed over could run for ever: on a still page, or one that came in unseen.
-    if (!window.rnArrived) afterLoad(500, () => { if (!RN_LOADS) rnBarFinish() })
-  }, { once: true })
+  addEventListener(
+    'pagereveal',
+    event => {
+      if (!wanted.pages) return
+      crossing = event.viewTransition
+      // Cut short on purpose when the content comes in.
+      crossing?.ready.catch(() => {})
+      pickUpBar(!!crossing)
+      // Without an arrival to end it, a bar that was handed over could run for ever: on a still page, or one that came in unseen.
+      if (!window.rnArrived)
+        afterLoad(500, () => {
+          if (!RN_LOADS) rnBarFinish()
+        })
+    },
+    { once: true },
+  )
   addStyle('rnMotion', style(wanted))
   if (hold) holdPage(() => crossing)
   if (wanted.views) {
@@ -109,7 +120,9 @@ function holdPage(crossing: () => ViewTransition | null): void {
     clearTimeout(settling)
     if (!loads) settling = window.setTimeout(reveal, 60)
   }
-  afterLoad(500, () => { if (!RN_LOADS) reveal() })
+  afterLoad(500, () => {
+    if (!RN_LOADS) reveal()
+  })
   addEventListener('pageshow', event => {
     if (!event.persisted) return
     reveal()

@@ -1,6 +1,6 @@
 // How the cells of a column compare.
 
-export type Value = { kind: 'empty' } | { kind: 'number', number: number } | { kind: 'text', text: string }
+export type Value = { kind: 'empty' } | { kind: 'number'; number: number } | { kind: 'text'; text: string }
 
 const empty: Value = { kind: 'empty' }
 const scale: Record<string, number> = { k: 1e3, m: 1e6 }
@@ -13,7 +13,10 @@ export function cellValue(written: string): Value {
     const [month, day, year = 0] = date.slice(1).filter(Boolean).map(Number) as [number, number, number?]
     return { kind: 'number', number: (date[3]?.length === 2 ? 2000 + year : year) * 10_000 + month * 100 + day }
   }
-  const bare = text.replace(/[$,%×\s]/g, '').replace(/^\+/, '').replace(/^\((.*)\)$/, '-$1')
+  const bare = text
+    .replace(/[$,%×\s]/g, '')
+    .replace(/^\+/, '')
+    .replace(/^\((.*)\)$/, '-$1')
   const number = /^(-?(?:\d+\.?\d*|\.\d+))([a-z]{0,2})$/i.exec(bare)
   if (number) return { kind: 'number', number: Number(number[1]) * (scale[number[2]!.toLowerCase()] ?? 1) }
   return { kind: 'text', text: text.toLowerCase() }
@@ -34,5 +37,8 @@ export function sorted<T>(rows: T[], valueOf: (row: T) => Value, numeric: boolea
     if (a.kind === 'text' && b.kind === 'text') return letters.compare(a.text, b.text) * direction
     return rank[a.kind] - rank[b.kind]
   }
-  return rows.map(row => ({ row, value: valueOf(row) })).sort((a, b) => compare(a.value, b.value)).map(({ row }) => row)
+  return rows
+    .map(row => ({ row, value: valueOf(row) }))
+    .sort((a, b) => compare(a.value, b.value))
+    .map(({ row }) => row)
 }

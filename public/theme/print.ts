@@ -1,6 +1,10 @@
 // Every Print button of every page comes through here: the Android shell prints by a bridge of its own.
 
-export const printJobName = (title: string): string => title.replace(/[^A-Za-z0-9_ -]+/g, ' ').replace(/\s+/g, ' ').trim() || 'Fieldhand'
+export const printJobName = (title: string): string =>
+  title
+    .replace(/[^A-Za-z0-9_ -]+/g, ' ')
+    .replace(/\s+/g, ' ')
+    .trim() || 'Fieldhand'
 
 export function setUpPrint(): void {
   const browserPrint = window.print?.bind(window)

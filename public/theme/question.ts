@@ -8,24 +8,58 @@ export interface QuestionOptions {
   danger?: boolean
 }
 
-export interface Question { title: string, body: string[], ok: string, cancel: string, danger: boolean }
+export interface Question {
+  title: string
+  body: string[]
+  ok: string
+  cancel: string
+  danger: boolean
+}
 
-const removing = new Map(Object.entries({
-  delete: 'Delete', remove: 'Remove', discard: 'Discard', clear: 'Clear', decline: 'Decline', void: 'Void',
-}))
+const removing = new Map(
+  Object.entries({
+    delete: 'Delete',
+    remove: 'Remove',
+    discard: 'Discard',
+    clear: 'Clear',
+    decline: 'Decline',
+    void: 'Void',
+  }),
+)
 
-const acts = new Map([...removing, ...Object.entries({
-  post: 'Post', send: 'Send', sign: 'Sign', receive: 'Receive', verify: 'Verify', move: 'Move', reopen: 'Reopen', place: 'Place order',
-  mark: 'Mark pulled', retire: 'Retire', update: 'Update', keep: 'Keep it', save: 'Save', raise: 'Raise',
-})])
+const acts = new Map([
+  ...removing,
+  ...Object.entries({
+    post: 'Post',
+    send: 'Send',
+    sign: 'Sign',
+    receive: 'Receive',
+    verify: 'Verify',
+    move: 'Move',
+    reopen: 'Reopen',
+    place: 'Place order',
+    mark: 'Mark pulled',
+    retire: 'Retire',
+    update: 'Update',
+    keep: 'Keep it',
+    save: 'Save',
+    raise: 'Raise',
+  }),
+])
 
 export const paragraphs = (text: string | null | undefined): string[] => (text ?? '').split(/\n\s*\n/)
 
-export function readQuestion(message: string | null | undefined, { ok, cancel, danger }: QuestionOptions = {}): Question {
-  const [title = 'Are you sure?', ...body] = paragraphs(message).map(text => text.trim()).filter(Boolean)
+export function readQuestion(
+  message: string | null | undefined,
+  { ok, cancel, danger }: QuestionOptions = {},
+): Question {
+  const [title = 'Are you sure?', ...body] = paragraphs(message)
+    .map(text => text.trim())
+    .filter(Boolean)
   const act = /^[a-z]*/i.exec(title)![0].toLowerCase()
   return {
-    title, body,
+    title,
+    body,
     ok: ok ?? acts.get(act) ?? (title.endsWith('?') ? 'Yes' : 'Continue'),
     cancel: cancel ?? 'Cancel',
     danger: danger ?? removing.has(act),

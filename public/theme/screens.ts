@@ -73,7 +73,7 @@ export function mendScreen(card: HTMLElement): void {
 async function mayClose(card: HTMLElement): Promise<boolean> {
   asked = card
   try {
-    return window.rnScreenGuard ? await window.rnScreenGuard(card) === true : true
+    return window.rnScreenGuard ? (await window.rnScreenGuard(card)) === true : true
   } catch {
     return true
   } finally {
@@ -83,7 +83,7 @@ async function mayClose(card: HTMLElement): Promise<boolean> {
 
 async function closeByDone(card: HTMLElement): Promise<void> {
   // A second tap must not go back twice.
-  if (!asked && !leaving && await mayClose(card)) leave(card)
+  if (!asked && !leaving && (await mayClose(card))) leave(card)
 }
 
 function leave(card: HTMLElement): void {
@@ -98,14 +98,19 @@ function leave(card: HTMLElement): void {
 /** Back has spent the screen's entry. A question shows that again while it waits, or the next Back could leave the page and its work. */
 async function closeByBack(card: HTMLElement): Promise<void> {
   const answer = mayClose(card)
-  const atOnce = await Promise.race([answer, new Promise<null>(resolve => { setTimeout(resolve, 100, null) })])
+  const atOnce = await Promise.race([
+    answer,
+    new Promise<null>(resolve => {
+      setTimeout(resolve, 100, null)
+    }),
+  ])
   if (atOnce) return slideOut(card)
   await giveBack()
   if (await answer) leave(card)
 }
 
 /** The guard may have drawn the page again, and with it the card. */
-const slideOut = (card: HTMLElement) => rnScreenShut(card.isConnected ? card : openScreen() ?? card)
+const slideOut = (card: HTMLElement) => rnScreenShut(card.isConnected ? card : (openScreen() ?? card))
 
 /** Takes a Back when a card shows as a screen. */
 export function backOnScreen(): boolean {
@@ -167,11 +172,19 @@ function letGoIfGone(card: HTMLElement): void {
 }
 
 export function setUpScreens(): void {
-  document.addEventListener('click', () => {
-    const card = openScreen()
-    if (card) for (const ms of [0, 350, 1500, 4000]) setTimeout(() => letGoIfGone(card), ms)
-  }, true)
-  document.addEventListener('scroll', ({ target }) => {
-    if (target instanceof Element && target.matches('.card.rnScreen')) last.top = target.scrollTop
-  }, true)
+  document.addEventListener(
+    'click',
+    () => {
+      const card = openScreen()
+      if (card) for (const ms of [0, 350, 1500, 4000]) setTimeout(() => letGoIfGone(card), ms)
+    },
+    true,
+  )
+  document.addEventListener(
+    'scroll',
+    ({ target }) => {
+      if (target instanceof Element && target.matches('.card.rnScreen')) last.top = target.scrollTop
+    },
+    true,
+  )
 }

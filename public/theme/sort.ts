@@ -6,13 +6,22 @@ const unsorted = '.sheet, .rnPdf, .paper, [data-nosort]'
 
 function isList(table: HTMLTableElement): boolean {
   const [body, ...more] = table.tBodies
-  return !!body && !more.length && body.rows.length > 1 && !table.closest(unsorted) && !body.querySelector('input, select, textarea, [colspan]')
+  return (
+    !!body &&
+    !more.length &&
+    body.rows.length > 1 &&
+    !table.closest(unsorted) &&
+    !body.querySelector('input, select, textarea, [colspan]')
+  )
 }
 
 /** Whether a click on this heading cell sorts. */
 const sorts = (cell: HTMLTableCellElement): boolean =>
-  !!cell.textContent.trim() && cell.dataset.sort === undefined && !cell.onclick && !cell.querySelector('input, select, button, a')
-  && isList(cell.closest('table')!)
+  !!cell.textContent.trim() &&
+  cell.dataset.sort === undefined &&
+  !cell.onclick &&
+  !cell.querySelector('input, select, button, a') &&
+  isList(cell.closest('table')!)
 
 const headings = 'thead > tr:last-child > *'
 
@@ -31,10 +40,12 @@ function columnOf(cell: HTMLTableCellElement): number {
 function sort(heading: HTMLTableCellElement): void {
   const body = heading.closest('table')!.tBodies[0]!
   const column = columnOf(heading)
-  const values = new Map<HTMLTableRowElement, Value>([...body.rows].map(row => {
-    const cell = row.cells[column]
-    return [row, cellValue(cell?.dataset.v ?? cell?.innerText.trim().split('\n')[0] ?? '')]
-  }))
+  const values = new Map<HTMLTableRowElement, Value>(
+    [...body.rows].map(row => {
+      const cell = row.cells[column]
+      return [row, cellValue(cell?.dataset.v ?? cell?.innerText.trim().split('\n')[0] ?? '')]
+    }),
+  )
   const numeric = isNumeric([...values.values()])
   const direction = heading.dataset.rnDir ? -Number(heading.dataset.rnDir) : numeric ? -1 : 1
   body.append(...sorted([...body.rows], row => values.get(row)!, numeric, direction))
@@ -56,7 +67,9 @@ export function markSorted(heading: HTMLTableCellElement, direction: number): vo
 /** Lets the keyboard reach the headings that sort, and no others. */
 function offerHeadings(): void {
   // By their table heads: for the headings themselves the browser would look at every cell of a long list.
-  for (const cell of [...document.querySelectorAll('thead')].flatMap(head => [...head.querySelectorAll<HTMLTableCellElement>(headings)])) {
+  for (const cell of [...document.querySelectorAll('thead')].flatMap(head => [
+    ...head.querySelectorAll<HTMLTableCellElement>(headings),
+  ])) {
     if (cell.dataset.sort !== undefined || sorts(cell) === (cell.ariaSort !== null)) continue
     cell.ariaSort = cell.ariaSort === null ? 'none' : null
     if (cell.ariaSort) cell.tabIndex = 0

@@ -40,7 +40,7 @@ export const tab = store(() => sessionStorage)
 
 export function parsed<T>(text: string | null): T | null {
   try {
-    return text === null ? null : JSON.parse(text) as T
+    return text === null ? null : (JSON.parse(text) as T)
   } catch {
     return null
   }

@@ -1,7 +1,11 @@
 // The header's tabs and who is signed in, handed from page to page: a new page shows them from its first frame.
 import { parsed, tab } from './storage.ts'
 
-interface Carried { nav: string, who: string, t: number }
+interface Carried {
+  nav: string
+  who: string
+  t: number
+}
 
 export function lightTabs(bar: Element, isOn: (link: HTMLAnchorElement) => boolean): void {
   for (const link of bar.querySelectorAll('a')) {
@@ -58,6 +62,10 @@ export function setUpHeader(): void {
   if (header) new ResizeObserver(() => measure(header)).observe(header)
   addEventListener('pagehide', () => {
     const bar = theBar()
-    if (bar?.querySelector('a')) tab.write('rn.hdr', JSON.stringify({ nav: bar.innerHTML, who: theWho()?.innerHTML ?? '', t: Date.now() } satisfies Carried))
+    if (bar?.querySelector('a'))
+      tab.write(
+        'rn.hdr',
+        JSON.stringify({ nav: bar.innerHTML, who: theWho()?.innerHTML ?? '', t: Date.now() } satisfies Carried),
+      )
   })
 }

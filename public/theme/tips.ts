@@ -2,10 +2,11 @@
 import { element, html } from './html.ts'
 import { device } from './storage.ts'
 
-const busyAlready = 'a, button, input, select, textarea, summary, label, tr.click, .tile, [data-go], [data-org], [data-rn-case]'
+const busyAlready =
+  'a, button, input, select, textarea, summary, label, tr.click, .tile, [data-go], [data-org], [data-rn-case]'
 const factBox = ':is(input, select, textarea):is(.pending, .shopedit, .odd, [data-fact])[title]'
 
-let tip: { box: HTMLElement, of: HTMLElement, isFact: boolean, timer: number } | null = null
+let tip: { box: HTMLElement; of: HTMLElement; isFact: boolean; timer: number } | null = null
 
 function putAway(): void {
   if (!tip) return
@@ -41,7 +42,8 @@ function tapped(event: MouseEvent): void {
   putAway()
   if (inside) return
   const of = target.closest<HTMLElement>('[title]')
-  if (!of?.title.trim() || of === last || target.closest(busyAlready) || getComputedStyle(of).cursor === 'pointer') return
+  if (!of?.title.trim() || of === last || target.closest(busyAlready) || getComputedStyle(of).cursor === 'pointer')
+    return
   show(of, false)
 }
 
@@ -55,6 +57,8 @@ export function setUpTips(): void {
     const box = event.target as HTMLElement
     if (box.matches(factBox) && box.title.trim()) show(box, true)
   })
-  document.addEventListener('focusout', event => { if (tip?.isFact && event.target === tip.of) putAway() })
+  document.addEventListener('focusout', event => {
+    if (tip?.isFact && event.target === tip.of) putAway()
+  })
   addEventListener('scroll', () => (tip?.isFact ? place() : putAway()), true)
 }

@@ -24,7 +24,8 @@ const wasOn = (classes: string | null) => /(^|\s)on(\s|$)/.test(classes ?? '')
 export function watchViews(): void {
   new MutationObserver(changes => {
     const before = new Map<Element, string | null>()
-    for (const { target, oldValue } of changes) if (!before.has(target as Element)) before.set(target as Element, oldValue)
+    for (const { target, oldValue } of changes)
+      if (!before.has(target as Element)) before.set(target as Element, oldValue)
     for (const [view, classes] of before) if (view.matches('.view.on') && !wasOn(classes)) slideIn(view)
   }).observe(document.body, { subtree: true, attributeFilter: ['class'], attributeOldValue: true })
 }
@@ -32,7 +33,9 @@ export function watchViews(): void {
 /** Slides the content of a page without views when its address changes. Must be set up before the Back handler, which may stop the event. */
 export function watchAddress(): void {
   let settled = false
-  afterLoad(700, () => { settled = true })
+  afterLoad(700, () => {
+    settled = true
+  })
   // A Back event tells only the entry that it reached, so the one that shows is kept here.
   let ours = isOurs(history.state)
   for (const way of ['pushState', 'replaceState'] as const) {
@@ -44,11 +47,17 @@ export function watchAddress(): void {
     }
   }
   let left = false
-  addEventListener('popstate', event => {
-    left = ours
-    ours = isOurs(event.state)
-  }, true)
-  addEventListener('popstate', () => { if (settled && !left && !ours) slideSoon() })
+  addEventListener(
+    'popstate',
+    event => {
+      left = ours
+      ours = isOurs(event.state)
+    },
+    true,
+  )
+  addEventListener('popstate', () => {
+    if (settled && !left && !ours) slideSoon()
+  })
 }
 
 function slideSoon(): void {
@@ -66,7 +75,8 @@ export function watchDialogs(): void {
     for (const { addedNodes } of changes) for (const node of addedNodes) if (node instanceof HTMLElement) rise(node)
   }).observe(document.body, { childList: true })
   new MutationObserver(changes => {
-    for (const { target, oldValue } of changes) if (wasHidden(oldValue) && !(target as Element).matches('.modal')) rise(target as Element)
+    for (const { target, oldValue } of changes)
+      if (wasHidden(oldValue) && !(target as Element).matches('.modal')) rise(target as Element)
   }).observe(document.body, { subtree: true, attributeFilter: ['style'], attributeOldValue: true })
 }
 

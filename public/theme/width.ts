@@ -7,7 +7,8 @@ function shortfall(column: Element): number {
   const hidden = [...column.querySelectorAll('table')].map(table => {
     if (!table.getClientRects().length || table.closest(apart)) return 0
     for (let box = table.parentElement; box && box !== column; box = box.parentElement) {
-      if (/auto|scroll/.test(getComputedStyle(box).overflowX) && box.scrollWidth > box.clientWidth) return box.scrollWidth - box.clientWidth
+      if (/auto|scroll/.test(getComputedStyle(box).overflowX) && box.scrollWidth > box.clientWidth)
+        return box.scrollWidth - box.clientWidth
     }
     return 0
   })
@@ -36,7 +37,11 @@ export function setUpWidth(): void {
     waiting = window.setTimeout(fit, 120)
   }
   addEventListener('resize', soon)
-  new MutationObserver(soon).observe(document.querySelector('.wrap') ?? document.body, { subtree: true, childList: true, attributeFilter: ['class', 'hidden'] })
+  new MutationObserver(soon).observe(document.querySelector('.wrap') ?? document.body, {
+    subtree: true,
+    childList: true,
+    attributeFilter: ['class', 'hidden'],
+  })
   new MutationObserver(soon).observe(document.body, { attributeFilter: ['class'] })
   soon()
 }

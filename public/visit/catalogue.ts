@@ -12,10 +12,11 @@ export const isSpecial = ({ part_no }: Part): boolean => !!rnCanonRow(part_no)?.
 
 /** One read for all who ask; after a failed one the next asks again. */
 let reading: Promise<unknown> | null = null
-export const loadCanon = (): Promise<unknown> => reading ??= rnLoadCanon(client).then(rows => {
-  if (rows.length) void changed('catalogue')
-  else reading = null
-})
+export const loadCanon = (): Promise<unknown> =>
+  (reading ??= rnLoadCanon(client).then(rows => {
+    if (rows.length) void changed('catalogue')
+    else reading = null
+  }))
 
 /** Why no part can be looked up, when that is not the part's fault; asks for the catalogue once more. */
 export function unreadWords(): string | null {

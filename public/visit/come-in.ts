@@ -17,17 +17,28 @@ const sent = <T>(request: PromiseLike<T>): Promise<T> => Promise.resolve(request
 export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
   if (ofStores.includes(role ?? '')) return location.replace('history.html')
   if (!canWrite()) {
-    return noAccess(html`<p>Visits are recorded by reps. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`)
+    return noAccess(
+      html`<p>Visits are recorded by reps. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`,
+    )
   }
   const want = rnParam('t') ?? territory_id ?? null
   void loadCanon()
   const week = rnLoadWeekEnd(client, distributor_id)
-  const settings = want ? [
-    sent(client.from('rn_territory_settings').select('*').eq('territory_id', want).maybeSingle()),
-    sent(client.from('rn_distributor_settings').select('oem_case_low, oem_case_high, short_van_allowance, warehouse_email')
-      .eq('distributor_id', distributor_id ?? '').maybeSingle()),
-    sent(client.from('rn_stock_locations').select('id').eq('territory_id', want).eq('kind', 'territory').maybeSingle()),
-  ] as const : null
+  const settings = want
+    ? ([
+        sent(client.from('rn_territory_settings').select('*').eq('territory_id', want).maybeSingle()),
+        sent(
+          client
+            .from('rn_distributor_settings')
+            .select('oem_case_low, oem_case_high, short_van_allowance, warehouse_email')
+            .eq('distributor_id', distributor_id ?? '')
+            .maybeSingle(),
+        ),
+        sent(
+          client.from('rn_stock_locations').select('id').eq('territory_id', want).eq('kind', 'territory').maybeSingle(),
+        ),
+      ] as const)
+    : null
   const early = want ? { accounts: sent(readAccounts(want)), internal: sent(readInternal()) } : undefined
   const { data: territories, error } = await client.from('territories').select('id, name').order('name')
   if (error) return startLater('the territories', error.message)

@@ -53,26 +53,57 @@ let SHEET_SAVED: string | null = null
 /** The person has chosen to leave without saving: the browser shall not ask again. */
 let LEAVING = false
 
-export const setLeaving = (on: boolean): void => { LEAVING = on }
+export const setLeaving = (on: boolean): void => {
+  LEAVING = on
+}
 
 /** What a rep can change here. The marks that the page sets for itself are left out: a value typed back is no change. */
-export const sheetSnapshot = (): string => JSON.stringify([
-  boxOf('visitDate').value, boxOf('weekEnding').value, boxOf('visitNotes').value,
-  page.LINES.map(line => [line.part_no, line.counted, line.ordered, line.par_at_visit, line.deactivate, line.note?.trim() || null]),
-])
+export const sheetSnapshot = (): string =>
+  JSON.stringify([
+    boxOf('visitDate').value,
+    boxOf('weekEnding').value,
+    boxOf('visitNotes').value,
+    page.LINES.map(line => [
+      line.part_no,
+      line.counted,
+      line.ordered,
+      line.par_at_visit,
+      line.deactivate,
+      line.note?.trim() || null,
+    ]),
+  ])
 
-export const markSheetSaved = (as = sheetSnapshot()): void => { SHEET_SAVED = as }
+export const markSheetSaved = (as = sheetSnapshot()): void => {
+  SHEET_SAVED = as
+}
 export const sheetChanged = (): boolean => !page.READONLY && SHEET_SAVED !== null && sheetSnapshot() !== SHEET_SAVED
 /** Only what is on screen counts: what was left for the list is in the draft. */
 export const sheetDirty = (): boolean => (isShowing('sheet') || isShowing('sum')) && sheetChanged()
 
 /** A figure that was cleared is a change, too: what the call has of the line would else come back. */
 const isTouched = (line: Line) =>
-  !!line.id || line.counted !== null || line.ordered !== null || line.parChanged || line.deactivate || line.newShelf || !!line.note?.trim()
+  !!line.id ||
+  line.counted !== null ||
+  line.ordered !== null ||
+  line.parChanged ||
+  line.deactivate ||
+  line.newShelf ||
+  !!line.note?.trim()
 
 const asDrafted = (line: Line): DraftLine => ({
-  counted: line.counted, ordered: line.ordered, edited: line.edited, par: line.par_at_visit, parChanged: line.parChanged, deactivate: line.deactivate,
-  note: line.note, ...!line.shelf_id && { added: line.newShelf, part_no: line.part_no, product_id: line.product_id, service_label: line.service_label },
+  counted: line.counted,
+  ordered: line.ordered,
+  edited: line.edited,
+  par: line.par_at_visit,
+  parChanged: line.parChanged,
+  deactivate: line.deactivate,
+  note: line.note,
+  ...(!line.shelf_id && {
+    added: line.newShelf,
+    part_no: line.part_no,
+    product_id: line.product_id,
+    service_label: line.service_label,
+  }),
 })
 
 function write(): void {
@@ -86,9 +117,14 @@ function write(): void {
     return
   }
   const draft: Draft = {
-    visitId: visit.id, newId: visit.newId, at: laterThan(visit.updated_at),
-    visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value, notes: boxOf('visitNotes').value,
-    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])), known: visit.known,
+    visitId: visit.id,
+    newId: visit.newId,
+    at: laterThan(visit.updated_at),
+    visit_date: boxOf('visitDate').value,
+    week_ending: boxOf('weekEnding').value,
+    notes: boxOf('visitNotes').value,
+    lines: Object.fromEntries(page.LINES.filter(isTouched).map(line => [keyOf(line.part_no), asDrafted(line)])),
+    known: visit.known,
   }
   // Also written when a box is left or the signal returns: that is no typing, and yesterday's counts stay yesterday's.
   if (DRAFT_OWN && device.read(keyFor(visit.account_id)) === JSON.stringify({ ...draft, at: DRAFT_OWN })) return
@@ -103,7 +139,9 @@ export function draftSave(): void {
 }
 
 /** Writes at once what waits to be written. */
-export const draftFlush = (): void => { if (DRAFT_T !== undefined) write() }
+export const draftFlush = (): void => {
+  if (DRAFT_T !== undefined) write()
+}
 
 export function armDraft(on: boolean): void {
   if (!on) draftFlush()
@@ -147,7 +185,7 @@ export function settleDraft(visit: Visit, sentAt: string, isWhole = true): void 
 /** The id of the new call that the draft was typed on: a save of it that nobody heard of may have landed. */
 export function draftedNew(account: string): string | null {
   const draft = draftOf(account)
-  return draft?.visitId ? null : draft?.newId ?? null
+  return draft?.visitId ? null : (draft?.newId ?? null)
 }
 
 /** That call is on file, and finished since: what was typed after its save is for another one. */
@@ -160,10 +198,17 @@ export function landedNew(account: string, savedAt: string): void {
 /** When counts were typed on a call that was never saved, and is not among these. */
 export function typedAnew(account: string, known: { id: string }[]): string | null {
   const draft = draftOf(account)
-  return draft && !draft.visitId && Object.keys(draft.lines).length && !known.some(({ id }) => isOf(draft, id)) ? draft.at : null
+  return draft && !draft.visitId && Object.keys(draft.lines).length && !known.some(({ id }) => isOf(draft, id))
+    ? draft.at
+    : null
 }
 
-export interface Restored { n: number, at: string, date: string, isOld: boolean }
+export interface Restored {
+  n: number
+  at: string
+  date: string
+  isOld: boolean
+}
 
 /** Lays the account's draft onto the call, when it is that call's and nothing was saved after it. */
 export function restoreDraft(account: string, visit: Visit, lines: Line[]): Restored | null {
@@ -176,7 +221,7 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   if (Date.parse(draft.at) <= savedAt) {
     // Of its own save, the shelf may still lack what was changed of it.
     const shelf = page.SHELVES.get(account) ?? []
-    const isLeft = ([key, { par, parChanged, deactivate, added }]: typeof entries[number]) => {
+    const isLeft = ([key, { par, parChanged, deactivate, added }]: (typeof entries)[number]) => {
       const row = shelf.find(({ part_no }) => keyOf(part_no) === key)
       return row ? deactivate || (parChanged && row.par !== par) : !!added
     }
@@ -194,7 +239,11 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
     if (!line) {
       // The shelf has dropped it since.
       if (!entry.part_no) continue
-      line = { ...looseLine(entry.part_no, entry.product_id ?? null, entry.service_label ?? null, lines.length), par_at_visit: entry.par, newShelf: !!entry.added }
+      line = {
+        ...looseLine(entry.part_no, entry.product_id ?? null, entry.service_label ?? null, lines.length),
+        par_at_visit: entry.par,
+        newShelf: !!entry.added,
+      }
       lines.push(line)
     }
     // Another tab may have saved the rest of the line since this one was opened.
@@ -203,14 +252,20 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
     if (isTyped('counted', entry.counted)) line.counted = entry.counted
     if (isTyped('ordered', entry.ordered)) line.ordered = entry.ordered
     if (line.ordered === entry.ordered) line.edited = entry.edited
-    if (entry.parChanged && isTyped('par_at_visit', entry.par)) Object.assign(line, { par_at_visit: entry.par, parChanged: true })
-    Object.assign(line, { deactivate: !!entry.deactivate, note: entry.note ?? line.note, newShelf: !!entry.added && !line.shelf_id })
+    if (entry.parChanged && isTyped('par_at_visit', entry.par))
+      Object.assign(line, { par_at_visit: entry.par, parChanged: true })
+    Object.assign(line, {
+      deactivate: !!entry.deactivate,
+      note: entry.note ?? line.note,
+      newShelf: !!entry.added && !line.shelf_id,
+    })
     n += 1
   }
   DRAFT_OWN = draft.at
   const day = rnToday(draft.at)
   const head = visit.id ? draft.known?.head : null
-  for (const name of ['visit_date', 'week_ending', 'notes'] as const) if (draft[name] && draft[name] !== head?.[name]) visit[name] = draft[name]
+  for (const name of ['visit_date', 'week_ending', 'notes'] as const)
+    if (draft[name] && draft[name] !== head?.[name]) visit[name] = draft[name]
   return { n, at: draft.at, date: draft.visit_date || day, isOld: !visit.id && day < rnToday() }
 }
 
@@ -218,7 +273,10 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
 export const markRestored = (): void => markSheetSaved('restored')
 
 export function wireDraft(): void {
-  for (const view of ['v-sheet', 'v-sum']) for (const type of ['input', 'change']) $(view).addEventListener(type, draftSave)
+  for (const view of ['v-sheet', 'v-sum'])
+    for (const type of ['input', 'change']) $(view).addEventListener(type, draftSave)
   addEventListener('pagehide', draftFlush)
-  addEventListener('beforeunload', event => { if (!LEAVING && sheetDirty()) event.preventDefault() })
+  addEventListener('beforeunload', event => {
+    if (!LEAVING && sheetDirty()) event.preventDefault()
+  })
 }

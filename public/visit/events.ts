@@ -30,7 +30,16 @@ async function save(): Promise<void> {
   const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
   const saved = await pressed('saveVisit', null, () => persist('open'))
   // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile is not to be opened any more.
-  if (saved !== 'sent' || !isThere() || !visit?.id || visit.status !== 'open' || !isShowing('sheet') || sheetChanged() || isInBox()) return
+  if (
+    saved !== 'sent' ||
+    !isThere() ||
+    !visit?.id ||
+    visit.status !== 'open' ||
+    !isShowing('sheet') ||
+    sheetChanged() ||
+    isInBox()
+  )
+    return
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
   const { PAPER_NOTE: note, PAPER_FAILED: failed } = page
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
@@ -95,7 +104,9 @@ function followAddress(): void {
 }
 
 export function wireEvents(): void {
-  $('v-pick').addEventListener('click', event => { if (!(event.target as Element).closest('#heldCard')) pickClick(event) })
+  $('v-pick').addEventListener('click', event => {
+    if (!(event.target as Element).closest('#heldCard')) pickClick(event)
+  })
   $('histRows').addEventListener('click', pastClick)
   $('crumbSheet').addEventListener('click', event => {
     if (!(event.target as Element).closest('.toPast')) return
@@ -113,9 +124,14 @@ export function wireEvents(): void {
   addEventListener('popstate', followAddress)
   addEventListener('rn-data-online', () => void catchUp())
   whenChanged(['catalogue'], () => void nameAnew())
-  addEventListener('rn-data-again', () => { if (!isListWhole) void loadAll() })
+  addEventListener('rn-data-again', () => {
+    if (!isListWhole) void loadAll()
+  })
   window.rnOutboxSkip = job => {
     const account = job.kind === 'visit-save' ? job.payload.head.account_id : job.payload.account_id
-    return account === page.ACCOUNT?.id && (isShowing('held') || (isShowing('sheet') || isShowing('sum')) && !page.READONLY)
+    return (
+      account === page.ACCOUNT?.id &&
+      (isShowing('held') || ((isShowing('sheet') || isShowing('sum')) && !page.READONLY))
+    )
   }
 }

@@ -1,7 +1,8 @@
 // How this page writes days, quantities and money.
 import { rnToday } from '../session/index.ts'
 
-const shortest = (n: number, places: number) => String(Number((Math.round(n * 10 ** places) / 10 ** places).toFixed(places)))
+const shortest = (n: number, places: number) =>
+  String(Number((Math.round(n * 10 ** places) / 10 ** places).toFixed(places)))
 
 /** A count or a fill; nothing for none. */
 export const tidy = (n: number | null | undefined): string => (n === null || n === undefined ? '' : shortest(n, 2))
@@ -13,7 +14,9 @@ export const usd = (amount: number): string => `${amount < 0 ? '-' : ''}$${cents
 
 /** 09/23, with its year when that is another one. */
 export const mdOf = (date: string | null | undefined): string =>
-  (date ? `${date.slice(5, 7)}/${date.slice(8, 10)}${date.slice(0, 4) === rnToday().slice(0, 4) ? '' : `/${date.slice(0, 4)}`}` : '')
+  date
+    ? `${date.slice(5, 7)}/${date.slice(8, 10)}${date.slice(0, 4) === rnToday().slice(0, 4) ? '' : `/${date.slice(0, 4)}`}`
+    : ''
 
 /** 9/23/2026 */
 export const usDateOf = (date: string): string => `${shortDate(date)}/${date.slice(0, 4)}`
@@ -23,10 +26,13 @@ export const shortDate = (date: string): string => `${Number(date.slice(5, 7))}/
 /** 09/08, 3:20 PM */
 export function clockOf(instant: string | number | null | undefined): string {
   const time = new Date(instant ?? NaN)
-  return Number.isNaN(time.getTime()) ? '' : time.toLocaleString('en-US', { month: '2-digit', day: '2-digit', hour: 'numeric', minute: '2-digit' })
+  return Number.isNaN(time.getTime())
+    ? ''
+    : time.toLocaleString('en-US', { month: '2-digit', day: '2-digit', hour: 'numeric', minute: '2-digit' })
 }
 /** Now, unless another device's clock is ahead of this one: what is older than the save on file counts for nothing. */
 export const laterThan = (saved: string | null | undefined): string =>
   new Date(Math.max(Date.now(), saved ? new Date(saved).getTime() + 1 : 0)).toISOString()
 /** 3:20 PM */
-export const timeOf = (instant: string | number): string => new Date(instant).toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })
+export const timeOf = (instant: string | number): string =>
+  new Date(instant).toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })

@@ -13,7 +13,9 @@ let asked: readonly [account: string, except: string | null] | null = null
 
 async function visitsOf(account: string): Promise<PastVisit[]> {
   if (page.VISITS_LOADED && page.ACCTS.some(({ id }) => id === account)) return page.VISITS_BY.get(account) ?? []
-  const { data } = await rnFetchAll(() => client.from('rn_visits').select(columns).eq('account_id', account).order('visit_date', { ascending: false }))
+  const { data } = await rnFetchAll(() =>
+    client.from('rn_visits').select(columns).eq('account_id', account).order('visit_date', { ascending: false }),
+  )
   return data
 }
 
@@ -22,19 +24,30 @@ async function visitsOf(account: string): Promise<PastVisit[]> {
  * anything was there to answer.
  */
 export async function loadHistory(account: string, except: string | null): Promise<boolean> {
-  const mine = asked = [account, except] as const
+  const mine = (asked = [account, except] as const)
   const all = await visitsOf(account)
   const others = all.filter(({ id }) => id !== except)
   const steps = lots(others.slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
   // Step by step, so that whoever asks for more or fewer asks for the first ones as ever.
-  const answers = await Promise.all(steps.map(some =>
-    rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, part_no, counted, ordered').in('visit_id', some.map(({ id }) => id)))))
+  const answers = await Promise.all(
+    steps.map(some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_visit_lines')
+          .select('visit_id, part_no, counted, ordered')
+          .in(
+            'visit_id',
+            some.map(({ id }) => id),
+          ),
+      ),
+    ),
+  )
   // Somebody may have opened another call meanwhile, or asked for more of this one.
   if (asked !== mine) return true
   page.HISTORY_TOTAL = others.length
   const failed = answers.findIndex(({ error }) => error)
   const read = answers.slice(0, failed < 0 ? undefined : failed)
-  const past = page.PAST = steps.slice(0, read.length).flat()
+  const past = (page.PAST = steps.slice(0, read.length).flat())
   page.HISTORY = new Map()
   const places = new Map(past.map(({ id }, i) => [id, i]))
   for (const { visit_id, part_no, counted, ordered } of read.flatMap(({ data }) => data)) {
@@ -71,13 +84,28 @@ export async function showMoreHistory(step: number): Promise<boolean> {
 
 const importNote = 'imported from the runsheet'
 
-export interface Note { id: string, visit_date: string, notes: string | null }
+export interface Note {
+  id: string
+  visit_date: string
+  notes: string | null
+}
 
 /** A note is nearly always written for the next call. */
 export async function lastNoteOf(account: string, except: string | null): Promise<Note | null> {
-  const { data } = await client.from('rn_visits').select('id, visit_date, notes').eq('account_id', account).not('notes', 'is', null)
-    .not('notes', 'ilike', `${importNote}%`).order('visit_date', { ascending: false }).order('updated_at', { ascending: false }).limit(3)
-  return data?.find(({ id, notes }) => id !== except && notes?.trim() && !notes.trim().toLowerCase().startsWith(importNote)) ?? null
+  const { data } = await client
+    .from('rn_visits')
+    .select('id, visit_date, notes')
+    .eq('account_id', account)
+    .not('notes', 'is', null)
+    .not('notes', 'ilike', `${importNote}%`)
+    .order('visit_date', { ascending: false })
+    .order('updated_at', { ascending: false })
+    .limit(3)
+  return (
+    data?.find(
+      ({ id, notes }) => id !== except && notes?.trim() && !notes.trim().toLowerCase().startsWith(importNote),
+    ) ?? null
+  )
 }
 
 export function paintLastNote(note: Note | null): void {

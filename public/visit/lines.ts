@@ -4,26 +4,57 @@ import { caseOf, isOem, keyOf } from './catalogue.ts'
 import { isThrowCall, page, type Line, type ShelfRow } from './state.ts'
 import { defaultOrder, demandOf, oemCases, oemWords, snapToCase, type Demand } from './suggest.ts'
 
-const num = (figure: number | string | null | undefined): number | null => (figure === null || figure === undefined ? null : Number(figure))
+const num = (figure: number | string | null | undefined): number | null =>
+  figure === null || figure === undefined ? null : Number(figure)
 
 const untouched = {
-  id: null, counted: null, ordered: null, lost_qty: null, lost_unit_value: null, note: null, edited: false, parChanged: false, deactivate: false, newShelf: false,
+  id: null,
+  counted: null,
+  ordered: null,
+  lost_qty: null,
+  lost_unit_value: null,
+  note: null,
+  edited: false,
+  parChanged: false,
+  deactivate: false,
+  newShelf: false,
   arrivedFill: false,
 }
 
-export const blankLine = ({ id, part_no, product_id, service_label, par }: ShelfRow, sort: number): Line =>
-  ({ ...untouched, shelf_id: id, part_no, product_id, service_label, par_at_visit: num(par), sort })
+export const blankLine = ({ id, part_no, product_id, service_label, par }: ShelfRow, sort: number): Line => ({
+  ...untouched,
+  shelf_id: id,
+  part_no,
+  product_id,
+  service_label,
+  par_at_visit: num(par),
+  sort,
+})
 
 /** A part that the shelf does not carry. */
-export const looseLine = (part_no: string, product_id: string | null, service_label: string | null, sort: number): Line =>
-  ({ ...untouched, shelf_id: null, part_no, product_id, service_label, par_at_visit: null, sort })
+export const looseLine = (
+  part_no: string,
+  product_id: string | null,
+  service_label: string | null,
+  sort: number,
+): Line => ({ ...untouched, shelf_id: null, part_no, product_id, service_label, par_at_visit: null, sort })
 
-export type VisitLine = Pick<Row<'rn_visit_lines'>,
-  'id' | 'part_no' | 'product_id' | 'par_at_visit' | 'counted' | 'ordered' | 'lost_qty' | 'lost_unit_value' | 'note'>
+export type VisitLine = Pick<
+  Row<'rn_visit_lines'>,
+  'id' | 'part_no' | 'product_id' | 'par_at_visit' | 'counted' | 'ordered' | 'lost_qty' | 'lost_unit_value' | 'note'
+>
 
 const asSaved = (line: Line, saved: VisitLine): Line => ({
-  ...line, id: saved.id, part_no: saved.part_no, product_id: saved.product_id, par_at_visit: num(saved.par_at_visit), counted: num(saved.counted),
-  ordered: num(saved.ordered), lost_qty: num(saved.lost_qty), lost_unit_value: num(saved.lost_unit_value), note: saved.note,
+  ...line,
+  id: saved.id,
+  part_no: saved.part_no,
+  product_id: saved.product_id,
+  par_at_visit: num(saved.par_at_visit),
+  counted: num(saved.counted),
+  ordered: num(saved.ordered),
+  lost_qty: num(saved.lost_qty),
+  lost_unit_value: num(saved.lost_unit_value),
+  note: saved.note,
 })
 
 /** The shelf in its order, each part with its line of the call; what the call has besides follows at the foot. */
@@ -42,7 +73,11 @@ export function linesOf(shelf: ShelfRow[], saved: VisitLine[]): Line[] {
 export function demandFor(line: Line): Demand | null {
   const slots = page.HISTORY.get(keyOf(line.part_no))
   if (!slots) return null
-  const past = page.PAST.map(({ visit_date }, i) => ({ date: visit_date, counted: slots[i]?.counted ?? null, ordered: slots[i]?.ordered ?? null }))
+  const past = page.PAST.map(({ visit_date }, i) => ({
+    date: visit_date,
+    counted: slots[i]?.counted ?? null,
+    ordered: slots[i]?.ordered ?? null,
+  }))
   return demandOf(past.reverse(), page.CALL_WEEKS)
 }
 

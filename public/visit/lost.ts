@@ -27,11 +27,13 @@ let LOST_MODE: Mode = 'nosale'
 
 const modes = {
   nosale: {
-    title: 'No sale on this stop', save: 'Save — no sale',
+    title: 'No sale on this stop',
+    save: 'Save — no sale',
     sub: 'Your counts are saved and the call is closed. If they wanted something the van did not have, list it below — it is kept as a lost sale.',
   },
   lost: {
-    title: 'Lost sales', save: 'Save lost sales',
+    title: 'Lost sales',
+    save: 'Save lost sales',
     sub: 'Parts the customer wanted that the van could not supply. They are saved on this call with what they would have sold for.',
   },
 }
@@ -40,7 +42,10 @@ function openLost(mode: Mode): void {
   if (page.READONLY || !page.ACCOUNT) return
   const isStop = mode === 'nosale'
   if (isStop && page.LINES.some(({ ordered }) => (ordered ?? 0) > 0)) {
-    return tell('sheetMsg', 'This call has an order on it. A no-sale stop sells nothing — take the order off, or invoice it from the Summary.')
+    return tell(
+      'sheetMsg',
+      'This call has an order on it. A no-sale stop sells nothing — take the order off, or invoice it from the Summary.',
+    )
   }
   tell('sheetMsg', '')
   LOST_MODE = mode
@@ -50,24 +55,32 @@ function openLost(mode: Mode): void {
   $('lostReason').hidden = !isStop
   boxOf('lostWhy').value = boxOf('lostNote').value = ''
   const lost = page.LINES.filter(({ lost_qty }) => lost_qty)
-  $('lostRows').replaceChildren(...lost.length ? lost.map(line => lostRow(line.part_no, line.lost_qty)) : [lostRow()])
-  draw($('lostParts'), html`${page.LINES.map(line => html`<option value="${line.part_no}">${line.service_label}</option>`)}`)
+  $('lostRows').replaceChildren(...(lost.length ? lost.map(line => lostRow(line.part_no, line.lost_qty)) : [lostRow()]))
+  draw(
+    $('lostParts'),
+    html`${page.LINES.map(line => html`<option value="${line.part_no}">${line.service_label}</option>`)}`,
+  )
   tell('lostMsg', '')
   openModal('mLost', isStop ? $('lostWhy') : $('lostRows').querySelector('input')!)
 }
 
-interface Lost { line: Line, qty: number }
+interface Lost {
+  line: Line
+  qty: number
+}
 
 /** What the dialog lists, each part once, on the call's lines or on new ones. Answers the wrong rows by their names instead. */
-function readLost(): { lost: Lost[], wrong: string[] } {
+function readLost(): { lost: Lost[]; wrong: string[] } {
   const [found, wrong]: [Map<string, Lost>, string[]] = [new Map(), []]
   for (const row of $('lostRows').children) {
     const part = row.querySelector<HTMLInputElement>('[data-part]')!.value.trim()
     const qty = Number(row.querySelector<HTMLInputElement>('[data-qty]')!.value) || 0
     if (!part && qty <= 0) continue
     const product = rnCanonRow(part)
-    const line = found.get(keyOf(part))?.line ?? page.LINES.find(one => keyOf(one.part_no) === keyOf(part))
-      ?? (part && product ? { ...looseLine(product.part_no, product.id, null, page.LINES.length), edited: true } : null)
+    const line =
+      found.get(keyOf(part))?.line ??
+      page.LINES.find(one => keyOf(one.part_no) === keyOf(part)) ??
+      (part && product ? { ...looseLine(product.part_no, product.id, null, page.LINES.length), edited: true } : null)
     if (!line || qty <= 0) wrong.push(part || '(no part number)')
     else found.set(keyOf(part), { line, qty: qty + (found.get(keyOf(part))?.qty ?? 0) })
   }
@@ -100,7 +113,12 @@ async function saveLost(): Promise<void> {
     return tell('lostMsg', 'Say why nothing was sold.')
   }
   const { lost, wrong } = readLost()
-  if (wrong.length) return tell('lostMsg', unreadWords() ?? `Check ${wrong.join(', ')}: each lost line needs a part number the catalogue knows and a quantity.`)
+  if (wrong.length)
+    return tell(
+      'lostMsg',
+      unreadWords() ??
+        `Check ${wrong.join(', ')}: each lost line needs a part number the catalogue knows and a quantity.`,
+    )
   const [account, visit] = [page.ACCOUNT!, page.VISIT!]
   tell('lostMsg', 'Saving…', 'busy')
   const saved = await still('mLost', async () => {
@@ -114,18 +132,33 @@ async function saveLost(): Promise<void> {
   closeModal('mLost')
   const units = lost.reduce((sum, { qty }) => sum + qty, 0)
   const value = lost.reduce((sum, { line, qty }) => sum + (unitValueOf(line.part_no) ?? 0) * qty, 0)
-  const said = units ? ` Lost: ${tidyQty(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.` : ''
+  const said = units
+    ? ` Lost: ${tidyQty(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.`
+    : ''
   if (isStop) {
     backToPick()
     if (visit.status !== 'complete') {
-      return tell('pickMsg', `${account.name}: no sale recorded. The call stays open, because it has paper that nobody has signed.${said}`, 'busy')
+      return tell(
+        'pickMsg',
+        `${account.name}: no sale recorded. The call stays open, because it has paper that nobody has signed.${said}`,
+        'busy',
+      )
     }
-    return tell('pickMsg', `${account.name}: no sale recorded and the call closed${
-      saved === 'queued' ? ' on this device — send it from Visits when you have signal' : ''}.${said}`, 'ok')
+    return tell(
+      'pickMsg',
+      `${account.name}: no sale recorded and the call closed${
+        saved === 'queued' ? ' on this device — send it from Visits when you have signal' : ''
+      }.${said}`,
+      'ok',
+    )
   }
   renderSheet()
   if (isShowing('sum')) renderSummary()
-  tell('sumMsg', `${saved === 'queued' ? 'Saved on this device.' : 'Saved.'}${said || ' No lost sales on this call.'}`, 'ok')
+  tell(
+    'sumMsg',
+    `${saved === 'queued' ? 'Saved on this device.' : 'Saved.'}${said || ' No lost sales on this call.'}`,
+    'ok',
+  )
 }
 
 export function wireLost(): void {

@@ -8,25 +8,40 @@ import { loadThrowPrices, throwValueOf, valuation } from './throw-away/prices.ts
 /** The account whose pricing the page holds. */
 let PRICES_ACC: string | null = null
 
-export const forgetPrices = (): void => { PRICES_ACC = null }
+export const forgetPrices = (): void => {
+  PRICES_ACC = null
+}
 
 /** Answers whether anything was there to answer. */
 export async function loadAccountPricing(account: string): Promise<boolean> {
   if (PRICES_ACC === account) return true
   const [prices, settings] = await Promise.all([
-    rnFetchAll(() => client.from('rn_account_pricing').select('part_no, container_cost, incentive_per_container').eq('account_id', account), ['account_id', 'part_no']),
-    client.from('rn_account_settings').select('is_delivery, call_frequency_weeks, price_list_id').eq('account_id', account).maybeSingle(),
+    rnFetchAll(
+      () =>
+        client
+          .from('rn_account_pricing')
+          .select('part_no, container_cost, incentive_per_container')
+          .eq('account_id', account),
+      ['account_id', 'part_no'],
+    ),
+    client
+      .from('rn_account_settings')
+      .select('is_delivery, call_frequency_weeks, price_list_id')
+      .eq('account_id', account)
+      .maybeSingle(),
   ])
   if (page.THROW.has(account)) await loadThrowPrices(account, settings.data?.price_list_id ?? null).catch(() => {})
   const isAnswered = [prices, settings].every(({ error }) => error?.message !== NO_SIGNAL)
   if (page.ACCOUNT && page.ACCOUNT.id !== account) return isAnswered
   page.ACCT_DELIVERS = !!settings.data?.is_delivery
   page.CALL_WEEKS = Number(settings.data?.call_frequency_weeks) || null
-  page.SUMPRICE = new Map(prices.data.flatMap(({ part_no, container_cost, incentive_per_container }) => {
-    if (container_cost === null) return []
-    const cost = Number(container_cost)
-    return [[keyOf(part_no), { cost, gross: cost + Number(incentive_per_container ?? 0) }] as const]
-  }))
+  page.SUMPRICE = new Map(
+    prices.data.flatMap(({ part_no, container_cost, incentive_per_container }) => {
+      if (container_cost === null) return []
+      const cost = Number(container_cost)
+      return [[keyOf(part_no), { cost, gross: cost + Number(incentive_per_container ?? 0) }] as const]
+    }),
+  )
   const isValued = !page.THROW.has(account) || valuation.LISTPRICE_ACC === account
   PRICES_ACC = prices.error || settings.error || !isValued ? null : account
   return isAnswered

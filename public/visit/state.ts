@@ -6,7 +6,10 @@ import { device } from '../theme/index.ts'
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id'>
 export type ShelfRow = Row<'rn_account_products'>
-export type PastVisit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date' | 'week_ending' | 'status' | 'updated_at'>
+export type PastVisit = Pick<
+  Row<'rn_visits'>,
+  'id' | 'account_id' | 'visit_date' | 'week_ending' | 'status' | 'updated_at'
+>
 
 /** The call on the sheet; without an id while nothing of it was ever saved. */
 export interface Visit {
@@ -60,22 +63,47 @@ export interface Line {
 }
 
 /** A document of the call that is not void. The view's totals are the paper's. */
-export type Paper = { id: string, kind: string, status: string } & Pick<Row<'rn_invoice_summary'>,
-  'document_no' | 'ordered_at' | 'pulled_at' | 'pulled_by' | 'signed_at' | 'signed_on_paper' | 'warehouse_confirmed_at' | 'delivered_at'
-  | 'line_count' | 'invoice_total' | 'created_at'>
+export type Paper = { id: string; kind: string; status: string } & Pick<
+  Row<'rn_invoice_summary'>,
+  | 'document_no'
+  | 'ordered_at'
+  | 'pulled_at'
+  | 'pulled_by'
+  | 'signed_at'
+  | 'signed_on_paper'
+  | 'warehouse_confirmed_at'
+  | 'delivered_at'
+  | 'line_count'
+  | 'invoice_total'
+  | 'created_at'
+>
 
 /** A request to the distributor for a part that no van carries, and one that has arrived. */
-export type SpecialOrder = Pick<Row<'rn_special_orders'>,
-  'id' | 'part_no' | 'description' | 'qty' | 'status' | 'requested_at' | 'requested_by' | 'raised_by' | 'needed_by' | 'note' | 'account_name'>
-export type Arrival = Pick<Row<'rn_special_orders'>, 'id' | 'part_no' | 'description' | 'qty' | 'status' | 'fulfilled_at' | 'invoiced_at' | 'invoice_id'>
-  & { turndown: { status: string } | null }
+export type SpecialOrder = Pick<
+  Row<'rn_special_orders'>,
+  | 'id'
+  | 'part_no'
+  | 'description'
+  | 'qty'
+  | 'status'
+  | 'requested_at'
+  | 'requested_by'
+  | 'raised_by'
+  | 'needed_by'
+  | 'note'
+  | 'account_name'
+>
+export type Arrival = Pick<
+  Row<'rn_special_orders'>,
+  'id' | 'part_no' | 'description' | 'qty' | 'status' | 'fulfilled_at' | 'invoiced_at' | 'invoice_id'
+> & { turndown: { status: string } | null }
 
 /** Previous visits beside each line, and how many more at a time. */
 export const HISTORY_STEP = 10
 
 export const page = {
   ME: null as Partial<Profile> | null,
-  TERR: null as { id: string, name: string } | null,
+  TERR: null as { id: string; name: string } | null,
 
   /** The stores that may be called on, by name. */
   ACCTS: [] as Account[],
@@ -136,13 +164,13 @@ export const page = {
   HISTORY_TOTAL: 0,
   PAST: [] as PastVisit[],
   /** What each past visit counted and ordered, by the part's key; in the order of `PAST`. */
-  HISTORY: new Map<string, ({ counted: number | null, ordered: number | null } | null)[]>(),
+  HISTORY: new Map<string, ({ counted: number | null; ordered: number | null } | null)[]>(),
 
   CALL_WEEKS: null as number | null,
   /** A driver serves the open account. */
   ACCT_DELIVERS: false,
   /** What a unit costs the store, by the part's key, without and with the incentive. */
-  SUMPRICE: new Map<string, { cost: number, gross: number }>(),
+  SUMPRICE: new Map<string, { cost: number; gross: number }>(),
 }
 
 /** `paper`: the call's documents were read anew. `catalogue`: it is there, and names parts that went by their plain spellings until now. */
@@ -150,5 +178,6 @@ export const { changed, whenChanged } = changes<'paper' | 'catalogue'>()
 
 export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)
-export const accountWith = (id: string | null | undefined): Account | undefined => page.ACCTS.find(account => account.id === id)
+export const accountWith = (id: string | null | undefined): Account | undefined =>
+  page.ACCTS.find(account => account.id === id)
 export const distributorOf = ({ distributor_id }: Account): string => distributor_id ?? page.ME!.distributor_id!

@@ -8,7 +8,7 @@ const whole = (n: number) => Math.round(n)
 
 /** Exact, and below nothing when the shelf is over its level. */
 export const suggestOf = (par: Figure, counted: Figure): number | null =>
-  (par === null || par === undefined || counted === null || counted === undefined ? null : par - counted)
+  par === null || par === undefined || counted === null || counted === undefined ? null : par - counted
 
 export function defaultOrder(par: Figure, counted: Figure): number | null {
   const fill = suggestOf(par, counted)
@@ -16,7 +16,11 @@ export function defaultOrder(par: Figure, counted: Figure): number | null {
 }
 
 /** A past visit, with what it counted and ordered of one part. */
-export interface Point { date: string, counted: number | null, ordered: number | null }
+export interface Point {
+  date: string
+  counted: number | null
+  ordered: number | null
+}
 
 export interface Demand {
   /** Units sold from one call to the next as the store is called on, and between two counts. */
@@ -29,7 +33,7 @@ const middayOf = (date: string) => new Date(`${date}T12:00:00`).getTime()
 
 /** What left the shelf between counted visits, oldest first. An order comes after its count, and rides on to the next one. */
 export function demandOf(past: Point[], callWeeks: number | null): Demand | null {
-  const points: { date: string, counted: number, between: number }[] = []
+  const points: { date: string; counted: number; between: number }[] = []
   let carry = 0
   for (const { date, counted, ordered } of past) {
     if (counted !== null) {
@@ -42,15 +46,20 @@ export function demandOf(past: Point[], callWeeks: number | null): Demand | null
   const used = points.slice(-4)
   const intervals = used.length - 1
   if (intervals < 1) return null
-  const sold = used.slice(1).reduce((sum, point, i) => sum + Math.max(0, used[i]!.counted + point.between - point.counted), 0)
+  const sold = used
+    .slice(1)
+    .reduce((sum, point, i) => sum + Math.max(0, used[i]!.counted + point.between - point.counted), 0)
   // Whole days, also where the clocks were changed between.
   const days = Math.round((middayOf(used.at(-1)!.date) - middayOf(used[0]!.date)) / day)
   if (days < 1) return null
   const weeks = days / 7
-  return { perCycle: sold / weeks * (callWeeks ?? weeks / intervals), perCall: sold / intervals }
+  return { perCycle: (sold / weeks) * (callWeeks ?? weeks / intervals), perCall: sold / intervals }
 }
 
-export interface Bands { low: number, high: number }
+export interface Bands {
+  low: number
+  high: number
+}
 
 /** Cases to propose for a need, by the share of one that the store sells from call to call. */
 export function oemCases(need: number, size: number, demand: Demand | null, { low, high }: Bands): number {
@@ -70,4 +79,4 @@ export function oemWords(size: number, { perCall }: Demand): string {
 
 /** A quantity that somebody typed of an OEM part: whole cases, at least one. */
 export const snapToCase = (qty: number, size: number | null): number =>
-  (size && size >= 2 && qty > 0 ? Math.max(1, whole(qty / size)) * size : qty)
+  size && size >= 2 && qty > 0 ? Math.max(1, whole(qty / size)) * size : qty

@@ -40,8 +40,11 @@ export function tellAway(store: string, words: string): void {
 
 /** `toPick` leads back to the list; who holds unsaved work asks first. */
 export function crumb(id: string, ...steps: (Markup | string)[]): void {
-  draw($(id), html`<a href="app.html">Home</a> ›
-    <a href="visit.html?t=${page.TERR?.id}" class="toPick">Visits</a>${steps.map(step => html` › ${step}`)}`)
+  draw(
+    $(id),
+    html`<a href="app.html">Home</a> ›
+    <a href="visit.html?t=${page.TERR?.id}" class="toPick">Visits</a>${steps.map(step => html` › ${step}`)}`,
+  )
 }
 
 export const toAccount = (id: string, name: string): Markup =>

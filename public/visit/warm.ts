@@ -44,7 +44,8 @@ export function warmSay(): void {
 }
 
 /** What paper is made from and signed by, should the signal go before there is any. */
-export const preparePaper = (account: string) => Promise.all([readSettings(account), readDist(), rnLoadSigners(client, account)])
+export const preparePaper = (account: string) =>
+  Promise.all([readSettings(account), readDist(), rnLoadSigners(client, account)])
 
 async function readDist() {
   const answer = await (WARM_DIST ??= readLetterhead(page.ME?.distributor_id ?? ''))
@@ -59,15 +60,22 @@ async function prepare(id: string): Promise<boolean> {
   const visit = open.data?.[0]?.id ?? null
   const lines = visit ? await readLines(visit) : null
   if (lines?.error?.message === NO_SIGNAL) return false
-  if (!await loadHistory(id, visit) || !await loadAccountPricing(id)) return false
+  if (!(await loadHistory(id, visit)) || !(await loadAccountPricing(id))) return false
   const [settings, letterhead] = await preparePaper(id)
   if (settings.error?.message === NO_SIGNAL || letterhead.error === NO_SIGNAL) return false
   return !RN_DATA.wasOffline
 }
 
 async function soonCalls(): Promise<Set<string>> {
-  const { data } = await client.from('rn_planned_calls').select('account_id').in('account_id', page.ACCTS.map(({ id }) => id))
-    .gte('planned_on', rnToday()).lte('planned_on', rnAddDays(rnToday(), 7))
+  const { data } = await client
+    .from('rn_planned_calls')
+    .select('account_id')
+    .in(
+      'account_id',
+      page.ACCTS.map(({ id }) => id),
+    )
+    .gte('planned_on', rnToday())
+    .lte('planned_on', rnAddDays(rnToday(), 7))
   return new Set(data?.map(({ account_id }) => account_id))
 }
 
@@ -82,7 +90,7 @@ async function walk(run: number): Promise<void> {
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
     await WARM_CUR
     // What the page began with is the oldest copy of the day, and without it nothing opens at all.
-    if (!await rnReads.hasRoomAfter(Date.now() - WARM_FRESH_MS) || !goesOn()) return
+    if (!(await rnReads.hasRoomAfter(Date.now() - WARM_FRESH_MS)) || !goesOn()) return
     const reading = prepare(id).catch(() => false)
     WARM_CUR = reading
     const isReady = await reading

@@ -14,21 +14,26 @@ const caps = ['pull_bulk', 'verify', 'deliver', 'pull_orders', 'build_stock_orde
 let isIn = false
 
 /** A question without an answer counts as a no, and is asked again. */
-const loadCan = newest(() => Promise.all(caps.map(cap => client.rpc('rn_can', { cap }))), async answers => {
-  const isAdmin = rnIsAdmin(page.ME?.role)
-  const [pull, verify, deliver, pullOrders, order] = answers.map(({ data }) => data === true)
-  page.CAN = { pull: !!pull, verify: !!verify, deliver: !!deliver || isAdmin, pullOrders: !!pullOrders || isAdmin }
-  $('pullCard').hidden = !(pull || verify || isAdmin)
-  $('whOrderCard').hidden = !order
-  if (isIn && page.CAN.deliver) await loadRound()
-  return answers.every(({ error }) => !error)
-})
+const loadCan = newest(
+  () => Promise.all(caps.map(cap => client.rpc('rn_can', { cap }))),
+  async answers => {
+    const isAdmin = rnIsAdmin(page.ME?.role)
+    const [pull, verify, deliver, pullOrders, order] = answers.map(({ data }) => data === true)
+    page.CAN = { pull: !!pull, verify: !!verify, deliver: !!deliver || isAdmin, pullOrders: !!pullOrders || isAdmin }
+    $('pullCard').hidden = !(pull || verify || isAdmin)
+    $('whOrderCard').hidden = !order
+    if (isIn && page.CAN.deliver) await loadRound()
+    return answers.every(({ error }) => !error)
+  },
+)
 
-const readWarehouse = () => client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle()
+const readWarehouse = () =>
+  client.from('rn_stock_locations').select('id, name').eq('kind', 'warehouse').eq('active', true).limit(1).maybeSingle()
 
-function showStock({ id, name }: { id: string, name: string | null }): void {
+function showStock({ id, name }: { id: string; name: string | null }): void {
   $<HTMLAnchorElement>('whStock').href = `stock.html?w=${id}`
-  if (name) $('whStockSub').textContent = `${name} — count it, count what arrived, and see what every van load has drawn down.`
+  if (name)
+    $('whStockSub').textContent = `${name} — count it, count what arrived, and see what every van load has drawn down.`
   $('whStockCard').hidden = false
 }
 
@@ -42,7 +47,12 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   beginQueue()
   beginRound()
   const warehouse = isAdmin || role === 'warehouse_manager' ? readWarehouse().then(({ data }) => data) : null
-  const letterhead = client.from('rn_letterhead').select('*').limit(1).maybeSingle().then(({ data }) => data)
+  const letterhead = client
+    .from('rn_letterhead')
+    .select('*')
+    .limit(1)
+    .maybeSingle()
+    .then(({ data }) => data)
   const weekEnd = rnLoadWeekEnd(client, distributor_id)
   await loadCan()
   const location = await warehouse

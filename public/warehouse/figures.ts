@@ -2,7 +2,7 @@
 
 /** $1234.50, without separators; nothing where there is no figure. */
 export const usd = (amount: number | string | null | undefined): string =>
-  (amount === null || amount === undefined || amount === '' ? '' : `$${Number(amount).toFixed(2)}`)
+  amount === null || amount === undefined || amount === '' ? '' : `$${Number(amount).toFixed(2)}`
 
 /** 10/2/2026, 3:05:10 PM */
 export const momentOf = (instant: string): string => new Date(instant).toLocaleString('en-US')

@@ -2,8 +2,13 @@
 import { rnIsoOf, rnMidday, rnPayWeek, rnToday } from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 
-interface Tier { key: string, label: string }
-export interface Fold<T> extends Tier { rows: T[] }
+interface Tier {
+  key: string
+  label: string
+}
+export interface Fold<T> extends Tier {
+  rows: T[]
+}
 
 /** The headings that are open, in both tables. */
 const OPENGRP = new Set<string>()
@@ -46,10 +51,11 @@ function groupRow({ key, label, rows }: Fold<unknown>, columns: number): Markup 
 }
 
 /** `draw` puts what it is given into the row's own tag: under a shut heading the row is there, and hidden. */
-export const foldedRows = <T>(folds: Fold<T>[], columns: number, draw: (row: T, within: Markup) => Markup): Markup[] => folds.map(fold => {
-  const within = html` data-in="${fold.key}"${!OPENGRP.has(fold.key) && html` hidden`}`
-  return html`${groupRow(fold, columns)}${fold.rows.map(row => draw(row, within))}`
-})
+export const foldedRows = <T>(folds: Fold<T>[], columns: number, draw: (row: T, within: Markup) => Markup): Markup[] =>
+  folds.map(fold => {
+    const within = html` data-in="${fold.key}"${!OPENGRP.has(fold.key) && html` hidden`}`
+    return html`${groupRow(fold, columns)}${fold.rows.map(row => draw(row, within))}`
+  })
 
 export function wireGroups(body: HTMLElement): void {
   body.addEventListener('click', ({ target }) => {

@@ -40,79 +40,254 @@ const later = '2026-03-09'
 const store = ({ account_id }: Place) => ({ account_id })
 const territory = ({ territory_id }: Place) => ({ territory_id })
 const van = ({ rows }: Place) => ({ location_id: rows.rn_stock_locations!.id })
-const document = (kind: string) => ({ rows }: Place) => rows[`rn_invoices ${kind}`]!.id
+const document =
+  (kind: string) =>
+  ({ rows }: Place) =>
+    rows[`rn_invoices ${kind}`]!.id
 const everybody = '**** *--- *--- *--- *--- *---'
 const workers = '**** oooo oooo ---- ---- ----'
 const asked = '**-* oo-- oo-- ---- ---- ----'
 
 const lines: Line[] = [
-  { on: 'distributors', may: '*--- *--- *--- *--- *--- *---', by: ['id', p => p.distributor_id], adding: () => ({ name: 'X' }), change: () => ({ name: 'X' }) },
+  {
+    on: 'distributors',
+    may: '*--- *--- *--- *--- *--- *---',
+    by: ['id', p => p.distributor_id],
+    adding: () => ({ name: 'X' }),
+    change: () => ({ name: 'X' }),
+  },
   { on: 'territories', may: everybody, row: () => ({ name: randomUUID() }), change: () => ({ name: randomUUID() }) },
-  { on: 'profiles', may: '*-*- *--- o--- ---- ---- ----', by: ['id', p => p.clerk], change: () => ({ territory_id: null }),
-    adding: () => ({ id: randomUUID(), email: 'x@example.com', role: 'parts' }) },
-  { on: 'account_groups', may: '**-- *--- ---- ---- ---- ----', row: () => ({ name: randomUUID() }), change: () => ({ name: 'X' }) },
-  { on: 'role_assignments', may: '**-* *o-o oo-o ---- ---- ----', change: () => ({ person_name: 'X' }),
-    row: p => ({ person_id: p.clerk, role: 'advisor', scope_kind: 'group', scope_id: p.rows.account_groups!.id }) },
-  { on: 'rn_role_capabilities', may: '**-* *--- ---- ---- ---- ----', change: () => ({ role: 'driver' }),
-    row: p => ({ role: 'driver', capability: ['set_quotas', 'approve_time_off', 'approve_new_account', 'verify'][p.nth] }) },
-  { on: 'role_capabilities', may: '**-* *--- ---- ---- ---- ----', change: () => ({ role: 'driver' }),
-    row: p => ({ role: ['driver', 'warehouse_manager', 'fieldhand', 'driver'][p.nth], capability: 'manage_users' }) },
+  {
+    on: 'profiles',
+    may: '*-*- *--- o--- ---- ---- ----',
+    by: ['id', p => p.clerk],
+    change: () => ({ territory_id: null }),
+    adding: () => ({ id: randomUUID(), email: 'x@example.com', role: 'parts' }),
+  },
+  {
+    on: 'account_groups',
+    may: '**-- *--- ---- ---- ---- ----',
+    row: () => ({ name: randomUUID() }),
+    change: () => ({ name: 'X' }),
+  },
+  {
+    on: 'role_assignments',
+    may: '**-* *o-o oo-o ---- ---- ----',
+    change: () => ({ person_name: 'X' }),
+    row: p => ({ person_id: p.clerk, role: 'advisor', scope_kind: 'group', scope_id: p.rows.account_groups!.id }),
+  },
+  {
+    on: 'rn_role_capabilities',
+    may: '**-* *--- ---- ---- ---- ----',
+    change: () => ({ role: 'driver' }),
+    row: p => ({
+      role: 'driver',
+      capability: ['set_quotas', 'approve_time_off', 'approve_new_account', 'verify'][p.nth],
+    }),
+  },
+  {
+    on: 'role_capabilities',
+    may: '**-* *--- ---- ---- ---- ----',
+    change: () => ({ role: 'driver' }),
+    row: p => ({ role: ['driver', 'warehouse_manager', 'fieldhand', 'driver'][p.nth], capability: 'manage_users' }),
+  },
 
-  { on: 'rn_distributor_settings', may: '***- *--- *--- *--- *--- ----', by: ['distributor_id', p => p.distributor_id], adding: () => ({}), change: () => ({ phone: '1' }) },
+  {
+    on: 'rn_distributor_settings',
+    may: '***- *--- *--- *--- *--- ----',
+    by: ['distributor_id', p => p.distributor_id],
+    adding: () => ({}),
+    change: () => ({ phone: '1' }),
+  },
   { on: 'rn_letterhead', may: '* * * * * -', by: ['distributor_id', p => p.distributor_id] },
-  { on: 'rn_territory_settings', may: '**** *oo- *oo- *--- *--- ----', row: territory, change: () => ({ van_no: '7' }) },
-  { on: 'rn_territory_counts', may: '**** *--- *--- *--- *--- ----', row: territory, change: () => ({ opened_at: day }) },
-  { on: 'rn_shop_cards', may: everybody, row: p => ({ slot: ['newsletter', 'feature', 'visit_email', 'feature'][p.nth] }), change: () => ({ title: 'X' }) },
-  { on: 'rn_calendar_events', may: '**** oo-- o--- ---- ---- ----', row: p => ({ title: 'X', from_date: day, to_date: day, territory_ids: [p.territory_id] }),
-    change: () => ({ title: 'Y' }) },
+  {
+    on: 'rn_territory_settings',
+    may: '**** *oo- *oo- *--- *--- ----',
+    row: territory,
+    change: () => ({ van_no: '7' }),
+  },
+  {
+    on: 'rn_territory_counts',
+    may: '**** *--- *--- *--- *--- ----',
+    row: territory,
+    change: () => ({ opened_at: day }),
+  },
+  {
+    on: 'rn_shop_cards',
+    may: everybody,
+    row: p => ({ slot: ['newsletter', 'feature', 'visit_email', 'feature'][p.nth] }),
+    change: () => ({ title: 'X' }),
+  },
+  {
+    on: 'rn_calendar_events',
+    may: '**** oo-- o--- ---- ---- ----',
+    row: p => ({ title: 'X', from_date: day, to_date: day, territory_ids: [p.territory_id] }),
+    change: () => ({ title: 'Y' }),
+  },
 
   { on: 'rn_products', may: everybody, row: () => ({ part_no: randomUUID() }), change: () => ({ description: 'X' }) },
   { on: 'rn_part_canon', may: '* * * * * *', by: ['product_id', p => p.rows.rn_products!.id] },
-  { on: 'rn_product_components', may: everybody, row: p => ({ parent_id: p.rows.rn_products!.id, component_part_no: 'X', position: 0 }),
-    change: () => ({ component_part_no: 'Y' }) },
-  { on: 'rn_price_lists', may: '**** *--- *--- *--- ---- ----', row: () => ({ name: randomUUID() }), change: () => ({ source_sheet: 'X' }) },
+  {
+    on: 'rn_product_components',
+    may: everybody,
+    row: p => ({ parent_id: p.rows.rn_products!.id, component_part_no: 'X', position: 0 }),
+    change: () => ({ component_part_no: 'Y' }),
+  },
+  {
+    on: 'rn_price_lists',
+    may: '**** *--- *--- *--- ---- ----',
+    row: () => ({ name: randomUUID() }),
+    change: () => ({ source_sheet: 'X' }),
+  },
   // Each territory carries the list of its own place.
-  { on: 'rn_territory_price_lists', may: '**** *--- *--- ---- ---- ----', row: p => ({ ...territory(p), price_list_id: p.rows.rn_price_lists!.id }),
-    change: (_, me) => ({ created_by: me.id }) },
-  { on: 'rn_price_list_items', may: '**** o--- o--- *--- ---- ----', change: () => ({ price: 2 }),
-    row: p => ({ price_list_id: p.rows.rn_price_lists!.id, product_id: p.rows.rn_products!.id, effective_from: day, price: 1 }) },
+  {
+    on: 'rn_territory_price_lists',
+    may: '**** *--- *--- ---- ---- ----',
+    row: p => ({ ...territory(p), price_list_id: p.rows.rn_price_lists!.id }),
+    change: (_, me) => ({ created_by: me.id }),
+  },
+  {
+    on: 'rn_price_list_items',
+    may: '**** o--- o--- *--- ---- ----',
+    change: () => ({ price: 2 }),
+    row: p => ({
+      price_list_id: p.rows.rn_price_lists!.id,
+      product_id: p.rows.rn_products!.id,
+      effective_from: day,
+      price: 1,
+    }),
+  },
   { on: 'rn_current_prices', may: '* o o * - -', by: ['price_list_id', p => p.rows.rn_price_lists!.id] },
 
-  { on: 'accounts', may: '**** ooo- ooo- *--- ---- ----', row: p => ({ ...territory(p), name: randomUUID() }), change: () => ({ archived_at: null }) },
-  { on: 'accounts with calls', may: '*-*- o-o- o-o- *--- ---- o---', by: ['id', p => p.account_id], change: () => ({ archived_at: null }) },
-  { on: 'rn_account_types', may: '**** *--- *--- *--- ---- ----', row: () => ({ name: randomUUID() }), change: () => ({ sort: 1 }) },
+  {
+    on: 'accounts',
+    may: '**** ooo- ooo- *--- ---- ----',
+    row: p => ({ ...territory(p), name: randomUUID() }),
+    change: () => ({ archived_at: null }),
+  },
+  {
+    on: 'accounts with calls',
+    may: '*-*- o-o- o-o- *--- ---- o---',
+    by: ['id', p => p.account_id],
+    change: () => ({ archived_at: null }),
+  },
+  {
+    on: 'rn_account_types',
+    may: '**** *--- *--- *--- ---- ----',
+    row: () => ({ name: randomUUID() }),
+    change: () => ({ sort: 1 }),
+  },
   { on: 'rn_account_settings', may: '**** ooo- ooo- *--- ---- ----', row: store, change: () => ({ notes: 'X' }) },
-  { on: 'rn_account_contacts', may: workers, row: p => ({ ...store(p), role_label: 'X', name: 'X' }), change: () => ({ name: 'Y' }) },
-  { on: 'rn_account_employees', may: workers, row: p => ({ ...store(p), name: 'X', kind: 'advisor' }), change: () => ({ name: 'Y' }) },
+  {
+    on: 'rn_account_contacts',
+    may: workers,
+    row: p => ({ ...store(p), role_label: 'X', name: 'X' }),
+    change: () => ({ name: 'Y' }),
+  },
+  {
+    on: 'rn_account_employees',
+    may: workers,
+    row: p => ({ ...store(p), name: 'X', kind: 'advisor' }),
+    change: () => ({ name: 'Y' }),
+  },
   { on: 'rn_account_products', may: workers, row: p => ({ ...store(p), part_no: 'K7' }), change: () => ({ par: 1 }) },
   { on: 'rn_account_pricing', may: '* o o - - -', by: ['account_id', p => p.account_id] },
 
-  { on: 'rn_visits', may: workers, row: p => ({ ...store(p), visit_date: day, source: 'app' }), change: () => ({ notes: 'X' }) },
+  {
+    on: 'rn_visits',
+    may: workers,
+    row: p => ({ ...store(p), visit_date: day, source: 'app' }),
+    change: () => ({ notes: 'X' }),
+  },
   { on: 'rn_last_visit', may: '* o o - - -', by: ['account_id', p => p.account_id] },
-  { on: 'rn_visit_lines', may: workers, row: p => ({ visit_id: p.rows.rn_visits!.id, part_no: `K${p.nth}`, counted: 1, ordered: 5 }),
-    change: () => ({ note: 'X' }) },
-  { on: 'rn_invoices draft', may: workers, row: p => ({ ...store(p), kind: 'product' }), change: () => ({ notes: 'X' }) },
-  { on: 'rn_invoices void', may: '*-** o-o- o-o- ---- ---- ----', row: p => ({ ...store(p), kind: 'product', status: 'void' }), change: () => ({ notes: 'X' }) },
-  { on: 'rn_invoices delivered', may: '*-*- o-o- o-o- *-*- *-*- o---', change: () => ({ customer_po: '7' }),
-    row: p => ({ ...store(p), kind: 'product', status: 'signed', signature: 'X', ordered_at: day, delivered_at: day }) },
+  {
+    on: 'rn_visit_lines',
+    may: workers,
+    row: p => ({ visit_id: p.rows.rn_visits!.id, part_no: `K${p.nth}`, counted: 1, ordered: 5 }),
+    change: () => ({ note: 'X' }),
+  },
+  {
+    on: 'rn_invoices draft',
+    may: workers,
+    row: p => ({ ...store(p), kind: 'product' }),
+    change: () => ({ notes: 'X' }),
+  },
+  {
+    on: 'rn_invoices void',
+    may: '*-** o-o- o-o- ---- ---- ----',
+    row: p => ({ ...store(p), kind: 'product', status: 'void' }),
+    change: () => ({ notes: 'X' }),
+  },
+  {
+    on: 'rn_invoices delivered',
+    may: '*-*- o-o- o-o- *-*- *-*- o---',
+    change: () => ({ customer_po: '7' }),
+    row: p => ({ ...store(p), kind: 'product', status: 'signed', signature: 'X', ordered_at: day, delivered_at: day }),
+  },
   { on: 'rn_invoice_summary', may: '* o o * * o', by: ['id', document('delivered')] },
-  { on: 'rn_invoice_lines draft', may: workers, row: p => ({ invoice_id: document('draft')(p), part_no: 'K7', qty: 1 }), change: () => ({ note: 'X' }) },
-  { on: 'rn_invoice_lines delivered', may: '*--- o--- o--- *--- *--- o---', row: p => ({ invoice_id: document('delivered')(p), part_no: 'K7', qty: 1 }),
-    change: () => ({ note: 'X' }) },
-  { on: 'rn_payments', may: '**** ooo- ooo- ---- ---- ----', change: p => ({ invoice_id: document('draft')(p) }),
-    row: p => ({ ...store(p), invoice_id: document('void')(p), method: 'cash', amount: 5, received_on: day }) },
+  {
+    on: 'rn_invoice_lines draft',
+    may: workers,
+    row: p => ({ invoice_id: document('draft')(p), part_no: 'K7', qty: 1 }),
+    change: () => ({ note: 'X' }),
+  },
+  {
+    on: 'rn_invoice_lines delivered',
+    may: '*--- o--- o--- *--- *--- o---',
+    row: p => ({ invoice_id: document('delivered')(p), part_no: 'K7', qty: 1 }),
+    change: () => ({ note: 'X' }),
+  },
+  {
+    on: 'rn_payments',
+    may: '**** ooo- ooo- ---- ---- ----',
+    change: p => ({ invoice_id: document('draft')(p) }),
+    row: p => ({ ...store(p), invoice_id: document('void')(p), method: 'cash', amount: 5, received_on: day }),
+  },
 
-  { on: 'rn_stock_locations', may: '***- *--- *--- *--- *--- ----', row: p => ({ ...territory(p), kind: 'territory', name: 'X' }), change: () => ({ name: 'Y' }) },
-  { on: 'rn_stock_locations warehouse', may: '***- *--- *--- *--- *--- *---', by: ['id', p => p.warehouse],
-    adding: () => ({ kind: 'warehouse', name: 'X' }), change: () => ({ name: 'Y' }) },
-  { on: 'rn_stock_docs load', may: '**** oooo oooo *--- ---- ----', row: p => ({ ...van(p), kind: 'load', status: 'draft' }),
-    change: (_, me) => ({ discard_requested_by: me.id }) },
-  { on: 'rn_stock_doc_lines', may: '**** oooo oooo *-*- ---- ----', row: p => ({ stock_doc_id: p.rows['rn_stock_docs load']!.id, part_no: 'K7' }),
-    change: () => ({ qty_received: 1 }) },
-  { on: 'rn_stock_docs count', may: '**-- oo-- oo-- ---- ---- ----', row: p => ({ ...van(p), kind: 'count', status: 'posted' }), change: () => ({ notes: 'X' }) },
-  { on: 'rn_stock_moves', may: '**-* oo-- oo-- ---- ---- ----', change: () => ({ note: 'X' }),
+  {
+    on: 'rn_stock_locations',
+    may: '***- *--- *--- *--- *--- ----',
+    row: p => ({ ...territory(p), kind: 'territory', name: 'X' }),
+    change: () => ({ name: 'Y' }),
+  },
+  {
+    on: 'rn_stock_locations warehouse',
+    may: '***- *--- *--- *--- *--- *---',
+    by: ['id', p => p.warehouse],
+    adding: () => ({ kind: 'warehouse', name: 'X' }),
+    change: () => ({ name: 'Y' }),
+  },
+  {
+    on: 'rn_stock_docs load',
+    may: '**** oooo oooo *--- ---- ----',
+    row: p => ({ ...van(p), kind: 'load', status: 'draft' }),
+    change: (_, me) => ({ discard_requested_by: me.id }),
+  },
+  {
+    on: 'rn_stock_doc_lines',
+    may: '**** oooo oooo *-*- ---- ----',
+    row: p => ({ stock_doc_id: p.rows['rn_stock_docs load']!.id, part_no: 'K7' }),
+    change: () => ({ qty_received: 1 }),
+  },
+  {
+    on: 'rn_stock_docs count',
+    may: '**-- oo-- oo-- ---- ---- ----',
+    row: p => ({ ...van(p), kind: 'count', status: 'posted' }),
+    change: () => ({ notes: 'X' }),
+  },
+  {
+    on: 'rn_stock_moves',
+    may: '**-* oo-- oo-- ---- ---- ----',
+    change: () => ({ note: 'X' }),
     row: p => ({ ...van(p), part_no: 'K7', qty: -1, reason: 'sale', invoice_id: document('delivered')(p) }),
-    adding: p => ({ ...van(p), part_no: 'K7', qty: 1, reason: 'count', stock_doc_id: p.rows['rn_stock_docs count']!.id }) },
+    adding: p => ({
+      ...van(p),
+      part_no: 'K7',
+      qty: 1,
+      reason: 'count',
+      stock_doc_id: p.rows['rn_stock_docs count']!.id,
+    }),
+  },
   { on: 'rn_stock_on_hand', may: '* o o - - -', by: ['location_id', p => van(p).location_id] },
   { on: 'rn_van_par', may: workers, row: p => ({ ...van(p), part_no: 'K7', par: 1 }), change: () => ({ par: 2 }) },
   { on: 'rn_pull_queue', may: '* - - * - -', by: ['id', p => p.rows['rn_stock_docs load']!.id] },
@@ -120,70 +295,246 @@ const lines: Line[] = [
   { on: 'rn_delivery_queue', may: '* - - * * -', by: ['id', document('delivered')] },
   { on: 'rn_delivery_queue_lines', may: '* - - * * -', by: ['invoice_id', document('delivered')] },
 
-  { on: 'rn_planned_calls', may: workers, row: p => ({ ...territory(p), ...store(p), planned_on: day }), change: () => ({ sort: 1 }) },
-  { on: 'rn_calendar_notes', may: '**** oo-- oo-- ---- ---- ----', row: (p, me) => ({ ...territory(p), day, body: 'X', created_by: me.id }),
-    change: () => ({ body: 'Y' }) },
-  { on: 'rn_week_checkins open', may: '***- ooo- ooo- ---- ---- ----', row: p => ({ ...territory(p), week_ending: day }), change: () => ({ notes: 'X' }) },
-  { on: 'rn_week_checkins turned in', may: '***- *oo- *oo- ---- ---- ----', change: () => ({ notes: 'X' }),
-    row: (p, me) => ({ ...territory(p), week_ending: later, submitted_at: day, submitted_by: me.id }) },
-  { on: 'rn_week_checkin_items', may: workers, row: p => ({ checkin_id: p.rows['rn_week_checkins open']!.id }), change: () => ({ amount: 1 }) },
+  {
+    on: 'rn_planned_calls',
+    may: workers,
+    row: p => ({ ...territory(p), ...store(p), planned_on: day }),
+    change: () => ({ sort: 1 }),
+  },
+  {
+    on: 'rn_calendar_notes',
+    may: '**** oo-- oo-- ---- ---- ----',
+    row: (p, me) => ({ ...territory(p), day, body: 'X', created_by: me.id }),
+    change: () => ({ body: 'Y' }),
+  },
+  {
+    on: 'rn_week_checkins open',
+    may: '***- ooo- ooo- ---- ---- ----',
+    row: p => ({ ...territory(p), week_ending: day }),
+    change: () => ({ notes: 'X' }),
+  },
+  {
+    on: 'rn_week_checkins turned in',
+    may: '***- *oo- *oo- ---- ---- ----',
+    change: () => ({ notes: 'X' }),
+    row: (p, me) => ({ ...territory(p), week_ending: later, submitted_at: day, submitted_by: me.id }),
+  },
+  {
+    on: 'rn_week_checkin_items',
+    may: workers,
+    row: p => ({ checkin_id: p.rows['rn_week_checkins open']!.id }),
+    change: () => ({ amount: 1 }),
+  },
 
   { on: 'rn_spiff_runs', may: workers, row: p => ({ ...store(p), run_date: day }), change: () => ({ basis: 'dms' }) },
-  { on: 'rn_spiff_lines', may: workers, row: p => ({ ...store(p), run_id: p.rows.rn_spiff_runs!.id, payee_name: 'X' }), change: () => ({ payee_name: 'Y' }) },
+  {
+    on: 'rn_spiff_lines',
+    may: workers,
+    row: p => ({ ...store(p), run_id: p.rows.rn_spiff_runs!.id, payee_name: 'X' }),
+    change: () => ({ payee_name: 'Y' }),
+  },
   { on: 'rn_spiff_pot', may: '* o o - - -', by: ['account_id', p => p.account_id] },
-  { on: 'rn_account_spiff_columns', may: workers, row: p => ({ ...store(p), staff_group: 'advisor' }), change: () => ({ label: 'X' }) },
-  { on: 'rn_spiff_rates store', may: '**** o--- o--- ---- ---- ----', change: () => ({ unit_value: 2 }),
-    row: p => ({ ...store(p), colour: 'black', unit_value: 1, method: 'cash', funded_by: 'account' }) },
-  { on: 'rn_spiff_rates common', may: '*--- *--- *--- ---- ---- ----', change: () => ({ unit_value: 2 }),
-    row: p => ({ kind: 'cap', colour: ['black', 'orange', 'red', 'blue'][p.nth], unit_value: 1, method: 'cash', funded_by: 'account' }) },
-  { on: 'rn_account_equipment', may: workers, row: p => ({ ...store(p), part_no: 'K7' }), change: () => ({ note: 'X' }) },
-  { on: 'rn_equipment_terms', may: '**** *--- *--- ---- ---- ----', row: p => ({ jurisdiction: `S${p.nth}`, title: 'X', body: 'X' }), change: () => ({ code: 'X' }) },
-  { on: 'rn_equipment_agreements', may: '**** ooo- ooo- ---- ---- ----', change: () => ({ signed_title: 'X' }),
-    row: p => ({ ...store(p), jurisdiction: 'UT', agreement_date: day, terms_title: 'X', terms_body: 'X' }) },
-  { on: 'rn_equipment_returns', may: '**** ooo- ooo- ---- ---- ----', row: p => ({ ...store(p), return_date: day }), change: () => ({ signed_title: 'X' }) },
+  {
+    on: 'rn_account_spiff_columns',
+    may: workers,
+    row: p => ({ ...store(p), staff_group: 'advisor' }),
+    change: () => ({ label: 'X' }),
+  },
+  {
+    on: 'rn_spiff_rates store',
+    may: '**** o--- o--- ---- ---- ----',
+    change: () => ({ unit_value: 2 }),
+    row: p => ({ ...store(p), colour: 'black', unit_value: 1, method: 'cash', funded_by: 'account' }),
+  },
+  {
+    on: 'rn_spiff_rates common',
+    may: '*--- *--- *--- ---- ---- ----',
+    change: () => ({ unit_value: 2 }),
+    row: p => ({
+      kind: 'cap',
+      colour: ['black', 'orange', 'red', 'blue'][p.nth],
+      unit_value: 1,
+      method: 'cash',
+      funded_by: 'account',
+    }),
+  },
+  {
+    on: 'rn_account_equipment',
+    may: workers,
+    row: p => ({ ...store(p), part_no: 'K7' }),
+    change: () => ({ note: 'X' }),
+  },
+  {
+    on: 'rn_equipment_terms',
+    may: '**** *--- *--- ---- ---- ----',
+    row: p => ({ jurisdiction: `S${p.nth}`, title: 'X', body: 'X' }),
+    change: () => ({ code: 'X' }),
+  },
+  {
+    on: 'rn_equipment_agreements',
+    may: '**** ooo- ooo- ---- ---- ----',
+    change: () => ({ signed_title: 'X' }),
+    row: p => ({ ...store(p), jurisdiction: 'UT', agreement_date: day, terms_title: 'X', terms_body: 'X' }),
+  },
+  {
+    on: 'rn_equipment_returns',
+    may: '**** ooo- ooo- ---- ---- ----',
+    row: p => ({ ...store(p), return_date: day }),
+    change: () => ({ signed_title: 'X' }),
+  },
 
-  { on: 'rn_special_orders open', may: '**** oo-- oo-- *--- ---- ----', row: (p, me) => ({ ...store(p), part_no: 'K7', qty: 1, requested_by: me.id }),
-    change: () => ({ note: 'X' }) },
-  { on: 'rn_special_orders arrived', may: '**-* oo-- oo-- *--- ---- ----', change: () => ({ note: 'X' }),
-    row: (p, me) => ({ ...store(p), part_no: 'K7', qty: 1, requested_by: me.id, approved_at: day, fulfilled_at: day }) },
-  { on: 'rn_special_order_turndowns', may: asked, row: (p, me) => ({ special_order_id: p.rows['rn_special_orders arrived']!.id, requested_by: me.id }),
-    change: () => ({ reason: 'X' }) },
-  { on: 'rn_time_off', may: asked, row: (p, me) => ({ ...territory(p), from_date: day, to_date: day, requested_by: me.id }), change: () => ({ reason: 'X' }) },
-  { on: 'rn_spiff_changes', may: workers, change: () => ({ new_tech: 1 }),
-    row: (p, me) => ({ ...store(p), account_product_id: p.rows.rn_account_products!.id, part_no: 'K7', requested_by: me.id }) },
-  { on: 'rn_token_changes', may: workers, row: (p, me) => ({ ...store(p), colour: 'black', new_value: 1, requested_by: me.id }), change: () => ({ new_value: 2 }) },
-  { on: 'rn_term_changes', may: workers, row: (p, me) => ({ ...store(p), new_terms: 'COD', requested_by: me.id }), change: () => ({ new_terms: 'Cash' }) },
-  { on: 'rn_account_requests', may: asked, row: (p, me) => ({ ...territory(p), name: 'X', requested_by: me.id }), change: () => ({ name: 'Y' }) },
-  { on: 'rn_login_requests', may: asked, row: (p, me) => ({ ...store(p), email: 'x@example.com', role: 'parts', requested_by: me.id }), change: () => ({ name: 'Y' }) },
+  {
+    on: 'rn_special_orders open',
+    may: '**** oo-- oo-- *--- ---- ----',
+    row: (p, me) => ({ ...store(p), part_no: 'K7', qty: 1, requested_by: me.id }),
+    change: () => ({ note: 'X' }),
+  },
+  {
+    on: 'rn_special_orders arrived',
+    may: '**-* oo-- oo-- *--- ---- ----',
+    change: () => ({ note: 'X' }),
+    row: (p, me) => ({ ...store(p), part_no: 'K7', qty: 1, requested_by: me.id, approved_at: day, fulfilled_at: day }),
+  },
+  {
+    on: 'rn_special_order_turndowns',
+    may: asked,
+    row: (p, me) => ({ special_order_id: p.rows['rn_special_orders arrived']!.id, requested_by: me.id }),
+    change: () => ({ reason: 'X' }),
+  },
+  {
+    on: 'rn_time_off',
+    may: asked,
+    row: (p, me) => ({ ...territory(p), from_date: day, to_date: day, requested_by: me.id }),
+    change: () => ({ reason: 'X' }),
+  },
+  {
+    on: 'rn_spiff_changes',
+    may: workers,
+    change: () => ({ new_tech: 1 }),
+    row: (p, me) => ({
+      ...store(p),
+      account_product_id: p.rows.rn_account_products!.id,
+      part_no: 'K7',
+      requested_by: me.id,
+    }),
+  },
+  {
+    on: 'rn_token_changes',
+    may: workers,
+    row: (p, me) => ({ ...store(p), colour: 'black', new_value: 1, requested_by: me.id }),
+    change: () => ({ new_value: 2 }),
+  },
+  {
+    on: 'rn_term_changes',
+    may: workers,
+    row: (p, me) => ({ ...store(p), new_terms: 'COD', requested_by: me.id }),
+    change: () => ({ new_terms: 'Cash' }),
+  },
+  {
+    on: 'rn_account_requests',
+    may: asked,
+    row: (p, me) => ({ ...territory(p), name: 'X', requested_by: me.id }),
+    change: () => ({ name: 'Y' }),
+  },
+  {
+    on: 'rn_login_requests',
+    may: asked,
+    row: (p, me) => ({ ...store(p), email: 'x@example.com', role: 'parts', requested_by: me.id }),
+    change: () => ({ name: 'Y' }),
+  },
   { on: 'rn_open_requests', may: '* o o * - -', by: ['id', p => p.rows['rn_special_orders open']!.id] },
 
-  { on: 'rn_history_months', may: '*--- o--- o--- ---- ---- o---', change: () => ({ units: 1 }),
-    row: p => ({ ...territory(p), ...store(p), dealer_name: `Dealer ${p.nth}`, year: 2020, month: 1 }) },
+  {
+    on: 'rn_history_months',
+    may: '*--- o--- o--- ---- ---- o---',
+    change: () => ({ units: 1 }),
+    row: p => ({ ...territory(p), ...store(p), dealer_name: `Dealer ${p.nth}`, year: 2020, month: 1 }),
+  },
   { on: 'rn_history_visit_months', may: '* o o - - o', by: ['account_id', p => p.account_id] },
-  { on: 'rn_history_products', may: '*--- o--- o--- ---- ---- o---', change: () => ({ units: 1 }),
-    row: p => ({ ...territory(p), ...store(p), dealer_name: `Dealer ${p.nth}`, year: 2020 }) },
-  { on: 'rn_history_visits', may: '*--- o--- o--- ---- ---- o---', change: () => ({ units: 1 }),
-    row: p => ({ ...territory(p), ...store(p), dealer_name: `Dealer ${p.nth}`, visit_date: day }) },
-  { on: 'rn_history_loads', may: '---- ---- ---- ---- ---- ----', by: ['distributor_id', p => p.distributor_id],
-    adding: () => ({ version: 9, loaded_at: day }), change: () => ({ version: 9 }) },
-  { on: 'rn_history_price_adjust', may: '**** oooo oooo ---- ---- o---', change: () => ({ note: 'X' }),
-    row: (p, me) => ({ dealer_name: `Dealer ${p.nth}`, year: 2020, service_price: 1, adjusted_by: me.id, adjusted_at: day }) },
-  { on: 'rn_report_groups', may: '**** **** **** *--- *--- ----', row: () => ({ name: 'X', members: [] }), change: () => ({ name: 'Y' }) },
-  { on: 'rn_shop_cpro', may: '*--- o--- o--- ---- ---- oh-h', row: p => ({ ...store(p), from_date: day, to_date: day, ro_count: 1 }), change: () => ({ ro_count: 2 }) },
-  { on: 'rn_shop_settings', may: '---- ---- ---- ---- ---- ----', row: p => ({ ...store(p), labor_cost: 1 }), by: ['account_id', p => p.account_id],
-    change: () => ({ labor_cost: 2 }) },
-  { on: 'rn_line_prices', may: '---- ---- ---- ---- ---- ----', by: ['account_id', p => p.account_id],
-    adding: p => ({ ...store(p), part_no: 'X', effective_from: day, written_on: day }), change: () => ({ markup: 1 }) },
-  { on: 'rn_sales_plans', may: '**** *--- o--- ---- ---- ----', row: p => ({ ...territory(p), fiscal_year: 2026, first_week_ending: day }), change: () => ({ quota: 1 }) },
-  { on: 'rn_sales_weeks', may: '**** *ooo oooo ---- ---- ----', row: p => ({ ...territory(p), week_ending: day, source: 'typed' }), change: () => ({ sales: 1 }) },
+  {
+    on: 'rn_history_products',
+    may: '*--- o--- o--- ---- ---- o---',
+    change: () => ({ units: 1 }),
+    row: p => ({ ...territory(p), ...store(p), dealer_name: `Dealer ${p.nth}`, year: 2020 }),
+  },
+  {
+    on: 'rn_history_visits',
+    may: '*--- o--- o--- ---- ---- o---',
+    change: () => ({ units: 1 }),
+    row: p => ({ ...territory(p), ...store(p), dealer_name: `Dealer ${p.nth}`, visit_date: day }),
+  },
+  {
+    on: 'rn_history_loads',
+    may: '---- ---- ---- ---- ---- ----',
+    by: ['distributor_id', p => p.distributor_id],
+    adding: () => ({ version: 9, loaded_at: day }),
+    change: () => ({ version: 9 }),
+  },
+  {
+    on: 'rn_history_price_adjust',
+    may: '**** oooo oooo ---- ---- o---',
+    change: () => ({ note: 'X' }),
+    row: (p, me) => ({
+      dealer_name: `Dealer ${p.nth}`,
+      year: 2020,
+      service_price: 1,
+      adjusted_by: me.id,
+      adjusted_at: day,
+    }),
+  },
+  {
+    on: 'rn_report_groups',
+    may: '**** **** **** *--- *--- ----',
+    row: () => ({ name: 'X', members: [] }),
+    change: () => ({ name: 'Y' }),
+  },
+  {
+    on: 'rn_shop_cpro',
+    may: '*--- o--- o--- ---- ---- oh-h',
+    row: p => ({ ...store(p), from_date: day, to_date: day, ro_count: 1 }),
+    change: () => ({ ro_count: 2 }),
+  },
+  {
+    on: 'rn_shop_settings',
+    may: '---- ---- ---- ---- ---- ----',
+    row: p => ({ ...store(p), labor_cost: 1 }),
+    by: ['account_id', p => p.account_id],
+    change: () => ({ labor_cost: 2 }),
+  },
+  {
+    on: 'rn_line_prices',
+    may: '---- ---- ---- ---- ---- ----',
+    by: ['account_id', p => p.account_id],
+    adding: p => ({ ...store(p), part_no: 'X', effective_from: day, written_on: day }),
+    change: () => ({ markup: 1 }),
+  },
+  {
+    on: 'rn_sales_plans',
+    may: '**** *--- o--- ---- ---- ----',
+    row: p => ({ ...territory(p), fiscal_year: 2026, first_week_ending: day }),
+    change: () => ({ quota: 1 }),
+  },
+  {
+    on: 'rn_sales_weeks',
+    may: '**** *ooo oooo ---- ---- ----',
+    row: p => ({ ...territory(p), week_ending: day, source: 'typed' }),
+    change: () => ({ sales: 1 }),
+  },
 ]
 
-const columns = [['admin', 'super_admin', 'distributor_admin'], ['sales_manager'], ['fieldhand'], ['warehouse_manager'], ['driver'], ['manager', 'advisor', 'parts']]
+const columns = [
+  ['admin', 'super_admin', 'distributor_admin'],
+  ['sales_manager'],
+  ['fieldhand'],
+  ['warehouse_manager'],
+  ['driver'],
+  ['manager', 'advisor', 'parts'],
+]
 
 let backend: TestBackend
 /** An admin of the other distributor. */
 let rival: Login
-const logins: { role: string, column: number, me: Login }[] = []
+const logins: { role: string; column: number; me: Login }[] = []
 const places = {} as Record<'home' | 'near' | 'apart' | 'far', Place>
 afterAll(() => backend?.stop())
 
@@ -197,7 +548,15 @@ beforeAll(async () => {
     const land = await aTerritory(backend, distributor_id)
     const shop = await aStore(backend, land)
     const clerk = await backend.login({ role: 'advisor', distributor_id, dealer_id: shop.id, name: `K${nth}` })
-    places[name] = { distributor_id, territory_id: land.id, account_id: shop.id, warehouse: warehouses[distributor_id]!.id, clerk: clerk.id, nth, rows: {} }
+    places[name] = {
+      distributor_id,
+      territory_id: land.id,
+      account_id: shop.id,
+      warehouse: warehouses[distributor_id]!.id,
+      clerk: clerk.id,
+      nth,
+      rows: {},
+    }
   }
 
   // Everybody belongs to the home territory or store. The store logins were also handed the group that the neighbour's store is in.
@@ -206,14 +565,27 @@ beforeAll(async () => {
   await backend.sql('update accounts set group_id = $1 where id = $2', [group.id, near.account_id])
   for (const [column, roles] of columns.entries()) {
     for (const role of roles) {
-      const me = await backend.login({ role, distributor_id: firm, territory_id: home.territory_id, dealer_id: home.account_id })
-      await aRow(backend, 'role_assignments', { distributor_id: firm, person_id: me.id, role, scope_kind: 'group', scope_id: group.id })
+      const me = await backend.login({
+        role,
+        distributor_id: firm,
+        territory_id: home.territory_id,
+        dealer_id: home.account_id,
+      })
+      await aRow(backend, 'role_assignments', {
+        distributor_id: firm,
+        person_id: me.id,
+        role,
+        scope_kind: 'group',
+        scope_id: group.id,
+      })
       logins.push({ role, column, me })
     }
   }
   rival = await backend.login({ role: 'admin', distributor_id: other })
   for (const { client } of [logins[0]!.me, rival]) {
-    await client.rpc('rn_setup_distributor', { p_prefix: 'TST', p_timezone: 'America/Denver', p_week_ends_on: 5 }).throwOnError()
+    await client
+      .rpc('rn_setup_distributor', { p_prefix: 'TST', p_timezone: 'America/Denver', p_week_ends_on: 5 })
+      .throwOnError()
   }
 
   // What a request of a page would write is told instead, and taken back.
@@ -229,7 +601,9 @@ beforeAll(async () => {
   const colleague = { id: randomUUID() }
   for (const { on, row, by } of lines) {
     for (const place of Object.values(places)) {
-      const made = row && await aRow(backend, on.split(' ')[0]!, { distributor_id: place.distributor_id, ...row(place, colleague) })
+      const made =
+        row &&
+        (await aRow(backend, on.split(' ')[0]!, { distributor_id: place.distributor_id, ...row(place, colleague) }))
       place.rows[on] = made ?? { [by![0]]: by![1](place) }
     }
   }
@@ -247,22 +621,30 @@ beforeAll(async () => {
 const relation = ({ on }: Line) => on.split(' ')[0]!
 const keyOf = (line: Line) => line.by?.[0] ?? 'id'
 const names = ['home', 'near', 'apart', 'far'] as const
-type Name = typeof names[number]
-type Answer = { data: unknown, error: { code: string, message: string } | null }
-interface Request { in(column: string, values: string[]): PromiseLike<Answer> }
+type Name = (typeof names)[number]
+type Answer = { data: unknown; error: { code: string; message: string } | null }
+interface Request {
+  in(column: string, values: string[]): PromiseLike<Answer>
+}
 
 /** The places whose rows were read or, as the error tells, would have been written. */
 function reached(line: Line, { data, error }: Answer): Name[] | null {
   const told = /^touched (.*)$/s.exec(error?.message ?? '')?.[1]
   if (error && !told) return null
-  const keys = ((told ? JSON.parse(told) : data ?? []) as Row[]).map(row => String(row[keyOf(line)]))
+  const keys = ((told ? JSON.parse(told) : (data ?? [])) as Row[]).map(row => String(row[keyOf(line)]))
   return names.filter(name => keys.includes(String(places[name].rows[line.on]![keyOf(line)])))
 }
 
 async function read(line: Line, me: Login): Promise<Name[]> {
   const key = keyOf(line)
-  const rows = (head: boolean) => me.client.from(relation(line)).select(key, head ? { count: 'exact', head } : {})
-    .in(key, names.map(name => places[name].rows[line.on]![key]))
+  const rows = (head: boolean) =>
+    me.client
+      .from(relation(line))
+      .select(key, head ? { count: 'exact', head } : {})
+      .in(
+        key,
+        names.map(name => places[name].rows[line.on]![key]),
+      )
   const [{ data, error }, { count }] = await Promise.all([rows(false), rows(true)])
   if (error ?? count !== data.length) throw new Error(`${line.on}: ${error?.message ?? 'counts what it does not read'}`)
   return reached(line, { data, error })!
@@ -275,7 +657,8 @@ async function write(line: Line, ask: (place: Place) => Request): Promise<Name[]
   const together = reached(line, await ask(places.home).in(key, names.map(id)))
   if (together) return together
   const found: Name[] = []
-  for (const name of names) if (reached(line, await ask(places[name]).in(key, [id(name)]))?.includes(name)) found.push(name)
+  for (const name of names)
+    if (reached(line, await ask(places[name]).in(key, [id(name)]))?.includes(name)) found.push(name)
   return found
 }
 
@@ -289,7 +672,8 @@ async function add(line: Line, me: Login): Promise<Name[]> {
     const { error } = await me.client.from(relation(line)).insert(values)
     // Keys are looked at last: whatever meets a double there was let in.
     if (error?.message.startsWith('touched') || ['23505', '23P01'].includes(error?.code ?? '')) found.push(name)
-    else if (!['42501', 'P0001'].includes(error?.code ?? '')) throw new Error(`${line.on}: ${error?.message ?? 'was added, and nobody told'}`)
+    else if (!['42501', 'P0001'].includes(error?.code ?? ''))
+      throw new Error(`${line.on}: ${error?.message ?? 'was added, and nobody told'}`)
   }
   return found
 }
@@ -297,7 +681,8 @@ async function add(line: Line, me: Login): Promise<Name[]> {
 /** Rows are added at home, at the neighbour's and abroad only: the first two stand for all. */
 const signs: Record<string, string> = { '': '-', home: 'o', 'home near': '*', 'home near apart': '*' }
 const signsOfStores: Record<string, string> = { '': '-', home: 'h', 'home near': 'o', 'home near apart': '*' }
-const sign = (found: Name[], column: number) => (column < 5 ? signs : signsOfStores)[found.join(' ')] ?? `(${found.join(' ')})`
+const sign = (found: Name[], column: number) =>
+  (column < 5 ? signs : signsOfStores)[found.join(' ')] ?? `(${found.join(' ')})`
 
 test('every table and view has a line', async () => {
   const rows = await backend.sql<{ name: string }>(`
@@ -308,60 +693,85 @@ test('every table and view has a line', async () => {
 test('every role reads and writes what it should, and nothing of another distributor', async () => {
   const wrong: string[] = []
   for (const line of lines) {
-    await Promise.all(logins.map(async ({ role, column, me }) => {
-      const table = () => me.client.from(relation(line))
-      const found = [await read(line, me)]
-      if (line.change) {
-        found.push(
-          await add(line, me),
-          await write(line, place => table().update(line.change!(place, me))),
-          await write(line, () => table().delete()))
-      }
-      const is = found.map(places => sign(places, column)).join('')
-      const should = line.may.split(' ')[column]!
-      if (is !== should) wrong.push(`${role} on ${line.on}: ${is} and not ${should}`)
-    }))
+    await Promise.all(
+      logins.map(async ({ role, column, me }) => {
+        const table = () => me.client.from(relation(line))
+        const found = [await read(line, me)]
+        if (line.change) {
+          found.push(
+            await add(line, me),
+            await write(line, place => table().update(line.change!(place, me))),
+            await write(line, () => table().delete()),
+          )
+        }
+        const is = found.map(places => sign(places, column)).join('')
+        const should = line.may.split(' ')[column]!
+        if (is !== should) wrong.push(`${role} on ${line.on}: ${is} and not ${should}`)
+      }),
+    )
   }
   expect(wrong).toEqual([])
 }, 900_000)
 
-test('what hangs on another distributor\'s rows, or meets them by their keys, is refused', async () => {
+test("what hangs on another distributor's rows, or meets them by their keys, is refused", async () => {
   const { home, far } = places
   const { me } = logins[0]!
-  const theirs = new Set([far.territory_id, far.account_id, far.warehouse, ...Object.values(far.rows).map((row): string => row.id)])
+  const theirs = new Set([
+    far.territory_id,
+    far.account_id,
+    far.warehouse,
+    ...Object.values(far.rows).map((row): string => row.id),
+  ])
   const wrong: string[] = []
   const refused = (what: string, { error }: Answer) => {
     if (!error || error.message.startsWith('touched')) wrong.push(`${what}: ${error ? 'was written' : 'no error'}`)
   }
-  await Promise.all(lines.filter(line => line.row && line.change).map(async line => {
-    const table = () => me.client.from(relation(line))
-    const row = line.row!(far, me)
-    if (Object.values(row).some(value => theirs.has(value))) {
-      refused(`${line.on} with their ids`, await table().insert({ distributor_id: home.distributor_id, ...row }))
-    }
-    refused(`${line.on} over theirs`, await table().upsert({ distributor_id: home.distributor_id, ...line.row!(home, me), id: far.rows[line.on]!.id }))
-  }))
+  await Promise.all(
+    lines
+      .filter(line => line.row && line.change)
+      .map(async line => {
+        const table = () => me.client.from(relation(line))
+        const row = line.row!(far, me)
+        if (Object.values(row).some(value => theirs.has(value))) {
+          refused(`${line.on} with their ids`, await table().insert({ distributor_id: home.distributor_id, ...row }))
+        }
+        refused(
+          `${line.on} over theirs`,
+          await table().upsert({
+            distributor_id: home.distributor_id,
+            ...line.row!(home, me),
+            id: far.rows[line.on]!.id,
+          }),
+        )
+      }),
+  )
   expect(wrong).toEqual([])
 })
 
 test('no row of ours comes to name one of theirs', async () => {
   const { home, far } = places
   const { me } = logins[0]!
-  const keys = await backend.sql<{ from: string, column: string, to: string }>(`
+  const keys = await backend.sql<{ from: string; column: string; to: string }>(`
     select k.conrelid::regclass::text as from, a.attname as column, k.confrelid::regclass::text as to
     from pg_constraint k join pg_attribute a on a.attrelid = k.conrelid and a.attnum = any (k.conkey)
     where k.contype = 'f' and k.connamespace = 'public'::regnamespace and a.attname <> 'distributor_id'`)
   const wrong = new Set<string>()
-  await Promise.all(keys.map(async ({ from, column, to }) => {
-    const theirs = lines.find(line => relation(line) === to && line.row)
-    for (const line of lines.filter(line => relation(line) === from && line.row && line.change)) {
-      const link = { [column]: far.rows[theirs!.on]!.id }
-      const table = () => me.client.from(from)
-      const answers = await Promise.all([
-        table().update(link).eq('id', home.rows[line.on]!.id), table().insert({ distributor_id: home.distributor_id, ...line.row!(home, me), ...link })])
-      for (const { error } of answers) if (error?.message.startsWith('touched') && error.message.includes(link[column])) wrong.add(`${line.on}.${column}`)
-    }
-  }))
+  await Promise.all(
+    keys.map(async ({ from, column, to }) => {
+      const theirs = lines.find(line => relation(line) === to && line.row)
+      for (const line of lines.filter(line => relation(line) === from && line.row && line.change)) {
+        const link = { [column]: far.rows[theirs!.on]!.id }
+        const table = () => me.client.from(from)
+        const answers = await Promise.all([
+          table().update(link).eq('id', home.rows[line.on]!.id),
+          table().insert({ distributor_id: home.distributor_id, ...line.row!(home, me), ...link }),
+        ])
+        for (const { error } of answers)
+          if (error?.message.startsWith('touched') && error.message.includes(link[column]))
+            wrong.add(`${line.on}.${column}`)
+      }
+    }),
+  )
   expect([...wrong].sort()).toEqual([])
 })
 
@@ -372,13 +782,27 @@ test('functions and embedded rows tell nothing of another distributor, and write
   // Between two counts something was sold.
   const call = await aRow(backend, 'rn_visits', { distributor_id, ...store(far), visit_date: later })
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no: 'K3', counted: 2 })
-  const theirs = [far.territory_id, far.account_id, 'K3', ...Object.values(far.rows).map((row): string => row.id).filter(id => id?.length === 36)]
+  const theirs = [
+    far.territory_id,
+    far.account_id,
+    'K3',
+    ...Object.values(far.rows)
+      .map((row): string => row.id)
+      .filter(id => id?.length === 36),
+  ]
   const ahead = { p_territory: far.territory_id, p_from: day, p_days: 5, p_pct: 1 }
   const asks: Record<string, Row> = {
-    rn_person_name: { p_id: far.clerk }, rn_history_bundle: {}, rn_home_rollup: { p_week: day, p_today: day }, rn_report_live_months: { p_with_test: true },
-    rn_load_previous: { p_accounts: [far.account_id] }, rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [far.account_id] },
-    rn_my_account_lines: { p_account: far.account_id }, rn_my_account_spans: { p_account: far.account_id },
-    rn_suggest_load: ahead, rn_stock_order_suggest: ahead, rn_stock_order_specials: {},
+    rn_person_name: { p_id: far.clerk },
+    rn_history_bundle: {},
+    rn_home_rollup: { p_week: day, p_today: day },
+    rn_report_live_months: { p_with_test: true },
+    rn_load_previous: { p_accounts: [far.account_id] },
+    rn_sold_vs_restocked_json: { p_year: 2026, p_accounts: [far.account_id] },
+    rn_my_account_lines: { p_account: far.account_id },
+    rn_my_account_spans: { p_account: far.account_id },
+    rn_suggest_load: ahead,
+    rn_stock_order_suggest: ahead,
+    rn_stock_order_specials: {},
   }
   const wrong: string[] = []
   for (const [name, values] of Object.entries(asks)) {
@@ -386,14 +810,24 @@ test('functions and embedded rows tell nothing of another distributor, and write
       const answer = JSON.stringify((await client.rpc(name, values)).data)
       return theirs.some(id => answer.includes(id))
     }
-    if (!await tells(rival)) wrong.push(`${name} tells their own admin nothing`)
-    await Promise.all(logins.map(async ({ role, me }) => { if (await tells(me)) wrong.push(`${name} tells ${role}`) }))
+    if (!(await tells(rival))) wrong.push(`${name} tells their own admin nothing`)
+    await Promise.all(
+      logins.map(async ({ role, me }) => {
+        if (await tells(me)) wrong.push(`${name} tells ${role}`)
+      }),
+    )
   }
   expect(wrong).toEqual([])
 
   expect((await me.client.rpc('rn_purge_documents', { p_ids: [document('draft')(far)] })).data).toBe(0)
-  const order = { p_notes: 'X', p_lines: [{ part_no: 'K7', qty: 1 }], p_specials: [far.rows['rn_special_orders arrived']!.id] }
-  expect((await me.client.rpc('rn_stock_order_place', order)).error?.message).toBe('A special order on this list has moved on. Press Suggest again.')
+  const order = {
+    p_notes: 'X',
+    p_lines: [{ part_no: 'K7', qty: 1 }],
+    p_specials: [far.rows['rn_special_orders arrived']!.id],
+  }
+  expect((await me.client.rpc('rn_stock_order_place', order)).error?.message).toBe(
+    'A special order on this list has moved on. Press Suggest again.',
+  )
 
   // Rows of ours that came to name one of theirs, past all keys.
   const [line, load] = [home.rows.rn_spiff_lines!.id, home.rows['rn_stock_docs load']!.id]
@@ -401,6 +835,10 @@ test('functions and embedded rows tell nothing of another distributor, and write
     update rn_spiff_lines set employee_id = '${far.rows.rn_account_employees!.id}' where id = '${line}';
     update rn_stock_doc_lines set stock_doc_id = '${load}' where id = '${far.rows.rn_stock_doc_lines!.id}';
     reset session_replication_role`)
-  expect((await me.client.from('rn_spiff_lines').select('rn_account_employees(name)').eq('id', line)).data).toEqual([{ rn_account_employees: null }])
-  expect((await me.client.from('rn_stock_docs').select('rn_stock_doc_lines(count)').eq('id', load)).data).toEqual([{ rn_stock_doc_lines: [{ count: 1 }] }])
+  expect((await me.client.from('rn_spiff_lines').select('rn_account_employees(name)').eq('id', line)).data).toEqual([
+    { rn_account_employees: null },
+  ])
+  expect((await me.client.from('rn_stock_docs').select('rn_stock_doc_lines(count)').eq('id', load)).data).toEqual([
+    { rn_stock_doc_lines: [{ count: 1 }] },
+  ])
 })

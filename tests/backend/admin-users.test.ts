@@ -25,7 +25,11 @@ beforeAll(async () => {
   places.basin = await aStore(backend, places.south!)
   places.foreign = await aStore(backend, places.abroad)
   await aRow(backend, 'role_capabilities', { distributor_id: firm, role: 'sales_manager', capability: 'manage_users' })
-  await aRow(backend, 'role_capabilities', { distributor_id: firm, role: 'warehouse_manager', capability: 'manage_users' })
+  await aRow(backend, 'role_capabilities', {
+    distributor_id: firm,
+    role: 'warehouse_manager',
+    capability: 'manage_users',
+  })
   admin = await here({ role: 'admin' })
 })
 afterAll(() => backend.stop())
@@ -38,16 +42,24 @@ async function call({ client }: Pick<Login, 'client'>, action: string, body: obj
   const { data, error } = await client.functions.invoke('admin-users', { body: { action, ...body } })
   if (!error) return data
   const answer = (error as FunctionsHttpError).context as Response
-  return { status: answer.status, ...await answer.json() }
+  return { status: answer.status, ...(await answer.json()) }
 }
 
-const device = () => createClient(backend.url, backend.keys.publishable, {
-  auth: { persistSession: false, autoRefreshToken: false }, realtime: { transport: class {} as never },
-})
-const signIn = async (email: string, password: string) => (await device().auth.signInWithPassword({ email, password })).error?.code ?? 'signed in'
-const halves = async (email: string) => (await backend.sql(
-  `select (select count(*)::int from auth.users where email = $1) as users,
-          (select count(*)::int from profiles where email = $1) as profiles`, [email]))[0]
+const device = () =>
+  createClient(backend.url, backend.keys.publishable, {
+    auth: { persistSession: false, autoRefreshToken: false },
+    realtime: { transport: class {} as never },
+  })
+const signIn = async (email: string, password: string) =>
+  (await device().auth.signInWithPassword({ email, password })).error?.code ?? 'signed in'
+const halves = async (email: string) =>
+  (
+    await backend.sql(
+      `select (select count(*)::int from auth.users where email = $1) as users,
+          (select count(*)::int from profiles where email = $1) as profiles`,
+      [email],
+    )
+  )[0]
 
 let made = 0
 const address = () => `new${++made}@example.com`
@@ -84,14 +96,26 @@ describe('who may issue what', () => {
   })
 
   test('each role comes with its label, scope and rank', async () => {
-    expect((await call(admin, 'grantable')).roles[3])
-      .toEqual({ role: 'fieldhand', label: 'Fieldhand', scope_kind: 'territory', rank: 40, app: 'fieldhand' })
+    expect((await call(admin, 'grantable')).roles[3]).toEqual({
+      role: 'fieldhand',
+      label: 'Fieldhand',
+      scope_kind: 'territory',
+      rank: 40,
+      app: 'fieldhand',
+    })
   })
 
   test('a retired login and one without a profile issue nothing', async () => {
-    for (const caller of [await here({ role: 'admin', retired_at: '2026-01-01' }), await backend.login({}), await backend.login({ role: 'admin' })]) {
+    for (const caller of [
+      await here({ role: 'admin', retired_at: '2026-01-01' }),
+      await backend.login({}),
+      await backend.login({ role: 'admin' }),
+    ]) {
       expect(await call(caller, 'grantable')).toEqual({ roles: [] })
-      expect(await call(caller, 'create', { role: 'driver', email: address() })).toMatchObject({ status: 403, code: 'role_not_allowed' })
+      expect(await call(caller, 'create', { role: 'driver', email: address() })).toMatchObject({
+        status: 403,
+        code: 'role_not_allowed',
+      })
       expect(await call(caller, 'reset', { userId: admin.id })).toMatchObject({ status: 403, code: 'not_yours' })
     }
   })
@@ -101,15 +125,32 @@ describe('create', () => {
   test('makes a login that signs in, with its profile', async () => {
     const email = address()
     const answer = await call(admin, 'create', {
-      email: ` ${email.toUpperCase()} `, role: 'fieldhand', name: ' Sam ', emp_id: null,
-      territory_id: places.north!.id, dealer_id: places.alpine!.id, retired_at: 'x',
+      email: ` ${email.toUpperCase()} `,
+      role: 'fieldhand',
+      name: ' Sam ',
+      emp_id: null,
+      territory_id: places.north!.id,
+      dealer_id: places.alpine!.id,
+      retired_at: 'x',
     })
-    expect(answer).toEqual({ userId: expect.any(String), tempPassword: expect.stringMatching(/^[2-9a-hjkmnp-z]{4}-[2-9a-hjkmnp-z]{4}$/) })
+    expect(answer).toEqual({
+      userId: expect.any(String),
+      tempPassword: expect.stringMatching(/^[2-9a-hjkmnp-z]{4}-[2-9a-hjkmnp-z]{4}$/),
+    })
     expect(await signIn(email, answer.tempPassword)).toBe('signed in')
-    expect(await backend.sql('select * from profiles where id = $1', [answer.userId])).toEqual([{
-      id: answer.userId, email, role: 'fieldhand', name: 'Sam', emp_id: null,
-      distributor_id: firm, territory_id: places.north!.id, dealer_id: null, retired_at: null,
-    }])
+    expect(await backend.sql('select * from profiles where id = $1', [answer.userId])).toEqual([
+      {
+        id: answer.userId,
+        email,
+        role: 'fieldhand',
+        name: 'Sam',
+        emp_id: null,
+        distributor_id: firm,
+        territory_id: places.north!.id,
+        dealer_id: null,
+        retired_at: null,
+      },
+    ])
     const again = await call(admin, 'create', { email, role: 'driver' })
     expect(again).toEqual({ status: 409, code: 'email_taken', error: 'That email already has a login.' })
   })
@@ -117,19 +158,29 @@ describe('create', () => {
   test('takes the password that was sent, trimmed, and the territory of the store', async () => {
     const email = address()
     const answer = await call(admin, 'create', {
-      email, role: 'parts', password: ' counter ', dealer_id: places.basin!.id, territory_id: places.north!.id,
+      email,
+      role: 'parts',
+      password: ' counter ',
+      dealer_id: places.basin!.id,
+      territory_id: places.north!.id,
     })
     expect(answer.tempPassword).toBe('counter')
     expect(await signIn(email, 'counter')).toBe('signed in')
-    expect(await backend.sql('select territory_id, dealer_id from profiles where id = $1', [answer.userId]))
-      .toEqual([{ territory_id: places.south!.id, dealer_id: places.basin!.id }])
+    expect(await backend.sql('select territory_id, dealer_id from profiles where id = $1', [answer.userId])).toEqual([
+      { territory_id: places.south!.id, dealer_id: places.basin!.id },
+    ])
   })
 
   test('checks one thing after the other', async () => {
     const steps: [object, string][] = [
-      [{ role: 'fieldhand', email: 'sam' }, 'bad_email'], [{ email: address(), password: ' 12345 ' }, 'weak_password'],
-      [{ password: '123456' }, 'no_territory'], [{ territory_id: 'north' }, 'no_territory'], [{ territory_id: places.abroad!.id }, 'out_of_reach'],
-      [{ role: 'advisor' }, 'no_store'], [{ dealer_id: places.foreign!.id }, 'out_of_reach'], [{ dealer_id: admin.id }, 'out_of_reach'],
+      [{ role: 'fieldhand', email: 'sam' }, 'bad_email'],
+      [{ email: address(), password: ' 12345 ' }, 'weak_password'],
+      [{ password: '123456' }, 'no_territory'],
+      [{ territory_id: 'north' }, 'no_territory'],
+      [{ territory_id: places.abroad!.id }, 'out_of_reach'],
+      [{ role: 'advisor' }, 'no_store'],
+      [{ dealer_id: places.foreign!.id }, 'out_of_reach'],
+      [{ dealer_id: admin.id }, 'out_of_reach'],
     ]
     let body = {}
     for (const [more, code] of steps) {
@@ -141,9 +192,17 @@ describe('create', () => {
   test('says in plain words what the login service would not take', async () => {
     const login = { role: 'driver', email: address() }
     for (const email of ['ann,bob@x.example', 'ann@x..example']) {
-      expect(await call(admin, 'create', { ...login, email })).toEqual({ status: 400, code: 'bad_email', error: 'A valid email is needed — it is the username.' })
+      expect(await call(admin, 'create', { ...login, email })).toEqual({
+        status: 400,
+        code: 'bad_email',
+        error: 'A valid email is needed — it is the username.',
+      })
     }
-    const refusal = { status: 400, code: 'long_password', error: 'That password is too long: 72 characters at most, and accented ones count twice.' }
+    const refusal = {
+      status: 400,
+      code: 'long_password',
+      error: 'That password is too long: 72 characters at most, and accented ones count twice.',
+    }
     expect(await call(admin, 'create', { ...login, password: 'é'.repeat(37) })).toEqual(refusal)
     expect(await call(admin, 'reset', { userId: admin.id, password: 'x'.repeat(73) })).toEqual(refusal)
   })
@@ -151,13 +210,24 @@ describe('create', () => {
   test('a manager hires for the territories it holds, not for all that it sees', async () => {
     await aGrant(backend, firm, 'sales_manager', 'see_all_territories')
     const manager = await here({ role: 'sales_manager', territory_id: places.north!.id })
-    const holds = (scope_id: string, days: object = {}) => aRow(backend, 'role_assignments', {
-      person_id: manager.id, role: 'sales_manager', scope_kind: 'territory', scope_id, distributor_id: firm, ...days })
+    const holds = (scope_id: string, days: object = {}) =>
+      aRow(backend, 'role_assignments', {
+        person_id: manager.id,
+        role: 'sales_manager',
+        scope_kind: 'territory',
+        scope_id,
+        distributor_id: firm,
+        ...days,
+      })
     await holds(places.south!.id)
     await holds(places.east!.id, { starts_on: '2020-01-01', ends_on: '2020-12-31' })
     await holds(places.east!.id, { starts_on: '2999-01-01' })
     for (const [place, code] of [['north'], ['south'], ['east', 'out_of_reach'], ['abroad', 'out_of_reach']] as const) {
-      const answer = await call(manager, 'create', { email: address(), role: 'fieldhand', territory_id: places[place]!.id })
+      const answer = await call(manager, 'create', {
+        email: address(),
+        role: 'fieldhand',
+        territory_id: places[place]!.id,
+      })
       expect(answer.code, place).toBe(code)
     }
   })
@@ -167,7 +237,10 @@ describe('create', () => {
     const rep = await here({ role: 'fieldhand', territory_id: places.north!.id })
     const ask = (dealer_id: string) => call(rep, 'create', { email: address(), role: 'manager', dealer_id })
     expect(await ask(shop.id)).toEqual({
-      status: 403, code: 'approval_required', error: "This account needs the distributor's approval for a login." })
+      status: 403,
+      code: 'approval_required',
+      error: "This account needs the distributor's approval for a login.",
+    })
     await here({ role: 'parts', dealer_id: shop.id })
     expect(await ask(shop.id)).toHaveProperty('userId')
     expect((await ask(places.basin!.id)).code).toBe('out_of_reach')
@@ -180,7 +253,10 @@ describe('create', () => {
     await backend.sql(`alter table profiles add constraint no_ghosts check (name <> 'Ghost')`)
     const email = address()
     expect(await call(admin, 'create', { email, role: 'driver', name: 'Ghost', password: 'very secret' })).toEqual({
-      status: 500, code: 'failed', error: 'The login service did not answer. Nothing was changed.' })
+      status: 500,
+      code: 'failed',
+      error: 'The login service did not answer. Nothing was changed.',
+    })
     expect(await halves(email)).toEqual({ users: 0, profiles: 0 })
     expect(JSON.stringify(logged.mock.calls.map(String))).not.toContain('very secret')
     expect(await call(admin, 'create', { email, role: 'driver', name: 'Gus' })).toHaveProperty('userId')
@@ -197,7 +273,10 @@ describe('reset, email and delete', () => {
     expect(next).not.toBe(tempPassword)
     expect([await signIn(email, tempPassword), await signIn(email, next)]).toEqual(['invalid_credentials', 'signed in'])
     expect((await tablet.auth.refreshSession()).error).toMatchObject({ code: 'refresh_token_not_found' })
-    expect(await call(admin, 'reset', { userId, password: '12345' })).toMatchObject({ status: 400, code: 'weak_password' })
+    expect(await call(admin, 'reset', { userId, password: '12345' })).toMatchObject({
+      status: 400,
+      code: 'weak_password',
+    })
   })
 
   test('an address changes in both places or in neither', async () => {
@@ -212,7 +291,10 @@ describe('reset, email and delete', () => {
 
     vi.spyOn(console, 'error').mockImplementation(() => {})
     await backend.sql(`alter table profiles add constraint no_moves check (email <> 'moved@example.com')`)
-    expect(await call(admin, 'email', { userId, email: 'moved@example.com' })).toMatchObject({ status: 500, code: 'failed' })
+    expect(await call(admin, 'email', { userId, email: 'moved@example.com' })).toMatchObject({
+      status: 500,
+      code: 'failed',
+    })
     expect(await halves(after)).toEqual({ users: 1, profiles: 1 })
   })
 
@@ -220,7 +302,12 @@ describe('reset, email and delete', () => {
     const email = address()
     const { userId } = await call(admin, 'create', { email, role: 'sales_manager' })
     await aRow(backend, 'role_assignments', {
-      person_id: userId, role: 'sales_manager', scope_kind: 'territory', scope_id: places.north!.id, distributor_id: firm })
+      person_id: userId,
+      role: 'sales_manager',
+      scope_kind: 'territory',
+      scope_id: places.north!.id,
+      distributor_id: firm,
+    })
     expect(await call(admin, 'delete', { userId })).toEqual({ ok: true })
     expect(await halves(email)).toEqual({ users: 0, profiles: 0 })
     expect(await backend.sql('select person_id from role_assignments where person_id = $1', [userId])).toHaveLength(1)
@@ -228,7 +315,11 @@ describe('reset, email and delete', () => {
   })
 
   test('everybody manages itself, but nobody deletes itself', async () => {
-    for (const caller of [admin, await here({ role: 'driver' }), await here({ role: 'parts', dealer_id: places.alpine!.id })]) {
+    for (const caller of [
+      admin,
+      await here({ role: 'driver' }),
+      await here({ role: 'parts', dealer_id: places.alpine!.id }),
+    ]) {
       expect(await call(caller, 'delete', { userId: caller.id })).toMatchObject({ status: 403, code: 'own_login' })
       expect(await call(caller, 'email', { userId: caller.id, email: address() })).toEqual({ ok: true })
       expect(await call(caller, 'reset', { userId: caller.id, password: 'my own' })).toEqual({ tempPassword: 'my own' })
@@ -265,7 +356,10 @@ describe('reset, email and delete', () => {
         }
       }
     }
-    expect(await call(admin, 'reset', { userId: `${admin.id}' or true` })).toMatchObject({ status: 403, code: 'not_yours' })
+    expect(await call(admin, 'reset', { userId: `${admin.id}' or true` })).toMatchObject({
+      status: 403,
+      code: 'not_yours',
+    })
   })
 })
 
@@ -274,7 +368,7 @@ describe('the request', () => {
     const headers = { authorization: `Bearer ${token}`, origin: 'http://localhost:1' }
     const answer = await fetch(`${backend.url}/functions/v1/${name}`, { method: 'POST', headers, body })
     expect(answer.headers.get('access-control-allow-origin')).toMatch(/^(\*|http:\/\/localhost:1)$/)
-    return { status: answer.status, ...await answer.json() as Row }
+    return { status: answer.status, ...((await answer.json()) as Row) }
   }
 
   test('without a session that stands nothing is answered', async () => {
@@ -284,16 +378,29 @@ describe('the request', () => {
     const email = address()
     const { tempPassword } = await call(admin, 'create', { email, role: 'distributor_admin' })
     const client = device()
-    const { data: { session } } = await client.auth.signInWithPassword({ email, password: tempPassword })
+    const {
+      data: { session },
+    } = await client.auth.signInWithPassword({ email, password: tempPassword })
     expect(await call({ client }, 'grantable')).toEqual({ roles: [] })
     await client.auth.signOut()
     expect(await post('admin-users', '{"action":"grantable"}', session!.access_token)).toEqual(refusal)
   })
 
   test.each([
-    '', '{"action":', 'null', '[]', '7', '{"action":"promote"}', '{"action":"constructor"}', '{"action":["create"]}',
+    '',
+    '{"action":',
+    'null',
+    '[]',
+    '7',
+    '{"action":"promote"}',
+    '{"action":"constructor"}',
+    '{"action":["create"]}',
   ])('%j is not understood', async body => {
-    expect(await post('admin-users', body)).toEqual({ status: 400, code: 'bad_request', error: 'The request was not understood.' })
+    expect(await post('admin-users', body)).toEqual({
+      status: 400,
+      code: 'bad_request',
+      error: 'The request was not understood.',
+    })
   })
 
   test('only functions of the folder run', async () => {
@@ -306,15 +413,23 @@ describe('the request', () => {
     const logged = vi.spyOn(console, 'error').mockImplementation(() => {})
     const dir = join(tmpdir(), `fieldhand-functions-${process.pid}`)
     mkdirSync(join(dir, 'moody'), { recursive: true })
-    writeFileSync(join(dir, 'moody/index.ts'), `Deno.serve(async (request: Request) => {
+    writeFileSync(
+      join(dir, 'moody/index.ts'),
+      `Deno.serve(async (request: Request) => {
       if (await request.text() === 'throw') throw new Error('in a mood')
       return new Response(Deno.env.get('SUPABASE_URL'), { status: 201, headers: { 'x-mood': new URL(request.url).search } })
-    })`)
+    })`,
+    )
     const run = functionService({ keys: backend.keys, url: 'http://localhost:1', dir })
-    const ask = (body: string) => run({ method: 'POST', path: '/moody', query: 'a=1', headers: {}, body: Buffer.from(body), from: '' })
+    const ask = (body: string) =>
+      run({ method: 'POST', path: '/moody', query: 'a=1', headers: {}, body: Buffer.from(body), from: '' })
     expect(await ask('throw')).toMatchObject({ status: 500, body: expect.stringContaining('"code":"function_failed"') })
     expect(logged).toHaveBeenCalledOnce()
-    expect(await ask('')).toMatchObject({ status: 201, headers: { 'x-mood': '?a=1' }, body: Buffer.from('http://localhost:1') })
+    expect(await ask('')).toMatchObject({
+      status: 201,
+      headers: { 'x-mood': '?a=1' },
+      body: Buffer.from('http://localhost:1'),
+    })
     expect([process.env.SUPABASE_SERVICE_ROLE_KEY, 'Deno' in globalThis]).toEqual([undefined, false])
     rmSync(dir, { recursive: true })
   })

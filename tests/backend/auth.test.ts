@@ -29,19 +29,23 @@ afterEach(() => {
 })
 
 /** A client with a memory of its own, as each device and each browser has one. */
-const device = (key = backend.keys.publishable) => createClient(backend.url, key, {
-  auth: { persistSession: false, autoRefreshToken: false }, realtime: { transport: class {} as never },
-})
+const device = (key = backend.keys.publishable) =>
+  createClient(backend.url, key, {
+    auth: { persistSession: false, autoRefreshToken: false },
+    realtime: { transport: class {} as never },
+  })
 
 let made = 0
 async function person() {
   const email = `rep${++made}@example.com`
   const [user] = await backend.sql<{ id: string }>(
-    'insert into auth.users (email, encrypted_password, email_confirmed_at) values ($1, $2, now()) returning id', [email, await counting])
+    'insert into auth.users (email, encrypted_password, email_confirmed_at) values ($1, $2, now()) returning id',
+    [email, await counting],
+  )
   return { id: user!.id, email, password: 'counting' }
 }
 
-async function signedIn(who: { email: string, password: string }) {
+async function signedIn(who: { email: string; password: string }) {
   const client = device()
   const { data, error } = await client.auth.signInWithPassword(who)
   if (error) throw error
@@ -49,9 +53,13 @@ async function signedIn(who: { email: string, password: string }) {
   return { client, session: data.session, refresh }
 }
 
-const post = (path: string, body: string | object) => fetch(`${backend.url}/auth/v1${path}`, {
-  method: 'POST', headers: { apikey: backend.keys.publishable }, body: typeof body === 'string' ? body : JSON.stringify(body), redirect: 'manual',
-})
+const post = (path: string, body: string | object) =>
+  fetch(`${backend.url}/auth/v1${path}`, {
+    method: 'POST',
+    headers: { apikey: backend.keys.publishable },
+    body: typeof body === 'string' ? body : JSON.stringify(body),
+    redirect: 'manual',
+  })
 
 describe('signing in', () => {
   test('opens a session that names the login and runs for an hour', async () => {
@@ -59,7 +67,13 @@ describe('signing in', () => {
     const { session, client } = await signedIn({ email: ` ${who.email.toUpperCase()} `, password: who.password })
     expect(session.user).toMatchObject({ id: who.id, email: who.email })
     const claims = readToken(session.access_token, backend.keys.signing)!
-    expect(claims).toMatchObject({ sub: who.id, email: who.email, role: 'authenticated', aud: 'authenticated', session_id: expect.any(String) })
+    expect(claims).toMatchObject({
+      sub: who.id,
+      email: who.email,
+      role: 'authenticated',
+      aud: 'authenticated',
+      session_id: expect.any(String),
+    })
     expect(claims.exp! - Date.now() / 1000).toBeCloseTo(3600, -1)
     expect((await client.auth.getUser()).data.user?.id).toBe(who.id)
     const [stored] = await backend.sql('select encrypted_password from auth.users where id = $1', [who.id])
@@ -73,7 +87,12 @@ describe('signing in', () => {
       const start = process.cpuUsage()
       const { error } = await device().auth.signInWithPassword({ email: address, password: 'guessing' })
       const { user, system } = process.cpuUsage(start)
-      expect(error).toMatchObject({ name: 'AuthApiError', status: 400, code: 'invalid_credentials', message: 'Invalid login credentials' })
+      expect(error).toMatchObject({
+        name: 'AuthApiError',
+        status: 400,
+        code: 'invalid_credentials',
+        message: 'Invalid login credentials',
+      })
       return user + system
     }
     const tries: [known: number, unknown: number][] = []
@@ -83,7 +102,9 @@ describe('signing in', () => {
   })
 
   test('nobody signs up, and an address that was not confirmed opens nothing', async () => {
-    expect((await device().auth.signUp({ email: 'new@example.com', password: 'counting' })).error).toMatchObject({ code: 'signup_disabled' })
+    expect((await device().auth.signUp({ email: 'new@example.com', password: 'counting' })).error).toMatchObject({
+      code: 'signup_disabled',
+    })
     await service.auth.admin.createUser({ email: 'unsure@example.com', password: 'counting' })
     const { error } = await device().auth.signInWithPassword({ email: 'unsure@example.com', password: 'counting' })
     expect(error).toMatchObject({ status: 400, code: 'email_not_confirmed' })
@@ -95,7 +116,11 @@ describe('signing in', () => {
     ['/token?grant_type=password', 'null', 'bad_json'],
     ['/token?grant_type=password', { email: { $ne: '' }, password: 'counting' }, 'validation_failed'],
     ['/token?grant_type=password', { email: 'a@b.c', password: ['counting'] }, 'validation_failed'],
-    ['/token?grant_type=password', { email: `${'a'.repeat(2 ** 20)}@example.com`, password: 'counting' }, 'invalid_credentials'],
+    [
+      '/token?grant_type=password',
+      { email: `${'a'.repeat(2 ** 20)}@example.com`, password: 'counting' },
+      'invalid_credentials',
+    ],
     ['/token?grant_type=password', { email: 'a\0b@example.com', password: 'counting' }, 'invalid_credentials'],
     ['/token?grant_type=refresh_token', { refresh_token: 7 }, 'validation_failed'],
     ['/token?grant_type=refresh_token', { refresh_token: 'not.a.token' }, 'refresh_token_not_found'],
@@ -108,7 +133,8 @@ describe('signing in', () => {
 })
 
 describe('guessing', () => {
-  const guess = async (email: string, password = 'guessing') => (await device().auth.signInWithPassword({ email, password })).error?.code
+  const guess = async (email: string, password = 'guessing') =>
+    (await device().auth.signInWithPassword({ email, password })).error?.code
 
   test('ends after ten misses, also when they come at once, and is forgotten after a while', async () => {
     const [who, other] = [await person(), await person()]
@@ -124,7 +150,12 @@ describe('guessing', () => {
   test('the right password never counts', async () => {
     const who = await person()
     for (let i = 0; i < 3; i++) {
-      expect(await Promise.all(Array.from({ length: 4 }, () => guess(who.email, who.password)))).toEqual([undefined, undefined, undefined, undefined])
+      expect(await Promise.all(Array.from({ length: 4 }, () => guess(who.email, who.password)))).toEqual([
+        undefined,
+        undefined,
+        undefined,
+        undefined,
+      ])
     }
   })
 })
@@ -136,13 +167,19 @@ describe('refreshing', () => {
     expect(first.error ?? second.error).toBeNull()
     expect(first.data.session!.refresh_token).not.toBe(session.refresh_token)
     expect(second.data.session!.refresh_token).toBe(first.data.session!.refresh_token)
-    expect((await refresh(first.data.session!.refresh_token)).data.user).toEqual(expect.objectContaining({ id: session.user.id }))
+    expect((await refresh(first.data.session!.refresh_token)).data.user).toEqual(
+      expect.objectContaining({ id: session.user.id }),
+    )
   })
 
   test('a token that turns up after its successor was used ends the session, for its thief as well', async () => {
     const { refresh } = await signedIn(await person())
     const next = (await refresh((await refresh()).data.session!.refresh_token)).data.session!
-    expect((await refresh()).error).toMatchObject({ name: 'AuthApiError', status: 400, code: 'refresh_token_already_used' })
+    expect((await refresh()).error).toMatchObject({
+      name: 'AuthApiError',
+      status: 400,
+      code: 'refresh_token_already_used',
+    })
     expect((await refresh(next.refresh_token)).error).toMatchObject({ status: 400, code: 'refresh_token_not_found' })
   })
 
@@ -156,7 +193,11 @@ describe('refreshing', () => {
 })
 
 describe('the end of a session', () => {
-  test.each([['local', [false, true]], ['others', [true, false]], ['global', [false, false]]] as const)('signing out: %s', async (scope, stays) => {
+  test.each([
+    ['local', [false, true]],
+    ['others', [true, false]],
+    ['global', [false, false]],
+  ] as const)('signing out: %s', async (scope, stays) => {
     const who = await person()
     const [here, there] = await Promise.all([signedIn(who), signedIn(who)])
     expect((await here.client.auth.signOut({ scope })).error).toBeNull()
@@ -168,14 +209,21 @@ describe('the end of a session', () => {
     const who = await person()
     const { client, refresh } = await signedIn(who)
     expect((await service.auth.admin.deleteUser(who.id)).error).toBeNull()
-    expect((await refresh()).error).toMatchObject({ name: 'AuthApiError', status: 400, code: 'refresh_token_not_found' })
+    expect((await refresh()).error).toMatchObject({
+      name: 'AuthApiError',
+      status: 400,
+      code: 'refresh_token_not_found',
+    })
     expect((await client.auth.getUser()).error).toMatchObject({ status: 403, code: 'user_not_found' })
   })
 
   test('a new password ends the other sessions and the old password', async () => {
     const who = await person()
     const [here, there] = await Promise.all([signedIn(who), signedIn(who)])
-    expect((await here.client.auth.updateUser({ password: 'short' })).error).toMatchObject({ name: 'AuthWeakPasswordError', status: 422 })
+    expect((await here.client.auth.updateUser({ password: 'short' })).error).toMatchObject({
+      name: 'AuthWeakPasswordError',
+      status: 422,
+    })
     expect((await there.refresh()).error).toBeNull()
     expect((await here.client.auth.updateUser({ password: 'a new one' })).error).toBeNull()
     expect((await here.refresh()).error).toBeNull()
@@ -188,15 +236,20 @@ describe('the end of a session', () => {
     const who = await person()
     const { client } = await signedIn(who)
     for (const [password, refusal] of [
-      [who.password, { status: 422, code: 'same_password' }], ['é'.repeat(37), { status: 400, code: 'validation_failed' }],
-    ] as const) expect((await client.auth.updateUser({ password })).error).toMatchObject(refusal)
+      [who.password, { status: 422, code: 'same_password' }],
+      ['é'.repeat(37), { status: 400, code: 'validation_failed' }],
+    ] as const)
+      expect((await client.auth.updateUser({ password })).error).toMatchObject(refusal)
     await signedIn(who)
     expect((await client.auth.updateUser({ password: 'é'.repeat(36) })).error).toBeNull()
   })
 })
 
 describe('a reset link', () => {
-  const mails = () => readdirSync(mailDir).sort().map(name => join(mailDir, name))
+  const mails = () =>
+    readdirSync(mailDir)
+      .sort()
+      .map(name => join(mailDir, name))
 
   async function mailedTo(email: string, redirectTo = 'http://localhost:8080/app.html') {
     const { error } = await device().auth.resetPasswordForEmail(email, { redirectTo })
@@ -212,7 +265,10 @@ describe('a reset link', () => {
   async function follow(link: string) {
     const answer = await fetch(link, { redirect: 'manual' })
     const address = new URL(answer.headers.get('location')!)
-    return { page: address.origin + address.pathname + address.search, said: Object.fromEntries(new URLSearchParams(address.hash.slice(1))) }
+    return {
+      page: address.origin + address.pathname + address.search,
+      said: Object.fromEntries(new URLSearchParams(address.hash.slice(1))),
+    }
   }
 
   test('opens a real session once, in which the password is set', async () => {
@@ -224,20 +280,32 @@ describe('a reset link', () => {
 
     const { page, said } = await follow(link)
     expect(page).toBe('http://localhost:8080/app.html')
-    expect(said).toMatchObject({ type: 'recovery', token_type: 'bearer', expires_in: '3600', expires_at: expect.stringMatching(/^\d{10}$/) })
+    expect(said).toMatchObject({
+      type: 'recovery',
+      token_type: 'bearer',
+      expires_in: '3600',
+      expires_at: expect.stringMatching(/^\d{10}$/),
+    })
     const client = device()
     await client.auth.setSession({ access_token: said.access_token!, refresh_token: said.refresh_token! })
     expect((await client.auth.updateUser({ password: 'remembered' })).error).toBeNull()
     await signedIn({ ...who, password: 'remembered' })
     expect((await elsewhere.refresh()).error).not.toBeNull()
 
-    expect((await follow(link)).said).toEqual({ error: 'access_denied', error_code: 'otp_expired', error_description: expect.any(String) })
+    expect((await follow(link)).said).toEqual({
+      error: 'access_denied',
+      error_code: 'otp_expired',
+      error_description: expect.any(String),
+    })
   })
 
   test('runs out after an hour, and with a new password', async () => {
     const who = await person()
     const old = await mailedTo(who.email)
-    await backend.sql(`update auth.one_time_tokens set created_at = created_at - interval '61 minutes' where user_id = $1`, [who.id])
+    await backend.sql(
+      `update auth.one_time_tokens set created_at = created_at - interval '61 minutes' where user_id = $1`,
+      [who.id],
+    )
     expect((await follow(old.link)).said).toMatchObject({ error_code: 'otp_expired' })
     const unused = await mailedTo(who.email)
     await (await signedIn(who)).client.auth.updateUser({ password: 'remembered' })
@@ -259,7 +327,9 @@ describe('a reset link', () => {
   })
 
   test('leads nowhere but to this machine and to the addresses in the settings', async () => {
-    expect((await follow((await mailedTo((await person()).email, `${home}app.html`)).link)).page).toBe(`${home}app.html`)
+    expect((await follow((await mailedTo((await person()).email, `${home}app.html`)).link)).page).toBe(
+      `${home}app.html`,
+    )
     const { link } = await mailedTo((await person()).email, 'https://evil.example.org/app.html')
     expect(await follow(link)).toMatchObject({ page: home, said: { type: 'recovery' } })
     for (const [asked, page] of [
@@ -287,24 +357,42 @@ test('only the service key manages logins', async () => {
   for (const key of [backend.keys.publishable, session.access_token]) {
     const { admin } = device(key).auth
     for (const { error } of [
-      await admin.createUser({ email: 'x@example.com', password: 'counting' }), await admin.getUserById(who.id),
-      await admin.updateUserById(who.id, { password: 'taken over' }), await admin.deleteUser(who.id),
-    ]) expect(error).toMatchObject({ status: 403, code: 'not_admin' })
+      await admin.createUser({ email: 'x@example.com', password: 'counting' }),
+      await admin.getUserById(who.id),
+      await admin.updateUserById(who.id, { password: 'taken over' }),
+      await admin.deleteUser(who.id),
+    ])
+      expect(error).toMatchObject({ status: 403, code: 'not_admin' })
   }
   expect((await service.auth.admin.getUserById(who.id)).data.user).toMatchObject({ email: who.email })
   const other = await person()
   const taken = { email: other.email.toUpperCase(), password: 'counting' }
-  for (const { error } of [await service.auth.admin.updateUserById(who.id, taken), await service.auth.admin.createUser(taken)]) {
+  for (const { error } of [
+    await service.auth.admin.updateUserById(who.id, taken),
+    await service.auth.admin.createUser(taken),
+  ]) {
     expect(error).toMatchObject({ status: 422, code: 'email_exists' })
   }
 })
 
 test('what can be no address makes no login', async () => {
   const { admin } = service.auth
-  for (const email of ['ann,bob@x.example', 'ann@x..example', 'ann@-x.example', 'ann @x.example', 'ann@x.example.', 'ann@', 'änn@x.example']) {
-    expect((await admin.createUser({ email, password: 'counting' })).error, email).toMatchObject({ status: 400, code: 'validation_failed' })
+  for (const email of [
+    'ann,bob@x.example',
+    'ann@x..example',
+    'ann@-x.example',
+    'ann @x.example',
+    'ann@x.example.',
+    'ann@',
+    'änn@x.example',
+  ]) {
+    expect((await admin.createUser({ email, password: 'counting' })).error, email).toMatchObject({
+      status: 400,
+      code: 'validation_failed',
+    })
   }
-  for (const email of ["o'neil+field@x-1.example", 'ann@localhost']) expect((await admin.createUser({ email, password: 'counting' })).error, email).toBeNull()
+  for (const email of ["o'neil+field@x-1.example", 'ann@localhost'])
+    expect((await admin.createUser({ email, password: 'counting' })).error, email).toBeNull()
 })
 
 test('the health address answers without a key', async () => {

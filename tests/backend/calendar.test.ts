@@ -24,22 +24,51 @@ afterAll(() => backend?.stop())
 
 test('planned calls stand once a day for each store, and come back over a skipped one', async () => {
   const calls = (by: Login) => by.client.from('rn_planned_calls')
-  const call = (planned_on: string, more: Row = {}) =>
-    ({ distributor_id, territory_id: north.id, account_id: store.id, planned_on, created_by: rep.id, ...more })
+  const call = (planned_on: string, more: Row = {}) => ({
+    distributor_id,
+    territory_id: north.id,
+    account_id: store.id,
+    planned_on,
+    created_by: rep.id,
+    ...more,
+  })
   const key = { onConflict: 'account_id,planned_on' }
 
   const series = [call('2026-03-02', { rule_date: '2026-03-02' }), call('2026-03-16', { rule_date: '2026-03-16' })]
-  expect((await calls(rep).insert(series).select()).data).toMatchObject([{ status: 'planned', pinned: false, sort: 0 }, { planned_on: '2026-03-16' }])
+  expect((await calls(rep).insert(series).select()).data).toMatchObject([
+    { status: 'planned', pinned: false, sort: 0 },
+    { planned_on: '2026-03-16' },
+  ])
   await calls(rep).update({ status: 'skipped' }).eq('account_id', store.id).eq('planned_on', '2026-03-02')
-  expect((await calls(rep).upsert(series, { ...key, ignoreDuplicates: true }).select()).data).toEqual([])
-  expect((await calls(rep).select('status').order('planned_on')).data).toEqual([{ status: 'skipped' }, { status: 'planned' }])
-  expect((await calls(rep).upsert(call('2026-03-02', { rule_date: null, pinned: true, status: 'planned' }), key).select()).data)
-    .toMatchObject([{ rule_date: null, pinned: true, status: 'planned' }])
-  expect((await calls(rep).update({ planned_on: '2026-03-02' }).eq('planned_on', '2026-03-16')).error?.message).toContain('duplicate key')
+  expect(
+    (
+      await calls(rep)
+        .upsert(series, { ...key, ignoreDuplicates: true })
+        .select()
+    ).data,
+  ).toEqual([])
+  expect((await calls(rep).select('status').order('planned_on')).data).toEqual([
+    { status: 'skipped' },
+    { status: 'planned' },
+  ])
+  expect(
+    (
+      await calls(rep)
+        .upsert(call('2026-03-02', { rule_date: null, pinned: true, status: 'planned' }), key)
+        .select()
+    ).data,
+  ).toMatchObject([{ rule_date: null, pinned: true, status: 'planned' }])
+  expect(
+    (await calls(rep).update({ planned_on: '2026-03-02' }).eq('planned_on', '2026-03-16')).error?.message,
+  ).toContain('duplicate key')
 
-  expect((await calls(mate).insert(call('2026-03-03', { created_by: mate.id }))).error?.message).toBe('This calendar is outside your reach.')
+  expect((await calls(mate).insert(call('2026-03-03', { created_by: mate.id }))).error?.message).toBe(
+    'This calendar is outside your reach.',
+  )
   const abroad = await aStore(backend, await aTerritory(backend, (await aDistributor(backend)).id))
-  expect((await calls(rep).insert(call('2026-03-03', { account_id: abroad.id }))).error?.message).toBe('This calendar is outside your reach.')
+  expect((await calls(rep).insert(call('2026-03-03', { account_id: abroad.id }))).error?.message).toBe(
+    'This calendar is outside your reach.',
+  )
   expect((await calls(keeper).select()).data).toEqual([])
 
   // The store moves on: its new rep reads the calls by the store, the old one those that stay on the old calendar.
@@ -50,18 +79,25 @@ test('planned calls stand once a day for each store, and come back over a skippe
 test('a note is changed by its writer or an admin, and stays its writer’s', async () => {
   const notes = (by: Login) => by.client.from('rn_calendar_notes')
   const note = { distributor_id, territory_id: north.id, day: '2026-03-02', body: 'Closed for inventory' }
-  const { data } = await notes(rep).insert({ ...note, created_by: manager.id, created_by_name: 'Somebody' }).select().single()
+  const { data } = await notes(rep)
+    .insert({ ...note, created_by: manager.id, created_by_name: 'Somebody' })
+    .select()
+    .single()
   expect(data).toMatchObject({ created_by: rep.id, created_by_name: 'Nora North' })
 
   const refused = 'Only its writer or a distributor admin can change this note.'
   expect((await notes(manager).update({ body: 'Open' }).eq('id', data.id)).error?.message).toBe(refused)
   expect((await notes(manager).delete().eq('id', data.id)).error?.message).toBe(refused)
   expect((await notes(mate).delete().eq('id', data.id).select()).data).toEqual([])
-  expect((await notes(admin).update({ day: '2026-03-03' }).eq('id', data.id).select().single()).data)
-    .toMatchObject({ created_by: rep.id, day: '2026-03-03' })
+  expect((await notes(admin).update({ day: '2026-03-03' }).eq('id', data.id).select().single()).data).toMatchObject({
+    created_by: rep.id,
+    day: '2026-03-03',
+  })
   expect((await notes(rep).delete().eq('id', data.id).select()).data).toHaveLength(1)
   expect((await notes(mate).insert(note)).error?.message).toBe('This calendar is outside your reach.')
 
   const old = await aRow(backend, 'rn_calendar_notes', note)
-  expect((await notes(manager).update({ body: 'Open' }).eq('id', old.id).select()).data).toMatchObject([{ body: 'Open', created_by: null }])
+  expect((await notes(manager).update({ body: 'Open' }).eq('id', old.id).select()).data).toMatchObject([
+    { body: 'Open', created_by: null },
+  ])
 })

@@ -20,31 +20,52 @@ beforeAll(async () => {
   distributor_id = (await aDistributor(backend)).id
   north = await aTerritory(backend, distributor_id)
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: north.id })
-  mate = await backend.login({ role: 'fieldhand', distributor_id, territory_id: (await aTerritory(backend, distributor_id)).id })
+  mate = await backend.login({
+    role: 'fieldhand',
+    distributor_id,
+    territory_id: (await aTerritory(backend, distributor_id)).id,
+  })
   keeper = await backend.login({ role: 'warehouse_manager', distributor_id })
 })
 afterAll(() => backend?.stop())
 
 const sheets = (by: Login) => by.client.from('rn_week_checkins')
 const items = (by: Login) => by.client.from('rn_week_checkin_items')
-const save = (by: Login, values: Row) => sheets(by).upsert(
-  { distributor_id, territory_id: north.id, week_ending: '2026-03-06', ...values }, { onConflict: 'territory_id,week_ending' },
-).select().single()
+const save = (by: Login, values: Row) =>
+  sheets(by)
+    .upsert(
+      { distributor_id, territory_id: north.id, week_ending: '2026-03-06', ...values },
+      { onConflict: 'territory_id,week_ending' },
+    )
+    .select()
+    .single()
 
 test('a turned-in sheet stays turned in while it is corrected, and everybody who works reads it', async () => {
-  const refused = 'This territory\'s sheet is not yours to fill in.'
+  const refused = "This territory's sheet is not yours to fill in."
   const { data: sheet } = await save(rep, { ending_mileage: 48210.5, exp_gas: 62.1 })
   expect(sheet).toMatchObject({ submitted_at: null, exp_auto: null })
-  const [receipt] = (await items(rep).insert({ distributor_id, checkin_id: sheet.id, description: 'Tape', amount: 4.99 }).select()).data!
+  const [receipt] = (
+    await items(rep).insert({ distributor_id, checkin_id: sheet.id, description: 'Tape', amount: 4.99 }).select()
+  ).data!
   expect(receipt).toMatchObject({ kind: 'misc', sort: 0 })
-  for (const by of [mate, keeper]) expect([(await sheets(by).select()).data, (await items(by).select()).data]).toEqual([[], []])
+  for (const by of [mate, keeper])
+    expect([(await sheets(by).select()).data, (await items(by).select()).data]).toEqual([[], []])
 
-  const turnIn = (submitted_by: string) => sheets(rep).update({ submitted_at: '2026-03-07T01:00:00Z', submitted_by }).eq('id', sheet.id).select()
+  const turnIn = (submitted_by: string) =>
+    sheets(rep).update({ submitted_at: '2026-03-07T01:00:00Z', submitted_by }).eq('id', sheet.id).select()
   expect((await turnIn(mate.id)).error?.message).toBe('This can only be recorded under your own login.')
   expect((await turnIn(rep.id)).data).toHaveLength(1)
-  expect((await save(rep, { exp_gas: 70 })).data).toMatchObject({ id: sheet.id, ending_mileage: 48210.5, exp_gas: 70, submitted_by: rep.id })
+  expect((await save(rep, { exp_gas: 70 })).data).toMatchObject({
+    id: sheet.id,
+    ending_mileage: 48210.5,
+    exp_gas: 70,
+    submitted_by: rep.id,
+  })
 
-  expect([(await sheets(mate).select('id')).data, (await items(mate).select('id')).data]).toEqual([[{ id: sheet.id }], [{ id: receipt.id }]])
+  expect([(await sheets(mate).select('id')).data, (await items(mate).select('id')).data]).toEqual([
+    [{ id: sheet.id }],
+    [{ id: receipt.id }],
+  ])
   expect((await sheets(keeper).select()).data).toEqual([])
   expect((await save(mate, { exp_gas: 0 })).error?.message).toBe(refused)
   expect((await sheets(mate).update({ submitted_at: null }).eq('id', sheet.id)).error?.message).toBe(refused)
@@ -66,46 +87,82 @@ test('a period has its week endings and nothing beside them, and knows the older
   for (const week_ending of ['2026-10-02', '2026-10-09', '2026-10-16']) {
     await aDocument(backend, store, { week_ending, doc_date: '2026-10-01' })
     await aRow(backend, 'rn_payments', {
-      distributor_id, account_id: store.id, week_ending, received_on: '2026-10-01', method: 'check', amount: 5,
+      distributor_id,
+      account_id: store.id,
+      week_ending,
+      received_on: '2026-10-01',
+      method: 'check',
+      amount: 5,
       invoice_id: week_ending === '2026-10-02' ? old.id : '00000000-0000-4000-8000-00000000dead',
     })
   }
   for (const agreement_date of ['2026-09-25', '2026-09-26', '2026-10-09', '2026-10-10']) {
-    await aRow(backend, 'rn_equipment_agreements', { distributor_id, account_id: store.id, agreement_date, jurisdiction: 'UT', terms_title: '', terms_body: '' })
+    await aRow(backend, 'rn_equipment_agreements', {
+      distributor_id,
+      account_id: store.id,
+      agreement_date,
+      jurisdiction: 'UT',
+      terms_title: '',
+      terms_body: '',
+    })
   }
-  const period = { start: '2026-09-26', end: '2026-10-09', weeks: 2, list: ['2026-10-02', '2026-10-09'], open: true, startKnown: true }
+  const period = {
+    start: '2026-09-26',
+    end: '2026-10-09',
+    weeks: 2,
+    list: ['2026-10-02', '2026-10-09'],
+    open: true,
+    startKnown: true,
+  }
   // More accounts than go into one request.
   const ids = [...Array.from({ length: 150 }, () => randomUUID()), store.id as string]
   const d = await readPeriod(by.client, period, ids)
   expect(d.allInv.map(({ week_ending }) => week_ending!).sort()).toEqual(period.list)
   expect(d.agree.map(({ agreement_date }) => agreement_date).sort()).toEqual(['2026-09-26', '2026-10-09'])
-  expect(d.pays.map(({ week_ending, docNo, docGone }) => `${week_ending} ${docGone ? 'gone' : docNo}`).sort()).toEqual(['2026-10-02 N-7', '2026-10-09 gone'])
+  expect(d.pays.map(({ week_ending, docNo, docGone }) => `${week_ending} ${docGone ? 'gone' : docNo}`).sort()).toEqual([
+    '2026-10-02 N-7',
+    '2026-10-09 gone',
+  ])
   expect([d.done, d.unread]).toEqual([[], []])
 })
 
 test('what is written while a long list is read has nothing counted twice', async () => {
   const store = await aStore(backend, await aTerritory(backend, distributor_id))
   const by = await backend.login({ role: 'distributor_admin', distributor_id })
-  const pay = (n: number, id: string, amount: number) => backend.sql(`insert into rn_payments (id, distributor_id, account_id, week_ending, received_on, method, amount)
-    select ${id}, $1, $2, '2027-01-01', '2026-12-30', 'check', $4 from generate_series(1, $3::int)`, [distributor_id, store.id, n, amount])
+  const pay = (n: number, id: string, amount: number) =>
+    backend.sql(
+      `insert into rn_payments (id, distributor_id, account_id, week_ending, received_on, method, amount)
+    select ${id}, $1, $2, '2027-01-01', '2026-12-30', 'check', $4 from generate_series(1, $3::int)`,
+      [distributor_id, store.id, n, amount],
+    )
   await pay(1001, 'gen_random_uuid()', 5)
   const send = globalThis.fetch
   const sent = vi.spyOn(globalThis, 'fetch').mockImplementation(async (input, init) => {
     // It stands before all others, and moves the last one of the first page onto the second.
-    if (/rn_payments.*offset=1000/.test(input instanceof Request ? input.url : input.toString())) await pay(1, `'00000000-0000-4000-8000-000000000001'`, 7)
+    if (/rn_payments.*offset=1000/.test(input instanceof Request ? input.url : input.toString()))
+      await pay(1, `'00000000-0000-4000-8000-000000000001'`, 7)
     return send(input, init)
   })
-  const period = { start: '2026-12-26', end: '2027-01-01', weeks: 1, list: ['2027-01-01'], open: true, startKnown: true }
+  const period = {
+    start: '2026-12-26',
+    end: '2027-01-01',
+    weeks: 1,
+    list: ['2027-01-01'],
+    open: true,
+    startKnown: true,
+  }
   const { pays } = await readPeriod(by.client, period, null).finally(() => sent.mockRestore())
   expect(totOf(pays, 'amount')).toBe(5005)
-  expect(await backend.sql('select sum(amount)::int from rn_payments where account_id = $1', [store.id])).toEqual([{ sum: 5012 }])
+  expect(await backend.sql('select sum(amount)::int from rn_payments where account_id = $1', [store.id])).toEqual([
+    { sum: 5012 },
+  ])
 })
 
 test('a month of a sheet comes to what plain SQL says of it, for each territory and for all together', async () => {
   const demo = await testBackend({ seeded: true })
   try {
     const client = (await demo.person('ann')).client
-    const [{ end }] = await demo.sql(`select max(week_ending)::text as end from rn_visits`) as [{ end: string }]
+    const [{ end }] = (await demo.sql(`select max(week_ending)::text as end from rn_visits`)) as [{ end: string }]
     const list = [4, 3, 2, 1, 0].map(k => rnAddDays(end, -7 * k))
     const period = { end, start: rnAddDays(list[0]!, -6), weeks: 5, list, open: true, startKnown: true }
     const internal = new Map((await internalRead(client)).data.map(row => [row.account_id, row.internal_kind!]))
@@ -114,14 +171,25 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
       const sales = salesRows(d, new Map(), internal)
       const slips = oemRows(d, new Map())
       return {
-        unread: d.unread, calls: d.visits.length,
-        billed: totOf(sales.rows, 'amt'), share: totOf(sales.rows, 'net'), incentive: totOf(sales.rows, 'inc'), thrown: sales.internal.amt,
-        adp: adpOf(d), cash: cashOf(d), taken: totOf(d.pays, 'amount'), on_account: totOf(roasOf(d), 'amount'),
-        oem_units: slips.qty, oem_value: slips.val, machines: totOf(d.machines, 'cost'), lost: totOf(d.lost, 'lost_qty'),
+        unread: d.unread,
+        calls: d.visits.length,
+        billed: totOf(sales.rows, 'amt'),
+        share: totOf(sales.rows, 'net'),
+        incentive: totOf(sales.rows, 'inc'),
+        thrown: sales.internal.amt,
+        adp: adpOf(d),
+        cash: cashOf(d),
+        taken: totOf(d.pays, 'amount'),
+        on_account: totOf(roasOf(d), 'amount'),
+        oem_units: slips.qty,
+        oem_value: slips.val,
+        machines: totOf(d.machines, 'cost'),
+        lost: totOf(d.lost, 'lost_qty'),
       }
     }
 
-    const plain = await demo.sql(`
+    const plain = await demo.sql(
+      `
       with mine as (select a.id, a.territory_id, s.internal_kind is not null as own, s.price_list_id
                     from accounts a left join rn_account_settings s on s.account_id = a.id where a.distributor_id = $2),
       doc as (select i.*, m.territory_id as now_on, m.own, m.price_list_id from rn_invoices i join mine m on m.id = i.account_id
@@ -149,9 +217,14 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
         from doc join rn_invoice_lines l on l.invoice_id = doc.id
         left join rn_current_prices c on c.price_list_id = doc.price_list_id and c.product_id = l.product_id
         where kind = 'oem' and now_on = t.id) slips
-      where t.distributor_id = $2`, [list, '00000000-0000-4000-8000-000000000001'])
+      where t.distributor_id = $2`,
+      [list, '00000000-0000-4000-8000-000000000001'],
+    )
 
-    const numbers = ({ unread, ...row }: Row) => ({ unread, ...Object.fromEntries(Object.entries(row).map(([name, value]) => [name, Number(value)])) })
+    const numbers = ({ unread, ...row }: Row) => ({
+      unread,
+      ...Object.fromEntries(Object.entries(row).map(([name, value]) => [name, Number(value)])),
+    })
     const everybody = await readPeriod(client, period, null)
     const all: Row = {}
     for (const { id: territory, ...row } of plain) {
@@ -160,10 +233,16 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
       const sheet = await readPeriod(client, period, ids)
       expect(figures(sheet)).toEqual(numbers(row))
       expect(figures({ ...sliceFor(everybody, new Set(ids)), lost: sheet.lost })).toEqual(numbers(row))
-      for (const [name, value] of Object.entries(numbers(row))) all[name] = name === 'unread' ? [] : sum([all[name], value as number])
+      for (const [name, value] of Object.entries(numbers(row)))
+        all[name] = name === 'unread' ? [] : sum([all[name], value as number])
     }
     expect(figures(everybody)).toEqual(all)
-    expect(totOf(list.flatMap(week => salesRows(sliceWeek(everybody, week), new Map(), internal).rows), 'amt')).toBe(all.billed)
+    expect(
+      totOf(
+        list.flatMap(week => salesRows(sliceWeek(everybody, week), new Map(), internal).rows),
+        'amt',
+      ),
+    ).toBe(all.billed)
     // What is nowhere proves nothing.
     expect(Object.entries(all).filter(([, value]) => value === 0)).toEqual([])
   } finally {

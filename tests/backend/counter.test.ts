@@ -8,14 +8,16 @@ let backend: TestBackend
 let at: Counter
 let mate: Login
 
-beforeAll(async () => { backend = await testBackend() })
+beforeAll(async () => {
+  backend = await testBackend()
+})
 afterAll(() => backend?.stop())
 beforeEach(async () => {
   at = await aCounter(backend)
   mate = await backend.login({ role: 'fieldhand', distributor_id: at.distributor_id, territory_id: at.territory.id })
 })
 
-type Answer = PromiseLike<{ data: Row[] | null, error: { message: string, code?: string } | null }>
+type Answer = PromiseLike<{ data: Row[] | null; error: { message: string; code?: string } | null }>
 /** How many rows an act changed, or why it was refused. What the database undid for another write is sent once more, as pages do it. */
 const done = async (act: Answer) => {
   let { data, error } = await act
@@ -28,15 +30,42 @@ const read = async ({ id }: Row) => (await papers(at.rep).select().eq('id', id).
 
 const order = ({ id }: Row, by = at.rep) =>
   done(papers(by).update({ status: 'ordered', ordered_at: now() }).eq('id', id).eq('status', 'draft').select('id'))
-const sign = (docs: Row[], by = at.rep) => done(papers(by).update({ signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Pat' })
-  .in('id', docs.map(doc => doc.id)).is('signature', null).in('status', ['draft', 'issued', 'ordered']).select('id'))
+const sign = (docs: Row[], by = at.rep) =>
+  done(
+    papers(by)
+      .update({ signature: 'data:image/png;base64,AAAA', signed_at: now(), received_by: 'Pat' })
+      .in(
+        'id',
+        docs.map(doc => doc.id),
+      )
+      .is('signature', null)
+      .in('status', ['draft', 'issued', 'ordered'])
+      .select('id'),
+  )
 const clear = ({ id }: Row, by = at.rep) => done(papers(by).update({ signature: null }).eq('id', id).select('id'))
-const issue = ({ id }: Row, by = at.rep) => done(papers(by).update({ status: 'issued' }).eq('id', id).eq('status', 'draft').select('id'))
-const handOver = ({ id, delivered_at, delivered_by }: Row, by = at.rep, today = '2026-10-19') => done(papers(by).update({
-  status: 'signed', delivered_at: delivered_at ?? now(), delivered_by: delivered_by ?? by.id, ...!delivered_at && { doc_date: today, week_ending: '2026-10-23' },
-}).eq('id', id).in('status', ['issued', 'ordered']).select('id'))
+const issue = ({ id }: Row, by = at.rep) =>
+  done(papers(by).update({ status: 'issued' }).eq('id', id).eq('status', 'draft').select('id'))
+const handOver = ({ id, delivered_at, delivered_by }: Row, by = at.rep, today = '2026-10-19') =>
+  done(
+    papers(by)
+      .update({
+        status: 'signed',
+        delivered_at: delivered_at ?? now(),
+        delivered_by: delivered_by ?? by.id,
+        ...(!delivered_at && { doc_date: today, week_ending: '2026-10-23' }),
+      })
+      .eq('id', id)
+      .in('status', ['issued', 'ordered'])
+      .select('id'),
+  )
 const cancel = ({ id }: Row, by = at.rep) =>
-  done(papers(by).update({ status: 'void', voided_at: now() }).eq('id', id).in('status', ['issued', 'ordered', 'signed']).select('id'))
+  done(
+    papers(by)
+      .update({ status: 'void', voided_at: now() })
+      .eq('id', id)
+      .in('status', ['issued', 'ordered', 'signed'])
+      .select('id'),
+  )
 const submit = async (doc: Row, today?: string) => {
   await issue(doc)
   return handOver(await read(doc), at.rep, today)
@@ -44,7 +73,16 @@ const submit = async (doc: Row, today?: string) => {
 
 const save = (_: Row, by = at.rep) => {
   const { id, distributor_id, account_id, territory_id, visit_date } = at.call
-  const head = { id, distributor_id, account_id, territory_id, visit_date, source: 'app', status: 'open', updated_at: now() }
+  const head = {
+    id,
+    distributor_id,
+    account_id,
+    territory_id,
+    visit_date,
+    source: 'app',
+    status: 'open',
+    updated_at: now(),
+  }
   return done(by.client.rpc('rn_visit_save', { p_visit: head, p_lines: [] }).then(({ error }) => ({ data: [], error })))
 }
 
@@ -58,12 +96,25 @@ async function books() {
     papers(at.rep).select('id, document_no').eq('account_id', at.store.id),
   ])
   const numbers = new Map(paper.data!.map(({ id, document_no }) => [id, document_no]))
-  return [stock.data!.on_hand, call.data!.status, ...money.data!.map(({ invoice_id, amount }) => `${amount} on ${numbers.get(invoice_id)}`)]
+  return [
+    stock.data!.on_hand,
+    call.data!.status,
+    ...money.data!.map(({ invoice_id, amount }) => `${amount} on ${numbers.get(invoice_id)}`),
+  ]
 }
 
 const payment = () => ({
-  id: randomUUID(), distributor_id: at.distributor_id, account_id: at.store.id, territory_id: at.territory.id, invoice_id: at.invoice.id, method: 'check',
-  amount: 127.5, reference: '77', received_on: '2026-10-14', week_ending: '2026-10-16', received_by: at.rep.id,
+  id: randomUUID(),
+  distributor_id: at.distributor_id,
+  account_id: at.store.id,
+  territory_id: at.territory.id,
+  invoice_id: at.invoice.id,
+  method: 'check',
+  amount: 127.5,
+  reference: '77',
+  received_on: '2026-10-14',
+  week_ending: '2026-10-16',
+  received_by: at.rep.id,
 })
 
 test('a call signed, undone, raised and signed again, its ink cleared and given once more: goods and money count once', async () => {
@@ -93,9 +144,14 @@ test('a call signed, undone, raised and signed again, its ink cleared and given 
   await sign([again.invoice], mate)
   await submit(again.invoice, '2026-11-30')
   const { signed_at, signature_cleared_at, ...second } = await read(again.invoice)
-  expect({ ...second, signed_at: first.signed_at, signature_cleared_at: null })
-    .toEqual({ ...first, signature_cleared_by: rep.id, signature_clears: 1 })
-  expect([Date.parse(signed_at), Date.parse(signature_cleared_at)].every(moment => moment > Date.parse(first.signed_at))).toBe(true)
+  expect({ ...second, signed_at: first.signed_at, signature_cleared_at: null }).toEqual({
+    ...first,
+    signature_cleared_by: rep.id,
+    signature_clears: 1,
+  })
+  expect(
+    [Date.parse(signed_at), Date.parse(signature_cleared_at)].every(moment => moment > Date.parse(first.signed_at)),
+  ).toBe(true)
   expect(await books()).toEqual([4, 'complete', '120 on VOD-000003'])
 })
 
@@ -105,13 +161,28 @@ test('an act that is sent again, because its answer was lost, changes nothing mo
   const paid = rep.client.from('rn_payments')
   const acts: [name: string, act: () => Promise<string | number>, again: string | number][] = [
     ['sign', () => sign([invoice, slip]), 0],
-    ['pay', () => done(paid.insert(check).select()), 'duplicate key value violates unique constraint "rn_payments_pkey"'],
+    [
+      'pay',
+      () => done(paid.insert(check).select()),
+      'duplicate key value violates unique constraint "rn_payments_pkey"',
+    ],
     ['issue', () => issue(invoice), 0],
     ['hand over', () => handOver(invoice), 0],
     ['order', () => order(slip), 0],
     ['void', () => cancel(invoice), 0],
     ['void the slip', () => cancel(slip), 0],
-    ['take back', () => done(rep.client.from('rn_visits').update({ carried_by_rep: true, status: 'open' }).eq('id', at.call.id).select('id')), 1],
+    [
+      'take back',
+      () =>
+        done(
+          rep.client
+            .from('rn_visits')
+            .update({ carried_by_rep: true, status: 'open' })
+            .eq('id', at.call.id)
+            .select('id'),
+        ),
+      1,
+    ],
   ]
   const standing = async () => [await books(), await read(invoice), await read(slip)]
   for (const [name, act, again] of acts) {
@@ -135,7 +206,10 @@ test('a delivery taken back leaves the van alone and the call open, and the tab 
 
 test('live paper keeps its call open whoever closes it, and a stop without a sale is over again once its paper is gone', async () => {
   const close = async (values: Row = {}) => {
-    await mate.client.from('rn_visits').update({ status: 'complete', ...values }).eq('id', at.call.id)
+    await mate.client
+      .from('rn_visits')
+      .update({ status: 'complete', ...values })
+      .eq('id', at.call.id)
     return (await books())[1]
   }
   expect(await close()).toBe('open')
@@ -143,7 +217,11 @@ test('live paper keeps its call open whoever closes it, and a stop without a sal
   await papers(at.rep).delete().in('id', [at.invoice.id, at.slip.id])
   expect((await books())[1]).toBe('complete')
   const plain = await aCall(backend, at.store)
-  expect(await done(mate.client.from('rn_visits').update({ status: 'complete' }).eq('id', plain.id).select('id').eq('status', 'open'))).toBe(1)
+  expect(
+    await done(
+      mate.client.from('rn_visits').update({ status: 'complete' }).eq('id', plain.id).select('id').eq('status', 'open'),
+    ),
+  ).toBe(1)
 })
 
 test('a count is saved while paper is being raised on its call', async () => {
@@ -160,29 +238,73 @@ test('a count is saved while paper is being raised on its call', async () => {
 })
 
 test('three people at one call’s paper, all at once: stock, machines and the call always follow from what stands', async () => {
-  const machine = await aRow(backend, 'rn_products', { distributor_id: at.distributor_id, part_no: 'M-1', kind: 'equipment' })
+  const machine = await aRow(backend, 'rn_products', {
+    distributor_id: at.distributor_id,
+    part_no: 'M-1',
+    kind: 'equipment',
+  })
   const people = [at.rep, mate, await backend.login({ role: 'distributor_admin', distributor_id: at.distributor_id })]
   const any = <T>(list: T[]) => list[Math.floor(Math.random() * list.length)]!
   const raise = async (_: Row, by: Login) => {
     const { distributor_id, store, territory, call } = at
     const [id, kind] = [randomUUID(), any(['product', 'product', 'oem', 'credit'])]
-    await papers(by).insert({ id, distributor_id, account_id: store.id, territory_id: territory.id, visit_id: call.id, kind, doc_date: '2026-10-14' })
+    await papers(by).insert({
+      id,
+      distributor_id,
+      account_id: store.id,
+      territory_id: territory.id,
+      visit_id: call.id,
+      kind,
+      doc_date: '2026-10-14',
+    })
     const line = { distributor_id, invoice_id: id, unit_price: 20 }
-    return done(by.client.from('rn_invoice_lines').insert([
-      { ...line, part_no: '002310', product_id: null, qty: kind === 'credit' ? -2 : 3 },
-      { ...line, part_no: 'M-1', product_id: machine.id, qty: kind === 'product' ? 2 : 0 },
-    ]).select('id'))
+    return done(
+      by.client
+        .from('rn_invoice_lines')
+        .insert([
+          { ...line, part_no: '002310', product_id: null, qty: kind === 'credit' ? -2 : 3 },
+          { ...line, part_no: 'M-1', product_id: machine.id, qty: kind === 'product' ? 2 : 0 },
+        ])
+        .select('id'),
+    )
   }
   const signOne = (doc: Row, by: Login) => sign([doc], by)
   const remove = ({ id }: Row, by: Login) => done(papers(by).delete().eq('id', id).eq('status', 'draft').select('id'))
   const recount = ({ id }: Row, by: Login) =>
-    done(by.client.from('rn_invoice_lines').update({ qty: 1 }).eq('invoice_id', id).eq('part_no', '002310').select('id'))
-  const acts = [save, raise, raise, signOne, signOne, signOne, issue, issue, handOver, handOver, handOver, order, clear, cancel, remove, recount]
+    done(
+      by.client.from('rn_invoice_lines').update({ qty: 1 }).eq('invoice_id', id).eq('part_no', '002310').select('id'),
+    )
+  const acts = [
+    save,
+    raise,
+    raise,
+    signOne,
+    signOne,
+    signOne,
+    issue,
+    issue,
+    handOver,
+    handOver,
+    handOver,
+    order,
+    clear,
+    cancel,
+    remove,
+    recount,
+  ]
   for (let round = 0; round < 15; round++) {
     const { data: standing } = await papers(at.rep).select().eq('visit_id', at.call.id)
-    const answers = await Promise.all(Array.from({ length: 12 }, () => any<(doc: Row, by: Login) => Promise<string | number>>(acts)(any<Row>(standing!.length ? standing! : [at.invoice]), any(people))))
+    const answers = await Promise.all(
+      Array.from({ length: 12 }, () =>
+        any<(doc: Row, by: Login) => Promise<string | number>>(acts)(
+          any<Row>(standing!.length ? standing! : [at.invoice]),
+          any(people),
+        ),
+      ),
+    )
     expect(answers).not.toContain('deadlock detected')
-    const wrong = await backend.sql(`
+    const wrong = await backend.sql(
+      `
       select i.kind, i.status, m.moved::float, e.machines::int, l.sold::float, l.units::int
       from rn_invoices i,
       lateral (select coalesce(sum(qty), 0) as moved from rn_stock_moves where invoice_id = i.id) m,
@@ -191,8 +313,13 @@ test('three people at one call’s paper, all at once: stock, machines and the c
                from rn_invoice_lines where invoice_id = i.id) l
       where i.visit_id = $1 and (
         m.moved <> case when i.kind <> 'oem' and i.status in ('issued', 'signed') and i.ordered_at is null then -l.sold else 0 end
-        or e.machines <> case when i.delivered_at is not null and i.status <> 'void' then l.units else 0 end)`, [at.call.id])
-    const [call] = await backend.sql(`select status, coalesce(private.paper_says(id), 'open') as paper from rn_visits where id = $1`, [at.call.id])
+        or e.machines <> case when i.delivered_at is not null and i.status <> 'void' then l.units else 0 end)`,
+      [at.call.id],
+    )
+    const [call] = await backend.sql(
+      `select status, coalesce(private.paper_says(id), 'open') as paper from rn_visits where id = $1`,
+      [at.call.id],
+    )
     expect([wrong, call!.status]).toEqual([[], call!.paper])
   }
 })

@@ -10,22 +10,30 @@ import { migrate } from '../../backend/migrate.ts'
 import { freshEngine, testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
-beforeAll(async () => { backend = await testBackend() })
+beforeAll(async () => {
+  backend = await testBackend()
+})
 afterAll(() => backend?.stop())
 
 test('a failing transaction leaves nothing behind and the next one runs', async () => {
   await backend.sql('create table tried (n integer check (n > 0))')
-  await expect(transaction(backend.pool, async client => {
-    await client.query('insert into tried values (1)')
-    await client.query('insert into tried values (-1)')
-  })).rejects.toThrow('tried_n_check')
+  await expect(
+    transaction(backend.pool, async client => {
+      await client.query('insert into tried values (1)')
+      await client.query('insert into tried values (-1)')
+    }),
+  ).rejects.toThrow('tried_n_check')
   await transaction(backend.pool, client => client.query('insert into tried values (2)'))
   expect(await backend.sql('select n from tried')).toEqual([{ n: 2 }])
 })
 
 test('an address that is too long is refused in words that a page may read', async () => {
   const answer = await fetch(`${backend.url}/rest/v1/territories?id=in.(${'x'.repeat(70_000)})`)
-  expect([answer.status, answer.headers.get('access-control-allow-origin'), (await answer.json()).message]).toEqual([431, '*', 'The address of this request is too long.'])
+  expect([answer.status, answer.headers.get('access-control-allow-origin'), (await answer.json()).message]).toEqual([
+    431,
+    '*',
+    'The address of this request is too long.',
+  ])
 })
 
 test('a process killed while it writes has lost nothing that it said was written', async () => {
@@ -38,7 +46,9 @@ test('a process killed while it writes has lost nothing that it said was written
       await pool.query('insert into landed values ($1)', [n])
       console.log(n)
     }`
-  const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', writer], { stdio: ['ignore', 'pipe', 'inherit'] })
+  const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', writer], {
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
   let said = 0
   for await (const line of createInterface(child.stdout)) {
     said = Number(line)
@@ -46,7 +56,9 @@ test('a process killed while it writes has lost nothing that it said was written
   }
   expect(said).toBeGreaterThanOrEqual(300)
   const engine = await openEngine({ dataDir })
-  const { rows: [found] } = await engine.pool.query('select count(*)::int as rows, max(n) as last from landed')
+  const {
+    rows: [found],
+  } = await engine.pool.query('select count(*)::int as rows, max(n) as last from landed')
   await engine.close()
   rmSync(dataDir, { recursive: true })
   expect(found.last).toBeGreaterThanOrEqual(said)
@@ -74,13 +86,20 @@ test('a damaged folder is named, never made anew', async () => {
 })
 
 test('a statement that runs too long is ended, and nobody waits for it', async () => {
-  const limited = (sql: string) => transaction(backend.pool, async client => {
-    await client.query(`set local statement_timeout = '300ms'`)
-    return client.query(sql)
-  })
+  const limited = (sql: string) =>
+    transaction(backend.pool, async client => {
+      await client.query(`set local statement_timeout = '300ms'`)
+      return client.query(sql)
+    })
   const started = Date.now()
-  for (const sql of ['select count(*) from generate_series(1, 100000000)', 'do $$ begin for i in 1..1000000000 loop end loop; end $$']) {
-    await expect(limited(sql)).rejects.toMatchObject({ code: '57014', message: 'canceling statement due to statement timeout' })
+  for (const sql of [
+    'select count(*) from generate_series(1, 100000000)',
+    'do $$ begin for i in 1..1000000000 loop end loop; end $$',
+  ]) {
+    await expect(limited(sql)).rejects.toMatchObject({
+      code: '57014',
+      message: 'canceling statement due to statement timeout',
+    })
   }
   expect(Date.now() - started).toBeLessThan(8000)
   // What has no limit goes on for as long as it needs.

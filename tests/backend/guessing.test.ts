@@ -4,22 +4,32 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { testBackend, type TestBackend } from './kit.ts'
 
 vi.mock('../../backend/auth/passwords.ts', async original => ({
-  ...await original<object>(), isPassword: async (password: string, stored?: string | null) => password === stored,
+  ...(await original<object>()),
+  isPassword: async (password: string, stored?: string | null) => password === stored,
 }))
 
 let backend: TestBackend
 beforeAll(async () => {
   const trustedProxies = new BlockList()
-  for (const [network, bits] of [['127.0.0.0', 8], ['10.1.0.0', 16]] as const) trustedProxies.addSubnet(network, bits)
+  for (const [network, bits] of [
+    ['127.0.0.0', 8],
+    ['10.1.0.0', 16],
+  ] as const)
+    trustedProxies.addSubnet(network, bits)
   backend = await testBackend({ trustedProxies })
   await backend.sql(`insert into auth.users (email, encrypted_password, email_confirmed_at)
     select name || '@example.com', 'right', now() from unnest('{ann,bob,cal}'::text[]) name`)
 })
 afterAll(() => backend.stop())
 
-const signIn = async (name: string, password: string, way: string) => (await fetch(`${backend.url}/auth/v1/token?grant_type=password`, {
-  method: 'POST', headers: { 'x-forwarded-for': way }, body: JSON.stringify({ email: `${name}@example.com`, password }),
-})).status
+const signIn = async (name: string, password: string, way: string) =>
+  (
+    await fetch(`${backend.url}/auth/v1/token?grant_type=password`, {
+      method: 'POST',
+      headers: { 'x-forwarded-for': way },
+      body: JSON.stringify({ email: `${name}@example.com`, password }),
+    })
+  ).status
 
 test('whoever guesses behind a trusted proxy is told from the others there', async () => {
   const thief = '203.0.113.9'
@@ -34,6 +44,10 @@ test('a hundred misses leave the others in who share the address', async () => {
   const shop = '192.0.2.1'
   await Promise.all(Array.from({ length: 120 }, (_, i) => signIn(`nobody${i}`, 'wrong', shop)))
   expect(await signIn('bob', 'right', shop)).toBe(200)
-  expect([await signIn('cal', 'wrong', shop), await signIn('cal', 'wrong', shop), await signIn('cal', 'wrong', shop)]).toEqual([400, 400, 400])
+  expect([
+    await signIn('cal', 'wrong', shop),
+    await signIn('cal', 'wrong', shop),
+    await signIn('cal', 'wrong', shop),
+  ]).toEqual([400, 400, 400])
   expect(await signIn('cal', 'right', shop)).toBe(429)
 })

@@ -33,10 +33,24 @@ const versionOf = async (login: Login) => (await login.client.rpc('rn_history_ve
 
 test('the bundle holds what the caller may read, by position and in the order of loading, and its version follows data and reach', async () => {
   expect(await versionOf(admin)).toBeNull()
-  const dealer = (territory: Row, dealer_name: string, account_id: string | null = null) =>
-    ({ distributor_id: territory.distributor_id, territory_code: territory.name, territory_id: territory.id, dealer_name, account_id, year: 2024 })
+  const dealer = (territory: Row, dealer_name: string, account_id: string | null = null) => ({
+    distributor_id: territory.distributor_id,
+    territory_code: territory.name,
+    territory_id: territory.id,
+    dealer_name,
+    account_id,
+    year: 2024,
+  })
   const aMonth = (values: Row) => aRow(backend, 'rn_history_months', { month: 1, ...values })
-  await aMonth({ ...dealer(south, 'Zeta Auto'), month: 2, visits: 1, units: 4, cost: 100.5, cost_incentive: 120, segment: 'independent' })
+  await aMonth({
+    ...dealer(south, 'Zeta Auto'),
+    month: 2,
+    visits: 1,
+    units: 4,
+    cost: 100.5,
+    cost_incentive: 120,
+    segment: 'independent',
+  })
   await aMonth({ ...dealer(south, 'MOVED MOTORS', moved.id), cost: -5 })
   await aMonth({ ...dealer(north, 'Alpha Auto'), manufacturer: 'Kia' })
   await aMonth(dealer(await aTerritory(backend, (await aDistributor(backend)).id), 'Foreign'))
@@ -45,15 +59,33 @@ test('the bundle holds what the caller may read, by position and in the order of
 
   const bundle = async (login: Login) => (await login.client.rpc('rn_history_bundle')).data
   const dealers = async (login: Login) => (await bundle(login)).vm.map((row: unknown[]) => row[2])
-  expect((await bundle(admin)).vm[0]).toEqual(['33', south.id, 'Zeta Auto', null, 2024, 2, 1, 4, 100.5, 120, 'independent', null, null])
-  expect((await bundle(store)).rv).toEqual([['33', south.id, 'MOVED MOTORS', moved.id, 2024, 'k7-5', null, [1, 2], 3, 9.95, null, null]])
+  expect((await bundle(admin)).vm[0]).toEqual([
+    '33',
+    south.id,
+    'Zeta Auto',
+    null,
+    2024,
+    2,
+    1,
+    4,
+    100.5,
+    120,
+    'independent',
+    null,
+    null,
+  ])
+  expect((await bundle(store)).rv).toEqual([
+    ['33', south.id, 'MOVED MOTORS', moved.id, 2024, 'k7-5', null, [1, 2], 3, 9.95, null, null],
+  ])
   expect(await dealers(admin)).toEqual(['Zeta Auto', 'MOVED MOTORS', 'Alpha Auto'])
   expect(await dealers(covering)).toEqual(['Zeta Auto', 'MOVED MOTORS', 'Alpha Auto'])
   expect(await dealers(rep)).toEqual(['MOVED MOTORS', 'Alpha Auto'])
   expect(await dealers(store)).toEqual(['MOVED MOTORS'])
   const months = await rep.client.from('rn_history_visit_months').select().eq('account_id', moved.id)
   expect(months.data?.map(Object.values)).toEqual([['33', 'MOVED MOTORS', moved.id, 2024, 1, null, null, -5]])
-  expect((await admin.client.from('rn_history_months').insert({ ...dealer(north, 'New'), month: 1 })).error).not.toBeNull()
+  expect(
+    (await admin.client.from('rn_history_months').insert({ ...dealer(north, 'New'), month: 1 })).error,
+  ).not.toBeNull()
 
   const first = await versionOf(rep)
   expect(await versionOf(rep)).toBe(first)
@@ -74,7 +106,11 @@ test('the bundle holds what the caller may read, by position and in the order of
 test('live months count completed purchases since the last call that the history has of the store', async () => {
   const fresh = await aStore(backend, north, { name: 'Fresh Ford' })
   const inside = await aStore(backend, north, { name: 'Giveaways' })
-  await aRow(backend, 'rn_account_settings', { distributor_id: mine.id, account_id: inside.id, internal_kind: 'writeoff' })
+  await aRow(backend, 'rn_account_settings', {
+    distributor_id: mine.id,
+    account_id: inside.id,
+    internal_kind: 'writeoff',
+  })
   // The call names no account; the store is found through its dealer's month rows.
   const dealer = { distributor_id: mine.id, territory_code: null, dealer_name: 'Moved' }
   await aRow(backend, 'rn_history_months', { ...dealer, account_id: moved.id, year: 2025, month: 1 })
@@ -82,7 +118,13 @@ test('live months count completed purchases since the last call that the history
 
   const done = { kind: 'product', status: 'signed', signed_on_paper: true, delivered_at: '2025-02-01T18:00:00Z' }
   const sell = async (account: Row, doc_date: string, values: Row = {}) => {
-    const paper = await aRow(backend, 'rn_invoices', { distributor_id: mine.id, account_id: account.id, doc_date, ...done, ...values })
+    const paper = await aRow(backend, 'rn_invoices', {
+      distributor_id: mine.id,
+      account_id: account.id,
+      doc_date,
+      ...done,
+      ...values,
+    })
     const priced = { part_no: 'K7', qty: 2, unit_price: 10, unit_incentive: 1.5 }
     await aRow(backend, 'rn_invoice_lines', { distributor_id: mine.id, invoice_id: paper.id, ...priced })
     return paper
@@ -99,7 +141,8 @@ test('live months count completed purchases since the last call that the history
   const trial = await sell(fresh, '2024-12-02')
   await backend.sql('update rn_invoices set is_test = true where id = $1', [trial.id])
 
-  const live = async (login: Login, p_with_test = false) => (await login.client.rpc('rn_report_live_months', { p_with_test })).data
+  const live = async (login: Login, p_with_test = false) =>
+    (await login.client.rpc('rn_report_live_months', { p_with_test })).data
   const ofMoved = [north.id, moved.id, 'Moved Motors', 2025, 1, 2, 40, 46]
   expect(await live(rep)).toEqual([[north.id, fresh.id, 'Fresh Ford', 2024, 12, 1, 20, 23], ofMoved])
   expect(await live(rep, true)).toEqual([[north.id, fresh.id, 'Fresh Ford', 2024, 12, 2, 40, 46], ofMoved])
@@ -108,35 +151,73 @@ test('live months count completed purchases since the last call that the history
 })
 
 test('a price correction is kept once for each product and year, also without a code, by those who read the dealer’s sales', async () => {
-  const product = { distributor_id: mine.id, territory_code: null, dealer_name: 'Codeless', product_code: null, year: 2023 }
+  const product = {
+    distributor_id: mine.id,
+    territory_code: null,
+    dealer_name: 'Codeless',
+    product_code: null,
+    year: 2023,
+  }
   await aRow(backend, 'rn_history_products', { ...product, account_id: moved.id, product_name: 'Flush' })
-  const correction = (login: Login, service_price: number) =>
-    ({ ...product, service_price, adjusted_by: login.id, adjusted_at: '2026-03-04T18:00:00Z' })
-  const save = (login: Login, row: Row) => login.client.from('rn_history_price_adjust')
-    .upsert(row, { onConflict: 'distributor_id,territory_code,dealer_name,product_code,year' }).select('service_price')
+  const correction = (login: Login, service_price: number) => ({
+    ...product,
+    service_price,
+    adjusted_by: login.id,
+    adjusted_at: '2026-03-04T18:00:00Z',
+  })
+  const save = (login: Login, row: Row) =>
+    login.client
+      .from('rn_history_price_adjust')
+      .upsert(row, { onConflict: 'distributor_id,territory_code,dealer_name,product_code,year' })
+      .select('service_price')
   expect((await save(admin, correction(admin, 90))).data).toEqual([{ service_price: 90 }])
   expect((await save(rep, correction(rep, 95))).data).toEqual([{ service_price: 95 }])
-  expect((await save(rep, correction(admin, 99))).error?.message).toBe('This can only be recorded under your own login.')
+  expect((await save(rep, correction(admin, 99))).error?.message).toBe(
+    'This can only be recorded under your own login.',
+  )
   for (const login of [store, covering]) {
-    expect((await login.client.from('rn_history_price_adjust').select('service_price')).data).toEqual([{ service_price: 95 }])
-    expect((await save(login, correction(login, 1))).error?.message).toBe('Your login may not correct the prices of this dealer.')
+    expect((await login.client.from('rn_history_price_adjust').select('service_price')).data).toEqual([
+      { service_price: 95 },
+    ])
+    expect((await save(login, correction(login, 1))).error?.message).toBe(
+      'Your login may not correct the prices of this dealer.',
+    )
   }
   const away = await backend.login({ role: 'fieldhand', distributor_id: mine.id, territory_id: south.id })
   expect((await away.client.from('rn_history_price_adjust').select()).data).toEqual([])
-  expect((await save(away, correction(away, 1))).error?.message).toBe('Your login may not correct the prices of this dealer.')
-  const cleared = await rep.client.from('rn_history_price_adjust').delete()
-    .eq('distributor_id', mine.id).is('territory_code', null).eq('dealer_name', 'Codeless').is('product_code', null).eq('year', 2023).select('id')
+  expect((await save(away, correction(away, 1))).error?.message).toBe(
+    'Your login may not correct the prices of this dealer.',
+  )
+  const cleared = await rep.client
+    .from('rn_history_price_adjust')
+    .delete()
+    .eq('distributor_id', mine.id)
+    .is('territory_code', null)
+    .eq('dealer_name', 'Codeless')
+    .is('product_code', null)
+    .eq('year', 2023)
+    .select('id')
   expect(cleared.data).toHaveLength(1)
 })
 
 test('report groups are everybody’s who works, read by the warehouse, hidden from stores', async () => {
   const group = { distributor_id: mine.id, name: 'Kia', members: ['32|Alpha Auto', '|Codeless'] }
-  const made = await rep.client.from('rn_report_groups').insert({ ...group, created_by: rep.id }).select().single()
+  const made = await rep.client
+    .from('rn_report_groups')
+    .insert({ ...group, created_by: rep.id })
+    .select()
+    .single()
   expect(made.data).toMatchObject({ members: ['32|Alpha Auto', '|Codeless'], created_by: rep.id })
-  const renamed = await admin.client.from('rn_report_groups').update({ name: 'Kia stores' }).eq('id', made.data.id).select('created_by')
+  const renamed = await admin.client
+    .from('rn_report_groups')
+    .update({ name: 'Kia stores' })
+    .eq('id', made.data.id)
+    .select('created_by')
   expect(renamed.data).toEqual([{ created_by: rep.id }])
   expect((await covering.client.from('rn_report_groups').select('name')).data).toEqual([{ name: 'Kia stores' }])
   expect((await covering.client.from('rn_report_groups').delete().eq('id', made.data.id).select()).data).toEqual([])
-  expect((await covering.client.from('rn_report_groups').insert(group)).error?.message).toBe('Your login may not change report groups.')
+  expect((await covering.client.from('rn_report_groups').insert(group)).error?.message).toBe(
+    'Your login may not change report groups.',
+  )
   expect((await store.client.from('rn_report_groups').select()).data).toEqual([])
 })

@@ -23,10 +23,22 @@ beforeAll(async () => {
 })
 afterAll(() => backend?.stop())
 
-const run = (store: Row, values: Row = {}): Row =>
-  ({ distributor_id: store.distributor_id, account_id: store.id, run_date: '2026-03-04', week_ending: '2026-03-06', ...values })
-const line = ({ id: run_id, distributor_id, account_id }: Row, values: Row = {}): Row =>
-  ({ run_id, distributor_id, account_id, payee_name: 'Ann', earned: 5, paid: 5, ...values })
+const run = (store: Row, values: Row = {}): Row => ({
+  distributor_id: store.distributor_id,
+  account_id: store.id,
+  run_date: '2026-03-04',
+  week_ending: '2026-03-06',
+  ...values,
+})
+const line = ({ id: run_id, distributor_id, account_id }: Row, values: Row = {}): Row => ({
+  run_id,
+  distributor_id,
+  account_id,
+  payee_name: 'Ann',
+  earned: 5,
+  paid: 5,
+  ...values,
+})
 const aRun = (store: Row, values?: Row) => aRow(backend, 'rn_spiff_runs', run(store, values))
 const aLine = (of: Row, values?: Row) => aRow(backend, 'rn_spiff_lines', line(of, values))
 
@@ -40,19 +52,44 @@ describe('payout runs', () => {
 
   test('a week is saved, read back with its run and its people, and keeps the money of a person who is gone', async () => {
     const person = await aRow(backend, 'rn_account_employees', {
-      distributor_id: mine.id, account_id: store.id, name: 'Ann', kind: 'advisor', account_number: '0012345678901234',
+      distributor_id: mine.id,
+      account_id: store.id,
+      name: 'Ann',
+      kind: 'advisor',
+      account_number: '0012345678901234',
     })
     const saved = await rep.client.from('rn_spiff_runs').insert(run(store)).select().single()
     expect(saved.data).toMatchObject({ territory_id: north.id, basis: 'counted' })
     const written = await rep.client.from('rn_spiff_lines').insert([
-      line(saved.data, { employee_id: person.id, staff_group: 'advisor', paid_for: 'service', column_id: randomUUID(), earned: 3, paid: 3 }),
-      line(saved.data, { payee_name: store.name, payee_is_store: true, paid_for: 'total', payout_type: 'Rebate', earned: 40, paid: 40 }),
+      line(saved.data, {
+        employee_id: person.id,
+        staff_group: 'advisor',
+        paid_for: 'service',
+        column_id: randomUUID(),
+        earned: 3,
+        paid: 3,
+      }),
+      line(saved.data, {
+        payee_name: store.name,
+        payee_is_store: true,
+        paid_for: 'total',
+        payout_type: 'Rebate',
+        earned: 40,
+        paid: 40,
+      }),
     ])
     expect(written.error).toBeNull()
 
-    const week = () => rep.client.from('rn_spiff_lines')
-      .select('payee_name, paid, territory_id, rn_spiff_runs!inner(week_ending, basis), rn_account_employees(account_number)')
-      .eq('rn_spiff_runs.week_ending', '2026-03-06').in('account_id', [store.id]).order('payee_name').order('id')
+    const week = () =>
+      rep.client
+        .from('rn_spiff_lines')
+        .select(
+          'payee_name, paid, territory_id, rn_spiff_runs!inner(week_ending, basis), rn_account_employees(account_number)',
+        )
+        .eq('rn_spiff_runs.week_ending', '2026-03-06')
+        .in('account_id', [store.id])
+        .order('payee_name')
+        .order('id')
     const of = { territory_id: north.id, rn_spiff_runs: { week_ending: '2026-03-06', basis: 'counted' } }
     expect((await week()).data).toEqual([
       { ...of, payee_name: 'Ann', paid: 3, rn_account_employees: { account_number: '0012345678901234' } },
@@ -70,17 +107,40 @@ describe('payout runs', () => {
     await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
     const manager = await backend.login({ role: 'sales_manager', distributor_id: mine.id, territory_id: south.id })
     const runs = manager.client.from('rn_spiff_runs')
-    expect((await runs.insert({ ...copy, run_date: '2026-03-11', week_ending: '2026-03-13' }).select().single()).data.territory_id).toBe(north.id)
-    expect((await runs.insert({ ...copy, territory_id: null }).select().single()).data.territory_id).toBe(south.id)
+    expect(
+      (
+        await runs
+          .insert({ ...copy, run_date: '2026-03-11', week_ending: '2026-03-13' })
+          .select()
+          .single()
+      ).data.territory_id,
+    ).toBe(north.id)
+    expect(
+      (
+        await runs
+          .insert({ ...copy, territory_id: null })
+          .select()
+          .single()
+      ).data.territory_id,
+    ).toBe(south.id)
   })
 
   test('payments move to another run of their store only', async () => {
-    const [from, to, other] = [await aRun(store), await aRun(store, { week_ending: '2026-03-13' }), await aRun(elsewhere)]
+    const [from, to, other] = [
+      await aRun(store),
+      await aRun(store, { week_ending: '2026-03-13' }),
+      await aRun(elsewhere),
+    ]
     const { id } = await aLine(from)
-    const move = (into: Row) => admin.client.from('rn_spiff_lines').update({ run_id: into.id }).in('id', [id]).select('id')
+    const move = (into: Row) =>
+      admin.client.from('rn_spiff_lines').update({ run_id: into.id }).in('id', [id]).select('id')
     expect((await move(to)).data).toEqual([{ id }])
     expect((await move(other)).error?.message).toBe('These payouts belong to another store.')
-    const handed = await admin.client.from('rn_spiff_runs').update({ account_id: elsewhere.id }).eq('id', to.id).select()
+    const handed = await admin.client
+      .from('rn_spiff_runs')
+      .update({ account_id: elsewhere.id })
+      .eq('id', to.id)
+      .select()
     expect(handed.error?.message).toBe('These payouts belong to another store.')
   })
 
@@ -91,10 +151,13 @@ describe('payout runs', () => {
     const theirs = await aRun(elsewhere)
     await aLine(theirs)
     // It would make every sum that it is part of another.
-    expect((await admin.client.from('rn_spiff_lines').insert(line(theirs, { paid: 'NaN' }))).error?.message).toContain('rn_spiff_lines_figures')
+    expect((await admin.client.from('rn_spiff_lines').insert(line(theirs, { paid: 'NaN' }))).error?.message).toContain(
+      'rn_spiff_lines_figures',
+    )
     const { data } = await rep.client.from('rn_spiff_pot').select()
-    expect(data?.filter(pot => pot.account_id === store.id))
-      .toEqual([{ account_id: store.id, earned: 16.5, paid: 11, owed: 5.5, last_paid_on: '2026-03-16' }])
+    expect(data?.filter(pot => pot.account_id === store.id)).toEqual([
+      { account_id: store.id, earned: 16.5, paid: 11, owed: 5.5, last_paid_on: '2026-03-16' },
+    ])
     expect(data?.map(pot => pot.account_id)).not.toContain(elsewhere.id)
   })
 
@@ -111,26 +174,55 @@ describe('payout runs', () => {
     for (const { client } of outsiders) {
       expect((await client.from('rn_spiff_lines').select().eq('account_id', elsewhere.id)).data).toEqual([])
       const runs = client.from('rn_spiff_runs')
-      expect(await runs.update({ week_ending: '2026-04-03' }).eq('id', theirs.id).select()).toMatchObject({ data: [], error: null })
+      expect(await runs.update({ week_ending: '2026-04-03' }).eq('id', theirs.id).select()).toMatchObject({
+        data: [],
+        error: null,
+      })
       expect(await runs.delete().eq('id', theirs.id).select()).toMatchObject({ data: [], error: null })
       expect((await runs.insert(run(elsewhere))).error?.message).toBe('That store is outside your reach.')
     }
-    expect(await backend.sql('select week_ending::text from rn_spiff_runs where id = $1', [theirs.id])).toEqual([{ week_ending: '2026-03-06' }])
+    expect(await backend.sql('select week_ending::text from rn_spiff_runs where id = $1', [theirs.id])).toEqual([
+      { week_ending: '2026-03-06' },
+    ])
   })
 })
 
 describe('the grid and its tokens', () => {
-  const refusal = 'What a token is worth changes only with the distributor\'s approval.'
+  const refusal = "What a token is worth changes only with the distributor's approval."
   let store: Row
   beforeAll(async () => {
-    for (const [colour, unit_value] of [['black', 0.5], ['platinum', 0.5], ['orange', 0.25]])
-      await aRow(backend, 'rn_spiff_rates', { distributor_id: mine.id, colour, unit_value, method: 'cash', funded_by: 'account' })
+    for (const [colour, unit_value] of [
+      ['black', 0.5],
+      ['platinum', 0.5],
+      ['orange', 0.25],
+    ])
+      await aRow(backend, 'rn_spiff_rates', {
+        distributor_id: mine.id,
+        colour,
+        unit_value,
+        method: 'cash',
+        funded_by: 'account',
+      })
   })
-  beforeEach(async () => { store = await aStore(backend, north) })
+  beforeEach(async () => {
+    store = await aStore(backend, north)
+  })
 
-  const column = (values: Row) => ({ distributor_id: mine.id, account_id: store.id, staff_group: 'technician', ...values })
-  const rate = (values: Row = {}) =>
-    ({ distributor_id: mine.id, account_id: store.id, colour: 'black', unit_value: 0.75, method: 'cash', funded_by: 'account', ...values })
+  const column = (values: Row) => ({
+    distributor_id: mine.id,
+    account_id: store.id,
+    staff_group: 'technician',
+    ...values,
+  })
+  const rate = (values: Row = {}) => ({
+    distributor_id: mine.id,
+    account_id: store.id,
+    colour: 'black',
+    unit_value: 0.75,
+    method: 'cash',
+    funded_by: 'account',
+    ...values,
+  })
 
   test('a second column of one rate or one service is refused by the names that pages know', async () => {
     const product = await aRow(backend, 'rn_products', { distributor_id: mine.id, part_no: `P-${store.id}` })
@@ -139,24 +231,36 @@ describe('the grid and its tokens', () => {
     const grid = [paid(1, 'Spiff'), paid(2, 'Spiff'), paid(1, 'Ford'), { ...paid(1, 'Spiff'), staff_group: 'advisor' }]
     expect((await columns.insert(grid)).error).toBeNull()
     expect((await columns.insert(column({ rate: 1 }))).error?.message).toContain('rn_spiffcol_band_uniq')
-    expect((await columns.update({ rate: 1 }).eq('account_id', store.id).eq('rate', 2)).error?.message).toContain('rn_spiffcol_band_uniq')
+    expect((await columns.update({ rate: 1 }).eq('account_id', store.id).eq('rate', 2)).error?.message).toContain(
+      'rn_spiffcol_band_uniq',
+    )
     expect((await columns.insert(column({ rate: 1, product_id: product.id }))).error).toBeNull()
-    expect((await columns.insert(column({ rate: 3, product_id: product.id }))).error?.message).toContain('rn_spiffcol_prod_uniq')
+    expect((await columns.insert(column({ rate: 3, product_id: product.id }))).error?.message).toContain(
+      'rn_spiffcol_prod_uniq',
+    )
   })
 
   test('a rep builds the grid at the token values in force and changes none of them', async () => {
     await aRow(backend, 'rn_spiff_rates', rate({ colour: 'orange', unit_value: 0.4 }))
     const columns = rep.client.from('rn_account_spiff_columns')
-    const built = await columns.insert([
-      column({ kind: 'token', colour: 'black', rate: 9 }),
-      column({ kind: 'token', colour: 'orange', rate: 9 }),
-      column({ kind: 'incentive', colour: null, rate: 3 }),
-    ]).select('id, colour, rate')
-    expect(built.data?.map(c => [c.colour, c.rate])).toEqual([['black', 0.5], ['orange', 0.4], [null, 3]])
+    const built = await columns
+      .insert([
+        column({ kind: 'token', colour: 'black', rate: 9 }),
+        column({ kind: 'token', colour: 'orange', rate: 9 }),
+        column({ kind: 'incentive', colour: null, rate: 3 }),
+      ])
+      .select('id, colour, rate')
+    expect(built.data?.map(c => [c.colour, c.rate])).toEqual([
+      ['black', 0.5],
+      ['orange', 0.4],
+      [null, 3],
+    ])
     expect((await columns.insert(column({ kind: 'token', colour: 'blue', rate: 1 }))).error?.message).toBe(refusal)
 
     const [token, , plain] = built.data!
-    expect((await columns.update({ label: 'BLK' }).eq('id', token!.id).select('label')).data).toEqual([{ label: 'BLK' }])
+    expect((await columns.update({ label: 'BLK' }).eq('id', token!.id).select('label')).data).toEqual([
+      { label: 'BLK' },
+    ])
     const { id: account_id } = await aStore(backend, north)
     for (const change of [{ rate: 1 }, { colour: 'red' }, { kind: 'incentive' }, { account_id }])
       expect((await columns.update(change).eq('id', token!.id)).error?.message).toBe(refusal)
@@ -168,13 +272,19 @@ describe('the grid and its tokens', () => {
   test('a store’s own token value is written by those who may approve it; the distributor’s values stand for every page', async () => {
     const stands = await aRow(backend, 'rn_spiff_rates', rate({ colour: 'orange' }))
     const rates = (login: Login) => login.client.from('rn_spiff_rates')
-    expect((await rates(rep).select('colour').eq('distributor_id', mine.id).is('account_id', null).order('colour')).data?.map(r => r.colour))
-      .toEqual(['black', 'orange', 'platinum'])
+    expect(
+      (
+        await rates(rep).select('colour').eq('distributor_id', mine.id).is('account_id', null).order('colour')
+      ).data?.map(r => r.colour),
+    ).toEqual(['black', 'orange', 'platinum'])
     expect((await rates(rep).insert(rate())).error?.message).toBe(refusal)
     expect((await rates(rep).update({ unit_value: 1 }).eq('id', stands.id)).error?.message).toBe(refusal)
     expect((await rates(rep).delete().eq('id', stands.id)).error?.message).toBe(refusal)
     expect((await rates(admin).insert(rate()).select('unit_value').single()).data).toEqual({ unit_value: 0.75 })
-    expect(await rates(admin).update({ unit_value: 5 }).is('account_id', null).select()).toMatchObject({ data: [], error: null })
+    expect(await rates(admin).update({ unit_value: 5 }).is('account_id', null).select()).toMatchObject({
+      data: [],
+      error: null,
+    })
 
     // An admin without the capability still removes a store with all that hangs on it.
     await backend.sql('delete from rn_role_capabilities where distributor_id = $1', [mine.id])

@@ -39,14 +39,22 @@ export interface TestBackend {
   stop(): Promise<void>
 }
 
-export interface Login { id: string, email: string, token: string, client: SupabaseClient }
+export interface Login {
+  id: string
+  email: string
+  token: string
+  client: SupabaseClient
+}
 
 /**
  * The name that a prepared database goes by: another schema, another name. The seed tells its dates from today, so a copy that holds it
  * carries the distributor's day as well.
  */
 function nameOf(seeded: boolean): string {
-  const mark = createHash('sha256').update(schemaText() + (seeded ? seedText() : '')).digest('hex').slice(0, 16)
+  const mark = createHash('sha256')
+    .update(schemaText() + (seeded ? seedText() : ''))
+    .digest('hex')
+    .slice(0, 16)
   const day = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' }).replaceAll('-', '')
   return seeded ? `fieldhand_seeded_${day}_${mark}` : `fieldhand_${mark}`
 }
@@ -124,23 +132,34 @@ export async function freshEngine({ seeded = false } = {}): Promise<Engine> {
 }
 
 /** With `seeded` the demonstration distributor is in it. */
-export async function testBackend({ seeded = false, ...options }: Partial<BackendOptions> & { seeded?: boolean } = {}): Promise<TestBackend> {
+export async function testBackend({
+  seeded = false,
+  ...options
+}: Partial<BackendOptions> & { seeded?: boolean } = {}): Promise<TestBackend> {
   const engine = await freshEngine({ seeded })
   const keys = newKeys()
   const backend = await startBackend({ engine, keys, ...options })
-  const client = (token?: string) => createClient(backend.url, keys.publishable, {
-    ...(token ? { accessToken: async () => token } : {}),
-    auth: { persistSession: false, autoRefreshToken: false },
-    // Nothing here listens for changes, and Node 20 brings no WebSocket for the part of the client that would.
-    realtime: { transport: class {} as never },
-  })
+  const client = (token?: string) =>
+    createClient(backend.url, keys.publishable, {
+      ...(token ? { accessToken: async () => token } : {}),
+      auth: { persistSession: false, autoRefreshToken: false },
+      // Nothing here listens for changes, and Node 20 brings no WebSocket for the part of the client that would.
+      realtime: { transport: class {} as never },
+    })
   const sql: TestBackend['sql'] = async (text, values) => (await engine.pool.query(text, values)).rows
   const signedIn = (id: string, email: string): Login => {
-    const token = signToken({ role: 'authenticated', sub: id, email, aud: 'authenticated', exp: Math.floor(Date.now() / 1000) + 3600 }, keys.signing)
+    const token = signToken(
+      { role: 'authenticated', sub: id, email, aud: 'authenticated', exp: Math.floor(Date.now() / 1000) + 3600 },
+      keys.signing,
+    )
     return { id, email, token, client: client(token) }
   }
   return {
-    url: backend.url, keys, pool: engine.pool, sql, anon: client(),
+    url: backend.url,
+    keys,
+    pool: engine.pool,
+    sql,
+    anon: client(),
     async login(person) {
       const id = randomUUID()
       const email = person.email ?? `${person.role ?? 'nobody'}.${id.slice(0, 8)}@example.com`
@@ -148,12 +167,18 @@ export async function testBackend({ seeded = false, ...options }: Partial<Backen
       if (person.role) {
         const columns = { id, email, ...person }
         const names = Object.keys(columns)
-        await sql(`insert into profiles (${names.join(', ')}) values (${names.map((_, i) => `$${i + 1}`).join(', ')})`, Object.values(columns))
+        await sql(
+          `insert into profiles (${names.join(', ')}) values (${names.map((_, i) => `$${i + 1}`).join(', ')})`,
+          Object.values(columns),
+        )
       }
       return signedIn(id, email)
     },
     async person(name) {
-      const [known] = await sql<{ id: string, email: string }>(`select id, email from auth.users where email like $1 || '@%'`, [name])
+      const [known] = await sql<{ id: string; email: string }>(
+        `select id, email from auth.users where email like $1 || '@%'`,
+        [name],
+      )
       if (!known) throw new Error(`Nobody here is called ${name}.`)
       return signedIn(known.id, known.email)
     },

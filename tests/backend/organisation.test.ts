@@ -17,8 +17,14 @@ async function reach(login: Login): Promise<string[]> {
   try {
     await client.query('begin')
     await client.query('set local role authenticated')
-    await client.query(`select set_config('request.jwt.claims', $1, true)`, [JSON.stringify({ sub: login.id, role: 'authenticated' })])
-    const { rows: [found] } = await client.query('select private.my_territories() as territories, array(select private.my_accounts()) as stores')
+    await client.query(`select set_config('request.jwt.claims', $1, true)`, [
+      JSON.stringify({ sub: login.id, role: 'authenticated' }),
+    ])
+    const {
+      rows: [found],
+    } = await client.query(
+      'select private.my_territories() as territories, array(select private.my_accounts()) as stores',
+    )
     const name = (id: string) => Object.keys(places).find(name => places[name]!.id === id) ?? id
     return [found.territories, found.stores].map((ids: string[]) => ids.map(name).sort().join(' '))
   } finally {
@@ -28,7 +34,14 @@ async function reach(login: Login): Promise<string[]> {
 }
 
 const covers = (login: Login, role: string, scope_id: string, values: Row = {}) =>
-  aRow(backend, 'role_assignments', { person_id: login.id, role, scope_kind: 'territory', scope_id, distributor_id: firm, ...values })
+  aRow(backend, 'role_assignments', {
+    person_id: login.id,
+    role,
+    scope_kind: 'territory',
+    scope_id,
+    distributor_id: firm,
+    ...values,
+  })
 
 beforeAll(async () => {
   backend = await testBackend()
@@ -119,17 +132,26 @@ describe('people', () => {
     const near = await aStore(backend, west)
     const far = await aStore(backend, coast)
     const people = {
-      boss: { role: 'admin' }, chief: { role: 'distributor_admin' }, manager: { role: 'sales_manager', territory_id: west.id },
-      rep: { role: 'fieldhand', territory_id: west.id, name: 'Rae' }, colleague: { role: 'fieldhand', territory_id: coast.id },
-      driver: { role: 'driver' }, near: { role: 'parts', dealer_id: near.id }, far: { role: 'parts', dealer_id: far.id },
+      boss: { role: 'admin' },
+      chief: { role: 'distributor_admin' },
+      manager: { role: 'sales_manager', territory_id: west.id },
+      rep: { role: 'fieldhand', territory_id: west.id, name: 'Rae' },
+      colleague: { role: 'fieldhand', territory_id: coast.id },
+      driver: { role: 'driver' },
+      near: { role: 'parts', dealer_id: near.id },
+      far: { role: 'parts', dealer_id: far.id },
     }
-    for (const [name, person] of Object.entries(people)) logins[name] = await backend.login({ distributor_id: house, ...person })
+    for (const [name, person] of Object.entries(people))
+      logins[name] = await backend.login({ distributor_id: house, ...person })
     // Seeing a territory is not overseeing it.
     await aGrant(backend, house, 'sales_manager', 'see_all_territories')
   })
 
   const place = async (by: string, who: string, territory_id: string | null) => {
-    const { data, error } = await logins[by]!.client.from('profiles').update({ territory_id }).eq('id', logins[who]!.id).select('territory_id')
+    const { data, error } = await logins[by]!.client.from('profiles')
+      .update({ territory_id })
+      .eq('id', logins[who]!.id)
+      .select('territory_id')
     return error?.message ?? data!.map(row => row.territory_id)
   }
 
@@ -172,8 +194,14 @@ describe('people', () => {
       await profiles().update({ role: 'admin' }).eq('id', logins.rep!.id),
       await profiles().update({ dealer_id: null, territory_id: null }).eq('id', logins.near!.id),
       await profiles().delete().eq('id', logins.rep!.id),
-      await profiles().insert({ id: crypto.randomUUID(), email: 'new@example.com', role: 'fieldhand', distributor_id: house }),
-    ]) expect(error?.code).toBe('42501')
+      await profiles().insert({
+        id: crypto.randomUUID(),
+        email: 'new@example.com',
+        role: 'fieldhand',
+        distributor_id: house,
+      }),
+    ])
+      expect(error?.code).toBe('42501')
   })
 
   test('coverage is set by admins, further stores by whoever may issue the store login', async () => {
@@ -184,8 +212,9 @@ describe('people', () => {
       const { data, error } = await logins[by]!.client.from('role_assignments').insert(row).select('id')
       return error?.message ?? data!.length
     }
-    expect(await assign('manager', 'manager', 'sales_manager', 'territory', coast.id))
-      .toBe('Only a distributor admin sets the territories somebody oversees.')
+    expect(await assign('manager', 'manager', 'sales_manager', 'territory', coast.id)).toBe(
+      'Only a distributor admin sets the territories somebody oversees.',
+    )
     expect(await assign('chief', 'manager', 'sales_manager', 'territory', coast.id)).toBe(1)
     expect(await place('manager', 'colleague', west.id)).toEqual([west.id])
 
@@ -200,7 +229,11 @@ describe('people', () => {
     const wide = (await aRow(backend, 'account_groups', { distributor_id: house, name: 'Both coasts' })).id
     for (const territory of [west, coast]) await aStore(backend, territory, { group_id: wide })
     expect(await assign('rep', 'near', 'parts', 'group', wide)).toBe(refused)
-    const grant = await aRow(backend, 'role_capabilities', { distributor_id: house, role: 'fieldhand', capability: 'manage_groups' })
+    const grant = await aRow(backend, 'role_capabilities', {
+      distributor_id: house,
+      role: 'fieldhand',
+      capability: 'manage_groups',
+    })
     expect(await assign('rep', 'near', 'parts', 'group', wide)).toBe(1)
     await backend.sql('delete from role_capabilities where id = $1', [grant.id])
 
@@ -227,13 +260,22 @@ test('a territory goes with what hangs on it, but never from under a store or st
   expect(await remove(rep)).toBe(0)
   expect(await remove(chief)).toBe('This territory still has accounts. Move them out first.')
   await backend.sql('delete from accounts where id = $1', [store.id])
-  const load = await aRow(backend, 'rn_stock_docs', { distributor_id: firm, location_id: van.id, kind: 'load', status: 'draft' })
-  expect(await remove(chief)).toBe(`This territory's van has stock on the books, so the territory stays. Rename it instead.`)
+  const load = await aRow(backend, 'rn_stock_docs', {
+    distributor_id: firm,
+    location_id: van.id,
+    kind: 'load',
+    status: 'draft',
+  })
+  expect(await remove(chief)).toBe(
+    `This territory's van has stock on the books, so the territory stays. Rename it instead.`,
+  )
   await backend.sql('delete from rn_stock_docs where id = $1', [load.id])
   expect(await remove(chief)).toBe(1)
-  const [left] = await backend.sql(`select (select territory_id from profiles where id = $2),
+  const [left] = await backend.sql(
+    `select (select territory_id from profiles where id = $2),
     (select count(*)::integer from role_assignments where scope_id = $1) + (select count(*)::integer from rn_stock_locations where id = $3) as rows`,
-  [territory.id, rep.id, van.id])
+    [territory.id, rep.id, van.id],
+  )
   expect(left).toEqual({ territory_id: null, rows: 0 })
 })
 
@@ -243,11 +285,14 @@ test('the grid grants by rows that admins alone write', async () => {
   const [boss, chief, manager] = await Promise.all(roles.map(role => backend.login({ role, distributor_id: house })))
   const can = async (login: Login, cap: string) => (await login.client.rpc('rn_can', { cap })).data
   const grant = { distributor_id: house, role: 'sales_manager', capability: 'manage_groups' }
-  const group = () => manager!.client.from('account_groups').insert({ distributor_id: house, name: 'Miller Auto' }).select('name')
+  const group = () =>
+    manager!.client.from('account_groups').insert({ distributor_id: house, name: 'Miller Auto' }).select('name')
 
   expect(await can(boss!, 'set_quotas')).toBe(true)
   expect(await can(chief!, 'set_quotas')).toBe(false)
-  expect((await manager!.client.from('role_capabilities').insert(grant)).error?.message).toBe('Only a distributor admin sets what each role may do.')
+  expect((await manager!.client.from('role_capabilities').insert(grant)).error?.message).toBe(
+    'Only a distributor admin sets what each role may do.',
+  )
   expect((await group()).error?.message).toBe('Your login may not make account groups.')
   expect((await chief!.client.from('role_capabilities').insert(grant)).error).toBeNull()
   expect(await can(manager!, 'manage_groups')).toBe(true)
@@ -259,7 +304,8 @@ test('the grid grants by rows that admins alone write', async () => {
 })
 
 describe('the whole schema', () => {
-  const none = async (text: string) => expect((await backend.sql<{ name: string }>(text)).map(row => row.name)).toEqual([])
+  const none = async (text: string) =>
+    expect((await backend.sql<{ name: string }>(text)).map(row => row.name)).toEqual([])
 
   test('lays nothing open without a session', async () => {
     expect((await backend.anon.from('distributors').select('id')).error?.code).toBe('42501')
@@ -280,7 +326,7 @@ describe('the whole schema', () => {
       and has_table_privilege('authenticated', oid, 'insert, update, delete')`)
   })
 
-  test('pins the search path of functions that run with their owner\'s rights', async () => {
+  test("pins the search path of functions that run with their owner's rights", async () => {
     await none(`select oid::regprocedure::text as name from pg_proc where pronamespace in ('public'::regnamespace, 'private'::regnamespace)
       and prosecdef and not coalesce(array_to_string(proconfig, ',') like '%search_path=%', false)`)
   })

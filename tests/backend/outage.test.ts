@@ -30,14 +30,20 @@ afterAll(async () => {
 beforeEach(() => void vi.spyOn(console, 'log').mockImplementation(() => {}))
 afterEach(() => void vi.restoreAllMocks())
 
-const ask = (path: string, body?: object) => fetch(`${backend.url}${path}`, {
-  method: body ? 'POST' : 'GET', headers: { apikey: keys.secret, authorization: `Bearer ${keys.secret}`, origin: 'http://localhost:1' },
-  ...(body ? { body: JSON.stringify(body) } : {}),
-})
+const ask = (path: string, body?: object) =>
+  fetch(`${backend.url}${path}`, {
+    method: body ? 'POST' : 'GET',
+    headers: { apikey: keys.secret, authorization: `Bearer ${keys.secret}`, origin: 'http://localhost:1' },
+    ...(body ? { body: JSON.stringify(body) } : {}),
+  })
 
 const every: [string, object?][] = [
-  ['/auth/v1/health'], ['/rest/v1/territories'], ['/rest/v1/rpc/rn_can', { cap: 'invoice' }], ['/auth/v1/recover', { email: 'ann@example.com' }],
-  ['/auth/v1/token?grant_type=password', { email: 'ann@example.com', password: 'counting' }], ['/functions/v1/admin-users', { action: 'grantable' }],
+  ['/auth/v1/health'],
+  ['/rest/v1/territories'],
+  ['/rest/v1/rpc/rn_can', { cap: 'invoice' }],
+  ['/auth/v1/recover', { email: 'ann@example.com' }],
+  ['/auth/v1/token?grant_type=password', { email: 'ann@example.com', password: 'counting' }],
+  ['/functions/v1/admin-users', { action: 'grantable' }],
 ]
 
 /** Takes the database away and answers how to bring it back. */
@@ -49,9 +55,13 @@ async function takeAway(): Promise<() => Promise<void>> {
     await engine.pool.query('create table unwritten ()').catch(() => {})
     return async () => renameSync(join(folder, 'pg_wal'), join(db, 'pg_wal'))
   }
-  const { rows: [here] } = await engine.pool.query('select current_database() as name')
+  const {
+    rows: [here],
+  } = await engine.pool.query('select current_database() as name')
   const name = here.name as string
-  const other = await openEngine({ url: Object.assign(new URL(process.env.DATABASE_URL), { pathname: '/postgres' }).href })
+  const other = await openEngine({
+    url: Object.assign(new URL(process.env.DATABASE_URL), { pathname: '/postgres' }).href,
+  })
   await other.pool.query(`alter database ${name} allow_connections false`)
   await other.pool.query('select pg_terminate_backend(pid) from pg_stat_activity where datname = $1', [name])
   return async () => {
@@ -65,7 +75,10 @@ test('a database that can’t be reached is an outage at every address, until it
   const bringBack = await takeAway()
   for (const [path, body] of [...every, ...every]) {
     const answer = await ask(path, body)
-    expect([answer.status, answer.headers.get('access-control-allow-origin')], path).toEqual([503, 'http://localhost:1'])
+    expect([answer.status, answer.headers.get('access-control-allow-origin')], path).toEqual([
+      503,
+      'http://localhost:1',
+    ])
     expect(await answer.json()).toMatchObject({ code: 'PGRST000', message: expect.any(String) })
   }
   expect(said).toHaveBeenCalledOnce()

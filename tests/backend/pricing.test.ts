@@ -7,24 +7,49 @@ import { aDistributor, aRow, aStore, aTerritory, type Row } from './make.ts'
 
 let backend: TestBackend
 
-beforeAll(async () => { backend = await testBackend() })
+beforeAll(async () => {
+  backend = await testBackend()
+})
 afterAll(() => backend?.stop())
 
-const inCents = (figures: [string, unknown][]) => Object.fromEntries(figures.map(([name, figure]) => [name, figure === null ? null : cents(Number(figure))]))
+const inCents = (figures: [string, unknown][]) =>
+  Object.fromEntries(figures.map(([name, figure]) => [name, figure === null ? null : cents(Number(figure))]))
 
 function onPage(holds: Holds, cost: number | null) {
-  const [line, account] = [{ part_no: 'A', ...holds }, { rate: terms.labor_rate, markup: terms.markup }]
+  const [line, account] = [
+    { part_no: 'A', ...holds },
+    { rate: terms.labor_rate, markup: terms.markup },
+  ]
   const [price, labor] = [priceRow(line, cost, account), laborRow(line, account)]
-  return inCents(Object.entries({
-    cost: price.cost, basis: price.basis, incentive: price.incBilled, unit: price.costAllIn, retail: price.retail, labor: labor.charge,
-    total: totalService(line, price, labor), services: price.svcPerCont, service: price.costPerService, markup: price.markup, rate: labor.rateInForce,
-  }))
+  return inCents(
+    Object.entries({
+      cost: price.cost,
+      basis: price.basis,
+      incentive: price.incBilled,
+      unit: price.costAllIn,
+      retail: price.retail,
+      labor: labor.charge,
+      total: totalService(line, price, labor),
+      services: price.svcPerCont,
+      service: price.costPerService,
+      markup: price.markup,
+      rate: labor.rateInForce,
+    }),
+  )
 }
 
 const columns = {
-  cost: 'container_cost', basis: 'cost_with_incentives', incentive: 'incentive_per_container', unit: 'container_cost_with_incentives',
-  retail: 'retail_parts', labor: 'labor_charge', total: 'total_service', services: 'services_per_container', service: 'cost_per_service',
-  markup: 'markup_in_force', rate: 'labor_rate_in_force',
+  cost: 'container_cost',
+  basis: 'cost_with_incentives',
+  incentive: 'incentive_per_container',
+  unit: 'container_cost_with_incentives',
+  retail: 'retail_parts',
+  labor: 'labor_charge',
+  total: 'total_service',
+  services: 'services_per_container',
+  service: 'cost_per_service',
+  markup: 'markup_in_force',
+  rate: 'labor_rate_in_force',
 }
 const inDatabase = (row: Row) => inCents(Object.entries(columns).map(([name, column]) => [name, row[column]]))
 
@@ -32,7 +57,10 @@ test('a line comes to the same cents on the page and in the database, by the pri
   const { id: distributor_id } = await aDistributor(backend)
   const territory = await aTerritory(backend, String(distributor_id))
   const store = await aStore(backend, territory)
-  const [list, other] = [await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' }), await aRow(backend, 'rn_price_lists', { distributor_id, name: 'East' })]
+  const [list, other] = [
+    await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' }),
+    await aRow(backend, 'rn_price_lists', { distributor_id, name: 'East' }),
+  ]
   await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id, ...terms })
   const products = new Map<string, string>()
   for (const [part_no, listed, holds] of cases) {
@@ -45,7 +73,11 @@ test('a line comes to the same cents on the page and in the database, by the pri
       await aRow(backend, 'rn_price_list_items', { price_list_id, product_id, price, effective_from })
     }
   }
-  const { client } = await backend.login({ role: 'fieldhand', distributor_id: String(distributor_id), territory_id: territory.id })
+  const { client } = await backend.login({
+    role: 'fieldhand',
+    distributor_id: String(distributor_id),
+    territory_id: territory.id,
+  })
   const prices = await client.from('rn_current_prices').select('product_id, price').eq('price_list_id', list.id)
   const priced = await client.from('rn_account_pricing').select('*').eq('account_id', store.id)
   for (const [part_no, , holds, comes] of cases) {
@@ -58,22 +90,39 @@ test('a line comes to the same cents on the page and in the database, by the pri
 
 test('no line parts the page from the database, whatever it holds', async () => {
   const always = {
-    cost: [640, 25.25, 0.01, 12.345, 0, 99.99, null], size_gallons: [null, 16, 0.25, 55, 0.125, 1.25, 0, 3, 2.64], qts_per_service: [null, 2, 4, 6, 0.5, 0, 7.5, 1.3],
-    advisor_incentive: [null, 2.5, 5.01, 0, 0.33], tech_incentive: [2.5, null, 1.005, 0], alt_incentive: [null, 0.67], additional_parts: [null, 3, 0, 1.115],
+    cost: [640, 25.25, 0.01, 12.345, 0, 99.99, null],
+    size_gallons: [null, 16, 0.25, 55, 0.125, 1.25, 0, 3, 2.64],
+    qts_per_service: [null, 2, 4, 6, 0.5, 0, 7.5, 1.3],
+    advisor_incentive: [null, 2.5, 5.01, 0, 0.33],
+    tech_incentive: [2.5, null, 1.005, 0],
+    alt_incentive: [null, 0.67],
+    additional_parts: [null, 3, 0, 1.115],
     labor_time: [null, 0.5, 0, 0.3, 1.15],
   }
-  const seldom = { container_incentive: [150, 0, 3.33], markup: [0.675, 0, 1.1], retail_price: [50, 0], labor_rate: [99.99, 0], labor_price: [45, 0] }
+  const seldom = {
+    container_incentive: [150, 0, 3.33],
+    markup: [0.675, 0, 1.1],
+    retail_price: [50, 0],
+    labor_rate: [99.99, 0],
+    labor_price: [45, 0],
+  }
   let last = 1
-  const next = () => last = last * 48_271 % 2_147_483_647
+  const next = () => (last = (last * 48_271) % 2_147_483_647)
   const pick = <T>(list: T[]) => list[next() % list.length]!
-  const lines = Array.from({ length: 3000 }, (_, n): Row => Object.fromEntries([
-    ['n', n], ...Object.entries(always).map(([key, list]) => [key, pick<number | null>(list)]),
-    ...Object.entries(seldom).map(([key, list]) => [key, next() % 4 ? null : pick(list)]),
-  ]))
+  const lines = Array.from({ length: 3000 }, (_, n): Row =>
+    Object.fromEntries([
+      ['n', n],
+      ...Object.entries(always).map(([key, list]) => [key, pick<number | null>(list)]),
+      ...Object.entries(seldom).map(([key, list]) => [key, next() % 4 ? null : pick(list)]),
+    ]),
+  )
   const keys = [...Object.keys(always), ...Object.keys(seldom)]
-  const found = await backend.sql(`select cost as container_cost, f.* from jsonb_to_recordset($1) as l (n integer, ${keys.map(key => `${key} numeric`).join(', ')}),
+  const found = await backend.sql(
+    `select cost as container_cost, f.* from jsonb_to_recordset($1) as l (n integer, ${keys.map(key => `${key} numeric`).join(', ')}),
     lateral rn_line_figures(cost, size_gallons, qts_per_service, advisor_incentive, tech_incentive, alt_incentive, container_incentive, additional_parts,
-      retail_price, coalesce(markup, ${terms.markup}), labor_time, coalesce(labor_rate, ${terms.labor_rate}), labor_price) f order by n`, [JSON.stringify(lines)])
+      retail_price, coalesce(markup, ${terms.markup}), labor_time, coalesce(labor_rate, ${terms.labor_rate}), labor_price) f order by n`,
+    [JSON.stringify(lines)],
+  )
   const both = lines.map((line, n) => ({ line, page: onPage(line, line.cost), database: inDatabase(found[n]!) }))
   expect(both.filter(({ page, database }) => JSON.stringify(page) !== JSON.stringify(database)).slice(0, 3)).toEqual([])
 })

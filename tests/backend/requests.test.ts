@@ -22,8 +22,17 @@ let stranger: Login
 beforeAll(async () => {
   backend = await testBackend()
   distributor = (await aDistributor(backend)).id
-  await aGrant(backend, distributor, 'distributor_admin', 'approve_special_order', 'approve_time_off', 'approve_spiff_change',
-    'approve_new_account', 'approve_term_change', 'approve_login_request')
+  await aGrant(
+    backend,
+    distributor,
+    'distributor_admin',
+    'approve_special_order',
+    'approve_time_off',
+    'approve_spiff_change',
+    'approve_new_account',
+    'approve_term_change',
+    'approve_login_request',
+  )
   await aGrant(backend, distributor, 'sales_manager', 'approve_time_off')
   north = await aTerritory(backend, distributor)
   south = await aTerritory(backend, distributor)
@@ -34,19 +43,27 @@ beforeAll(async () => {
   stranger = await login('fieldhand', { territory_id: south.id })
 })
 afterAll(() => backend?.stop())
-beforeEach(async () => { store = await aStore(backend, north) })
+beforeEach(async () => {
+  store = await aStore(backend, north)
+})
 
 const make = (table: string, values: Row) => aRow(backend, table, { distributor_id: distributor, ...values })
 const login = (role: string, person: Row = {}) => backend.login({ role, distributor_id: distributor, ...person })
 
 /** The rows that come back, or the sentence of a refusal. */
-async function said(work: PromiseLike<{ data: unknown, error: { message: string } | null }>): Promise<Row[] | string> {
+async function said(work: PromiseLike<{ data: unknown; error: { message: string } | null }>): Promise<Row[] | string> {
   const { data, error } = await work
-  return error ? error.message : data as Row[]
+  return error ? error.message : (data as Row[])
 }
 const ask = async (who: Login, table: string, row: Row) =>
-  said(who.client.from(table).insert({ distributor_id: distributor, requested_by: who.id, ...row }).select())
-const change = (who: Login, table: string, id: string, row: Row) => said(who.client.from(table).update(row).eq('id', id).select())
+  said(
+    who.client
+      .from(table)
+      .insert({ distributor_id: distributor, requested_by: who.id, ...row })
+      .select(),
+  )
+const change = (who: Login, table: string, id: string, row: Row) =>
+  said(who.client.from(table).update(row).eq('id', id).select())
 const withdraw = (who: Login, table: string, id: string) => said(who.client.from(table).delete().eq('id', id).select())
 
 /** Asks as the rep does and answers the row. */
@@ -57,22 +74,33 @@ async function asked(table: string, row: Row, who = rep): Promise<Row> {
 }
 
 const now = () => new Date().toISOString()
-const approve = (who: Login, table: string, id: string, more: Row = {}) => change(who, table, id, { approved_at: now(), ...more })
-const decline = (who: Login, table: string, id: string) => change(who, table, id, { declined_at: now(), decline_reason: 'no room' })
-const takeBack = (who: Login, table: string, id: string) => change(who, table, id, { revoked_at: now(), revoke_reason: 'a slip' })
+const approve = (who: Login, table: string, id: string, more: Row = {}) =>
+  change(who, table, id, { approved_at: now(), ...more })
+const decline = (who: Login, table: string, id: string) =>
+  change(who, table, id, { declined_at: now(), decline_reason: 'no room' })
+const takeBack = (who: Login, table: string, id: string) =>
+  change(who, table, id, { revoked_at: now(), revoke_reason: 'a slip' })
 
 /** The distributor's settings for the length of one test. */
 async function settings(values: Row): Promise<void> {
-  onTestFinished(async () => { await backend.sql('delete from rn_distributor_settings where distributor_id = $1', [distributor]) })
+  onTestFinished(async () => {
+    await backend.sql('delete from rn_distributor_settings where distributor_id = $1', [distributor])
+  })
   await make('rn_distributor_settings', values)
 }
 const aLine = (values: Row = {}) => make('rn_account_products', { account_id: store.id, part_no: 'K7-5', ...values })
-const anArrival = () => make('rn_special_orders', {
-  account_id: store.id, part_no: 'K7-5', qty: 12, requested_by: rep.id, approved_at: now(), fulfilled_at: now(),
-})
+const anArrival = () =>
+  make('rn_special_orders', {
+    account_id: store.id,
+    part_no: 'K7-5',
+    qty: 12,
+    requested_by: rep.id,
+    approved_at: now(),
+    fulfilled_at: now(),
+  })
 
 /** What each kind asks for at the present store, and what its approval has to bring. */
-const kinds: Record<string, { row: () => Promise<Row>, brings?: () => Promise<Row>, final?: string }> = {
+const kinds: Record<string, { row: () => Promise<Row>; brings?: () => Promise<Row>; final?: string }> = {
   rn_special_orders: { row: async () => ({ account_id: store.id, part_no: 'K7-5', qty: 2 }) },
   rn_special_order_turndowns: {
     row: async () => ({ special_order_id: (await anArrival()).id }),
@@ -80,7 +108,12 @@ const kinds: Record<string, { row: () => Promise<Row>, brings?: () => Promise<Ro
   },
   rn_time_off: { row: async () => ({ territory_id: north.id, from_date: '2026-10-05', to_date: '2026-10-07' }) },
   rn_spiff_changes: {
-    row: async () => ({ account_id: store.id, account_product_id: (await aLine({ part_no: randomUUID() })).id, part_no: 'K7-5', new_advisor: 2 }),
+    row: async () => ({
+      account_id: store.id,
+      account_product_id: (await aLine({ part_no: randomUUID() })).id,
+      part_no: 'K7-5',
+      new_advisor: 2,
+    }),
   },
   rn_token_changes: { row: async () => ({ account_id: store.id, colour: 'black', new_value: 0.6 }) },
   rn_term_changes: { row: async () => ({ account_id: store.id, new_terms: 'COD' }) },
@@ -96,71 +129,112 @@ const kinds: Record<string, { row: () => Promise<Row>, brings?: () => Promise<Ro
   },
 }
 
-test.each(Object.entries(kinds))('%s: asked, decided once, by somebody else, and taken back', async (table, { row, brings, final }) => {
-  const longAgo = '2001-01-01T00:00:00+00:00'
-  const request = await asked(table, {
-    ...await row(), status: 'approved', raised_by: boss.id, requested_at: longAgo, approved_at: longAgo, approved_by: boss.id, revoked_at: longAgo,
-  })
-  expect(request).toMatchObject({
-    status: 'requested', territory_id: north.id, requested_by: rep.id, raised_by: rep.id,
-    approved_at: null, approved_by: null, declined_at: null, revoked_at: null, ...('account_name' in request ? { account_name: store.name } : {}),
-  })
-  expect(request.requested_at > longAgo).toBe(true)
+test.each(Object.entries(kinds))(
+  '%s: asked, decided once, by somebody else, and taken back',
+  async (table, { row, brings, final }) => {
+    const longAgo = '2001-01-01T00:00:00+00:00'
+    const request = await asked(table, {
+      ...(await row()),
+      status: 'approved',
+      raised_by: boss.id,
+      requested_at: longAgo,
+      approved_at: longAgo,
+      approved_by: boss.id,
+      revoked_at: longAgo,
+    })
+    expect(request).toMatchObject({
+      status: 'requested',
+      territory_id: north.id,
+      requested_by: rep.id,
+      raised_by: rep.id,
+      approved_at: null,
+      approved_by: null,
+      declined_at: null,
+      revoked_at: null,
+      ...('account_name' in request ? { account_name: store.name } : {}),
+    })
+    expect(request.requested_at > longAgo).toBe(true)
 
-  expect(await approve(rep, table, request.id)).toBe('Your role may not decide this kind of request.')
-  expect(await decline(rep, table, request.id)).toBe('Your role may not decide this kind of request.')
-  expect(await takeBack(admin, table, request.id)).toBe('There is no approval to take back.')
-  expect(await approve(stranger, table, request.id)).toEqual([])
+    expect(await approve(rep, table, request.id)).toBe('Your role may not decide this kind of request.')
+    expect(await decline(rep, table, request.id)).toBe('Your role may not decide this kind of request.')
+    expect(await takeBack(admin, table, request.id)).toBe('There is no approval to take back.')
+    expect(await approve(stranger, table, request.id)).toEqual([])
 
-  const made = await brings?.() ?? {}
-  const decided = { status: 'approved', requested_by: rep.id, approved_by: admin.id, ...made }
-  expect(await change(admin, table, request.id, { approved_at: longAgo, approved_by: boss.id, requested_by: boss.id, ...made }))
-    .toMatchObject([decided])
-  expect(await backend.sql(`
+    const made = (await brings?.()) ?? {}
+    const decided = { status: 'approved', requested_by: rep.id, approved_by: admin.id, ...made }
+    expect(
+      await change(admin, table, request.id, {
+        approved_at: longAgo,
+        approved_by: boss.id,
+        requested_by: boss.id,
+        ...made,
+      }),
+    ).toMatchObject([decided])
+    expect(
+      await backend.sql(
+        `
     select approved_at > now() - interval '1 minute' as clocked, updated_at > requested_at as moved
-    from ${table} where id = $1`, [request.id])).toEqual([{ clocked: true, moved: true }])
-  expect(await approve(boss, table, request.id, made)).toBe('This request has already been decided.')
-  expect(await decline(boss, table, request.id)).toBe('This request has already been decided.')
+    from ${table} where id = $1`,
+        [request.id],
+      ),
+    ).toEqual([{ clocked: true, moved: true }])
+    expect(await approve(boss, table, request.id, made)).toBe('This request has already been decided.')
+    expect(await decline(boss, table, request.id)).toBe('This request has already been decided.')
 
-  expect(await takeBack(rep, table, request.id)).toBe('Only a distributor admin takes an approval back.')
-  if (final) expect(await takeBack(boss, table, request.id)).toBe(final)
-  else {
-    expect(await takeBack(boss, table, request.id))
-      .toMatchObject([{ status: 'revoked', approved_by: admin.id, revoked_by: boss.id, revoke_reason: 'a slip' }])
-    expect(await takeBack(boss, table, request.id)).toBe('There is no approval to take back.')
-  }
+    expect(await takeBack(rep, table, request.id)).toBe('Only a distributor admin takes an approval back.')
+    if (final) expect(await takeBack(boss, table, request.id)).toBe(final)
+    else {
+      expect(await takeBack(boss, table, request.id)).toMatchObject([
+        { status: 'revoked', approved_by: admin.id, revoked_by: boss.id, revoke_reason: 'a slip' },
+      ])
+      expect(await takeBack(boss, table, request.id)).toBe('There is no approval to take back.')
+    }
 
-  store = await aStore(backend, north)
-  const own = await asked(table, await row(), admin)
-  expect(await approve(admin, table, own.id, made)).toBe('You raised this one, so somebody else has to approve it.')
-  expect(await decline(admin, table, own.id))
-    .toMatchObject([{ status: 'declined', declined_by: admin.id, decline_reason: 'no room', approved_at: null }])
-})
+    store = await aStore(backend, north)
+    const own = await asked(table, await row(), admin)
+    expect(await approve(admin, table, own.id, made)).toBe('You raised this one, so somebody else has to approve it.')
+    expect(await decline(admin, table, own.id)).toMatchObject([
+      { status: 'declined', declined_by: admin.id, decline_reason: 'no room', approved_at: null },
+    ])
+  },
+)
 
 test('of two who decide at once the second is told', async () => {
   for (let round = 0; round < 5; round++) {
     const { id } = await asked('rn_time_off', await kinds.rn_time_off!.row())
-    const answers = await Promise.all([approve(admin, 'rn_time_off', id), decline(boss, 'rn_time_off', id), approve(boss, 'rn_time_off', id)])
+    const answers = await Promise.all([
+      approve(admin, 'rn_time_off', id),
+      decline(boss, 'rn_time_off', id),
+      approve(boss, 'rn_time_off', id),
+    ])
     expect(answers.filter(answer => typeof answer !== 'string')).toHaveLength(1)
     expect(answers.filter(answer => answer === 'This request has already been decided.')).toHaveLength(2)
   }
 })
 
-test('a request is asked under one\'s own login, for a store or territory in reach', async () => {
+test("a request is asked under one's own login, for a store or territory in reach", async () => {
   const order = await kinds.rn_special_orders!.row()
   const off = await kinds.rn_time_off!.row()
   expect(await ask(stranger, 'rn_special_orders', order)).toBe('That store is outside your reach.')
   expect(await ask(stranger, 'rn_time_off', off)).toBe('That territory is outside your reach.')
-  expect(await ask(await login('manager', { dealer_id: store.id }), 'rn_special_orders', order)).toBe('That store is outside your reach.')
-  expect(await ask(rep, 'rn_special_orders', { ...order, requested_by: colleague.id })).toBe('This can only be recorded under your own login.')
-  expect(await ask(admin, 'rn_time_off', { ...off, requested_by: rep.id })).toBe('This can only be recorded under your own login.')
+  expect(await ask(await login('manager', { dealer_id: store.id }), 'rn_special_orders', order)).toBe(
+    'That store is outside your reach.',
+  )
+  expect(await ask(rep, 'rn_special_orders', { ...order, requested_by: colleague.id })).toBe(
+    'This can only be recorded under your own login.',
+  )
+  expect(await ask(admin, 'rn_time_off', { ...off, requested_by: rep.id })).toBe(
+    'This can only be recorded under your own login.',
+  )
 
   // An admin enters a special order for a rep, and may then approve it.
   const entered = await asked('rn_special_orders', { ...order, requested_by: rep.id }, admin)
   expect(entered).toMatchObject({ requested_by: rep.id, raised_by: admin.id })
   expect(await approve(admin, 'rn_special_orders', entered.id)).toMatchObject([{ status: 'approved' }])
   const elsewhere = await backend.login({ role: 'fieldhand', distributor_id: (await aDistributor(backend)).id })
-  expect(await ask(admin, 'rn_special_orders', { ...order, requested_by: elsewhere.id })).toBe('This can only be recorded under your own login.')
+  expect(await ask(admin, 'rn_special_orders', { ...order, requested_by: elsewhere.id })).toBe(
+    'This can only be recorded under your own login.',
+  )
 })
 
 test('what waits is corrected and withdrawn, what is decided stays without a word', async () => {
@@ -168,20 +242,30 @@ test('what waits is corrected and withdrawn, what is decided stays without a wor
   const order = await asked('rn_special_orders', { account_id: store.id, part_no: 'K7-5', qty: 2 })
   expect(await change(colleague, 'rn_special_orders', order.id, { qty: 3 })).toBe(only)
   expect(await withdraw(colleague, 'rn_special_orders', order.id)).toEqual([])
-  expect(await change(rep, 'rn_special_orders', order.id, { qty: 3, note: 'soon', part_no: 'Z9', account_id: null }))
-    .toMatchObject([{ qty: 3, note: 'soon', part_no: 'K7-5', account_id: store.id }])
-  expect(await change(admin, 'rn_special_orders', order.id, { needed_by: '2026-10-05' }))
-    .toMatchObject([{ qty: 3, needed_by: '2026-10-05', status: 'requested' }])
+  expect(
+    await change(rep, 'rn_special_orders', order.id, { qty: 3, note: 'soon', part_no: 'Z9', account_id: null }),
+  ).toMatchObject([{ qty: 3, note: 'soon', part_no: 'K7-5', account_id: store.id }])
+  expect(await change(admin, 'rn_special_orders', order.id, { needed_by: '2026-10-05' })).toMatchObject([
+    { qty: 3, needed_by: '2026-10-05', status: 'requested' },
+  ])
   await approve(admin, 'rn_special_orders', order.id)
-  expect(await change(rep, 'rn_special_orders', order.id, { qty: 3, needed_by: '2026-10-05', note: 'soon' })).toEqual([])
+  expect(await change(rep, 'rn_special_orders', order.id, { qty: 3, needed_by: '2026-10-05', note: 'soon' })).toEqual(
+    [],
+  )
   expect(await withdraw(rep, 'rn_special_orders', order.id)).toEqual([])
   expect(await withdraw(admin, 'rn_special_orders', order.id)).toHaveLength(1)
 
   // A colleague's save of the same store repeats or withdraws these.
-  const shared = { rn_spiff_changes: { new_advisor: null }, rn_token_changes: { new_value: 0.7 }, rn_term_changes: { new_terms: 'Net 30' } }
+  const shared = {
+    rn_spiff_changes: { new_advisor: null },
+    rn_token_changes: { new_value: 0.7 },
+    rn_term_changes: { new_terms: 'Net 30' },
+  }
   for (const [table, correction] of Object.entries(shared)) {
     const first = await asked(table, await kinds[table]!.row())
-    expect(await change(colleague, table, first.id, correction)).toMatchObject([{ ...correction, status: 'requested', requested_by: rep.id }])
+    expect(await change(colleague, table, first.id, correction)).toMatchObject([
+      { ...correction, status: 'requested', requested_by: rep.id },
+    ])
     expect(await withdraw(stranger, table, first.id)).toEqual([])
     expect(await withdraw(colleague, table, first.id)).toHaveLength(1)
     const second = await asked(table, await kinds[table]!.row())
@@ -192,7 +276,9 @@ test('what waits is corrected and withdrawn, what is decided stays without a wor
 
   for (const table of ['rn_time_off', 'rn_login_requests', 'rn_special_order_turndowns', 'rn_account_requests']) {
     const { id } = await asked(table, await kinds[table]!.row())
-    expect(await change(rep, table, id, table === 'rn_account_requests' ? { name: 'Else' } : { decline_reason: 'mine' })).toEqual([])
+    expect(
+      await change(rep, table, id, table === 'rn_account_requests' ? { name: 'Else' } : { decline_reason: 'mine' }),
+    ).toEqual([])
     expect(await withdraw(colleague, table, id)).toEqual([])
     await decline(admin, table, id)
     // A declined new account is cleared by the one who asked; the others stay.
@@ -202,10 +288,23 @@ test('what waits is corrected and withdrawn, what is decided stays without a wor
 
 test('an approved incentive change is in force on the shelf line until it is taken back', async () => {
   const line = await aLine({ advisor_incentive: 2, tech_incentive: 1 })
-  const figures = async () => (await backend.sql(`
+  const figures = async () =>
+    (
+      await backend.sql(
+        `
     select advisor_incentive::float as advisor, tech_incentive::float as tech, alt_incentive::float as alt
-    from rn_account_products where id = $1`, [line.id]))[0]
-  const row = { account_id: store.id, account_product_id: line.id, part_no: 'K7-5', new_advisor: 2.5, new_tech: null, new_alt: 0.5 }
+    from rn_account_products where id = $1`,
+        [line.id],
+      )
+    )[0]
+  const row = {
+    account_id: store.id,
+    account_product_id: line.id,
+    part_no: 'K7-5',
+    new_advisor: 2.5,
+    new_tech: null,
+    new_alt: 0.5,
+  }
   const request = await asked('rn_spiff_changes', { ...row, old_advisor: 99 })
   expect(request).toMatchObject({ old_advisor: 2, old_tech: 1, old_alt: null })
   expect(await ask(colleague, 'rn_spiff_changes', row)).toMatch(/duplicate/)
@@ -220,32 +319,60 @@ test('an approved incentive change is in force on the shelf line until it is tak
   expect(await figures()).toEqual({ advisor: 2, tech: 1, alt: null })
   const open = await asked('rn_spiff_changes', row)
   await rep.client.from('rn_account_products').delete().eq('id', line.id)
-  const left = await backend.sql('select id, account_product_id from rn_spiff_changes where account_id = $1', [store.id])
+  const left = await backend.sql('select id, account_product_id from rn_spiff_changes where account_id = $1', [
+    store.id,
+  ])
   expect(left.map(({ id }) => id)).not.toContain(open.id)
   expect(left).toHaveLength(2)
   expect(left.every(({ account_product_id }) => account_product_id === null)).toBe(true)
 
   const elsewhere = await aLine({ account_id: (await aStore(backend, south)).id })
-  expect(await ask(rep, 'rn_spiff_changes', { ...row, account_product_id: elsewhere.id })).toBe('That part is not on this store\'s shelf.')
+  expect(await ask(rep, 'rn_spiff_changes', { ...row, account_product_id: elsewhere.id })).toBe(
+    "That part is not on this store's shelf.",
+  )
 })
 
 test('a token value is paid at the store for both colours of its pair, until the store follows the distributor again', async () => {
-  for (const [colour, unit_value] of [['black', 0.5], ['platinum', 0.5], ['orange', 0.25]]) {
+  for (const [colour, unit_value] of [
+    ['black', 0.5],
+    ['platinum', 0.5],
+    ['orange', 0.25],
+  ]) {
     await make('rn_spiff_rates', { colour, unit_value, payout_type: 'Spiff', method: 'cash', funded_by: 'account' })
   }
-  for (const [colour, rate] of [['black', 0.5], ['orange', 0.25]]) {
-    await make('rn_account_spiff_columns', { account_id: store.id, kind: 'token', staff_group: 'technician', colour, rate })
+  for (const [colour, rate] of [
+    ['black', 0.5],
+    ['orange', 0.25],
+  ]) {
+    await make('rn_account_spiff_columns', {
+      account_id: store.id,
+      kind: 'token',
+      staff_group: 'technician',
+      colour,
+      rate,
+    })
   }
   const paid = async () => ({
-    own: await backend.sql(`
+    own: await backend.sql(
+      `
       select colour, unit_value::float as worth, payout_type, method, funded_by, note
-      from rn_spiff_rates where account_id = $1 order by colour`, [store.id]),
-    columns: (await backend.sql('select rate from rn_account_spiff_columns where account_id = $1 order by colour', [store.id]))
-      .map(({ rate }) => Number(rate)),
+      from rn_spiff_rates where account_id = $1 order by colour`,
+      [store.id],
+    ),
+    columns: (
+      await backend.sql('select rate from rn_account_spiff_columns where account_id = $1 order by colour', [store.id])
+    ).map(({ rate }) => Number(rate)),
   })
-  const own = (colour: string, worth: number) =>
-    ({ colour, worth, payout_type: 'Spiff', method: 'cash', funded_by: 'account', note: 'set on the account by Ada' })
-  const value = async (colour: string, new_value: number) => asked('rn_token_changes', { account_id: store.id, colour, new_value })
+  const own = (colour: string, worth: number) => ({
+    colour,
+    worth,
+    payout_type: 'Spiff',
+    method: 'cash',
+    funded_by: 'account',
+    note: 'set on the account by Ada',
+  })
+  const value = async (colour: string, new_value: number) =>
+    asked('rn_token_changes', { account_id: store.id, colour, new_value })
 
   const first = await value('black', 0.6)
   expect(first).toMatchObject({ old_value: 0.5 })
@@ -267,8 +394,9 @@ test('a token value is paid at the store for both colours of its pair, until the
   expect(await paid()).toEqual({ own: [own('orange', 0.3)], columns: [0.5, 0.3] })
 })
 
-test('approved terms stand in the store\'s settings, which are made when they are missing', async () => {
-  const terms = async () => (await backend.sql('select terms from rn_account_settings where account_id = $1', [store.id])).map(row => row.terms)
+test("approved terms stand in the store's settings, which are made when they are missing", async () => {
+  const terms = async () =>
+    (await backend.sql('select terms from rn_account_settings where account_id = $1', [store.id])).map(row => row.terms)
   const first = await asked('rn_term_changes', { account_id: store.id, new_terms: 'COD' })
   expect(await ask(colleague, 'rn_term_changes', { account_id: store.id, new_terms: 'Check' })).toMatch(/duplicate/)
   await approve(admin, 'rn_term_changes', first.id)
@@ -286,46 +414,76 @@ test('an admin without any capability still takes approvals back, and the old fi
   await settings({ spiff_approval: true })
   await make('rn_account_settings', { account_id: store.id, terms: 'COD' })
   await make('rn_spiff_rates', { account_id: store.id, colour: 'red', unit_value: 1, method: 'card', funded_by: 'oem' })
-  const figures = async () => (await backend.sql(`
+  const figures = async () =>
+    (
+      await backend.sql(
+        `
     select advisor_incentive::float as advisor, terms, unit_value::float as token
-    from rn_account_products p join rn_account_settings using (account_id) join rn_spiff_rates using (account_id) where p.id = $1`, [line.id]))[0]
+    from rn_account_products p join rn_account_settings using (account_id) join rn_spiff_rates using (account_id) where p.id = $1`,
+        [line.id],
+      )
+    )[0]
   const requests: [string, Row][] = [
     ['rn_spiff_changes', { account_id: store.id, account_product_id: line.id, part_no: 'K7-5', new_advisor: 3 }],
     ['rn_term_changes', { account_id: store.id, new_terms: 'Net 30' }],
     ['rn_token_changes', { account_id: store.id, colour: 'red', new_value: 1.5 }],
   ]
-  const approved = await Promise.all(requests.map(async ([table, row]) => {
-    const { id } = await asked(table, row)
-    await approve(admin, table, id)
-    return [table, id] as const
-  }))
+  const approved = await Promise.all(
+    requests.map(async ([table, row]) => {
+      const { id } = await asked(table, row)
+      await approve(admin, table, id)
+      return [table, id] as const
+    }),
+  )
   expect(await figures()).toEqual({ advisor: 3, terms: 'Net 30', token: 1.5 })
-  const granted = await backend.sql(`delete from rn_role_capabilities where role = 'distributor_admin' returning capability`)
-  onTestFinished(() => aGrant(backend, distributor, 'distributor_admin', ...granted.map(({ capability }) => capability as string)))
+  const granted = await backend.sql(
+    `delete from rn_role_capabilities where role = 'distributor_admin' returning capability`,
+  )
+  onTestFinished(() =>
+    aGrant(backend, distributor, 'distributor_admin', ...granted.map(({ capability }) => capability as string)),
+  )
   for (const [table, id] of approved) expect(await takeBack(boss, table, id)).toMatchObject([{ status: 'revoked' }])
   expect(await figures()).toEqual({ advisor: 2, terms: 'COD', token: 1 })
 })
 
 test('what an approval creates has to be named with it', async () => {
-  const account = await asked('rn_account_requests', { territory_id: north.id, name: 'Corner Garage', account_id: store.id })
+  const account = await asked('rn_account_requests', {
+    territory_id: north.id,
+    name: 'Corner Garage',
+    account_id: store.id,
+  })
   expect(account.account_id).toBeNull()
   const abroad = await aTerritory(backend, (await aDistributor(backend)).id)
   for (const made of [{}, { account_id: (await aStore(backend, abroad)).id }]) {
-    expect(await approve(admin, 'rn_account_requests', account.id, made)).toBe('An approval of a new account has to name the account that was created.')
+    expect(await approve(admin, 'rn_account_requests', account.id, made)).toBe(
+      'An approval of a new account has to name the account that was created.',
+    )
   }
 
   const request = await asked('rn_login_requests', { account_id: store.id, email: 'sam@example.com', role: 'advisor' })
   for (const made of [{}, { login_user_id: rep.id }]) {
-    expect(await approve(admin, 'rn_login_requests', request.id, made)).toBe('An approval of a store login has to name the login that was created.')
+    expect(await approve(admin, 'rn_login_requests', request.id, made)).toBe(
+      'An approval of a store login has to name the login that was created.',
+    )
   }
-  expect(await ask(rep, 'rn_login_requests', { account_id: store.id, email: 'sam@example.com', role: 'parts' })).toMatch(/rn_login_requests_one_open/)
-  expect(await ask(rep, 'rn_login_requests', { account_id: store.id, email: 'kim@example.com', role: 'distributor_admin' })).toMatch(/check constraint/)
+  expect(
+    await ask(rep, 'rn_login_requests', { account_id: store.id, email: 'sam@example.com', role: 'parts' }),
+  ).toMatch(/rn_login_requests_one_open/)
+  expect(
+    await ask(rep, 'rn_login_requests', { account_id: store.id, email: 'kim@example.com', role: 'distributor_admin' }),
+  ).toMatch(/check constraint/)
 })
 
 test('a special order is marked filled once approved, and only the database says which document carries it', async () => {
   const early = { fulfilled_at: now(), invoiced_at: now(), refused_at: now() }
   const order = await asked('rn_special_orders', { account_id: store.id, part_no: 'K7-5', qty: 2, ...early })
-  expect(order).toMatchObject({ status: 'requested', fulfilled_at: null, invoiced_at: null, refused_at: null, is_test: false })
+  expect(order).toMatchObject({
+    status: 'requested',
+    fulfilled_at: null,
+    invoiced_at: null,
+    refused_at: null,
+    is_test: false,
+  })
   const fill = (who: Login) => change(who, 'rn_special_orders', order.id, { fulfilled_at: now() })
   expect(await fill(admin)).toBe('Only an approved special order can be marked filled.')
   await approve(admin, 'rn_special_orders', order.id)
@@ -333,14 +491,17 @@ test('a special order is marked filled once approved, and only the database says
   expect(await fill(boss)).toMatchObject([{ status: 'fulfilled', fulfilled_by: boss.id, approved_by: admin.id }])
   expect(await takeBack(admin, 'rn_special_orders', order.id)).toBe('There is no approval to take back.')
   const paper = await make('rn_invoices', { account_id: store.id, kind: 'product', doc_date: '2026-10-05' })
-  expect(await change(rep, 'rn_special_orders', order.id, { invoiced_at: now(), invoice_id: paper.id }))
-    .toMatchObject([{ id: order.id, status: 'fulfilled', invoiced_at: null, invoice_id: null }])
+  expect(await change(rep, 'rn_special_orders', order.id, { invoiced_at: now(), invoice_id: paper.id })).toMatchObject([
+    { id: order.id, status: 'fulfilled', invoiced_at: null, invoice_id: null },
+  ])
 })
 
-test('a turn-down closes an arrived order, at once where the rep\'s word is enough', async () => {
+test("a turn-down closes an arrived order, at once where the rep's word is enough", async () => {
   const missing = 'This special order has not arrived, so there is nothing to turn down.'
   const refused = async (id: string) =>
-    (await backend.sql('select refused_at is not null as refused, status from rn_special_orders where id = $1', [id]))[0]
+    (
+      await backend.sql('select refused_at is not null as refused, status from rn_special_orders where id = $1', [id])
+    )[0]
   const waiting = await asked('rn_special_orders', { account_id: store.id, part_no: 'K7-5', qty: 2 })
   expect(await ask(rep, 'rn_special_order_turndowns', { special_order_id: waiting.id })).toBe(missing)
 
@@ -348,7 +509,9 @@ test('a turn-down closes an arrived order, at once where the rep\'s word is enou
   const asking = await asked('rn_special_order_turndowns', { special_order_id: arrival.id, reason: 'sold the lift' })
   expect(asking).toMatchObject({ status: 'requested', account_id: store.id, part_no: 'K7-5', qty: 12 })
   expect(await ask(colleague, 'rn_special_order_turndowns', { special_order_id: arrival.id })).toMatch(/duplicate/)
-  expect(await ask(stranger, 'rn_special_order_turndowns', { special_order_id: arrival.id })).toBe('That store is outside your reach.')
+  expect(await ask(stranger, 'rn_special_order_turndowns', { special_order_id: arrival.id })).toBe(
+    'That store is outside your reach.',
+  )
   await decline(admin, 'rn_special_order_turndowns', asking.id)
   expect(await refused(arrival.id)).toEqual({ refused: false, status: 'fulfilled' })
   const again = await asked('rn_special_order_turndowns', { special_order_id: arrival.id })
@@ -362,7 +525,9 @@ test('a turn-down closes an arrived order, at once where the rep\'s word is enou
   const first = await asked('rn_special_order_turndowns', { special_order_id: second.id })
   expect(first).toMatchObject({ status: 'approved', approved_by: rep.id })
   // Sent again after an answer that got lost.
-  expect(await ask(rep, 'rn_special_order_turndowns', { id: first.id, special_order_id: second.id })).toMatch(/duplicate/)
+  expect(await ask(rep, 'rn_special_order_turndowns', { id: first.id, special_order_id: second.id })).toMatch(
+    /duplicate/,
+  )
   expect(await refused(second.id)).toEqual({ refused: true, status: 'fulfilled' })
 })
 
@@ -375,14 +540,28 @@ test('each role sees, in the queue and in the tables, what it may', async () => 
     const values = await row()
     await asked(table, 'territory_id' in values ? { ...values, territory_id: place.id } : values, runner)
   }
-  const all = ['login_request', 'new_account', 'special_order', 'spiff_change', 'term_change', 'time_off', 'token_change', 'turn_down']
+  const all = [
+    'login_request',
+    'new_account',
+    'special_order',
+    'spiff_change',
+    'term_change',
+    'time_off',
+    'token_change',
+    'turn_down',
+  ]
   const queue = async (who: Login) => {
     const { data, error } = await who.client.from('rn_open_requests').select('kind').eq('territory_id', place.id)
     expect(error).toBeNull()
     return data!.map(({ kind }) => kind as string).toSorted()
   }
   const overseer = await login('sales_manager')
-  await make('role_assignments', { person_id: overseer.id, role: 'sales_manager', scope_kind: 'territory', scope_id: place.id })
+  await make('role_assignments', {
+    person_id: overseer.id,
+    role: 'sales_manager',
+    scope_kind: 'territory',
+    scope_id: place.id,
+  })
   await aGrant(backend, distributor, 'driver', 'build_stock_order')
   const cases: [string, Login, string[]][] = [
     ['admin', admin, all],
@@ -393,7 +572,11 @@ test('each role sees, in the queue and in the tables, what it may', async () => 
     ['warehouse', await login('warehouse_manager'), ['special_order']],
     ['who builds stock orders', await login('driver'), ['special_order']],
     ['the store itself', await login('manager', { dealer_id: store.id }), []],
-    ['another distributor', await backend.login({ role: 'admin', distributor_id: (await aDistributor(backend)).id }), []],
+    [
+      'another distributor',
+      await backend.login({ role: 'admin', distributor_id: (await aDistributor(backend)).id }),
+      [],
+    ],
     ['retired', await login('distributor_admin', { retired_at: now() }), []],
   ]
   for (const [who, login, kinds] of cases) expect([who, await queue(login)]).toEqual([who, kinds])
@@ -414,7 +597,15 @@ test('the queue says in one line what is asked', async () => {
   await make('rn_account_settings', { account_id: store.id, terms: 'Net 30' })
   const spiff = async (values: Row) => {
     const line = await aLine({ part_no: randomUUID(), advisor_incentive: 2, tech_incentive: 1, alt_incentive: 1 })
-    return { account_id: store.id, account_product_id: line.id, part_no: 'K7-5', new_advisor: 2, new_tech: 1, new_alt: 1, ...values }
+    return {
+      account_id: store.id,
+      account_product_id: line.id,
+      part_no: 'K7-5',
+      new_advisor: 2,
+      new_tech: 1,
+      new_alt: 1,
+      ...values,
+    }
   }
   const order = { account_id: store.id, part_no: 'K7-5' }
   const off = { territory_id: north.id, from_date: '2026-10-05', to_date: '2026-10-07' }
@@ -424,20 +615,40 @@ test('the queue says in one line what is asked', async () => {
   const cases: [string, Row, string][] = [
     ['rn_special_orders', { ...order, qty: 12, description: 'Fuel cleaner' }, '12 × K7-5 — Fuel cleaner'],
     ['rn_special_orders', { ...order, qty: 0.5 }, '0.5 × K7-5'],
-    ['rn_special_order_turndowns', { special_order_id: (await anArrival()).id, reason: 'sold the lift' }, '12 × K7-5 turned down — sold the lift'],
+    [
+      'rn_special_order_turndowns',
+      { special_order_id: (await anArrival()).id, reason: 'sold the lift' },
+      '12 × K7-5 turned down — sold the lift',
+    ],
     ['rn_special_order_turndowns', { special_order_id: (await anArrival()).id }, '12 × K7-5 turned down'],
     ['rn_time_off', { ...off, reason: 'wedding' }, '10/05/2026 – 10/07/2026 · wedding'],
     ['rn_time_off', { ...off, to_date: '2026-10-05' }, '10/05/2026'],
-    ['rn_spiff_changes', await spiff({ new_advisor: 2.5, new_tech: 1.25 }), 'K7-5 · advisor $2.00 → $2.50 · tech $1.00 → $1.25'],
+    [
+      'rn_spiff_changes',
+      await spiff({ new_advisor: 2.5, new_tech: 1.25 }),
+      'K7-5 · advisor $2.00 → $2.50 · tech $1.00 → $1.25',
+    ],
     ['rn_spiff_changes', await spiff({ new_alt: null }), 'K7-5 · alt $1.00 → —'],
-    ['rn_token_changes', { account_id: store.id, colour: 'black', new_value: 0.6 }, 'black/platinum tokens $0.50 → $0.60'],
+    [
+      'rn_token_changes',
+      { account_id: store.id, colour: 'black', new_value: 0.6 },
+      'black/platinum tokens $0.50 → $0.60',
+    ],
     ['rn_token_changes', { account_id: store.id, colour: 'green', new_value: 0.3 }, 'orange/green tokens — → $0.30'],
     ['rn_term_changes', { account_id: store.id, new_terms: 'COD' }, 'terms Net 30 → COD'],
     ['rn_term_changes', { account_id: (await aStore(backend, north)).id, new_terms: 'COD' }, 'terms (none) → COD'],
-    ['rn_account_requests', { ...account, settings: { ...address, terms: 'Net 30' } }, '12 Main St, Provo, UT · terms Net 30'],
+    [
+      'rn_account_requests',
+      { ...account, settings: { ...address, terms: 'Net 30' } },
+      '12 Main St, Provo, UT · terms Net 30',
+    ],
     ['rn_account_requests', { ...account, settings: { address: null, city: '', terms: null } }, 'name only'],
     ['rn_login_requests', { ...person, role: 'parts' }, 'Parts login for sam@example.com'],
-    ['rn_login_requests', { ...person, email: 'kim@example.com', role: 'manager' }, 'Account manager login for kim@example.com'],
+    [
+      'rn_login_requests',
+      { ...person, email: 'kim@example.com', role: 'manager' },
+      'Account manager login for kim@example.com',
+    ],
   ]
   for (const [table, row, summary] of cases) {
     const { id } = await asked(table, row)

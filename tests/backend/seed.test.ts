@@ -4,7 +4,9 @@ import { parseContains, type Component } from '../../public/session/kits.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend
-beforeAll(async () => { backend = await testBackend({ seeded: true }) })
+beforeAll(async () => {
+  backend = await testBackend({ seeded: true })
+})
 afterAll(() => backend.stop())
 
 const marsh = '00000000-0000-4000-8000-000000000001'
@@ -71,28 +73,45 @@ test.each(Object.entries(faults))('there is never %s', async (_, query) => {
 })
 
 test('nothing but plans lies ahead, and every week ends on a Friday', async () => {
-  const plans = ['planned_on', 'rule_date', 'call_anchor', 'from_date', 'to_date', 'repeat_until', 'day', 'needed_by', 'effective_from',
-    'first_week_ending']
-  const columns = await backend.sql<{ table_name: string, column_name: string, data_type: string }>(`
+  const plans = [
+    'planned_on',
+    'rule_date',
+    'call_anchor',
+    'from_date',
+    'to_date',
+    'repeat_until',
+    'day',
+    'needed_by',
+    'effective_from',
+    'first_week_ending',
+  ]
+  const columns = await backend.sql<{ table_name: string; column_name: string; data_type: string }>(`
     select table_name, column_name, data_type from information_schema.columns join information_schema.tables using (table_schema, table_name)
     where table_schema = 'public' and table_type = 'BASE TABLE' and data_type in ('date', 'timestamp with time zone')`)
   const wrong: string[] = []
   for (const { table_name: table, column_name: column, data_type: type } of columns) {
-    const bad = column === 'week_ending' ? `extract(dow from ${column}) <> 5 or ${column} > private.today('${marsh}') + 6`
-      : plans.includes(column) ? 'false' : type === 'date' ? `${column} > private.today('${marsh}')` : `${column} > now()`
-    const [{ n }] = await backend.sql(`select count(*)::integer as n from ${table} where ${bad}`) as [{ n: number }]
+    const bad =
+      column === 'week_ending'
+        ? `extract(dow from ${column}) <> 5 or ${column} > private.today('${marsh}') + 6`
+        : plans.includes(column)
+          ? 'false'
+          : type === 'date'
+            ? `${column} > private.today('${marsh}')`
+            : `${column} > now()`
+    const [{ n }] = (await backend.sql(`select count(*)::integer as n from ${table} where ${bad}`)) as [{ n: number }]
     if (n) wrong.push(`${table}.${column}: ${n}`)
   }
   expect(wrong).toEqual([])
 })
 
 test('kits hold what an import of the exported workbook would put into them', async () => {
-  const kits = await backend.sql<{ part_no: string, description: string, contains_raw: string, parts: Component[] }>(`
+  const kits = await backend.sql<{ part_no: string; description: string; contains_raw: string; parts: Component[] }>(`
     select part_no, description, contains_raw, (select json_agg(json_build_object('part', component_part_no, 'qty', qty, 'pos', position) order by position)
       from rn_product_components where parent_id = p.id) as parts
     from rn_products p where is_kit`)
   expect(kits.length).toBeGreaterThan(0)
-  for (const { part_no, description, contains_raw, parts } of kits) expect(parseContains(contains_raw, description, part_no)).toEqual(parts)
+  for (const { part_no, description, contains_raw, parts } of kits)
+    expect(parseContains(contains_raw, description, part_no)).toEqual(parts)
 })
 
 describe('everybody finds something to do', () => {
@@ -117,10 +136,15 @@ describe('everybody finds something to do', () => {
 
 test('the week is under way on every weekday alike', async () => {
   const { client } = await backend.person('rae')
-  const [{ today }] = await backend.sql(`select private.today('${marsh}')::text as today`) as [{ today: string }]
-  const due = await client.from('rn_planned_calls').select('planned_on, accounts!inner(name)').eq('status', 'planned').lte('planned_on', today)
-  const stores = (due.data as unknown as { planned_on: string, accounts: { name: string } }[])
-    .map(call => `${call.accounts.name} ${call.planned_on === today ? 'today' : 'missed'}`).sort()
+  const [{ today }] = (await backend.sql(`select private.today('${marsh}')::text as today`)) as [{ today: string }]
+  const due = await client
+    .from('rn_planned_calls')
+    .select('planned_on, accounts!inner(name)')
+    .eq('status', 'planned')
+    .lte('planned_on', today)
+  const stores = (due.data as unknown as { planned_on: string; accounts: { name: string } }[])
+    .map(call => `${call.accounts.name} ${call.planned_on === today ? 'today' : 'missed'}`)
+    .sort()
   expect(stores).toEqual(['Alder Ford today', 'Birch Auto today', 'Cedar Kia missed', 'Milk Creek Garage today'])
   const open = await client.from('rn_visits').select('account_name').eq('status', 'open').eq('visit_date', today)
   expect(open.data).toEqual([{ account_name: 'Sorrel Nissan' }])

@@ -28,15 +28,20 @@ afterAll(() => {
 })
 
 /** Starts with these settings and answers how it ended and what it said. */
-const start = (settings: Record<string, string>) => new Promise<{ code: number | null, said: string }>(done => {
-  const { PATH, HOME, TMPDIR } = process.env
-  const env = { PATH, HOME, TMPDIR, DATA_DIR: mkdtempSync(join(folder, 'data-')), ...settings }
-  const child = spawn(process.execPath, ['--import', 'tsx', 'backend/start.ts'], { cwd: root, env, timeout: 200_000 })
-  let said = ''
-  child.stdout.on('data', text => { said += text })
-  child.stderr.on('data', text => { said += text })
-  child.on('close', code => done({ code, said }))
-})
+const start = (settings: Record<string, string>) =>
+  new Promise<{ code: number | null; said: string }>(done => {
+    const { PATH, HOME, TMPDIR } = process.env
+    const env = { PATH, HOME, TMPDIR, DATA_DIR: mkdtempSync(join(folder, 'data-')), ...settings }
+    const child = spawn(process.execPath, ['--import', 'tsx', 'backend/start.ts'], { cwd: root, env, timeout: 200_000 })
+    let said = ''
+    child.stdout.on('data', text => {
+      said += text
+    })
+    child.stderr.on('data', text => {
+      said += text
+    })
+    child.on('close', code => done({ code, said }))
+  })
 
 test('each wrong setting ends the start with one sentence that names it', async () => {
   const file = join(folder, 'file')
@@ -49,15 +54,36 @@ test('each wrong setting ends the start with one sentence that names it', async 
   expect(takeFolder(folder)).toBe(true)
   const cases: [Record<string, string>, string][] = [
     [{ PORT: 'abc' }, 'PORT takes a port from 1 to 65535, not "abc".'],
-    [{ PORT: taken, BACKEND_PORT: taken }, `Port ${taken} is taken. Stop what runs there, or name other ports in PORT and BACKEND_PORT.`],
+    [
+      { PORT: taken, BACKEND_PORT: taken },
+      `Port ${taken} is taken. Stop what runs there, or name other ports in PORT and BACKEND_PORT.`,
+    ],
     [{ HOST: '192.0.2.1' }, 'HOST names no address of this machine: "192.0.2.1".'],
-    [{ APP_URL: 'field.example.com' }, 'APP_URL takes an address like https://field.example.com/, not "field.example.com".'],
-    [{ ADMIN_EMAIL: 'eva@north..example', DISTRIBUTOR: 'North' }, 'ADMIN_EMAIL takes the administrator\'s e-mail address, not "eva@north..example".'],
-    [{ ADMIN_EMAIL: 'eva@north.example' }, 'ADMIN_EMAIL needs DISTRIBUTOR beside it: the distributor\'s name.'],
-    [{ TRUSTED_PROXY: '10.0.0.7, 10.0.0.0/40' }, 'TRUSTED_PROXY takes addresses like 10.0.0.7 or 172.16.0.0/12, not "10.0.0.0/40".'],
-    [{ DATA_DIR: cut }, `The keys in ${cut}/keys.json are damaged. Put the file back from a copy, or delete it: everybody signs in again then.`],
-    [{ DATA_DIR: file }, `The data folder ${file} can't be used (EEXIST: file already exists). Name another one in DATA_DIR.`],
-    [{ DATA_DIR: link }, `Fieldhand is already running on ${folder}. Stop it first, or name another folder in DATA_DIR.`],
+    [
+      { APP_URL: 'field.example.com' },
+      'APP_URL takes an address like https://field.example.com/, not "field.example.com".',
+    ],
+    [
+      { ADMIN_EMAIL: 'eva@north..example', DISTRIBUTOR: 'North' },
+      'ADMIN_EMAIL takes the administrator\'s e-mail address, not "eva@north..example".',
+    ],
+    [{ ADMIN_EMAIL: 'eva@north.example' }, "ADMIN_EMAIL needs DISTRIBUTOR beside it: the distributor's name."],
+    [
+      { TRUSTED_PROXY: '10.0.0.7, 10.0.0.0/40' },
+      'TRUSTED_PROXY takes addresses like 10.0.0.7 or 172.16.0.0/12, not "10.0.0.0/40".',
+    ],
+    [
+      { DATA_DIR: cut },
+      `The keys in ${cut}/keys.json are damaged. Put the file back from a copy, or delete it: everybody signs in again then.`,
+    ],
+    [
+      { DATA_DIR: file },
+      `The data folder ${file} can't be used (EEXIST: file already exists). Name another one in DATA_DIR.`,
+    ],
+    [
+      { DATA_DIR: link },
+      `Fieldhand is already running on ${folder}. Stop it first, or name another folder in DATA_DIR.`,
+    ],
   ]
   const ends = await Promise.all(cases.map(([settings]) => start(settings)))
   expect(ends).toEqual(cases.map(([, sentence]) => ({ code: 1, said: `${sentence}\n` })))
@@ -69,18 +95,26 @@ test('of several that start at once one has the folder, and a killed one leaves 
     import { takeFolder } from '${pathToFileURL(join(root, 'backend/lock.ts')).href}'
     console.log(takeFolder('${dir}'))
     process.stdin.resume()`
-  const takers = await Promise.all(Array.from({ length: 4 }, async () => {
-    const env = { ...process.env, TMPDIR: mkdtempSync(join(folder, 'temp-')) }
-    const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', taker], { cwd: root, env, stdio: ['pipe', 'pipe', 'inherit'] })
-    const [said] = await once(child.stdout, 'data') as [Buffer]
-    return { child, has: said.toString().trim() === 'true' }
-  }))
+  const takers = await Promise.all(
+    Array.from({ length: 4 }, async () => {
+      const env = { ...process.env, TMPDIR: mkdtempSync(join(folder, 'temp-')) }
+      const child = spawn(process.execPath, ['--import', 'tsx', '--input-type=module', '-e', taker], {
+        cwd: root,
+        env,
+        stdio: ['pipe', 'pipe', 'inherit'],
+      })
+      const [said] = (await once(child.stdout, 'data')) as [Buffer]
+      return { child, has: said.toString().trim() === 'true' }
+    }),
+  )
   expect(takers.filter(({ has }) => has)).toHaveLength(1)
   expect(takeFolder(dir)).toBe(false)
-  await Promise.all(takers.map(({ child }) => {
-    child.kill('SIGKILL')
-    return once(child, 'close')
-  }))
+  await Promise.all(
+    takers.map(({ child }) => {
+      child.kill('SIGKILL')
+      return once(child, 'close')
+    }),
+  )
   expect(takeFolder(dir)).toBe(true)
 })
 
@@ -96,14 +130,22 @@ test('the first administrator is made with the distributor and gets in by a link
   const { access_token: token, type } = Object.fromEntries(new URLSearchParams(address.hash.slice(1)))
   expect(type).toBe('recovery')
   const headers = { authorization: `Bearer ${token}` }
-  const profiles = await (await fetch(`${backend.url}/rest/v1/profiles?select=email,role,distributors(name)`, { headers })).json()
+  const profiles = await (
+    await fetch(`${backend.url}/rest/v1/profiles?select=email,role,distributors(name)`, { headers })
+  ).json()
   expect(profiles).toEqual([{ email: eva.email, role: 'distributor_admin', distributors: { name: eva.distributor } }])
-  await expect(welcome(backend.pool, { ...eva, distributor: 'South' }, backend.url, app)).rejects.toThrow('eva@north.example is a login of another distributor.')
+  await expect(welcome(backend.pool, { ...eva, distributor: 'South' }, backend.url, app)).rejects.toThrow(
+    'eva@north.example is a login of another distributor.',
+  )
 
   await fetch(`${backend.url}/auth/v1/user`, { method: 'PUT', headers, body: JSON.stringify({ password: 'counting' }) })
   expect(await link()).toBeNull()
   expect(await welcome(backend.pool, { ...eva, email: 'gone@north.example' }, backend.url, app)).toBeNull()
-  expect(await backend.sql('select (select count(*)::int from distributors) as firms, (select count(*)::int from auth.users) as logins')).toEqual([{ firms: 1, logins: 1 }])
+  expect(
+    await backend.sql(
+      'select (select count(*)::int from distributors) as firms, (select count(*)::int from auth.users) as logins',
+    ),
+  ).toEqual([{ firms: 1, logins: 1 }])
   await backend.stop()
 })
 
@@ -113,7 +155,9 @@ test('only who can sign in with the demonstration’s password is named beside i
   const file = join(folder, 'password')
   writeFileSync(file, 'abcd-2345\n')
   await fillDemonstration(pool, file)
-  await pool.query(`update auth.users set encrypted_password = $1 where email = 'sam@marsh.example'`, [await hashPassword('my own')])
+  await pool.query(`update auth.users set encrypted_password = $1 where email = 'sam@marsh.example'`, [
+    await hashPassword('my own'),
+  ])
   const said = (await demonstrationLogins(pool, file)).join('\n')
   expect(said).toMatch(/ann@marsh\.example[^]*password for all of them: abcd-2345$/)
   expect(said).not.toContain('sam@')

@@ -4,7 +4,7 @@ import { aDistributor, aGrant, aRow, aStore, aTerritory } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
-const notYours = 'This territory\'s figures are not yours to change.'
+const notYours = "This territory's figures are not yours to change."
 const noQuotas = 'Your login may not set quotas.'
 
 let backend: TestBackend
@@ -30,10 +30,20 @@ afterAll(() => backend?.stop())
 
 const make = (table: string, values: Row) => aRow(backend, table, { distributor_id: distributor, ...values })
 const login = (role: string, person: Row = {}) => backend.login({ role, distributor_id: distributor, ...person })
-const plan = (territory: Row, values: Row = {}) =>
-  ({ distributor_id: distributor, territory_id: territory.id, fiscal_year: 2027, first_week_ending: '2026-11-06', ...values })
-const week = (territory: Row, values: Row = {}) =>
-  ({ distributor_id: distributor, territory_id: territory.id, week_ending: '2026-11-06', source: 'typed', ...values })
+const plan = (territory: Row, values: Row = {}) => ({
+  distributor_id: distributor,
+  territory_id: territory.id,
+  fiscal_year: 2027,
+  first_week_ending: '2026-11-06',
+  ...values,
+})
+const week = (territory: Row, values: Row = {}) => ({
+  distributor_id: distributor,
+  territory_id: territory.id,
+  week_ending: '2026-11-06',
+  source: 'typed',
+  ...values,
+})
 
 test('quotas are set by who may, for territories in reach, once a year', async () => {
   const enter = async (who: Login, row: Row) => (await who.client.from('rn_sales_plans').insert(row)).error?.message
@@ -48,7 +58,11 @@ test('quotas are set by who may, for territories in reach, once a year', async (
   await aGrant(backend, distributor, 'distributor_admin', 'set_quotas')
 
   const change = async (who: Login, territory: Row) => {
-    const { data, error } = await who.client.from('rn_sales_plans').update({ quota: 900000 }).eq('territory_id', territory.id).select('quota')
+    const { data, error } = await who.client
+      .from('rn_sales_plans')
+      .update({ quota: 900000 })
+      .eq('territory_id', territory.id)
+      .select('quota')
     return error?.message ?? data
   }
   expect(await change(manager, north)).toEqual([{ quota: 900000 }])
@@ -59,39 +73,70 @@ test('quotas are set by who may, for territories in reach, once a year', async (
   const seen = async (who: Login) => (await who.client.from('rn_sales_plans').select('id')).data!.length
   const elsewhere = await backend.login({ role: 'admin', distributor_id: (await aDistributor(backend)).id })
   const readers: [string, Login, number][] = [
-    ['admin', admin, 2], ['manager', manager, 2], ['rep', rep, 1], ['driver', await login('driver'), 0],
-    ['store', await login('manager', { dealer_id: (await aStore(backend, north)).id }), 0], ['another distributor', elsewhere, 0],
+    ['admin', admin, 2],
+    ['manager', manager, 2],
+    ['rep', rep, 1],
+    ['driver', await login('driver'), 0],
+    ['store', await login('manager', { dealer_id: (await aStore(backend, north)).id }), 0],
+    ['another distributor', elsewhere, 0],
   ]
   for (const [who, one, plans] of readers) expect([who, await seen(one)]).toEqual([who, plans])
 })
 
-test('only a distributor admin moves what a year pays; everybody else\'s new year starts with the distributor\'s rates', async () => {
+test("only a distributor admin moves what a year pays; everybody else's new year starts with the distributor's rates", async () => {
   const territory = await aTerritory(backend, distributor)
-  await make('role_assignments', { person_id: manager.id, role: 'sales_manager', scope_kind: 'territory', scope_id: territory.id })
+  await make('role_assignments', {
+    person_id: manager.id,
+    role: 'sales_manager',
+    scope_kind: 'territory',
+    scope_id: territory.id,
+  })
   const terms = {
-    q_weights: [0.1, 0.2, 0.3, 0.4], q_bonus_rate: 0.4, annual_bonus_rate: 0.4, additional_bonus_rate: 0.4, oem_q_bonus_rate: 0.4,
+    q_weights: [0.1, 0.2, 0.3, 0.4],
+    q_bonus_rate: 0.4,
+    annual_bonus_rate: 0.4,
+    additional_bonus_rate: 0.4,
+    oem_q_bonus_rate: 0.4,
     oem_year_reward: 'a boat',
   }
-  const builtIn = { q_bonus_rate: 0.02, annual_bonus_rate: 0.005, additional_bonus_rate: 0.015, oem_q_bonus_rate: 0.005, oem_year_reward: null }
-  const enter = async (who: Login, values: Row) => (await who.client.from('rn_sales_plans').insert(plan(territory, values)).select().single()).data
+  const builtIn = {
+    q_bonus_rate: 0.02,
+    annual_bonus_rate: 0.005,
+    additional_bonus_rate: 0.015,
+    oem_q_bonus_rate: 0.005,
+    oem_year_reward: null,
+  }
+  const enter = async (who: Login, values: Row) =>
+    (await who.client.from('rn_sales_plans').insert(plan(territory, values)).select().single()).data
 
-  expect(await enter(manager, { fiscal_year: 2025, ...terms })).toMatchObject({ ...builtIn, q_weights: terms.q_weights })
+  expect(await enter(manager, { fiscal_year: 2025, ...terms })).toMatchObject({
+    ...builtIn,
+    q_weights: terms.q_weights,
+  })
   expect(await enter(admin, { fiscal_year: 2026 })).toMatchObject({ ...builtIn, q_weights: [0.22, 0.26, 0.26, 0.26] })
-  await make('rn_distributor_settings', { quota_q_bonus_rate: 0.03, quota_annual_rate: null, quota_oem_reward: 'a trip' })
+  await make('rn_distributor_settings', {
+    quota_q_bonus_rate: 0.03,
+    quota_annual_rate: null,
+    quota_oem_reward: 'a trip',
+  })
   const entered = await enter(manager, { fiscal_year: 2027, ...terms })
   const started = { ...builtIn, q_weights: terms.q_weights, q_bonus_rate: 0.03, oem_year_reward: 'a trip' }
   expect(entered).toMatchObject(started)
 
-  const change = async (who: Login, values: Row) => (await who.client.from('rn_sales_plans').update(values).eq('id', entered.id).select()).data
+  const change = async (who: Login, values: Row) =>
+    (await who.client.from('rn_sales_plans').update(values).eq('id', entered.id).select()).data
   const others = { ...terms, q_weights: [0.25, 0.25, 0.25, 0.25], quota: 5 }
   expect(await change(manager, others)).toMatchObject([{ ...started, quota: 5 }])
   expect(await change(await login('super_admin'), others)).toMatchObject([{ ...started, quota: 5 }])
   expect(await change(admin, others)).toMatchObject([others])
 })
 
-test('typing one of a week\'s figures leaves the other', async () => {
+test("typing one of a week's figures leaves the other", async () => {
   const save = async (who: Login, rows: Row | Row[]) => {
-    const { data, error } = await who.client.from('rn_sales_weeks').upsert(rows, { onConflict: 'territory_id,week_ending' }).select()
+    const { data, error } = await who.client
+      .from('rn_sales_weeks')
+      .upsert(rows, { onConflict: 'territory_id,week_ending' })
+      .select()
     return error?.message ?? data
   }
   const imported = { sales: 1200.5, oem_sales: 80, source: 'import' }
@@ -111,7 +156,12 @@ test('typing one of a week\'s figures leaves the other', async () => {
 test('what sold off the shelves is told from what was put on them', async () => {
   const product = await make('rn_products', { part_no: 'K7-5', part_short: 'K7' })
   const list = await make('rn_price_lists', { name: 'Standard' })
-  await make('rn_price_list_items', { price_list_id: list.id, product_id: product.id, effective_from: '1900-01-01', price: 10 })
+  await make('rn_price_list_items', {
+    price_list_id: list.id,
+    product_id: product.id,
+    effective_from: '1900-01-01',
+    price: 10,
+  })
   const store = await aStore(backend, north)
   const sister = await aStore(backend, south)
   const own = await aStore(backend, north)
@@ -123,9 +173,16 @@ test('what sold off the shelves is told from what was put on them', async () => 
       for (const line of lines) await make('rn_visit_lines', { visit_id: visit.id, ...line })
     }
     await call('2025-12-01', [{ part_no: 'K7-5', counted: 99 }])
-    await call('2026-01-05', [{ part_no: '0K7', counted: 10, ordered: 5 }, { part_no: '012', counted: 4 }])
+    await call('2026-01-05', [
+      { part_no: '0K7', counted: 10, ordered: 5 },
+      { part_no: '012', counted: 4 },
+    ])
     await call('2026-02-02', [{ part_no: 'K7-5', ordered: 9, delivered: 3 }])
-    await call('2026-03-02', [{ part_no: 'K7', counted: 8, ordered: 4 }, { part_no: '12', counted: 1 }, { part_no: 'Z9', counted: 1 }])
+    await call('2026-03-02', [
+      { part_no: 'K7', counted: 8, ordered: 4 },
+      { part_no: '12', counted: 1 },
+      { part_no: 'Z9', counted: 1 },
+    ])
   }
   await make('rn_account_products', { account_id: store.id, part_no: 'k7', product_id: product.id })
 

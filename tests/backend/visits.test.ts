@@ -30,7 +30,9 @@ beforeAll(async () => {
   }
 })
 afterAll(() => backend?.stop())
-beforeEach(async () => { store = await aStore(backend, north) })
+beforeEach(async () => {
+  store = await aStore(backend, north)
+})
 
 const visits = ({ client }: Login) => client.from('rn_visits')
 const lines = ({ client }: Login) => client.from('rn_visit_lines')
@@ -40,17 +42,42 @@ function count(parts: Record<string, Row>, head: Row = {}) {
   const id = randomUUID()
   return {
     head: {
-      id, account_id: store.id, distributor_id, territory_id: north.id, visit_date: '2026-03-02', week_ending: '2026-03-06', notes: null as string | null,
-      source: 'app', status: 'open', visited_by: who.rep.id, updated_at: '2026-03-02T17:00:00+00:00', outcome: null, outcome_reason: null, ...head,
+      id,
+      account_id: store.id,
+      distributor_id,
+      territory_id: north.id,
+      visit_date: '2026-03-02',
+      week_ending: '2026-03-06',
+      notes: null as string | null,
+      source: 'app',
+      status: 'open',
+      visited_by: who.rep.id,
+      updated_at: '2026-03-02T17:00:00+00:00',
+      outcome: null,
+      outcome_reason: null,
+      ...head,
     },
     rows: Object.entries(parts).map(([part_no, line], sort) => ({
-      id: randomUUID(), visit_id: id, distributor_id, part_no, product_id: null, par_at_visit: 12, counted: null, suggested: null, ordered: null,
-      lost_qty: null, lost_unit_value: null, note: null, sort, ...line,
+      id: randomUUID(),
+      visit_id: id,
+      distributor_id,
+      part_no,
+      product_id: null,
+      par_at_visit: 12,
+      counted: null,
+      suggested: null,
+      ordered: null,
+      lost_qty: null,
+      lost_unit_value: null,
+      note: null,
+      sort,
+      ...line,
     })),
   }
 }
 
-const send = ({ client }: Login, { head, rows }: { head: Row, rows: Row[] }) => client.rpc('rn_visit_save', { p_visit: head, p_lines: rows })
+const send = ({ client }: Login, { head, rows }: { head: Row; rows: Row[] }) =>
+  client.rpc('rn_visit_save', { p_visit: head, p_lines: rows })
 
 const stored = async (call: string) => ({
   head: (await backend.sql('select * from rn_visits where id = $1', [call]))[0]!,
@@ -58,10 +85,16 @@ const stored = async (call: string) => ({
 })
 
 test('a held count lands the same rows however often it is sent, days later and under another login', async () => {
-  const job = count({ 'K7-5': { counted: 2.5, ordered: 10 }, '0B5': { counted: null, lost_qty: 3, lost_unit_value: 12.5 } })
+  const job = count({
+    'K7-5': { counted: 2.5, ordered: 10 },
+    '0B5': { counted: null, lost_qty: 3, lost_unit_value: 12.5 },
+  })
   const saved = { visit: { ...job.head, account_name: store.name, carried_by_rep: false }, newer: null }
   expect(await send(who.rep, job)).toMatchObject({ error: null, data: saved })
-  expect((await stored(job.head.id)).rows).toMatchObject([{ part_no: 'K7-5', counted: '2.5' }, { part_no: '0B5', lost_unit_value: '12.50' }])
+  expect((await stored(job.head.id)).rows).toMatchObject([
+    { part_no: 'K7-5', counted: '2.5' },
+    { part_no: '0B5', lost_unit_value: '12.50' },
+  ])
 
   // What was written since, on another device or line by line, is not taken back.
   await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: job.head.id, part_no: 'from another device' })
@@ -75,7 +108,10 @@ test('an older save that arrives late changes neither call nor lines, and its se
   const older = count({ 'K7-5': { ordered: 5 }, '0B5': { ordered: 1 } })
   const newer = {
     head: { ...older.head, notes: 'second', updated_at: '2026-03-02T17:05:00+00:00' },
-    rows: [{ ...older.rows[0]!, ordered: 9 }, { ...older.rows[1]!, id: randomUUID(), part_no: 'M-1' }],
+    rows: [
+      { ...older.rows[0]!, ordered: 9 },
+      { ...older.rows[1]!, id: randomUUID(), part_no: 'M-1' },
+    ],
   }
   await send(who.rep, older)
   expect((await send(who.rep, newer)).data).toMatchObject({ visit: newer.head, newer: null })
@@ -91,28 +127,49 @@ test('a save that knows an older state is not taken over a newer one, and takes 
   await send(who.rep, first)
   const at = (updated_at: string) => ({ ...first.head, updated_at })
   const save = (updated_at: string, rows: Row[], seen: string) =>
-    who.rep.client.rpc('rn_visit_save', { p_visit: at(updated_at), p_lines: rows, p_seen: seen, p_gone: [first.rows[1]!.id] })
+    who.rep.client.rpc('rn_visit_save', {
+      p_visit: at(updated_at),
+      p_lines: rows,
+      p_seen: seen,
+      p_gone: [first.rows[1]!.id],
+    })
   const parts = async () => (await stored(first.head.id)).rows.map(({ part_no }) => part_no)
-  expect((await save('2026-03-02T17:09:00+00:00', [], '-infinity')).data).toMatchObject({ visit: first.head, newer: first.rows })
+  expect((await save('2026-03-02T17:09:00+00:00', [], '-infinity')).data).toMatchObject({
+    visit: first.head,
+    newer: first.rows,
+  })
   expect(await parts()).toEqual(['K7-5', '0B5'])
-  await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: first.head.id, part_no: 'arrived meanwhile', sort: 9 })
-  expect((await save('2026-03-02T17:09:00+00:00', first.rows.slice(0, 1), first.head.updated_at)).data).toMatchObject({ newer: null })
+  await aRow(backend, 'rn_visit_lines', {
+    distributor_id,
+    visit_id: first.head.id,
+    part_no: 'arrived meanwhile',
+    sort: 9,
+  })
+  expect((await save('2026-03-02T17:09:00+00:00', first.rows.slice(0, 1), first.head.updated_at)).data).toMatchObject({
+    newer: null,
+  })
   expect(await parts()).toEqual(['K7-5', 'arrived meanwhile'])
 })
 
 test('of saves that arrive all at once the newest stands, whole', async () => {
   const first = count({ 'K7-5': {} })
   const states = Array.from({ length: 12 }, (_, n) => ({
-    head: { ...first.head, notes: `${n}`, updated_at: `2026-03-02T17:00:${10 + n}+00:00` }, rows: [{ ...first.rows[0]!, ordered: n }],
+    head: { ...first.head, notes: `${n}`, updated_at: `2026-03-02T17:00:${10 + n}+00:00` },
+    rows: [{ ...first.rows[0]!, ordered: n }],
   }))
-  const answers = await Promise.all([7, 3, 11, 0, 5, 9, 1, 10, 2, 8, 4, 6].map(n => send(n % 2 ? who.rep : who.mate, states[n]!)))
+  const answers = await Promise.all(
+    [7, 3, 11, 0, 5, 9, 1, 10, 2, 8, 4, 6].map(n => send(n % 2 ? who.rep : who.mate, states[n]!)),
+  )
   expect(answers.map(({ error }) => error).filter(Boolean)).toEqual([])
   expect(await stored(first.head.id)).toMatchObject({ head: { notes: '11' }, rows: [{ ordered: '11' }] })
 })
 
 test('a call keeps the source and the moment it began with', async () => {
   const call = await aCall(backend, store, { source: 'import', created_at: '2026-01-05T10:00:00Z' })
-  const { data } = await visits(who.rep).update({ source: 'app', created_at: '2026-03-05T10:00:00Z', notes: 'seen' }).eq('id', call.id).select()
+  const { data } = await visits(who.rep)
+    .update({ source: 'app', created_at: '2026-03-05T10:00:00Z', notes: 'seen' })
+    .eq('id', call.id)
+    .select()
   expect(data).toMatchObject([{ source: 'import', created_at: '2026-01-05T10:00:00+00:00', notes: 'seen' }])
 })
 
@@ -123,14 +180,23 @@ test('whoever does not work the store reads nothing, changes nothing, and is tol
     const login = who[name]
     for (const table of [visits, lines]) {
       expect([name, (await table(login).select()).data]).toEqual([name, []])
-      expect([name, (await table(login).delete().eq('distributor_id', distributor_id).select()).data]).toEqual([name, []])
+      expect([name, (await table(login).delete().eq('distributor_id', distributor_id).select()).data]).toEqual([
+        name,
+        [],
+      ])
     }
     const outside = { message: 'That store is outside your reach.' }
-    expect((await send(login, { ...job, head: { ...job.head, updated_at: '2026-03-03T17:00:00+00:00' } })).error).toMatchObject(outside)
+    expect(
+      (await send(login, { ...job, head: { ...job.head, updated_at: '2026-03-03T17:00:00+00:00' } })).error,
+    ).toMatchObject(outside)
     expect((await visits(login).insert(count({}).head)).error).toMatchObject(outside)
-    expect((await lines(login).insert(count({ 'K7-6': {} }).rows.map(row => ({ ...row, visit_id: job.head.id })))).error).toMatchObject(outside)
+    expect(
+      (await lines(login).insert(count({ 'K7-6': {} }).rows.map(row => ({ ...row, visit_id: job.head.id })))).error,
+    ).toMatchObject(outside)
   }
-  expect((await visits(who.rep).update({ account_id: elsewhere.id }).eq('id', job.head.id)).error?.message).toBe('That store is outside your reach.')
+  expect((await visits(who.rep).update({ account_id: elsewhere.id }).eq('id', job.head.id)).error?.message).toBe(
+    'That store is outside your reach.',
+  )
   expect((await stored(job.head.id)).rows).toHaveLength(1)
 })
 
@@ -144,7 +210,8 @@ test('a call names somebody of the distributor, also when the login is gone sinc
 test('an order stated anew has not gone out short', async () => {
   const job = count({ 'K7-5': { ordered: 10 } })
   await send(who.rep, job)
-  const line = (values: Row) => lines(who.rep).update(values).eq('id', job.rows[0]!.id).select('ordered, delivered').single()
+  const line = (values: Row) =>
+    lines(who.rep).update(values).eq('id', job.rows[0]!.id).select('ordered, delivered').single()
   expect((await line({ delivered: 7 })).data).toEqual({ ordered: 10, delivered: 7 })
   expect((await line({ ordered: 10, note: 'short' })).data).toEqual({ ordered: 10, delivered: 7 })
   expect((await line({ ordered: 12 })).data).toEqual({ ordered: 12, delivered: null })
@@ -155,9 +222,13 @@ test('a count that lands after the last signature leaves the call complete; a de
   const job = count({ 'K7-5': { ordered: 10 } })
   await send(who.rep, job)
   await aDocument(backend, store, { visit_id: job.head.id, status: 'signed', signed_on_paper: true })
-  const status = async (values: Row) => (await visits(who.rep).update(values).eq('id', job.head.id).select('status').single()).data!.status
+  const status = async (values: Row) =>
+    (await visits(who.rep).update(values).eq('id', job.head.id).select('status').single()).data!.status
   const late = { ...job, head: { ...job.head, updated_at: '2026-03-02T18:00:00+00:00' } }
-  expect((await send(who.mate, late)).data.visit).toMatchObject({ status: 'complete', updated_at: late.head.updated_at })
+  expect((await send(who.mate, late)).data.visit).toMatchObject({
+    status: 'complete',
+    updated_at: late.head.updated_at,
+  })
   expect(await status({ status: 'open', carried_by_rep: true })).toBe('open')
   expect(await status({ status: 'complete' })).toBe('complete')
   expect(await status({ status: 'open' })).toBe('complete')
@@ -169,7 +240,11 @@ test('a count that lands after the last signature leaves the call complete; a de
 })
 
 test.each([
-  ['ordered', false], ['issued', false], ['signed', false], ['draft', true], ['void', true],
+  ['ordered', false],
+  ['issued', false],
+  ['signed', false],
+  ['draft', true],
+  ['void', true],
 ])('a call with a document that is %s: may it be deleted? %s', async (status, may) => {
   const call = await aCall(backend, store)
   const document = await aDocument(backend, store, { visit_id: call.id, status })
@@ -177,9 +252,13 @@ test.each([
   const { data, error } = await visits(who.rep).delete().eq('id', call.id).select('id')
   if (may) {
     expect(data).toEqual([{ id: call.id }])
-    expect(await backend.sql('select visit_id, status from rn_invoices where id = $1', [document.id])).toEqual([{ visit_id: null, status }])
+    expect(await backend.sql('select visit_id, status from rn_invoices where id = $1', [document.id])).toEqual([
+      { visit_id: null, status },
+    ])
   } else {
-    expect(error?.message).toBe('This visit has a submitted or signed document, so it cannot be deleted. Void the document first.')
+    expect(error?.message).toBe(
+      'This visit has a submitted or signed document, so it cannot be deleted. Void the document first.',
+    )
   }
   expect((await stored(call.id)).rows).toHaveLength(may ? 0 : 1)
 })
@@ -188,7 +267,9 @@ test('lines follow the call they are merged into, and a call that is put right t
   const [from, into] = [count({ 'K7-5': { ordered: 1 } }), count({ '0B5': { ordered: 2 } })]
   await send(who.rep, from)
   await send(who.rep, into)
-  expect((await lines(who.rep).update({ visit_id: into.head.id }).eq('id', from.rows[0]!.id).select()).data).toHaveLength(1)
+  expect(
+    (await lines(who.rep).update({ visit_id: into.head.id }).eq('id', from.rows[0]!.id).select()).data,
+  ).toHaveLength(1)
   expect((await visits(who.rep).delete().eq('id', from.head.id).select()).data).toHaveLength(1)
   expect((await lines(who.rep).select('part_no').eq('visit_id', into.head.id)).data).toHaveLength(2)
 
@@ -202,6 +283,9 @@ test('the last visit is the latest date of any call, of whatever kind', async ()
   await aCall(backend, store, { visit_date: '2026-02-02', source: 'import', status: 'complete' })
   await aCall(backend, store, { visit_date: '2026-05-04' })
   await aCall(backend, store, { visit_date: '2026-03-03' })
-  const { data } = await who.rep.client.from('rn_last_visit').select('account_id, last_visit').in('account_id', [store.id, never.id])
+  const { data } = await who.rep.client
+    .from('rn_last_visit')
+    .select('account_id, last_visit')
+    .in('account_id', [store.id, never.id])
   expect(data).toEqual([{ account_id: store.id, last_visit: '2026-05-04' }])
 })

@@ -1,11 +1,24 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, whileUncommitted } from './make.ts'
+import {
+  aCall,
+  aDistributor,
+  aDocument,
+  aGrant,
+  aRow,
+  aStore,
+  aTerritory,
+  aVan,
+  aWarehouse,
+  whileUncommitted,
+} from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
 let backend: TestBackend
-beforeAll(async () => { backend = await testBackend() })
+beforeAll(async () => {
+  backend = await testBackend()
+})
 afterAll(() => backend?.stop())
 
 let distributor_id: string, territory: Row, van: Row, warehouse: Row, rep: Login, keeper: Login
@@ -14,19 +27,35 @@ beforeEach(async () => {
   territory = await aTerritory(backend, distributor_id)
   van = await aVan(backend, territory)
   warehouse = await aWarehouse(backend, distributor_id)
-  await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify', 'pull_orders', 'deliver', 'build_stock_order')
+  await aGrant(
+    backend,
+    distributor_id,
+    'warehouse_manager',
+    'pull_bulk',
+    'verify',
+    'pull_orders',
+    'deliver',
+    'build_stock_order',
+  )
   await aGrant(backend, distributor_id, 'driver', 'deliver')
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
   keeper = await backend.login({ role: 'warehouse_manager', distributor_id, name: 'Kim Keeper' })
 })
 
-const aProduct = (part_no: string, values: Row = {}) => aRow(backend, 'rn_products', { distributor_id, part_no, ...values })
+const aProduct = (part_no: string, values: Row = {}) =>
+  aRow(backend, 'rn_products', { distributor_id, part_no, ...values })
 const ordered = (call: Row, part_no: string, qty: number | null, values: Row = {}) =>
   aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, ordered: qty, ...values })
 const stocked = (location: Row, part_no: string, qty: number) =>
   aRow(backend, 'rn_stock_moves', { distributor_id, location_id: location.id, part_no, qty, reason: 'count' })
 const planned = (store: Row, planned_on: string, values: Row = {}) =>
-  aRow(backend, 'rn_planned_calls', { distributor_id, territory_id: territory.id, account_id: store.id, planned_on, ...values })
+  aRow(backend, 'rn_planned_calls', {
+    distributor_id,
+    territory_id: territory.id,
+    account_id: store.id,
+    planned_on,
+    ...values,
+  })
 
 describe('a suggested load', () => {
   const ask = (by: Login, name = 'rn_suggest_load', p_pct = 1) =>
@@ -35,7 +64,10 @@ describe('a suggested load', () => {
   test('takes whole cases, and up to half a case loose', async () => {
     const call = await aCall(backend, await aStore(backend, territory), { status: 'open' })
     const needs = { A3: 3, B6: 6, 'C6.5': 6.5, D13: 13, E18: 18, F19: 19, 'G51.6': 51.6 }
-    for (const [part, qty] of Object.entries(needs)) { await aProduct(part, { case_qty: 12 }); await ordered(call, part, qty) }
+    for (const [part, qty] of Object.entries(needs)) {
+      await aProduct(part, { case_qty: 12 })
+      await ordered(call, part, qty)
+    }
     await aProduct('H2.2')
     await ordered(call, 'H2.2', 2.2)
     const { data } = await ask(rep)
@@ -81,10 +113,17 @@ describe('a suggested load', () => {
     await stocked(van, 'K7-5', 3)
     await stocked(van, 'K7', -0.5)
 
-    expect((await ask(rep, 'rn_suggest_load', 1.5)).data).toEqual([{
-      part_no: 'K7-5', committed: 4, forecast: 12, on_hand: 2.5, case_qty: 12, load_qty: 14,
-      why: '4 ordered on 1 call · 12 expected on 2 calls ahead · 2.5 on the van',
-    }])
+    expect((await ask(rep, 'rn_suggest_load', 1.5)).data).toEqual([
+      {
+        part_no: 'K7-5',
+        committed: 4,
+        forecast: 12,
+        on_hand: 2.5,
+        case_qty: 12,
+        load_qty: 14,
+        why: '4 ordered on 1 call · 12 expected on 2 calls ahead · 2.5 on the van',
+      },
+    ])
 
     await stocked(van, 'K7-5', 100)
     expect((await ask(rep)).data).toEqual([])
@@ -101,7 +140,11 @@ describe('a suggested load', () => {
     await aRow(backend, 'rn_account_settings', { distributor_id, account_id: driven.id, is_delivery: true })
     await ordered(await aCall(backend, own, { visit_date: '2026-01-05' }), 'K7-5', 4)
     await ordered(await aCall(backend, own, { visit_date: '2026-02-02', created_at: '2026-02-02T10:00:00Z' }), 'K7', 6)
-    await ordered(await aCall(backend, own, { visit_date: '2026-02-02', created_at: '2026-02-02T09:00:00Z' }), 'K7-5', 5)
+    await ordered(
+      await aCall(backend, own, { visit_date: '2026-02-02', created_at: '2026-02-02T09:00:00Z' }),
+      'K7-5',
+      5,
+    )
     const late = await aCall(backend, driven, { visit_date: '2026-03-02' })
     await ordered(late, 'K7-5', 50)
     await ordered(late, 'Z9', 2)
@@ -115,7 +158,9 @@ describe('a suggested load', () => {
 
 describe('the queues', () => {
   const everybody = async () => ({
-    admin: await backend.login({ role: 'distributor_admin', distributor_id }), rep, keeper,
+    admin: await backend.login({ role: 'distributor_admin', distributor_id }),
+    rep,
+    keeper,
     driver: await backend.login({ role: 'driver', distributor_id }),
     carrier: await backend.login({ role: 'sales_manager', distributor_id, territory_id: territory.id }),
     store: await backend.login({ role: 'parts', distributor_id, dealer_id: (await aStore(backend, territory)).id }),
@@ -133,22 +178,53 @@ describe('the queues', () => {
 
   test('loads are seen by who pulls or verifies, with the catalogue’s numbers', async () => {
     const product = await aProduct('K7-5', { description: 'Cleaner', case_qty: 12 })
-    const load = (values: Row = {}) => aRow(backend, 'rn_stock_docs',
-      { distributor_id, location_id: van.id, kind: 'load', status: 'draft', doc_date: '2026-03-02', notes: '2 lines requested', ...values })
+    const load = (values: Row = {}) =>
+      aRow(backend, 'rn_stock_docs', {
+        distributor_id,
+        location_id: van.id,
+        kind: 'load',
+        status: 'draft',
+        doc_date: '2026-03-02',
+        notes: '2 lines requested',
+        ...values,
+      })
     const doc = await load()
     await load({ status: 'posted', posted_at: '2020-01-01' })
-    const line = (values: Row) => aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: doc.id, ...values })
+    const line = (values: Row) =>
+      aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: doc.id, ...values })
     await line({ part_no: 'k7-5', product_id: product.id, qty_requested: 12, sort: 0 })
     await line({ part_no: 'Z9', qty_requested: 1.5, sort: 1 })
 
-    expect(await seen(await everybody(), 'rn_pull_queue', 'rn_pull_queue_lines'))
-      .toEqual({ admin: [1, 2], rep: [0, 0], keeper: [1, 2], driver: [0, 0], carrier: [0, 0], store: [0, 0], stranger: [0, 0] })
-    expect((await keeper.client.from('rn_pull_queue').select()).data).toEqual([{
-      id: doc.id, distributor_id, doc_date: '2026-03-02', location_name: territory.name, territory_id: territory.id, line_count: 2,
-      units_requested: 13.5, status: 'draft', notes: '2 lines requested', pulled_at: null, pulled_by: null, verified_at: null,
-    }])
-    const { data: lines } = await keeper.client.from('rn_pull_queue_lines')
-      .select('part_no, bill_no, description, case_qty').eq('stock_doc_id', doc.id).order('sort')
+    expect(await seen(await everybody(), 'rn_pull_queue', 'rn_pull_queue_lines')).toEqual({
+      admin: [1, 2],
+      rep: [0, 0],
+      keeper: [1, 2],
+      driver: [0, 0],
+      carrier: [0, 0],
+      store: [0, 0],
+      stranger: [0, 0],
+    })
+    expect((await keeper.client.from('rn_pull_queue').select()).data).toEqual([
+      {
+        id: doc.id,
+        distributor_id,
+        doc_date: '2026-03-02',
+        location_name: territory.name,
+        territory_id: territory.id,
+        line_count: 2,
+        units_requested: 13.5,
+        status: 'draft',
+        notes: '2 lines requested',
+        pulled_at: null,
+        pulled_by: null,
+        verified_at: null,
+      },
+    ])
+    const { data: lines } = await keeper.client
+      .from('rn_pull_queue_lines')
+      .select('part_no, bill_no, description, case_qty')
+      .eq('stock_doc_id', doc.id)
+      .order('sort')
     expect(lines).toEqual([
       { part_no: 'K7-5', bill_no: 'K7-5', description: 'Cleaner', case_qty: 12 },
       { part_no: 'Z9', bill_no: 'Z9', description: null, case_qty: null },
@@ -159,9 +235,21 @@ describe('the queues', () => {
     await aGrant(backend, distributor_id, 'sales_manager', 'deliver')
     const elsewhere = await aStore(backend, await aTerritory(backend, distributor_id))
     const deliver = async (store: Row, values: Row = {}) => {
-      const doc = await aDocument(backend, store,
-        { status: 'ordered', ordered_at: '2026-03-02T15:00:00Z', tax_amount: 2, pulled_by: keeper.id, ...values })
-      await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: doc.id, part_no: 'K7-5', qty: 2, unit_price: 10, unit_incentive: 1 })
+      const doc = await aDocument(backend, store, {
+        status: 'ordered',
+        ordered_at: '2026-03-02T15:00:00Z',
+        tax_amount: 2,
+        pulled_by: keeper.id,
+        ...values,
+      })
+      await aRow(backend, 'rn_invoice_lines', {
+        distributor_id,
+        invoice_id: doc.id,
+        part_no: 'K7-5',
+        qty: 2,
+        unit_price: 10,
+        unit_incentive: 1,
+      })
       return doc
     }
     const order = await deliver(await aStore(backend, territory))
@@ -170,29 +258,62 @@ describe('the queues', () => {
     await deliver(elsewhere, { status: 'signed', doc_date: '2020-01-01' })
 
     const people = await everybody()
-    expect(await seen(people, 'rn_delivery_queue', 'rn_delivery_queue_lines'))
-      .toEqual({ admin: [2, 2], rep: [0, 0], keeper: [2, 2], driver: [2, 2], carrier: [1, 1], store: [0, 0], stranger: [0, 0] })
+    expect(await seen(people, 'rn_delivery_queue', 'rn_delivery_queue_lines')).toEqual({
+      admin: [2, 2],
+      rep: [0, 0],
+      keeper: [2, 2],
+      driver: [2, 2],
+      carrier: [1, 1],
+      store: [0, 0],
+      stranger: [0, 0],
+    })
 
     const head = 'order_total, tax_amount, may_see_prices, signed, pulled_by_name' as const
     const money = async ({ client }: Login, id: string) => ({
       ...(await client.from('rn_delivery_queue').select(head).eq('id', id).single()).data,
       ...(await client.from('rn_delivery_queue_lines').select('qty, amount').eq('invoice_id', id).single()).data,
     })
-    expect(await money(people.driver, order.id)).toEqual(
-      { order_total: 22, tax_amount: 2, may_see_prices: true, signed: false, pulled_by_name: 'Kim Keeper', qty: 2, amount: 22 })
+    expect(await money(people.driver, order.id)).toEqual({
+      order_total: 22,
+      tax_amount: 2,
+      may_see_prices: true,
+      signed: false,
+      pulled_by_name: 'Kim Keeper',
+      qty: 2,
+      amount: 22,
+    })
     expect(await money(keeper, slip.id)).toMatchObject({ order_total: null, signed: true })
     await aRow(backend, 'rn_distributor_settings', { distributor_id, drivers_see_prices: false })
-    expect(await money(people.driver, order.id)).toMatchObject({ order_total: null, tax_amount: null, may_see_prices: false, qty: 2, amount: null })
+    expect(await money(people.driver, order.id)).toMatchObject({
+      order_total: null,
+      tax_amount: null,
+      may_see_prices: false,
+      qty: 2,
+      amount: null,
+    })
     expect(await money(keeper, order.id)).toMatchObject({ order_total: 22, may_see_prices: true, amount: 22 })
   })
 })
 
 describe('a stock order', () => {
-  const special = (store: Row, part_no: string, qty: number, values: Row = {}) => aRow(backend, 'rn_special_orders',
-    { distributor_id, account_id: store.id, part_no, qty, requested_by: rep.id, approved_at: '2026-03-01', ...values })
+  const special = (store: Row, part_no: string, qty: number, values: Row = {}) =>
+    aRow(backend, 'rn_special_orders', {
+      distributor_id,
+      account_id: store.id,
+      part_no,
+      qty,
+      requested_by: rep.id,
+      approved_at: '2026-03-01',
+      ...values,
+    })
   const place = (by: Login, lines: unknown, specials: string[] = []) =>
-    by.client.rpc('rn_stock_order_place', { p_notes: 'Placed 3/2/2026 at Normal padding', p_lines: lines, p_specials: specials })
-  const receive = (by: Login, doc: string, received: unknown) => by.client.rpc('rn_stock_order_receive', { p_doc: doc, p_received: received })
+    by.client.rpc('rn_stock_order_place', {
+      p_notes: 'Placed 3/2/2026 at Normal padding',
+      p_lines: lines,
+      p_specials: specials,
+    })
+  const receive = (by: Login, doc: string, received: unknown) =>
+    by.client.rpc('rn_stock_order_receive', { p_doc: doc, p_received: received })
   const linesOf = async (doc: string): Promise<Row[]> =>
     (await keeper.client.from('rn_stock_doc_lines').select().eq('stock_doc_id', doc).order('sort')).data!
 
@@ -207,7 +328,14 @@ describe('a stock order', () => {
     const product = await aProduct('K7-5', { part_short: 'K7' })
     const store = await aStore(backend, territory)
     const homeless = await aStore(backend, { id: null, distributor_id })
-    await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no: 'K7', product_id: product.id, par: 2, sort: 4 })
+    await aRow(backend, 'rn_account_products', {
+      distributor_id,
+      account_id: store.id,
+      part_no: 'K7',
+      product_id: product.id,
+      par: 2,
+      sort: 4,
+    })
     const [first, second, third, unplaced] = [
       await special(store, 'K7', 4, { requested_at: '2026-03-01', product_id: product.id }),
       await special(store, 'K7-5', 8, { requested_at: '2026-03-02' }),
@@ -216,96 +344,205 @@ describe('a stock order', () => {
     ]
     const waiting = (await keeper.client.rpc('rn_stock_order_specials')).data
     expect(waiting.map((row: Row) => [row.id, row.status])).toEqual(
-      [[first, 'approved'], [second, 'approved'], [third, 'approved'], [unplaced, 'requested']].map(([row, status]) => [(row as Row).id, status]))
+      [
+        [first, 'approved'],
+        [second, 'approved'],
+        [third, 'approved'],
+        [unplaced, 'requested'],
+      ].map(([row, status]) => [(row as Row).id, status]),
+    )
 
-    const wanted = [{ part_no: 'K7-5', product_id: product.id, qty: 12 }, { part_no: 'B5', qty: 6 }]
+    const wanted = [
+      { part_no: 'K7-5', product_id: product.id, qty: 12 },
+      { part_no: 'B5', qty: 6 },
+    ]
     const { data: order } = await place(keeper, wanted, [first.id, second.id, third.id])
     expect((await keeper.client.rpc('rn_stock_order_specials')).data).toHaveLength(1)
     const lines = await linesOf(order)
-    expect(lines.map(line => [line.part_no, line.qty_requested, line.product_id])).toEqual([['K7-5', 12, product.id], ['B5', 6, null]])
+    expect(lines.map(line => [line.part_no, line.qty_requested, line.product_id])).toEqual([
+      ['K7-5', 12, product.id],
+      ['B5', 6, null],
+    ])
 
-    expect((await receive(rep, order, [])).error?.message).toBe('Receiving a stock order is the warehouse\'s.')
-    expect((await receive(keeper, order, [{ id: lines[0]!.id, qty: -1 }])).error?.message).toBe('These figures do not fit the order.')
-    expect((await receive(keeper, order, [{ id: order, qty: 1 }])).error?.message).toBe('These figures do not fit the order.')
+    expect((await receive(rep, order, [])).error?.message).toBe("Receiving a stock order is the warehouse's.")
+    expect((await receive(keeper, order, [{ id: lines[0]!.id, qty: -1 }])).error?.message).toBe(
+      'These figures do not fit the order.',
+    )
+    expect((await receive(keeper, order, [{ id: order, qty: 1 }])).error?.message).toBe(
+      'These figures do not fit the order.',
+    )
     const { data: said } = await receive(keeper, order, [{ id: lines[0]!.id, qty: 10 }])
     expect(said).toEqual({
-      lines: 1, units: 10,
+      lines: 1,
+      units: 10,
       loaded: [{ qty: 4, part: 'K7', account: store.name }],
       skipped: [
         { qty: 8, part: 'K7-5', account: store.name, why: 'it did not arrive' },
         { qty: 3, part: 'k7-5', account: homeless.name, why: 'there is no van to load it on' },
       ],
     })
-    expect((await keeper.client.from('rn_stock_on_hand').select('part_no, on_hand').eq('location_id', warehouse.id)).data)
-      .toEqual([{ part_no: 'K7-5', on_hand: 10 }])
-    const after = await backend.sql('select * from rn_special_orders where id = any ($1) order by requested_at', [[first.id, second.id, third.id]])
-    expect(after.map(row => [row.status, row.stock_order_id, row.loaded_at !== null]))
-      .toEqual([['fulfilled', order, true], ['approved', null, false], ['fulfilled', order, false]])
+    expect(
+      (await keeper.client.from('rn_stock_on_hand').select('part_no, on_hand').eq('location_id', warehouse.id)).data,
+    ).toEqual([{ part_no: 'K7-5', on_hand: 10 }])
+    const after = await backend.sql('select * from rn_special_orders where id = any ($1) order by requested_at', [
+      [first.id, second.id, third.id],
+    ])
+    expect(after.map(row => [row.status, row.stock_order_id, row.loaded_at !== null])).toEqual([
+      ['fulfilled', order, true],
+      ['approved', null, false],
+      ['fulfilled', order, false],
+    ])
 
-    const { data: [ticket] } = await rep.client.from('rn_stock_docs').select().eq('kind', 'load') as { data: Row[] }
-    expect(ticket).toMatchObject({ location_id: van.id, counterparty_location_id: warehouse.id, status: 'draft', notes: '1 lines requested' })
+    const {
+      data: [ticket],
+    } = (await rep.client.from('rn_stock_docs').select().eq('kind', 'load')) as { data: Row[] }
+    expect(ticket).toMatchObject({
+      location_id: van.id,
+      counterparty_location_id: warehouse.id,
+      status: 'draft',
+      notes: '1 lines requested',
+    })
     const [line] = await linesOf(ticket!.id)
-    expect(line).toMatchObject(
-      { part_no: 'K7-5', qty_requested: 4, note: `Special order for ${store.name}`, special_order_id: first.id, added_at: null })
+    expect(line).toMatchObject({
+      part_no: 'K7-5',
+      qty_requested: 4,
+      note: `Special order for ${store.name}`,
+      special_order_id: first.id,
+      added_at: null,
+    })
 
     await keeper.client.from('rn_stock_doc_lines').update({ qty_received: 3 }).eq('id', line!.id)
     await keeper.client.from('rn_stock_docs').update({ pulled_by: keeper.id }).eq('id', ticket!.id)
     const checker = await backend.login({ role: 'warehouse_manager', distributor_id })
-    expect((await checker.client.from('rn_stock_docs').update({ verified_by: checker.id }).eq('id', ticket!.id).select('status')).data)
-      .toEqual([{ status: 'posted' }])
-    const { data: [call] } = await rep.client.from('rn_visits').select().eq('account_id', store.id) as { data: Row[] }
-    expect(call).toMatchObject({ source: 'app', status: 'open', visited_by: null, account_name: store.name, territory_id: territory.id })
-    expect((await rep.client.from('rn_visit_lines').select('part_no, ordered, par_at_visit, sort, counted').eq('visit_id', call!.id)).data)
-      .toEqual([{ part_no: 'K7', ordered: 3, par_at_visit: 2, sort: 4, counted: null }])
+    expect(
+      (
+        await checker.client
+          .from('rn_stock_docs')
+          .update({ verified_by: checker.id })
+          .eq('id', ticket!.id)
+          .select('status')
+      ).data,
+    ).toEqual([{ status: 'posted' }])
+    const {
+      data: [call],
+    } = (await rep.client.from('rn_visits').select().eq('account_id', store.id)) as { data: Row[] }
+    expect(call).toMatchObject({
+      source: 'app',
+      status: 'open',
+      visited_by: null,
+      account_name: store.name,
+      territory_id: territory.id,
+    })
+    expect(
+      (
+        await rep.client
+          .from('rn_visit_lines')
+          .select('part_no, ordered, par_at_visit, sort, counted')
+          .eq('visit_id', call!.id)
+      ).data,
+    ).toEqual([{ part_no: 'K7', ordered: 3, par_at_visit: 2, sort: 4, counted: null }])
   })
 
   test('an arrived part joins the ticket that is still open, and comes off it with its line', async () => {
     const store = await aStore(backend, territory)
-    const ticket = await aRow(backend, 'rn_stock_docs', { distributor_id, location_id: van.id, kind: 'load', status: 'draft' })
-    await aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: ticket.id, part_no: 'A', qty_requested: 1, sort: 7 })
+    const ticket = await aRow(backend, 'rn_stock_docs', {
+      distributor_id,
+      location_id: van.id,
+      kind: 'load',
+      status: 'draft',
+    })
+    await aRow(backend, 'rn_stock_doc_lines', {
+      distributor_id,
+      stock_doc_id: ticket.id,
+      part_no: 'A',
+      qty_requested: 1,
+      sort: 7,
+    })
     const wanted = await special(store, 'X 1', 2)
     const { data: order } = await place(keeper, [{ part_no: 'X1', qty: 2 }], [wanted.id])
     await receive(keeper, order, [{ id: (await linesOf(order))[0]!.id, qty: 2 }])
     const added = (await linesOf(ticket.id))[1]!
     expect(added).toMatchObject({ part_no: 'X 1', sort: 8, added_at: expect.any(String) })
     expect((await rep.client.from('rn_stock_doc_lines').delete().eq('id', added.id).select('id')).data).toHaveLength(1)
-    expect(await backend.sql('select status, loaded_at from rn_special_orders where id = $1', [wanted.id]))
-      .toEqual([{ status: 'fulfilled', loaded_at: null }])
+    expect(await backend.sql('select status, loaded_at from rn_special_orders where id = $1', [wanted.id])).toEqual([
+      { status: 'fulfilled', loaded_at: null },
+    ])
   })
 
   test('opens calls only for what came, is still wanted and has no call or paper yet', async () => {
-    const load = await aRow(backend, 'rn_stock_docs', { distributor_id, location_id: van.id, kind: 'load', status: 'draft' })
+    const load = await aRow(backend, 'rn_stock_docs', {
+      distributor_id,
+      location_id: van.id,
+      kind: 'load',
+      status: 'draft',
+    })
     const arrived = async (part_no: string, store: Row, qty_received = 2, values: Row = {}) => {
       const order = await special(store, part_no, 2, { fulfilled_at: '2026-03-02', ...values })
-      await aRow(backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: load.id, part_no, qty_received, special_order_id: order.id })
+      await aRow(backend, 'rn_stock_doc_lines', {
+        distributor_id,
+        stock_doc_id: load.id,
+        part_no,
+        qty_received,
+        special_order_id: order.id,
+      })
       return order
     }
     const aStop = () => aStore(backend, territory)
-    const [due, open, turned, billed, missing] = [await aStop(), await aStop(), await aStop(), await aStop(), await aStop()]
+    const [due, open, turned, billed, missing] = [
+      await aStop(),
+      await aStop(),
+      await aStop(),
+      await aStop(),
+      await aStop(),
+    ]
     await aRow(backend, 'rn_account_products', { distributor_id, account_id: due.id, part_no: 'X1', sort: 3 })
     for (const part of ['X1', 'X1', 'X2']) await arrived(part, due)
     await arrived('X1', open)
     await aCall(backend, open, { status: 'open' })
     const refused = await arrived('X1', turned)
-    await aRow(backend, 'rn_special_order_turndowns', { distributor_id, account_id: turned.id, special_order_id: refused.id, requested_by: rep.id })
+    await aRow(backend, 'rn_special_order_turndowns', {
+      distributor_id,
+      account_id: turned.id,
+      special_order_id: refused.id,
+      requested_by: rep.id,
+    })
     await arrived('X1', billed, 2, { invoiced_at: '2026-03-02' })
     await arrived('X1', missing, 0)
 
-    expect((await rep.client.from('rn_stock_docs').update({ status: 'posted' }).eq('id', load.id).select('id')).data).toHaveLength(1)
+    expect(
+      (await rep.client.from('rn_stock_docs').update({ status: 'posted' }).eq('id', load.id).select('id')).data,
+    ).toHaveLength(1)
     const { data: calls } = await rep.client.from('rn_visits').select('id, account_id').neq('account_id', open.id)
     expect(calls!.map(call => call.account_id)).toEqual([due.id])
-    expect((await rep.client.from('rn_visit_lines').select('part_no, ordered, sort').eq('visit_id', calls![0]!.id).order('sort')).data)
-      .toEqual([{ part_no: 'X1', ordered: 4, sort: 3 }, { part_no: 'X2', ordered: 2, sort: 4 }])
+    expect(
+      (
+        await rep.client
+          .from('rn_visit_lines')
+          .select('part_no, ordered, sort')
+          .eq('visit_id', calls![0]!.id)
+          .order('sort')
+      ).data,
+    ).toEqual([
+      { part_no: 'X1', ordered: 4, sort: 3 },
+      { part_no: 'X2', ordered: 2, sort: 4 },
+    ])
     expect((await rep.client.from('rn_visits').select('id').eq('account_id', open.id)).data).toHaveLength(1)
   })
 
   test('is received once by two people at once', async () => {
     const { data: order } = await place(keeper, [{ part_no: 'B5', qty: 6 }])
     const arrived = [{ id: (await linesOf(order))[0]!.id, qty: 6 }]
-    const late = await whileUncommitted(backend, keeper, 'select rn_stock_order_receive($1, $2)', [order, JSON.stringify(arrived)],
-      () => receive(keeper, order, arrived))
+    const late = await whileUncommitted(
+      backend,
+      keeper,
+      'select rn_stock_order_receive($1, $2)',
+      [order, JSON.stringify(arrived)],
+      () => receive(keeper, order, arrived),
+    )
     expect(late.error?.message).toBe('That order has already been received.')
-    expect((await keeper.client.from('rn_stock_on_hand').select('on_hand').eq('location_id', warehouse.id)).data).toEqual([{ on_hand: 6 }])
+    expect(
+      (await keeper.client.from('rn_stock_on_hand').select('on_hand').eq('location_id', warehouse.id)).data,
+    ).toEqual([{ on_hand: 6 }])
   })
 
   test('is refused whole', async () => {
@@ -322,8 +559,12 @@ describe('a stock order', () => {
     expect(await said(place(keeper, line, [wanted.id, foreign.id]))).toBe(moved)
     expect(await said(place(keeper, line, [wanted.id]))).toBe(undefined)
     expect(await said(place(keeper, line, [wanted.id]))).toBe(moved)
-    expect(await backend.sql(`select from rn_stock_docs where distributor_id = $1 and kind = 'order'`, [distributor_id])).toHaveLength(1)
+    expect(
+      await backend.sql(`select from rn_stock_docs where distributor_id = $1 and kind = 'order'`, [distributor_id]),
+    ).toHaveLength(1)
     await backend.sql('update rn_stock_locations set active = false where id = $1', [warehouse.id])
-    expect(await said(place(keeper, line))).toBe('No warehouse stock location is set up, so there is nowhere to receive an order.')
+    expect(await said(place(keeper, line))).toBe(
+      'No warehouse stock location is set up, so there is nowhere to receive an order.',
+    )
   })
 })

@@ -7,13 +7,22 @@ import { masterHeadings, workbook } from '../pages/workbook.ts'
 /** In the order in which their rows lean on each other. */
 const tables = ['rn_price_lists', 'rn_products', 'rn_product_components', 'rn_price_list_items']
 
-const parts = Array.from({ length: 5000 }, (_, n) =>
-  [`P${10_000 + n}`, `${10_000 + n}`, `Cleaner ${n}`, n % 10 ? null : '(2) P10001 P10002', 'Cleaner', 12, 2, 1, 5 + n % 40])
+const parts = Array.from({ length: 5000 }, (_, n) => [
+  `P${10_000 + n}`,
+  `${10_000 + n}`,
+  `Cleaner ${n}`,
+  n % 10 ? null : '(2) P10001 P10002',
+  'Cleaner',
+  12,
+  2,
+  1,
+  5 + (n % 40),
+])
 const master = workbook(Object.fromEntries([1, 2, 3, 4, 5].map(n => [`List ${n}`, [masterHeadings, ...parts]])))
 
 const name = 'import: 5,000 products on five lists'
 
-export async function benchImport(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
+export async function benchImport(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
   if (!name.includes(only)) return []
   await build()
   const site = await testSite()
@@ -29,14 +38,21 @@ export async function benchImport(only: string): Promise<{ name: string, ratio: 
     const imported = async () => {
       await page.goto('import.html')
       await page.getByLabel('Include pricing').check()
-      await page.locator('#file').setInputFiles({ name: 'master.xlsx', mimeType: 'application/octet-stream', buffer: master })
+      await page
+        .locator('#file')
+        .setInputFiles({ name: 'master.xlsx', mimeType: 'application/octet-stream', buffer: master })
       await page.locator('#apply:enabled').waitFor()
-      return page.evaluate(() => new Promise<number>(done => {
-        const start = performance.now()
-        const message = document.getElementById('applyMsg')!
-        new MutationObserver(() => { if (message.textContent) done(performance.now() - start) }).observe(message, { childList: true })
-        document.getElementById('apply')!.click()
-      }))
+      return page.evaluate(
+        () =>
+          new Promise<number>(done => {
+            const start = performance.now()
+            const message = document.getElementById('applyMsg')!
+            new MutationObserver(() => {
+              if (message.textContent) done(performance.now() - start)
+            }).observe(message, { childList: true })
+            document.getElementById('apply')!.click()
+          }),
+      )
     }
     /** Takes every row away, as it would be sent. */
     const taken = async () => {
@@ -45,15 +61,23 @@ export async function benchImport(only: string): Promise<{ name: string, ratio: 
       for (const table of tables.toReversed()) await backend.sql(`delete from ${table}`)
       return rows
     }
-    const sent = (rows: Row[][]) => page.evaluate(async ({ tables, bodies, token }) => {
-      const start = performance.now()
-      for (const [i, table] of tables.entries()) {
-        const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
-        const { status } = await fetch(`${window.RN_BACKEND.url}/rest/v1/${table}`, { method: 'POST', headers, body: bodies[i]! })
-        if (status !== 201) throw new Error(`The rows of ${table} were refused: ${status}.`)
-      }
-      return performance.now() - start
-    }, { tables, bodies: rows.map(table => JSON.stringify(table)), token: admin.token })
+    const sent = (rows: Row[][]) =>
+      page.evaluate(
+        async ({ tables, bodies, token }) => {
+          const start = performance.now()
+          for (const [i, table] of tables.entries()) {
+            const headers = { authorization: `Bearer ${token}`, 'content-type': 'application/json' }
+            const { status } = await fetch(`${window.RN_BACKEND.url}/rest/v1/${table}`, {
+              method: 'POST',
+              headers,
+              body: bodies[i]!,
+            })
+            if (status !== 201) throw new Error(`The rows of ${table} were refused: ${status}.`)
+          }
+          return performance.now() - start
+        },
+        { tables, bodies: rows.map(table => JSON.stringify(table)), token: admin.token },
+      )
 
     const times: [number, number][] = []
     for (let turn = 0; turn < 3; turn++) {

@@ -27,8 +27,11 @@ const acts = {
 async function listOf(stores: number, { backend, ...site }: TestSite): Promise<Page> {
   const { id } = await aDistributor(backend)
   const territory = await aTerritory(backend, String(id))
-  await backend.sql(`insert into accounts (distributor_id, territory_id, name)
-    select $1, $2, 'Store ' || lpad(n::text, 4, '0') from generate_series(1, $3::integer) n`, [id, territory.id, stores])
+  await backend.sql(
+    `insert into accounts (distributor_id, territory_id, name)
+    select $1, $2, 'Store ' || lpad(n::text, 4, '0') from generate_series(1, $3::integer) n`,
+    [id, territory.id, stores],
+  )
   const device = await site.device()
   const admin = await backend.login({ role: 'distributor_admin', distributor_id: String(id) })
   await keep(device, { ...loginOf(admin), 'rn.motion': 'off' })
@@ -39,13 +42,14 @@ async function listOf(stores: number, { backend, ...site }: TestSite): Promise<P
   return page
 }
 
-const timed = (page: Page, act: () => unknown) => page.evaluate<number>(`(async () => {
+const timed = (page: Page, act: () => unknown) =>
+  page.evaluate<number>(`(async () => {
   const start = performance.now()
   await (${act.toString()})()
   return performance.now() - start
 })()`)
 
-export async function benchList(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
+export async function benchList(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
   const wanted = Object.entries(acts)
     .map(([name, act]) => ({ name: `list: ${name} among 2,000 stores as among 20`, act }))
     .filter(({ name }) => name.includes(only))
@@ -57,7 +61,8 @@ export async function benchList(only: string): Promise<{ name: string, ratio: nu
     const found = []
     for (const { name, act } of wanted) {
       const times: number[][] = [[], []]
-      for (let turn = 0; turn < 40; turn++) for (const [i, page] of pages.entries()) times[i]!.push(await timed(page, act))
+      for (let turn = 0; turn < 40; turn++)
+        for (const [i, page] of pages.entries()) times[i]!.push(await timed(page, act))
       const [many, few] = times.map(list => list.sort((a, b) => a - b)[10]!)
       found.push({ name, ratio: many! / few!, limit: 2 })
     }

@@ -6,14 +6,25 @@ import { restService } from '../../backend/rest/index.ts'
 import { freshEngine } from '../backend/kit.ts'
 
 const reads = [
-  { name: '1000 rows', query: 'select=*&order=id&limit=1000', sql: 'select * from bench_lines order by id limit 1000', values: [] },
-  { name: 'one row', query: 'select=*&id=eq.500', sql: 'select * from bench_lines where id = $1 limit 1000', values: ['500'] },
+  {
+    name: '1000 rows',
+    query: 'select=*&order=id&limit=1000',
+    sql: 'select * from bench_lines order by id limit 1000',
+    values: [],
+  },
+  {
+    name: 'one row',
+    query: 'select=*&id=eq.500',
+    sql: 'select * from bench_lines where id = $1 limit 1000',
+    values: ['500'],
+  },
 ]
 
-export async function benchRest(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
+export async function benchRest(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
   const engine = await freshEngine()
   try {
-    await engine.pool.query(`create table bench_lines as select n as id, gen_random_uuid() as line, gen_random_uuid() as visit_id,
+    await engine.pool
+      .query(`create table bench_lines as select n as id, gen_random_uuid() as line, gen_random_uuid() as visit_id,
       'PART-' || n as part_no, 'Brake cleaner, 12 × 400 ml' as name, n % 24 as on_hand, (n % 7) * 1.25 as price, date '2026-01-01' + n % 90 as day,
       now() as updated_at, n % 3 = 0 as done, null::text as note from generate_series(1, 3000) n`)
     await engine.pool.query('alter table bench_lines add primary key (id)')
@@ -22,15 +33,21 @@ export async function benchRest(only: string): Promise<{ name: string, ratio: nu
     const keys = newKeys()
     const rest = await restService({ pool: engine.pool, keys })
     const token = signToken({ role: 'authenticated', exp: Date.now() / 1000 + 3600 }, keys.signing)
-    const call = (query: string): Call =>
-      ({ method: 'GET', path: '/bench_lines', query, headers: { authorization: `Bearer ${token}` }, body: Buffer.alloc(0), from: '' })
+    const call = (query: string): Call => ({
+      method: 'GET',
+      path: '/bench_lines',
+      query,
+      headers: { authorization: `Bearer ${token}` },
+      body: Buffer.alloc(0),
+      from: '',
+    })
 
     const found = []
     for (const { name, query, sql, values } of reads.filter(read => `REST: ${read.name}`.includes(only))) {
       const text = `select coalesce(json_agg(r), '[]')::text as body from (${sql}) r`
       const direct = async () => (await engine.pool.query<{ body: string }>(text, values)).rows[0]!.body
       const served = async () => (await rest(call(query))).body
-      if (await served() !== await direct()) throw new Error(`The two ways to read ${name} differ.`)
+      if ((await served()) !== (await direct())) throw new Error(`The two ways to read ${name} differ.`)
       found.push({ name: `REST: ${name}`, ratio: await compare(served, direct), limit: 1.5 })
     }
     return found

@@ -6,8 +6,13 @@ const postgres = given ? { url: given, stop: () => {} } : await startPostgres()
 if (!postgres) throw new Error('The benches at size need a Postgres server: install one, or name it in DATABASE_URL.')
 process.env.DATABASE_URL = postgres.url
 
-const [{ benchRest }, { benchSize }, { benchImport }, { benchList }, { benchTyping }] =
-  await Promise.all([import('./rest.ts'), import('./size.ts'), import('./import.ts'), import('./list.ts'), import('./typing.ts')])
+const [{ benchRest }, { benchSize }, { benchImport }, { benchList }, { benchTyping }] = await Promise.all([
+  import('./rest.ts'),
+  import('./size.ts'),
+  import('./import.ts'),
+  import('./list.ts'),
+  import('./typing.ts'),
+])
 let over = 0
 try {
   for (const bench of [benchRest, benchSize, benchImport, benchList, benchTyping]) {

@@ -10,54 +10,129 @@ import { migrate, schemaText } from '../../backend/migrate.ts'
 import { startBackend } from '../../backend/server.ts'
 
 /** What a page has at hand: a store, its territory and van, the territory's stores, 150 of their calls, and so on. */
-interface Known { distributor: string, store: string, territory: string, van: string, stores: string, calls: string, documents: string, week: string }
+interface Known {
+  distributor: string
+  store: string
+  territory: string
+  van: string
+  stores: string
+  calls: string
+  documents: string
+  week: string
+}
 
 const limit = 1.3
 const workers = ['rep', 'admin', 'manager']
-const documents = 'rn_invoice_summary?select=id,kind,status,document_no,doc_date,week_ending,billed_total,cost_total,incentive_total,signed_at,delivered_at,voided_at'
+const documents =
+  'rn_invoice_summary?select=id,kind,status,document_no,doc_date,week_ending,billed_total,cost_total,incentive_total,signed_at,delivered_at,voided_at'
 
 /** Who asks what. Where rules alone narrow a read, `same` is the filter that leaves the same rows without them. */
-function reads(known: Known): { name: string, who: string[], ask: string, same?: string }[] {
+function reads(known: Known): { name: string; who: string[]; ask: string; same?: string }[] {
   const ours = `&distributor_id=eq.${known.distributor}`
   return [
     { name: 'every store', who: ['admin', 'manager'], ask: 'accounts?select=*&order=name' },
-    { name: 'its stores', who: ['rep'], ask: 'accounts?select=*&order=name', same: `&territory_id=eq.${known.territory}` },
-    { name: 'the settings of 60 stores', who: workers, ask: `rn_account_settings?select=*&order=account_id&account_id=in.(${known.stores})` },
-    { name: 'a shelf', who: workers, ask: `rn_account_products?select=*&order=sort,id&active=eq.true&account_id=eq.${known.store}` },
-    { name: 'a shelf\'s prices', who: workers, ask: `rn_account_pricing?select=*&order=part_no&account_id=eq.${known.store}` },
-    { name: 'a store\'s calls', who: workers, ask: `rn_visits?select=*&order=visit_date.desc,id&account_id=eq.${known.store}` },
-    { name: 'the last calls on 60 stores', who: workers, ask: `rn_last_visit?select=*&order=account_id&account_id=in.(${known.stores})` },
-    { name: 'the lines of 150 calls', who: workers, ask: `rn_visit_lines?select=*&order=id&visit_id=in.(${known.calls})` },
-    { name: 'a store\'s documents', who: [...workers, 'store'], ask: `${documents}&order=doc_date.desc,id&account_id=eq.${known.store}` },
-    { name: 'the lines of its documents', who: [...workers, 'store'], ask: `rn_invoice_lines?select=*&order=id&invoice_id=in.(${known.documents})` },
-    { name: 'a week\'s documents', who: ['admin', 'manager'], ask: `${documents}&order=id&week_ending=eq.${known.week}`, same: ours },
-    { name: 'a week\'s documents of 60 stores', who: workers, ask: `${documents}&order=id&week_ending=eq.${known.week}&account_id=in.(${known.stores})` },
-    { name: 'the newest documents', who: ['admin', 'manager'], ask: `${documents},account_name&order=doc_date.desc,created_at.desc,id`, same: ours },
-    { name: 'what a van holds', who: workers, ask: `rn_stock_on_hand?select=*&order=part_no&location_id=eq.${known.van}` },
-    { name: 'a week\'s payouts', who: ['admin', 'manager'], ask: `rn_spiff_lines?select=*,rn_spiff_runs!inner(week_ending)&order=id&rn_spiff_runs.week_ending=eq.${known.week}` },
+    {
+      name: 'its stores',
+      who: ['rep'],
+      ask: 'accounts?select=*&order=name',
+      same: `&territory_id=eq.${known.territory}`,
+    },
+    {
+      name: 'the settings of 60 stores',
+      who: workers,
+      ask: `rn_account_settings?select=*&order=account_id&account_id=in.(${known.stores})`,
+    },
+    {
+      name: 'a shelf',
+      who: workers,
+      ask: `rn_account_products?select=*&order=sort,id&active=eq.true&account_id=eq.${known.store}`,
+    },
+    {
+      name: "a shelf's prices",
+      who: workers,
+      ask: `rn_account_pricing?select=*&order=part_no&account_id=eq.${known.store}`,
+    },
+    {
+      name: "a store's calls",
+      who: workers,
+      ask: `rn_visits?select=*&order=visit_date.desc,id&account_id=eq.${known.store}`,
+    },
+    {
+      name: 'the last calls on 60 stores',
+      who: workers,
+      ask: `rn_last_visit?select=*&order=account_id&account_id=in.(${known.stores})`,
+    },
+    {
+      name: 'the lines of 150 calls',
+      who: workers,
+      ask: `rn_visit_lines?select=*&order=id&visit_id=in.(${known.calls})`,
+    },
+    {
+      name: "a store's documents",
+      who: [...workers, 'store'],
+      ask: `${documents}&order=doc_date.desc,id&account_id=eq.${known.store}`,
+    },
+    {
+      name: 'the lines of its documents',
+      who: [...workers, 'store'],
+      ask: `rn_invoice_lines?select=*&order=id&invoice_id=in.(${known.documents})`,
+    },
+    {
+      name: "a week's documents",
+      who: ['admin', 'manager'],
+      ask: `${documents}&order=id&week_ending=eq.${known.week}`,
+      same: ours,
+    },
+    {
+      name: "a week's documents of 60 stores",
+      who: workers,
+      ask: `${documents}&order=id&week_ending=eq.${known.week}&account_id=in.(${known.stores})`,
+    },
+    {
+      name: 'the newest documents',
+      who: ['admin', 'manager'],
+      ask: `${documents},account_name&order=doc_date.desc,created_at.desc,id`,
+      same: ours,
+    },
+    {
+      name: 'what a van holds',
+      who: workers,
+      ask: `rn_stock_on_hand?select=*&order=part_no&location_id=eq.${known.van}`,
+    },
+    {
+      name: "a week's payouts",
+      who: ['admin', 'manager'],
+      ask: `rn_spiff_lines?select=*,rn_spiff_runs!inner(week_ending)&order=id&rn_spiff_runs.week_ending=eq.${known.week}`,
+    },
     { name: 'the catalogue', who: ['rep', 'store'], ask: 'rn_products?select=*&order=id' },
   ]
 }
 
 /** Measures on the server that `DATABASE_URL` names. */
-export async function benchSize(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
+export async function benchSize(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
   const engine = await openEngine({ url: await filled(process.env.DATABASE_URL!) })
   const keys = newKeys()
   const backend = await startBackend({ engine, keys })
   try {
-    const { rows: [known] } = await engine.pool.query<Known>(atHand)
-    const { rows: logins } = await engine.pool.query<{ id: string, name: string }>(`select id, split_part(email, '@', 1) as name from profiles`)
+    const {
+      rows: [known],
+    } = await engine.pool.query<Known>(atHand)
+    const { rows: logins } = await engine.pool.query<{ id: string; name: string }>(
+      `select id, split_part(email, '@', 1) as name from profiles`,
+    )
     const found = []
     for (const { name, who, ask, same = '' } of reads(known!)) {
       for (const person of who.filter(person => `${person}: ${name}`.includes(only))) {
         const as = (role: 'authenticated' | 'service_role', filter: string) => {
           const sub = logins.find(login => login.name === person)!.id
           const authorization = `Bearer ${signToken({ role, sub, exp: Date.now() / 1000 + 3600 }, keys.signing)}`
-          return async () => (await fetch(`${backend.url}/rest/v1/${ask}${filter}`, { headers: { authorization } })).text()
+          return async () =>
+            (await fetch(`${backend.url}/rest/v1/${ask}${filter}`, { headers: { authorization } })).text()
         }
         const [ruled, free] = [as('authenticated', ''), as('service_role', same)]
         const rows = await ruled()
-        if (!rows.startsWith('[{') || rows !== await free()) throw new Error(`As ${person}, "${name}" reads other rows than without row rules.`)
+        if (!rows.startsWith('[{') || rows !== (await free()))
+          throw new Error(`As ${person}, "${name}" reads other rows than without row rules.`)
         found.push({ name: `${person}: ${name}`, ratio: await compareTwice(ruled, free), limit })
       }
     }
@@ -84,7 +159,9 @@ async function filled(server: string): Promise<string> {
   const main = new pg.Client(server)
   await main.connect()
   try {
-    const { rows } = await main.query<{ datname: string }>(`select datname from pg_database where datname like 'fieldhand\\_size\\_%'`)
+    const { rows } = await main.query<{ datname: string }>(
+      `select datname from pg_database where datname like 'fieldhand\\_size\\_%'`,
+    )
     if (!rows.some(row => row.datname === name)) {
       for (const { datname } of rows) await main.query(`drop database ${datname}`)
       const draft = `${name}_draft`

@@ -9,33 +9,60 @@ const frame = 1000 / 60
 
 /** The boxes typed into, and what has to be pressed before they show. */
 const sheets = [
-  { name: 'a part number on the shelf', address: 'accounts.html', box: '#shelfList [data-k=part_no]', press: ['#cardShelf h2'] },
-  { name: 'an incentive on the shelf', address: 'accounts.html', box: '#shelfList [data-k=advisor_incentive]', press: ['#cardShelf h2', '[data-sview=pricing]'] },
+  {
+    name: 'a part number on the shelf',
+    address: 'accounts.html',
+    box: '#shelfList [data-k=part_no]',
+    press: ['#cardShelf h2'],
+  },
+  {
+    name: 'an incentive on the shelf',
+    address: 'accounts.html',
+    box: '#shelfList [data-k=advisor_incentive]',
+    press: ['#cardShelf h2', '[data-sview=pricing]'],
+  },
   { name: 'a count', address: 'visit.html', box: '#sheetRows [data-box=count]', press: [] },
 ]
 
-interface Typist { page: Page, session: CDPSession }
+interface Typist {
+  page: Page
+  session: CDPSession
+}
 
 /** Somebody with the cursor in the midst of so many lines. */
-async function among(lines: number, { address, box, press }: typeof sheets[number], { backend, ...site }: TestSite): Promise<Typist> {
+async function among(
+  lines: number,
+  { address, box, press }: (typeof sheets)[number],
+  { backend, ...site }: TestSite,
+): Promise<Typist> {
   const { id: distributor_id } = await aDistributor(backend)
   const territory = await aTerritory(backend, String(distributor_id))
   await aVan(backend, territory)
   const store = await aStore(backend, territory)
-  await backend.sql(`with parts as (insert into rn_products (distributor_id, part_no) select $1, 'K' || n from generate_series(1, 1500) n returning *),
+  await backend.sql(
+    `with parts as (insert into rn_products (distributor_id, part_no) select $1, 'K' || n from generate_series(1, 1500) n returning *),
     list as (insert into rn_price_lists (distributor_id, name) values ($1, 'West') returning id),
     prices as (insert into rn_price_list_items (distributor_id, price_list_id, product_id, effective_from, price)
       select distributor_id, list.id, parts.id, '2020-01-01', 20 from parts, list),
     settings as (insert into rn_account_settings (distributor_id, account_id, price_list_id, labor_rate) select $1, $2, id, 120 from list)
     insert into rn_account_products (distributor_id, account_id, part_no, product_id, service_label, par, advisor_incentive, labor_time, sort)
-    select distributor_id, $2, part_no, id, 'Flush', 6, 2.5, 0.5, row_number() over () from parts limit $3`, [distributor_id, store.id, lines])
+    select distributor_id, $2, part_no, id, 'Flush', 6, 2.5, 0.5, row_number() over () from parts limit $3`,
+    [distributor_id, store.id, lines],
+  )
   const device = await site.device({ ...tablet, reducedMotion: 'reduce' })
-  const rep = await backend.login({ role: 'fieldhand', distributor_id: String(distributor_id), territory_id: territory.id })
+  const rep = await backend.login({
+    role: 'fieldhand',
+    distributor_id: String(distributor_id),
+    territory_id: territory.id,
+  })
   await keep(device, { ...loginOf(rep), 'rn.motion': 'off' })
   const page = await device.newPage()
   await page.goto(`${address}?t=${territory.id}&a=${store.id}`)
   for (const step of press) await page.locator(step).click()
-  await page.locator(box).nth(lines / 2).tap()
+  await page
+    .locator(box)
+    .nth(lines / 2)
+    .tap()
   await page.waitForLoadState('networkidle')
   return slowed(page)
 }
@@ -48,11 +75,15 @@ async function slowed(page: Page): Promise<Typist> {
   return { page, session }
 }
 
-interface Work { all: number, own: number }
+interface Work {
+  all: number
+  own: number
+}
 
 async function worked({ session }: Typist): Promise<Work> {
   const { metrics } = await session.send('Performance.getMetrics')
-  const sum = (...names: string[]) => metrics.filter(({ name }) => names.includes(name)).reduce((ms, { value }) => ms + value * 1000, 0)
+  const sum = (...names: string[]) =>
+    metrics.filter(({ name }) => names.includes(name)).reduce((ms, { value }) => ms + value * 1000, 0)
   return { all: sum('TaskDuration'), own: sum('ScriptDuration', 'RecalcStyleDuration', 'LayoutDuration') }
 }
 
@@ -67,7 +98,8 @@ async function stroke(typist: Typist, key: string): Promise<Work> {
 }
 
 /** Their lower quartile: what others do on the machine only ever adds time. */
-const usual = (strokes: Work[], part: keyof Work) => strokes.map(work => work[part]).sort((a, b) => a - b)[strokes.length >> 2]!
+const usual = (strokes: Work[], part: keyof Work) =>
+  strokes.map(work => work[part]).sort((a, b) => a - b)[strokes.length >> 2]!
 
 async function onEmptyPage(site: TestSite): Promise<Typist> {
   const page = await (await site.device({ ...tablet, reducedMotion: 'reduce' })).newPage()
@@ -76,7 +108,7 @@ async function onEmptyPage(site: TestSite): Promise<Typist> {
   return slowed(page)
 }
 
-export async function benchTyping(only: string): Promise<{ name: string, ratio: number, limit: number }[]> {
+export async function benchTyping(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
   const wanted = sheets.filter(({ name }) => `typing: ${name}`.includes(only))
   if (!wanted.length) return []
   await build()
@@ -94,8 +126,16 @@ export async function benchTyping(only: string): Promise<{ name: string, ratio: 
         }
       }
       const [many, few, none] = strokes as [Work[], Work[], Work[]]
-      found.push({ name: `typing: ${sheet.name} among 300 lines as among 30`, ratio: usual(many, 'all') / usual(few, 'all'), limit: 1.5 })
-      found.push({ name: `typing: ${sheet.name} among 300 lines, in frames of a tablet`, ratio: Math.max(0, usual(many, 'own') - usual(none, 'own')) / frame, limit: 1 })
+      found.push({
+        name: `typing: ${sheet.name} among 300 lines as among 30`,
+        ratio: usual(many, 'all') / usual(few, 'all'),
+        limit: 1.5,
+      })
+      found.push({
+        name: `typing: ${sheet.name} among 300 lines, in frames of a tablet`,
+        ratio: Math.max(0, usual(many, 'own') - usual(none, 'own')) / frame,
+        limit: 1,
+      })
       for (const { page } of typists.slice(0, 2)) await page.context().close()
     }
     return found

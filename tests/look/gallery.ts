@@ -18,7 +18,8 @@ const sizes: Record<string, BrowserContextOptions> = {
   phone: { viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true },
 }
 
-const use = (page: Page, act: (theme: Theme) => void): Promise<void> => page.evaluate(`import('/theme.js').then(${act.toString()})`)
+const use = (page: Page, act: (theme: Theme) => void): Promise<void> =>
+  page.evaluate(`import('/theme.js').then(${act.toString()})`)
 
 /** What to do on the page before each picture. */
 const states: Record<string, (page: Page) => Promise<void>> = {
@@ -31,18 +32,25 @@ const states: Record<string, (page: Page) => Promise<void>> = {
     await page.click('#go')
     await use(page, theme => theme.rnLoading(true))
   },
-  dialog: page => use(page, theme => {
-    theme.rnLoading(false)
-    document.getElementById('dialog')!.classList.add('on')
-  }),
-  question: page => use(page, theme => {
-    document.getElementById('dialog')!.classList.remove('on')
-    void theme.rnConfirm('Discard this load ticket?\n\nNothing has moved, so nothing is lost. The warehouse is told that it need not pull it.')
-  }),
+  dialog: page =>
+    use(page, theme => {
+      theme.rnLoading(false)
+      document.getElementById('dialog')!.classList.add('on')
+    }),
+  question: page =>
+    use(page, theme => {
+      document.getElementById('dialog')!.classList.remove('on')
+      void theme.rnConfirm(
+        'Discard this load ticket?\n\nNothing has moved, so nothing is lost. The warehouse is told that it need not pull it.',
+      )
+    }),
   message: async page => {
     await page.click('#rnConfNo')
     await use(page, theme => {
-      void theme.rnSay('The count was not saved', 'No answer came from the server. What you typed is still here.\n\nTry again when there is signal.')
+      void theme.rnSay(
+        'The count was not saved',
+        'No answer came from the server. What you typed is still here.\n\nTry again when there is signal.',
+      )
     })
   },
   screen: async page => {
@@ -65,19 +73,21 @@ if (process.argv.includes('--open')) {
   mkdirSync(shots, { recursive: true })
   const browser = await chromium.launch({ executablePath: findChromium() })
   for (const [size, options] of Object.entries(sizes)) {
-    await Promise.all(Object.keys(RN_PRESETS).map(async preset => {
-      const device = await browser.newContext(options)
-      await device.addInitScript(theme => localStorage.setItem('rn.theme', theme), JSON.stringify({ preset }))
-      const page = await device.newPage()
-      await page.goto(`${files.url}gallery.html`)
-      await page.waitForTimeout(1000)
-      for (const [state, prepare] of Object.entries(states)) {
-        await prepare(page)
-        await page.waitForTimeout(400)
-        await page.screenshot({ path: join(shots, `${size}-${preset}-${state}.png`), fullPage: state === 'page' })
-      }
-      await device.close()
-    }))
+    await Promise.all(
+      Object.keys(RN_PRESETS).map(async preset => {
+        const device = await browser.newContext(options)
+        await device.addInitScript(theme => localStorage.setItem('rn.theme', theme), JSON.stringify({ preset }))
+        const page = await device.newPage()
+        await page.goto(`${files.url}gallery.html`)
+        await page.waitForTimeout(1000)
+        for (const [state, prepare] of Object.entries(states)) {
+          await prepare(page)
+          await page.waitForTimeout(400)
+          await page.screenshot({ path: join(shots, `${size}-${preset}-${state}.png`), fullPage: state === 'page' })
+        }
+        await device.close()
+      }),
+    )
   }
   await browser.close()
   await files.close()

@@ -26,7 +26,13 @@ async function listed(page: Page): Promise<Page> {
   return page
 }
 
-const aRep = () => site.backend.login({ role: 'fieldhand', distributor_id: territory.distributor_id, territory_id: territory.id, name: 'Rae' })
+const aRep = () =>
+  site.backend.login({
+    role: 'fieldhand',
+    distributor_id: territory.distributor_id,
+    territory_id: territory.id,
+    name: 'Rae',
+  })
 
 const ours = () => ({ distributor_id: territory.distributor_id })
 const store = async (name: string, settings?: Row, more: Row = {}): Promise<Row> => {
@@ -34,11 +40,16 @@ const store = async (name: string, settings?: Row, more: Row = {}): Promise<Row>
   if (settings) await aRow(site.backend, 'rn_account_settings', { ...ours(), account_id: account.id, ...settings })
   return account
 }
-const stored = (text: string) => site.backend.sql(text, [territory.distributor_id]).then(rows => rows.map(row => Object.values(row).join(' ')))
+const stored = (text: string) =>
+  site.backend.sql(text, [territory.distributor_id]).then(rows => rows.map(row => Object.values(row).join(' ')))
 
 const plain = (words: string) => words.replace(/\s+/g, ' ').trim()
 const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(plain)
-const texts = (page: Page, selector: string) => page.locator(selector).allInnerTexts().then(all => all.map(plain))
+const texts = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .allInnerTexts()
+    .then(all => all.map(plain))
 const rows = '#accountList [data-id]'
 const names = (page: Page) => texts(page, `${rows} a[href^=accounts]`)
 
@@ -51,7 +62,12 @@ describe('the list', () => {
     await aCall(site.backend, acme, { visit_date: '2026-09-11', week_ending: '2026-09-11', status: 'complete' })
     await aCall(site.backend, birch, { visit_date: '2026-09-17', week_ending: '2026-09-18', status: 'complete' })
     const page = await open()
-    await settles(() => texts(page, `${rows} .called`)).toEqual(['09/11/26 every 2 wks', '09/17/26 every 1 wk', 'never · every 4 wks', '—'])
+    await settles(() => texts(page, `${rows} .called`)).toEqual([
+      '09/11/26 every 2 wks',
+      '09/17/26 every 1 wk',
+      'never · every 4 wks',
+      '—',
+    ])
     expect(await texts(page, '#accountList .gold[title]')).toEqual(['09/17/26'])
     await page.getByText('Last call').click()
     expect(await names(page)).toEqual(['Acme Motors', 'Birch Auto', 'Cedar Ford', '12 Throw-away'])
@@ -65,7 +81,9 @@ describe('the list', () => {
     await page.reload()
     const resume = page.getByRole('link', { name: 'Resume' })
     expect(await resume.getAttribute('title')).toBe('Counts typed on this device were never saved')
-    expect(await resume.getAttribute('href')).toMatch(new RegExp(`^visit\\.html\\?a=${cedar.id}&t=${territory.id}&from=accounts\\.html`))
+    expect(await resume.getAttribute('href')).toMatch(
+      new RegExp(`^visit\\.html\\?a=${cedar.id}&t=${territory.id}&from=accounts\\.html`),
+    )
   })
 
   test('says once what became of an account, and keeps the retired ones a press away', async () => {
@@ -74,23 +92,38 @@ describe('the list', () => {
     const page = await open(admin, '&retired=<b>Acme</b> Motors')
     const said = 'Retired <b>Acme</b> Motors — it is out of the pool and off the calendar. Its history is untouched.'
     await settles(() => text(page, '#needs')).toBe('No call is overdue.')
-    expect(await text(page, '#listSub')).toBe(`${said} 1 account · 0 with account settings · 1 still need a price list · 1 retired`)
+    expect(await text(page, '#listSub')).toBe(
+      `${said} 1 account · 0 with account settings · 1 still need a price list · 1 retired`,
+    )
     await page.getByText('1 retired').click()
-    expect([await names(page), await text(page, '#listSub')]).toEqual([['Acme Motors'], expect.stringContaining('back to the live accounts')])
+    expect([await names(page), await text(page, '#listSub')]).toEqual([
+      ['Acme Motors'],
+      expect.stringContaining('back to the live accounts'),
+    ])
     await page.reload()
     await page.getByText('1 retired').waitFor()
     expect(await text(page, '#listSub')).not.toContain('Retired')
   })
 
   test('holds thousands of stores like a few, and is found again where it was left', async () => {
-    await site.backend.sql(`insert into accounts (distributor_id, territory_id, name)
-      select $1, $2, 'Store ' || lpad(n::text, 4, '0') from generate_series(1, 2000) n`, [territory.distributor_id, territory.id])
+    await site.backend.sql(
+      `insert into accounts (distributor_id, territory_id, name)
+      select $1, $2, 'Store ' || lpad(n::text, 4, '0') from generate_series(1, 2000) n`,
+      [territory.distributor_id, territory.id],
+    )
     const page = await open(admin, '', tablet)
     await settles(() => text(page, '#needs')).toBe('No call is overdue.')
     expect(await page.locator(rows).count()).toBeLessThan(100)
     await page.locator(rows).filter({ hasText: 'Store 0001' }).waitFor()
     await page.evaluate(() => scrollTo(0, document.documentElement.scrollHeight / 2))
-    const inMiddle = () => page.evaluate(() => document.elementFromPoint(200, 600)!.closest<HTMLElement>('[data-id]')?.innerText.split(/\s{2,}|\t|\n/)[0])
+    const inMiddle = () =>
+      page.evaluate(
+        () =>
+          document
+            .elementFromPoint(200, 600)!
+            .closest<HTMLElement>('[data-id]')
+            ?.innerText.split(/\s{2,}|\t|\n/)[0],
+      )
     await settles(inMiddle).toMatch(/^Store [01]\d\d\d$/)
     const name = await inMiddle()
     await page.mouse.click(200, 600)
@@ -120,13 +153,19 @@ describe('the list', () => {
 describe('a call that is dated wrong', () => {
   test('is put right with one tap, and the list moves along', async () => {
     const acme = await store('Acme Motors', { call_frequency_weeks: 2 })
-    const { updated_at } = await aCall(site.backend, acme, { visit_date: '2035-03-05', week_ending: '2025-03-07', status: 'complete' })
+    const { updated_at } = await aCall(site.backend, acme, {
+      visit_date: '2035-03-05',
+      week_ending: '2025-03-07',
+      status: 'complete',
+    })
     const page = await open()
     await settles(() => text(page, '#checkCount')).toContain('1 visit in this territory')
     await page.getByText('Review').click()
     await page.locator('#checks .date').fill('2036-01-01')
     await page.locator('#checks [data-save]').click()
-    await settles(() => text(page, '#checkMsg')).toMatch(/^01\/01\/2036 under 03\/07\/2025 still cannot be right: .+\.$/)
+    await settles(() => text(page, '#checkMsg')).toMatch(
+      /^01\/01\/2036 under 03\/07\/2025 still cannot be right: .+\.$/,
+    )
     await page.getByText('03/05/2025 under 03/07/2025').click()
     await settles(() => text(page, '#checkMsg')).toBe('Saved: 03/05/2025 under week ending 03/07/2025.')
     await settles(() => text(page, `${rows} .called`)).toBe('03/05/25 every 2 wks')
@@ -137,13 +176,18 @@ describe('a call that is dated wrong', () => {
 
   test('is deleted only when it surely has no paper', async () => {
     const acme = await store('Acme Motors')
-    const [paid, bare] = [await aCall(site.backend, acme, { visit_date: '2035-03-05' }), await aCall(site.backend, acme, { visit_date: '2036-03-05' })]
+    const [paid, bare] = [
+      await aCall(site.backend, acme, { visit_date: '2035-03-05' }),
+      await aCall(site.backend, acme, { visit_date: '2036-03-05' }),
+    ]
     await aDocument(site.backend, acme, { visit_id: paid.id, kind: 'credit' })
     const page = await open()
     await page.getByText('Review').click()
     const remove = (visit: Row) => page.locator(`[data-id="${visit.id}"]`).getByText('Delete').click()
     await remove(paid)
-    await settles(() => text(page, '#checkMsg')).toBe('This call has paper on it, so it is not deleted — correct its date instead.')
+    await settles(() => text(page, '#checkMsg')).toBe(
+      'This call has paper on it, so it is not deleted — correct its date instead.',
+    )
     site.line.by(refusing('rn_invoices'))
     await remove(bare)
     await settles(() => text(page, '#checkMsg')).toBe('Not deleted: out of order')
@@ -157,27 +201,34 @@ describe('a call that is dated wrong', () => {
 })
 
 test('a type for all fills blanks only, also those that another tab has filled since', async () => {
-  for (const name of ['Dealership', 'Independent']) await aRow(site.backend, 'rn_account_types', { ...ours(), name, sort: name === 'Dealership' ? 0 : 1 })
+  for (const name of ['Dealership', 'Independent'])
+    await aRow(site.backend, 'rn_account_types', { ...ours(), name, sort: name === 'Dealership' ? 0 : 1 })
   await store('12 Throw-away', { internal_kind: 'writeoff' })
   for (const name of ['Acme', 'Birch']) await store(name, { account_no: name })
   for (const name of ['Cedar', 'Dogwood']) await store(name)
   const page = await open()
   const other = await another(page)
   expect(await text(page, '#untyped')).toContain('4 accounts in this territory')
-  await site.backend.sql(`update rn_account_settings set account_type_id = (select id from rn_account_types t where t.distributor_id = $1 and name = 'Independent')
-    where account_no = 'Acme' and distributor_id = $1`, [territory.distributor_id])
+  await site.backend.sql(
+    `update rn_account_settings set account_type_id = (select id from rn_account_types t where t.distributor_id = $1 and name = 'Independent')
+    where account_no = 'Acme' and distributor_id = $1`,
+    [territory.distributor_id],
+  )
   await page.getByText('Set them').click()
   await settles(() => text(page, '#checkMsg')).toBe('3 set to Dealership.')
   await page.locator('#bulkType').waitFor({ state: 'hidden' })
   await other.locator('#bulkChoice').selectOption('Independent')
   await other.getByText('Set them').click()
   await settles(() => text(other, '#checkMsg')).toBe('0 set to Independent.')
-  expect(await stored(`select a.name, t.name as type from rn_account_settings s join accounts a on a.id = account_id left join rn_account_types t on t.id = account_type_id
-    where a.distributor_id = $1 order by a.name`)).toEqual(['12 Throw-away ', 'Acme Independent', 'Birch Dealership', 'Cedar Dealership', 'Dogwood Dealership'])
+  expect(
+    await stored(`select a.name, t.name as type from rn_account_settings s join accounts a on a.id = account_id left join rn_account_types t on t.id = account_type_id
+    where a.distributor_id = $1 order by a.name`),
+  ).toEqual(['12 Throw-away ', 'Acme Independent', 'Birch Dealership', 'Cedar Dealership', 'Dogwood Dealership'])
 })
 
 describe('a new account', () => {
-  const accounts = () => stored(`select a.name, phone, (select string_agg(role_label || ' ' || c.name, ', ') from rn_account_contacts c where account_id = a.id) as people
+  const accounts = () =>
+    stored(`select a.name, phone, (select string_agg(role_label || ' ' || c.name, ', ') from rn_account_contacts c where account_id = a.id) as people
     from accounts a left join rn_account_settings s on s.account_id = a.id where a.distributor_id = $1 order by a.name`)
   async function begin(page: Page, name: string): Promise<void> {
     await page.getByText('+ New account').click()
@@ -216,7 +267,11 @@ describe('a new account', () => {
     await page.locator('#m_name').fill('Hill Mazda of Orem')
     await press(page)
     await settles(() => text(page, '#v-detail h1')).toBe('Hill Mazda of Orem')
-    expect(await accounts()).toEqual(['Birch Auto  ', 'Gray Nissan 555 0100 Service Manager Sue', 'Hill Mazda of Orem  '])
+    expect(await accounts()).toEqual([
+      'Birch Auto  ',
+      'Gray Nissan 555 0100 Service Manager Sue',
+      'Hill Mazda of Orem  ',
+    ])
   })
 
   test('takes no keys that it would not write', async () => {
@@ -246,18 +301,28 @@ describe('a new account', () => {
     await page.locator('#m_people [data-column=email]').nth(1).fill('parts@gray.example')
     site.line.by(losing('rn_account_requests'))
     await press(page)
-    await settles(() => text(page, '#createMsg')).toBe('No connection — the request was not sent. Try again when you have signal.')
+    await settles(() => text(page, '#createMsg')).toBe(
+      'No connection — the request was not sent. Try again when you have signal.',
+    )
     site.line.by()
     await page.locator('#m_phone').fill('555 0100')
     await press(page)
-    await settles(() => text(page, '#listSub')).toMatch(/^Sent "Gray Nissan" to the distributor .+ · waiting for approval: Gray Nissan \(asked /)
-    expect(await stored(`select name, status, settings->>'phone', contacts from rn_account_requests where distributor_id = $1`))
-      .toEqual(['Gray Nissan requested 555 0100 [object Object]'])
+    await settles(() => text(page, '#listSub')).toMatch(
+      /^Sent "Gray Nissan" to the distributor .+ · waiting for approval: Gray Nissan \(asked /,
+    )
+    expect(
+      await stored(
+        `select name, status, settings->>'phone', contacts from rn_account_requests where distributor_id = $1`,
+      ),
+    ).toEqual(['Gray Nissan requested 555 0100 [object Object]'])
 
     await begin(other, 'gray  nissan')
     await press(other)
     await settles(() => text(other, '#createMsg')).toBe('"Gray Nissan" is already waiting for approval.')
-    await site.backend.sql(`update rn_account_requests set declined_at = now(), decline_reason = 'closed' where distributor_id = $1`, [territory.distributor_id])
+    await site.backend.sql(
+      `update rn_account_requests set declined_at = now(), decline_reason = 'closed' where distributor_id = $1`,
+      [territory.distributor_id],
+    )
     await press(other)
     await settles(() => text(other, '#listSub')).toContain('declined: Gray Nissan — closed clear')
     await other.getByText('clear').click()

@@ -14,14 +14,23 @@ let rep: Login
 beforeEach(async () => {
   const { id: distributor_id } = await aDistributor(site.backend)
   territory = await aTerritory(site.backend, String(distributor_id), { name: '12' })
-  rep = await site.backend.login({ role: 'fieldhand', distributor_id: territory.distributor_id, territory_id: territory.id, name: 'Rae' })
+  rep = await site.backend.login({
+    role: 'fieldhand',
+    distributor_id: territory.distributor_id,
+    territory_id: territory.id,
+    name: 'Rae',
+  })
   acme = await aStore(site.backend, territory, { name: 'Acme Motors' })
 })
 
-const add = (table: string, values: Row) => aRow(site.backend, table, { distributor_id: territory.distributor_id, account_id: acme.id, ...values })
-const aPerson = (name: string, kind = 'advisor', values: Row = {}) => add('rn_account_employees', { name, kind, sort: 0, ...values })
-const people = (columns = 'name, kind') => site.backend.sql(`select ${columns} from rn_account_employees where account_id = $1 order by sort, name`, [acme.id])
-  .then(rows => rows.map(row => Object.values(row).join(' ')))
+const add = (table: string, values: Row) =>
+  aRow(site.backend, table, { distributor_id: territory.distributor_id, account_id: acme.id, ...values })
+const aPerson = (name: string, kind = 'advisor', values: Row = {}) =>
+  add('rn_account_employees', { name, kind, sort: 0, ...values })
+const people = (columns = 'name, kind') =>
+  site.backend
+    .sql(`select ${columns} from rn_account_employees where account_id = $1 order by sort, name`, [acme.id])
+    .then(rows => rows.map(row => Object.values(row).join(' ')))
 
 /** The account with one of its cards unfolded, on a device of the rep's own or as one more tab. */
 async function open(card = 'cardPeople', on: Parameters<typeof openPage>[1] = { who: rep }): Promise<Page> {
@@ -41,7 +50,10 @@ async function save(page: Page): Promise<string | null> {
 }
 /** A person's line, found by the name that is stored. */
 const lineOf = async (page: Page, name: string) => {
-  const [row] = await site.backend.sql('select id from rn_account_employees where account_id = $1 and name = $2', [acme.id, name])
+  const [row] = await site.backend.sql('select id from rn_account_employees where account_id = $1 and name = $2', [
+    acme.id,
+    name,
+  ])
   return page.locator(`#empGroups tr[data-id="${String(row!.id)}"]:not(.aliases)`)
 }
 const group = (page: Page, kind: string) => page.locator(`[data-kind=${kind}]`)
@@ -96,7 +108,11 @@ describe('the people of a store', () => {
     await (await lineOf(page, 'Lyle')).locator('[data-column=name]').fill('')
     await group(page, 'technician').locator('[data-act=add]').click()
     await page.keyboard.type('Kurt')
-    for (const [method, left] of [['GET', ['Lyle']], ['POST', ['Lyle']], ['DELETE', ['Lyle', 'Kurt']]] as const) {
+    for (const [method, left] of [
+      ['GET', ['Lyle']],
+      ['POST', ['Lyle']],
+      ['DELETE', ['Lyle', 'Kurt']],
+    ] as const) {
       site.line.by(refusing('rn_account_employees', method))
       expect(await save(page)).toBe('Saved, but the people list failed: out of order')
       expect(await people('name')).toEqual(left)
@@ -114,8 +130,11 @@ describe('the people of a store', () => {
     expect([await text(page, '#removeTitle'), await text(page, '#removeOk')]).toEqual(['Retire this person?', 'Retire'])
     await page.locator('#removeOk').click()
     await lyle.locator('.pill').waitFor()
-    expect([await text(page, '#empCount'), await people('retired_at is not null, phone'), await lyle.locator('[data-column=phone]').inputValue()])
-      .toEqual(['0 advisors · 0 technicians · 0 parts · 1 retired', ['true '], '555 0100'])
+    expect([
+      await text(page, '#empCount'),
+      await people('retired_at is not null, phone'),
+      await lyle.locator('[data-column=phone]').inputValue(),
+    ]).toEqual(['0 advisors · 0 technicians · 0 parts · 1 retired', ['true '], '555 0100'])
     await page.getByRole('button', { name: 'Forget LYLE J' }).click()
     await settles(() => people('dms_aliases')).toEqual(['L JESSOP'])
     await save(page)
@@ -123,7 +142,9 @@ describe('the people of a store', () => {
 
     await site.backend.sql('update accounts set territory_id = null where id = $1', [acme.id])
     await lyle.locator('[data-act=back]').click()
-    await settles(() => text(page, '#rnSay h2')).toBe("Could not bring this person back -- this login may not change this account's people.")
+    await settles(() => text(page, '#rnSay h2')).toBe(
+      "Could not bring this person back -- this login may not change this account's people.",
+    )
     await page.locator('#rnSayOk').click()
     await site.backend.sql('update accounts set territory_id = $2 where id = $1', [acme.id, territory.id])
     await lyle.locator('[data-act=back]').click()
@@ -133,9 +154,17 @@ describe('the people of a store', () => {
 
 describe('a login for a contact', () => {
   const message = (page: Page) => text(page, '#lgMsg')
-  const press = (page: Page, button: string) => page.locator('#mLogin').getByRole('button', { name: button, exact: true }).click()
+  const press = (page: Page, button: string) =>
+    page.locator('#mLogin').getByRole('button', { name: button, exact: true }).click()
   const loginButton = (page: Page) => page.locator('#f_people [data-login]').first()
-  beforeEach(() => add('rn_account_contacts', { role_label: 'Parts Manager', name: 'Pat', email: `Pat.${acme.id}@example.com `, sort: 0 }))
+  beforeEach(() =>
+    add('rn_account_contacts', {
+      role_label: 'Parts Manager',
+      name: 'Pat',
+      email: `Pat.${acme.id}@example.com `,
+      sort: 0,
+    }),
+  )
 
   test('is asked for where the distributor has to agree; once it is there it gets its password', async () => {
     const page = await open('cardSettings')
@@ -156,7 +185,13 @@ describe('a login for a contact', () => {
     await settles(() => message(page)).toMatch(/ was requested on .* and is waiting for the distributor's approval\./)
     expect(await page.locator('#lgGo').isDisabled()).toBe(true)
 
-    await site.backend.login({ role: 'parts', email: `pat.${acme.id}@example.com`, distributor_id: territory.distributor_id, dealer_id: acme.id, name: 'Pat' })
+    await site.backend.login({
+      role: 'parts',
+      email: `pat.${acme.id}@example.com`,
+      distributor_id: territory.distributor_id,
+      dealer_id: acme.id,
+      name: 'Pat',
+    })
     await page.reload()
     await page.locator('#v-detail.on').waitFor()
     await page.locator('#cardSettings h2').click()
@@ -177,6 +212,8 @@ describe('a login for a contact', () => {
     await settles(() => message(page)).toMatch(/^Created\. Password: \w{4}-\w{4} Copy — write it down now/)
     await press(page, 'Set new password')
     await settles(() => message(page)).toMatch(/^New password: /)
-    expect(await site.backend.sql('select email, role from profiles where dealer_id = $1', [acme.id])).toEqual([{ email: `other.${acme.id}@example.com`, role: 'parts' }])
+    expect(await site.backend.sql('select email, role from profiles where dealer_id = $1', [acme.id])).toEqual([
+      { email: `other.${acme.id}@example.com`, role: 'parts' },
+    ])
   })
 })

@@ -23,18 +23,37 @@ beforeEach(async () => {
 
 const add = (table: string, values: Row, account = acme) =>
   aRow(site.backend, table, { distributor_id: territory.distributor_id, account_id: account.id, ...values })
-const aRep = () => site.backend.login({ role: 'fieldhand', distributor_id: territory.distributor_id, territory_id: territory.id, name: 'Rae' })
-const one = (text: string, id: unknown = acme.id) => site.backend.sql(text, [id]).then(([row]) => (row ? Object.values(row) : []))
+const aRep = () =>
+  site.backend.login({
+    role: 'fieldhand',
+    distributor_id: territory.distributor_id,
+    territory_id: territory.id,
+    name: 'Rae',
+  })
+const one = (text: string, id: unknown = acme.id) =>
+  site.backend.sql(text, [id]).then(([row]) => (row ? Object.values(row) : []))
 const settings = (columns: string) => one(`select ${columns} from rn_account_settings where account_id = $1`)
-const contacts = () => site.backend.sql('select name from rn_account_contacts where account_id = $1 order by sort, name', [acme.id]).then(rows => rows.map(({ name }) => name))
+const contacts = () =>
+  site.backend
+    .sql('select name from rn_account_contacts where account_id = $1 order by sort, name', [acme.id])
+    .then(rows => rows.map(({ name }) => name))
 
 async function open(who = admin, address = `a=${acme.id}`, options = {}): Promise<Page> {
-  const page = await openPage(`accounts.html?t=${territory.id}&${address}`, { who, now: '2026-09-25T10:00', ...options })
+  const page = await openPage(`accounts.html?t=${territory.id}&${address}`, {
+    who,
+    now: '2026-09-25T10:00',
+    ...options,
+  })
   await page.locator(address ? '#v-detail.on' : '#v-list.on').waitFor()
   return page
 }
 
-const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(words => words.replace(/\s+/g, ' ').trim())
+const text = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .first()
+    .innerText()
+    .then(words => words.replace(/\s+/g, ' ').trim())
 const said = (page: Page) => page.locator('#cardSettings .saveMsg').textContent()
 const value = (page: Page, id: string) => page.locator(`#${id}`).inputValue()
 async function unfold(page: Page, card = 'cardSettings'): Promise<void> {
@@ -64,13 +83,27 @@ describe('a save', () => {
   test('writes what was typed here, and leaves what others made of the rest meanwhile', async () => {
     const page = await open()
     await type(page, { markup: '67.5', call_frequency_weeks: '2.5', advisor_count: '5' })
-    await site.backend.sql(`update rn_account_settings set phone = '555 0199', notes = 'Gate code 7' where account_id = $1`, [acme.id])
+    await site.backend.sql(
+      `update rn_account_settings set phone = '555 0199', notes = 'Gate code 7' where account_id = $1`,
+      [acme.id],
+    )
     await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
     await page.locator('#f_people [data-column=name]').first().fill('Dana')
     expect(await save(page)).toBe('Saved.')
-    expect(await settings('markup::float, call_frequency_weeks, advisor_count, phone, notes, terms')).toEqual([0.675, 2, 5, '555 0199', 'Gate code 7', 'Net 30'])
+    expect(await settings('markup::float, call_frequency_weeks, advisor_count, phone, notes, terms')).toEqual([
+      0.675,
+      2,
+      5,
+      '555 0199',
+      'Gate code 7',
+      'Net 30',
+    ])
     expect(await contacts()).toEqual(['Olga', 'Dana'])
-    expect([await value(page, 'f_markup'), await value(page, 'f_phone'), await text(page, '#counter a')]).toEqual(['67.5', '555 0199', '555 0199'])
+    expect([await value(page, 'f_markup'), await value(page, 'f_phone'), await text(page, '#counter a')]).toEqual([
+      '67.5',
+      '555 0199',
+      '555 0199',
+    ])
     await page.locator('#f_advisor_count').fill('')
     await save(page)
     expect(await settings('advisor_count')).toEqual([null])
@@ -84,7 +117,11 @@ describe('a save', () => {
     expect(await save(page)).toBe('An account needs a name.')
     expect(await settings('phone')).toEqual(['555 0100'])
     await type(page, { acct_name: 'ACME motors' })
-    expect([await save(page), await text(page, '#detailName'), await one('select name from accounts where id = $1')]).toEqual(['Saved.', 'ACME motors', ['ACME motors']])
+    expect([
+      await save(page),
+      await text(page, '#detailName'),
+      await one('select name from accounts where id = $1'),
+    ]).toEqual(['Saved.', 'ACME motors', ['ACME motors']])
   })
 
   test('keeps what is typed while it runs, as unsaved', async () => {
@@ -106,12 +143,19 @@ describe('a save', () => {
 
   test('does not begin on the strength of something that could not be read', async () => {
     await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
-    for (const [table, what] of Object.entries({ rn_account_contacts: 'contacts', rn_account_settings: 'settings', rn_products: 'catalogue' })) {
+    for (const [table, what] of Object.entries({
+      rn_account_contacts: 'contacts',
+      rn_account_settings: 'settings',
+      rn_products: 'catalogue',
+    })) {
       site.line.by(refusing(table))
       const page = await open()
-      if (what !== 'catalogue') expect(await said(page)).toBe(`This account's ${what} could not be read, so nothing can be saved yet.`)
+      if (what !== 'catalogue')
+        expect(await said(page)).toBe(`This account's ${what} could not be read, so nothing can be saved yet.`)
       await type(page, { phone: what })
-      expect(await save(page)).toBe(`This account's ${what} could not be read, so nothing was saved. Try again when you are back in signal.`)
+      expect(await save(page)).toBe(
+        `This account's ${what} could not be read, so nothing was saved. Try again when you are back in signal.`,
+      )
       site.line.by()
       expect(await save(page)).toBe('Saved.')
       await page.context().close()
@@ -127,7 +171,9 @@ describe('a save', () => {
       await page.locator('#f_people [data-column=role_label]').last().fill('Owner')
       await page.locator('#f_people [data-column=name]').last().fill(what)
       site.line.by(what === 'lost' ? losing('rn_account_contacts') : refusing('rn_account_contacts', 'POST'))
-      expect(await save(page)).toBe(`Settings saved, but the people failed: ${what === 'lost' ? 'No signal' : 'out of order'}`)
+      expect(await save(page)).toBe(
+        `Settings saved, but the people failed: ${what === 'lost' ? 'No signal' : 'out of order'}`,
+      )
       site.line.by()
       expect(await settings('phone')).toEqual([what])
       expect(await save(page)).toBe('Saved.')
@@ -156,12 +202,16 @@ test('terms that a rep may not change are asked for, corrected and withdrawn', a
   site.line.by(losing('rn_term_changes'))
   expect(await save(page)).toBe('Settings saved, but the terms change could NOT be sent for approval: No signal')
   site.line.by()
-  expect(await save(page)).toBe('Saved. Terms change to COD sent for approval — the account keeps Net 30 until it is approved.')
+  expect(await save(page)).toBe(
+    'Saved. Terms change to COD sent for approval — the account keeps Net 30 until it is approved.',
+  )
   expect([await settings('terms, phone'), await requests()]).toEqual([['Net 30', '1'], ['COD']])
   await page.reload()
   await page.locator('#v-detail.on').waitFor()
   await settles(() => value(page, 'f_terms')).toBe('COD')
-  expect(await page.locator('#f_terms').getAttribute('title')).toBe('Waiting for approval — the account keeps Net 30 until it is approved')
+  expect(await page.locator('#f_terms').getAttribute('title')).toBe(
+    'Waiting for approval — the account keeps Net 30 until it is approved',
+  )
   await type(page, { terms: 'Check' })
   await save(page)
   expect(await requests()).toEqual(['Check'])
@@ -176,7 +226,12 @@ describe('a record with unsaved work', () => {
     await page.getByRole('link', { name: 'Acme Motors' }).click()
     await page.locator('#v-detail.on').waitFor()
     await type(page, { phone: '555 0111' })
-    for (const way of [() => page.goBack(), () => page.goBack(), () => page.locator('#backBtn').click(), () => page.locator('.toList').click()]) {
+    for (const way of [
+      () => page.goBack(),
+      () => page.goBack(),
+      () => page.locator('#backBtn').click(),
+      () => page.locator('.toList').click(),
+    ]) {
       await way()
       await question(page).waitFor()
       expect(await text(page, '#unsavedWhat')).toBe('You have unsaved changes to Acme Motors.')
@@ -202,11 +257,18 @@ describe('a record with unsaved work', () => {
     await page.evaluate(() => history.go(-2))
     await question(page).waitFor()
     await answer(page, 'Keep editing')
-    expect([await text(page, '#detailName'), await value(page, 'f_phone'), new URL(page.url()).searchParams.get('a')]).toEqual(['Birch Auto', '7', birch.id])
+    expect([
+      await text(page, '#detailName'),
+      await value(page, 'f_phone'),
+      new URL(page.url()).searchParams.get('a'),
+    ]).toEqual(['Birch Auto', '7', birch.id])
     await page.evaluate(() => history.go(-2))
     await answer(page, 'Discard')
     await settles(() => text(page, '#detailName')).toBe('Acme Motors')
-    expect([await value(page, 'f_phone'), await one('select 1 from rn_account_settings where account_id = $1', birch.id)]).toEqual(['555 0100', []])
+    expect([
+      await value(page, 'f_phone'),
+      await one('select 1 from rn_account_settings where account_id = $1', birch.id),
+    ]).toEqual(['555 0100', []])
   })
 
   test('is asked about by the links that lead away, and by a card that fills the tablet', async () => {
@@ -219,13 +281,18 @@ describe('a record with unsaved work', () => {
     await page.getByRole('button', { name: '‹ Done' }).click()
     await answer(page, 'Discard')
     await page.locator('#cardSettings.shut').waitFor()
-    expect([await value(page, 'f_phone'), await page.locator('#cardSettings .saveDetail').isVisible()]).toEqual(['555 0100', false])
+    expect([await value(page, 'f_phone'), await page.locator('#cardSettings .saveDetail').isVisible()]).toEqual([
+      '555 0100',
+      false,
+    ])
     await type(page, { phone: '8' })
     await page.getByRole('button', { name: '‹ Done' }).click()
     await answer(page, 'Save')
     await page.locator('#cardSettings.shut').waitFor()
     expect(await settings('phone')).toEqual(['8'])
-    expect(await page.locator('#start').getAttribute('href')).toMatch(`visit.html?a=${acme.id}&t=${territory.id}&from=accounts.html`)
+    expect(await page.locator('#start').getAttribute('href')).toMatch(
+      `visit.html?a=${acme.id}&t=${territory.id}&from=accounts.html`,
+    )
     await page.locator('#start').click()
     await page.waitForURL(/visit\.html/)
   })
@@ -234,19 +301,30 @@ describe('a record with unsaved work', () => {
 test('a link to one of its cards opens that card and shows it from its top', async () => {
   const page = await open()
   // The card's own script draws it behind the record.
-  await page.addInitScript(() => addEventListener('DOMContentLoaded', () => {
-    const card = document.getElementById('cardEquip')!
-    card.hidden = false
-    card.innerHTML = '<div class="head"><h2>Equipment</h2></div><div style="height: 2000px">Machines</div>'
-  }))
+  await page.addInitScript(() =>
+    addEventListener('DOMContentLoaded', () => {
+      const card = document.getElementById('cardEquip')!
+      card.hidden = false
+      card.innerHTML = '<div class="head"><h2>Equipment</h2></div><div style="height: 2000px">Machines</div>'
+    }),
+  )
   await page.goto(`accounts.html?a=${acme.id}#equipment`)
   await page.reload()
   await page.getByText('Machines').waitFor()
-  await settles(() => page.locator('#cardEquip').evaluate(card => Math.round(card.getBoundingClientRect().top - document.querySelector('header')!.getBoundingClientRect().bottom))).toBeLessThan(20)
+  await settles(() =>
+    page
+      .locator('#cardEquip')
+      .evaluate(card =>
+        Math.round(card.getBoundingClientRect().top - document.querySelector('header')!.getBoundingClientRect().bottom),
+      ),
+  ).toBeLessThan(20)
 })
 
 test('an independent shop can pay on account', async () => {
-  const { id } = await aRow(site.backend, 'rn_account_types', { distributor_id: territory.distributor_id, name: 'Independent shop' })
+  const { id } = await aRow(site.backend, 'rn_account_types', {
+    distributor_id: territory.distributor_id,
+    name: 'Independent shop',
+  })
   const page = await open()
   expect(await page.locator('#roa').isVisible()).toBe(false)
   await unfold(page)
@@ -258,11 +336,16 @@ test('an independent shop can pay on account', async () => {
   await page.locator('#rnRoa [name=reference]').fill('4242')
   await page.locator('#rnRoa [name=record]').click()
   await settles(() => said(page)).toBe('ROA $25.00 recorded')
-  expect(await page.locator('#cardSettings .saveMsg').getAttribute('title')).toBe('Credit Card 4242 — on the check-in sheet for the week ending 2026-09-25')
+  expect(await page.locator('#cardSettings .saveMsg').getAttribute('title')).toBe(
+    'Credit Card 4242 — on the check-in sheet for the week ending 2026-09-25',
+  )
 })
 
 describe('retiring', () => {
-  const archived = () => one('select archived_at is not null, (select count(*)::int from rn_planned_calls where account_id = a.id) from accounts a where id = $1')
+  const archived = () =>
+    one(
+      'select archived_at is not null, (select count(*)::int from rn_planned_calls where account_id = a.id) from accounts a where id = $1',
+    )
 
   test('takes the planned calls along, and restoring asks nothing', async () => {
     await add('rn_planned_calls', { territory_id: territory.id, planned_on: '2026-10-01' })
@@ -281,8 +364,13 @@ describe('retiring', () => {
     expect(await page.locator('#removeOk').isDisabled()).toBe(true)
     await page.locator('#removeWord').fill(' retire ')
     await page.getByRole('button', { name: 'Retire', exact: true }).click()
-    await settles(() => text(page, 'main')).toContain('Retired Acme Motors — it is out of the pool and off the calendar. Its history is untouched.')
-    expect([await archived(), await one('select count(*)::int from rn_visits where account_id = $1')]).toEqual([[true, 0], [1]])
+    await settles(() => text(page, 'main')).toContain(
+      'Retired Acme Motors — it is out of the pool and off the calendar. Its history is untouched.',
+    )
+    expect([await archived(), await one('select count(*)::int from rn_visits where account_id = $1')]).toEqual([
+      [true, 0],
+      [1],
+    ])
 
     await page.goto(`accounts.html?a=${acme.id}`)
     await page.locator('#v-detail.on').waitFor()
@@ -298,7 +386,10 @@ describe('retiring', () => {
     await page.locator('#retire').click()
     await answer(page, 'Save')
     await page.locator('#removeWord').fill('RETIRE')
-    await site.backend.sql(`update profiles set role = 'fieldhand', territory_id = $2 where id = $1`, [admin.id, territory.id])
+    await site.backend.sql(`update profiles set role = 'fieldhand', territory_id = $2 where id = $1`, [
+      admin.id,
+      territory.id,
+    ])
     await page.locator('#removeOk').click()
     await settles(() => said(page)).toBe('Only a distributor admin can retire or restore an account.')
     expect([await text(page, '#retire'), await settings('phone')]).toEqual(['Retire account', ['7']])
@@ -309,7 +400,7 @@ describe('deleting', () => {
   const press = async (page: Page) => {
     await unfold(page)
     await page.locator('#delete').click()
-    await settles(async () => await page.locator('#mRemove.on').count() || await said(page)).toBeTruthy()
+    await settles(async () => (await page.locator('#mRemove.on').count()) || (await said(page))).toBeTruthy()
   }
   const isGone = async () => !(await one('select 1 from accounts where id = $1')).length
 
@@ -318,8 +409,12 @@ describe('deleting', () => {
     await site.backend.login({ role: 'parts', distributor_id: territory.distributor_id, dealer_id: acme.id })
     const page = await open()
     await press(page)
-    expect([await text(page, '#removeBody'), await page.locator('#removeOk').isVisible()])
-      .toEqual([expect.stringMatching(`^Acme Motors cannot be deleted while it has 1 committed document \\(${paper.document_no ?? 'no number'}\\)`), false])
+    expect([await text(page, '#removeBody'), await page.locator('#removeOk').isVisible()]).toEqual([
+      expect.stringMatching(
+        `^Acme Motors cannot be deleted while it has 1 committed document \\(${paper.document_no ?? 'no number'}\\)`,
+      ),
+      false,
+    ])
     await page.locator('#removeCancel').click()
     await site.backend.sql(`update rn_invoices set status = 'void' where id = $1`, [paper.id])
     await press(page)
@@ -327,7 +422,10 @@ describe('deleting', () => {
     await page.locator('#removeCancel').click()
     site.line.by(refusing('profiles', 'HEAD'))
     await press(page)
-    expect([await said(page), await page.locator('#mRemove.on').count()]).toEqual([expect.stringMatching(/^Stopped: /), 0])
+    expect([await said(page), await page.locator('#mRemove.on').count()]).toEqual([
+      expect.stringMatching(/^Stopped: /),
+      0,
+    ])
   })
 
   test('removes an account without a history, and carries on after a break', async () => {
@@ -335,7 +433,9 @@ describe('deleting', () => {
     await add('rn_account_employees', { name: 'Lyle', kind: 'advisor' })
     const page = await open()
     await press(page)
-    expect(await text(page, '#removeBody')).toContain('This removes 1 × account contacts, 1 × account employees, 1 × account settings, and then the account itself.')
+    expect(await text(page, '#removeBody')).toContain(
+      'This removes 1 × account contacts, 1 × account employees, 1 × account settings, and then the account itself.',
+    )
     site.line.by(refusing('rn_account_employees', 'DELETE'))
     await page.locator('#removeWord').fill('delete')
     await page.locator('#removeOk').click()
@@ -357,7 +457,9 @@ describe('deleting', () => {
     await press(page)
     const choose = (account: Row) => page.locator('#duplicateOf').selectOption(String(account.id))
     await choose(cedar)
-    await settles(() => text(page, '#proof')).toMatch(/^Not a duplicate\. 1 call exists here and not on Cedar Ford: 2026-03-02\./)
+    await settles(() => text(page, '#proof')).toMatch(
+      /^Not a duplicate\. 1 call exists here and not on Cedar Ford: 2026-03-02\./,
+    )
     expect(await page.locator('#removeOk').isDisabled()).toBe(true)
 
     // The slower answer belongs to a choice that no longer stands there.

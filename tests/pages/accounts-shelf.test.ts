@@ -31,8 +31,20 @@ beforeEach(async () => {
 async function aLine(part_no: string, values: Row = {}, price: number | null = null): Promise<Row> {
   const { distributor_id } = territory
   const known = price === null ? null : await aRow(site.backend, 'rn_products', { distributor_id, part_no })
-  if (known) await aRow(site.backend, 'rn_price_list_items', { price_list_id: list.id, product_id: known.id, price, effective_from: '2020-01-01' })
-  return aRow(site.backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no, product_id: known?.id ?? null, ...values })
+  if (known)
+    await aRow(site.backend, 'rn_price_list_items', {
+      price_list_id: list.id,
+      product_id: known.id,
+      price,
+      effective_from: '2020-01-01',
+    })
+  return aRow(site.backend, 'rn_account_products', {
+    distributor_id,
+    account_id: store.id,
+    part_no,
+    product_id: known?.id ?? null,
+    ...values,
+  })
 }
 
 /** The store's record, its shelf unfolded. */
@@ -48,7 +60,12 @@ async function open(who: Login, { day = '2026-09-25', face = 'Stock', account = 
 }
 
 const box = (page: Page, key: string, i = 0) => page.locator(`#shelfList [data-s="${i}"][data-k=${key}]`)
-const words = (page: Page, selector: string) => page.locator(selector).first().innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .first()
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const grey = (page: Page, key: string) => box(page, key).getAttribute('placeholder')
 async function save(page: Page): Promise<string | null> {
   const said = () => page.locator('#cardShelf .saveMsg').textContent()
@@ -56,46 +73,87 @@ async function save(page: Page): Promise<string | null> {
   await settles(said).not.toMatch(/^(Saving…|Unsaved changes)$/)
   return said()
 }
-const stored = (columns: string) => site.backend.sql(`select ${columns} from rn_account_products where account_id = $1 order by sort, part_no`, [store.id])
-  .then(rows => rows.map(row => Object.values(row)))
+const stored = (columns: string) =>
+  site.backend
+    .sql(`select ${columns} from rn_account_products where account_id = $1 order by sort, part_no`, [store.id])
+    .then(rows => rows.map(row => Object.values(row)))
 
-const drum = { size_gallons: 16, qts_per_service: 2, advisor_incentive: 2.5, tech_incentive: 2.5, labor_time: 0.5, additional_parts: 3 }
+const drum = {
+  size_gallons: 16,
+  qts_per_service: 2,
+  advisor_incentive: 2.5,
+  tech_incentive: 2.5,
+  labor_time: 0.5,
+  additional_parts: 3,
+}
 
 test('a drum is priced while it is typed, and the documents are billed the same', async () => {
   await aLine('D16', drum, 640)
   const page = await open(admin, { face: 'Pricing' })
   const figures = async () => [
-    await words(page, '.c-cost'), await words(page, '.c-basis'), await grey(page, 'retail_price'), await grey(page, 'container_incentive'),
-    await words(page, '.c-allin'), await grey(page, 'labor_price'), await words(page, '.c-total'),
+    await words(page, '.c-cost'),
+    await words(page, '.c-basis'),
+    await grey(page, 'retail_price'),
+    await grey(page, 'container_incentive'),
+    await words(page, '.c-allin'),
+    await grey(page, 'labor_price'),
+    await words(page, '.c-total'),
   ]
   expect(await figures()).toEqual(['$640.00 16 gal', '$25.00', '41.75', '160.00', '$800.00', '60.00', '$104.75'])
   await box(page, 'container_incentive').fill('150')
   expect((await figures()).slice(1, 5)).toEqual(['$24.69', '41.23', '160.00', '$790.00'])
-  expect(await page.locator('.c-gap span').getAttribute('title')).toBe('Billing 150.00 a unit but paying 160.00 — costs you 10.00 each')
+  expect(await page.locator('.c-gap span').getAttribute('title')).toBe(
+    'Billing 150.00 a unit but paying 160.00 — costs you 10.00 each',
+  )
   await box(page, 'container_incentive').fill('')
   await box(page, 'retail_price').fill('50')
-  expect([await box(page, 'markup').inputValue(), await box(page, 'markup').isEditable(), await words(page, '.c-total')]).toEqual(['100', false, '$113.00'])
+  expect([
+    await box(page, 'markup').inputValue(),
+    await box(page, 'markup').isEditable(),
+    await words(page, '.c-total'),
+  ]).toEqual(['100', false, '$113.00'])
   expect(await save(page)).toBe('Saved.')
-  const { data } = await rep.client.from('rn_account_pricing').select('container_cost, incentive_per_container, retail_parts, total_service').eq('account_id', store.id)
+  const { data } = await rep.client
+    .from('rn_account_pricing')
+    .select('container_cost, incentive_per_container, retail_parts, total_service')
+    .eq('account_id', store.id)
   expect(data).toEqual([{ container_cost: 640, incentive_per_container: 160, retail_parts: 50, total_service: 113 }])
 })
 
 test('the printed shelf and its workbook show what every line comes to', async () => {
   for (const [sort, [part_no, price, holds]] of cases.entries()) await aLine(part_no, { sort, ...holds }, price)
   const page = await open(admin, { day: '2026-10-01', face: 'Pricing' })
-  await page.evaluate(() => { window.print = () => { document.title = 'printed' } })
+  await page.evaluate(() => {
+    window.print = () => {
+      document.title = 'printed'
+    }
+  })
   await page.locator('#shPrint').click()
   expect(await page.title()).toBe('printed')
-  const printed = () => page.locator('#shelfPrint tbody tr').evaluateAll(rows => rows.map(row => [...(row as HTMLTableRowElement).cells].map(cell => cell.textContent.trim())))
+  const printed = () =>
+    page
+      .locator('#shelfPrint tbody tr')
+      .evaluateAll(rows =>
+        rows.map(row => [...(row as HTMLTableRowElement).cells].map(cell => cell.textContent.trim())),
+      )
   const paper = await printed()
-  const money = (figure: number | null, none = '—') => (figure === null ? none : figure === 0 ? '' : `$${figure.toFixed(2)}`)
+  const money = (figure: number | null, none = '—') =>
+    figure === null ? none : figure === 0 ? '' : `$${figure.toFixed(2)}`
   const typed = (figure: number | undefined, comes: number | null) => (figure === 0 ? '$0.00' : money(comes, ''))
-  expect(paper.map(cells => [0, 3, 5, 10, 11, 14, 15].map(i => cells[i]))).toEqual(cases.map(([part_no, , holds, comes]) => [
-    part_no, money(comes.basis), comes.retail === null && holds.retail_price ? money(holds.retail_price) : typed(holds.retail_price, comes.retail),
-    typed(holds.container_incentive, comes.incentive), money(comes.unit), typed(holds.labor_price, comes.labor), money(comes.total),
-  ]))
-  expect(await page.locator('#shelfPrint .ph').textContent())
-    .toBe(`Main St. Motors — products & pricing${cases.length} lines · labor 120/hr · markup 67% · 10/1/2026`)
+  expect(paper.map(cells => [0, 3, 5, 10, 11, 14, 15].map(i => cells[i]))).toEqual(
+    cases.map(([part_no, , holds, comes]) => [
+      part_no,
+      money(comes.basis),
+      comes.retail === null && holds.retail_price ? money(holds.retail_price) : typed(holds.retail_price, comes.retail),
+      typed(holds.container_incentive, comes.incentive),
+      money(comes.unit),
+      typed(holds.labor_price, comes.labor),
+      money(comes.total),
+    ]),
+  )
+  expect(await page.locator('#shelfPrint .ph').textContent()).toBe(
+    `Main St. Motors — products & pricing${cases.length} lines · labor 120/hr · markup 67% · 10/1/2026`,
+  )
 
   await page.evaluate(() => document.getElementById('shelfPrint')!.replaceChildren())
   const pdf = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
@@ -104,7 +162,11 @@ test('the printed shelf and its workbook show what every line comes to', async (
   // A landscape letter sheet is 1056 pixels wide, and 11 mm stay free on either side.
   await page.setViewportSize({ width: 1056, height: 816 })
   await page.emulateMedia({ media: 'print' })
-  const edges = await page.locator('#shelfPrint table').evaluate(table => [table.getBoundingClientRect().left, innerWidth - table.getBoundingClientRect().right].map(Math.round))
+  const edges = await page
+    .locator('#shelfPrint table')
+    .evaluate(table =>
+      [table.getBoundingClientRect().left, innerWidth - table.getBoundingClientRect().right].map(Math.round),
+    )
   expect(edges).toEqual([42, 42])
   await page.emulateMedia({ media: null })
   await page.setViewportSize({ width: 1280, height: 800 })
@@ -118,8 +180,11 @@ test('the printed shelf and its workbook show what every line comes to', async (
   expect(book.Sheets['Main St. Motors']!.I2).toMatchObject({ v: 41.75, z: 'General' })
   expect(rows[0]).toMatchObject({ 'Part #': 'DRUM', Retail: 41.75, 'Retail set by hand': '', 'Cost + inc': 25 })
   for (const [i, [part_no, , , comes]] of cases.entries()) {
-    const cents = (figure: number | null) => figure === null ? null : Math.round(Number((figure * 100).toFixed(4))) / 100
-    expect.soft([rows[i]!.Retail, rows[i]!['Inc/unit'], rows[i]!['Total service']].map(cents), part_no).toEqual([comes.retail, comes.incentive, comes.total])
+    const cents = (figure: number | null) =>
+      figure === null ? null : Math.round(Number((figure * 100).toFixed(4))) / 100
+    expect
+      .soft([rows[i]!.Retail, rows[i]!['Inc/unit'], rows[i]!['Total service']].map(cents), part_no)
+      .toEqual([comes.retail, comes.incentive, comes.total])
   }
 
   // What is printed elsewhere is not the sheet of a store that was left.
@@ -130,14 +195,23 @@ test('the printed shelf and its workbook show what every line comes to', async (
 })
 
 test('a changed incentive waits for approval, is corrected, and is withdrawn', async () => {
-  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: true })
+  await aRow(site.backend, 'rn_distributor_settings', {
+    distributor_id: territory.distributor_id,
+    spiff_approval: true,
+  })
   await aGrant(site.backend, territory.distributor_id, 'distributor_admin', 'approve_spiff_change')
   await aLine('A1', { advisor_incentive: 5, tech_incentive: 2 })
-  const asked = () => site.backend.sql('select new_advisor::float, status from rn_spiff_changes where account_id = $1', [store.id])
-  const shows = async (page: Page) => [await box(page, 'advisor_incentive').inputValue(), await box(page, 'advisor_incentive').getAttribute('title')]
+  const asked = () =>
+    site.backend.sql('select new_advisor::float, status from rn_spiff_changes where account_id = $1', [store.id])
+  const shows = async (page: Page) => [
+    await box(page, 'advisor_incentive').inputValue(),
+    await box(page, 'advisor_incentive').getAttribute('title'),
+  ]
   const page = await open(rep, { face: 'Pricing' })
   await box(page, 'advisor_incentive').fill('6')
-  expect(await save(page)).toBe('Saved. 1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.')
+  expect(await save(page)).toBe(
+    'Saved. 1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.',
+  )
   expect(await stored('advisor_incentive::float')).toEqual([[5]])
   expect(await shows(page)).toEqual(['6', 'Waiting for approval — invoicing still uses $5.00 until it is approved'])
   const approver = await open(admin, { face: 'Pricing' })
@@ -151,7 +225,13 @@ test('a changed incentive waits for approval, is corrected, and is withdrawn', a
   await box(page, 'part_no', 1).fill('NEW')
   await box(page, 'advisor_incentive', 1).fill('9')
   expect(await save(page)).toBe('Saved.')
-  expect([await stored('part_no, advisor_incentive::float'), await asked()]).toEqual([[['A1', 5], ['NEW', 9]], []])
+  expect([await stored('part_no, advisor_incentive::float'), await asked()]).toEqual([
+    [
+      ['A1', 5],
+      ['NEW', 9],
+    ],
+    [],
+  ])
 })
 
 test('a product that stands twice is red on both lines, and keeps the shelf from being saved', async () => {
@@ -161,8 +241,13 @@ test('a product that stands twice is red on both lines, and keeps the shelf from
     await box(page, 'part_no', i).fill(part)
   }
   const red = () => page.locator('#shelfList .dupe').count()
-  expect([await red(), await words(page, '#shelfSub .msg')]).toEqual([2, '12 listed more than once — this list cannot save until that is fixed.'])
-  expect(await save(page)).toBe('Saved, but the shelf failed: this account lists "12" more than once. A part can only appear once — merge the lines or remove one.')
+  expect([await red(), await words(page, '#shelfSub .msg')]).toEqual([
+    2,
+    '12 listed more than once — this list cannot save until that is fixed.',
+  ])
+  expect(await save(page)).toBe(
+    'Saved, but the shelf failed: this account lists "12" more than once. A part can only appear once — merge the lines or remove one.',
+  )
   await box(page, 'part_no', 1).fill('0013')
   expect(await red()).toBe(0)
   expect([await save(page), await stored('part_no')]).toEqual(['Saved.', [['12'], ['0013']]])
@@ -175,7 +260,11 @@ test('a save leaves what a call has made of the shelf meanwhile, and says when a
   await site.backend.sql(`update rn_account_products set par = 8 where account_id = $1 and part_no = '115'`, [store.id])
   await box(page, 'service_label', 1).fill('Flush')
   expect(await save(page)).toBe('Saved.')
-  const shelf = [['115', 8, null], ['203', 6, 'Flush'], ['310', null, null]]
+  const shelf = [
+    ['115', 8, null],
+    ['203', 6, 'Flush'],
+    ['310', null, null],
+  ]
   expect(await stored('part_no, par::float, service_label')).toEqual(shelf)
   site.line.by(refusing('rn_account_products', 'DELETE'))
   await page.locator('[data-remove="1"]').click()
@@ -185,11 +274,14 @@ test('a save leaves what a call has made of the shelf meanwhile, and says when a
 })
 
 /** Reads of this table wait at the gate. */
-const late = (table: string, { opened }: Gate) => site.line.by(async (call, pass) => {
-  if (call.path.startsWith(`/rest/v1/${table}?`)) await opened
-  return pass()
-})
-const isClean = async (page: Page) => await page.locator('#cardShelf .saveDetail').isHidden() && !await page.locator('#cardShelf .saveMsg').textContent()
+const late = (table: string, { opened }: Gate) =>
+  site.line.by(async (call, pass) => {
+    if (call.path.startsWith(`/rest/v1/${table}?`)) await opened
+    return pass()
+  })
+const isClean = async (page: Page) =>
+  (await page.locator('#cardShelf .saveDetail').isHidden()) &&
+  !(await page.locator('#cardShelf .saveMsg').textContent())
 
 test('what is read late changes no line, and what it says reaches a box in use', async () => {
   const pays = { advisor_incentive: 4, tech_incentive: 2 }
@@ -197,7 +289,13 @@ test('what is read late changes no line, and what it says reaches a box in use',
   await site.backend.sql(`update rn_products set description = 'Drum oil'`)
   for (const name of ['East St.', 'West St.']) {
     const { id: account_id, distributor_id } = await aStore(site.backend, territory, { name })
-    await aRow(site.backend, 'rn_account_products', { distributor_id, account_id, part_no: 'D16', ...pays, advisor_incentive: 5 })
+    await aRow(site.backend, 'rn_account_products', {
+      distributor_id,
+      account_id,
+      part_no: 'D16',
+      ...pays,
+      advisor_incentive: 5,
+    })
   }
   const [catalogue, others] = [gate(), gate()]
   late('rn_products', catalogue)
@@ -247,7 +345,10 @@ test('a markup of more places than its box shows counts whole', async () => {
   await site.backend.sql('update rn_account_settings set markup = 0.66667 where account_id = $1', [store.id])
   await aLine('A', {}, 1000)
   const page = await open(admin, { face: 'Pricing' })
-  expect([await page.locator('#sh_markup').inputValue(), await grey(page, 'retail_price')]).toEqual(['66.67', '1666.67'])
+  expect([await page.locator('#sh_markup').inputValue(), await grey(page, 'retail_price')]).toEqual([
+    '66.67',
+    '1666.67',
+  ])
   await page.locator('#sh_markup').fill('66.6')
   expect(await grey(page, 'retail_price')).toBe('1666.00')
 })
@@ -257,15 +358,25 @@ test('another price list has other costs, or none', async () => {
   await aLine('B', { sort: 1 }, 10)
   const { distributor_id } = territory
   const east = await aRow(site.backend, 'rn_price_lists', { distributor_id, name: 'East' })
-  const [{ id: product_id }] = await site.backend.sql(`select id from rn_products where distributor_id = $1 and part_no = 'B'`, [distributor_id]) as [Row]
-  await aRow(site.backend, 'rn_price_list_items', { price_list_id: east.id, product_id, price: 12, effective_from: '2020-01-01' })
+  const [{ id: product_id }] = (await site.backend.sql(
+    `select id from rn_products where distributor_id = $1 and part_no = 'B'`,
+    [distributor_id],
+  )) as [Row]
+  await aRow(site.backend, 'rn_price_list_items', {
+    price_list_id: east.id,
+    product_id,
+    price: 12,
+    effective_from: '2020-01-01',
+  })
   const page = await open(admin, { face: 'Pricing' })
   const costs = () => page.locator('.c-cost').allInnerTexts()
   expect(await costs()).toEqual(['$640.00', '$10.00'])
   await page.locator('#cardSettings h2').click()
   await page.locator('#f_price_list_id').selectOption('East')
   const aside = () => page.locator('#shelfList .scroll').evaluate(({ scrollLeft }) => scrollLeft)
-  await page.locator('#shelfList .scroll').evaluate(grid => { grid.scrollLeft = 100 })
+  await page.locator('#shelfList .scroll').evaluate(grid => {
+    grid.scrollLeft = 100
+  })
   expect(await save(page)).toBe('Saved.')
   await settles(costs).toEqual(['—', '$12.00'])
   // The grid was drawn anew, and shows the same columns.
@@ -275,12 +386,17 @@ test('another price list has other costs, or none', async () => {
 test('a line that is saved, or only moves up, keeps the stock level and the incentives that it was given meanwhile', async () => {
   for (const [sort, part] of ['115', '203', '310'].entries()) await aLine(part, { sort, par: 6, advisor_incentive: 5 })
   const page = await open(admin)
-  await site.backend.sql('update rn_account_products set par = 8, advisor_incentive = 6 where account_id = $1', [store.id])
+  await site.backend.sql('update rn_account_products set par = 8, advisor_incentive = 6 where account_id = $1', [
+    store.id,
+  ])
   await box(page, 'service_label', 1).fill('Flush')
   await page.locator('[data-remove="0"]').click()
   await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
   expect(await save(page)).toBe('Saved.')
-  expect(await stored('part_no, service_label, par::float, advisor_incentive::float')).toEqual([['203', 'Flush', 8, 6], ['310', null, 8, 6]])
+  expect(await stored('part_no, service_label, par::float, advisor_incentive::float')).toEqual([
+    ['203', 'Flush', 8, 6],
+    ['310', null, 8, 6],
+  ])
   expect(await box(page, 'par').inputValue()).toBe('8')
 })
 
@@ -289,35 +405,58 @@ test('a product that a call has put on the shelf meanwhile shows beside the line
   await aLine('310', { source: 'visit', par: 4 })
   await page.locator('[data-sadd]').click()
   await box(page, 'part_no').fill('0310')
-  expect(await save(page)).toBe('Saved, but the shelf failed: this account lists "0310" more than once. A part can only appear once — merge the lines or remove one.')
-  expect([await box(page, 'part_no', 1).inputValue(), await page.locator('#shelfList .dupe').count()]).toEqual(['310', 2])
+  expect(await save(page)).toBe(
+    'Saved, but the shelf failed: this account lists "0310" more than once. A part can only appear once — merge the lines or remove one.',
+  )
+  expect([await box(page, 'part_no', 1).inputValue(), await page.locator('#shelfList .dupe').count()]).toEqual([
+    '310',
+    2,
+  ])
   await page.locator('[data-remove="0"]').click()
   await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
   expect([await save(page), await stored('part_no, par::float')]).toEqual(['Saved.', [['310', 4]]])
 })
 
-test.each(['answered', 'lost'])('incentives that wait for approval since the page was opened are asked for after a save that was %s', async became => {
-  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: false })
-  await aLine('A1', { advisor_incentive: 5 })
-  const page = await open(rep, { face: 'Pricing' })
-  await site.backend.sql('update rn_distributor_settings set spiff_approval = true where distributor_id = $1', [territory.distributor_id])
-  await box(page, 'advisor_incentive').fill('6')
-  if (became === 'lost') {
-    site.line.by(losing('rn_account_products'))
-    expect(await save(page)).toBe('Saved, but the shelf failed: No signal')
-    site.line.by()
-  }
-  expect(await save(page)).toBe('Saved. 1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.')
-  expect([await box(page, 'advisor_incentive').inputValue(), await stored('advisor_incentive::float')]).toEqual(['6', [[5]]])
-})
+test.each(['answered', 'lost'])(
+  'incentives that wait for approval since the page was opened are asked for after a save that was %s',
+  async became => {
+    await aRow(site.backend, 'rn_distributor_settings', {
+      distributor_id: territory.distributor_id,
+      spiff_approval: false,
+    })
+    await aLine('A1', { advisor_incentive: 5 })
+    const page = await open(rep, { face: 'Pricing' })
+    await site.backend.sql('update rn_distributor_settings set spiff_approval = true where distributor_id = $1', [
+      territory.distributor_id,
+    ])
+    await box(page, 'advisor_incentive').fill('6')
+    if (became === 'lost') {
+      site.line.by(losing('rn_account_products'))
+      expect(await save(page)).toBe('Saved, but the shelf failed: No signal')
+      site.line.by()
+    }
+    expect(await save(page)).toBe(
+      'Saved. 1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.',
+    )
+    expect([await box(page, 'advisor_incentive').inputValue(), await stored('advisor_incentive::float')]).toEqual([
+      '6',
+      [[5]],
+    ])
+  },
+)
 
 test('a request that got no answer is withdrawn with its figure, and one that can not be read back shows all the same', async () => {
-  await aRow(site.backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, spiff_approval: true })
+  await aRow(site.backend, 'rn_distributor_settings', {
+    distributor_id: territory.distributor_id,
+    spiff_approval: true,
+  })
   await aLine('A1', { advisor_incentive: 5, source: 'manual' })
   const page = await open(rep, { face: 'Pricing' })
   site.line.by(losing('rn_spiff_changes'))
   await box(page, 'advisor_incentive').fill('7')
-  expect(await save(page)).toBe('Saved, but the shelf failed: the shelf saved, but the incentive change on A1 could NOT be sent for approval: No signal')
+  expect(await save(page)).toBe(
+    'Saved, but the shelf failed: the shelf saved, but the incentive change on A1 could NOT be sent for approval: No signal',
+  )
   site.line.by()
   await box(page, 'advisor_incentive').fill('5')
   expect(await save(page)).toBe('Saved. 1 request withdrawn (typed back to the value in force).')
@@ -330,15 +469,19 @@ test('a request that got no answer is withdrawn with its figure, and one that ca
   })
   await box(page, 'advisor_incentive').fill('6')
   expect(await save(page)).toMatch(/^Saved\. 1 incentive change sent for approval/)
-  expect([await box(page, 'advisor_incentive').inputValue(), await box(page, 'advisor_incentive').getAttribute('title')])
-    .toEqual(['6', 'Waiting for approval — invoicing still uses $5.00 until it is approved'])
+  expect([
+    await box(page, 'advisor_incentive').inputValue(),
+    await box(page, 'advisor_incentive').getAttribute('title'),
+  ]).toEqual(['6', 'Waiting for approval — invoicing still uses $5.00 until it is approved'])
 })
 
 test('typing the same figure over one that the store has changed takes its mark off', async () => {
   const mark = { retail_price: { name: 'Max', at: '2026-09-01T10:00:00Z', from: 45 } }
   await aLine('A1', { source: 'manual', retail_price: 50, shop_edits: JSON.stringify(mark) })
   const page = await open(rep, { face: 'Pricing' })
-  expect(await box(page, 'retail_price').getAttribute('title')).toBe('Changed by Max on 9/1/2026 — was 45. Typing here takes it back.')
+  expect(await box(page, 'retail_price').getAttribute('title')).toBe(
+    'Changed by Max on 9/1/2026 — was 45. Typing here takes it back.',
+  )
   await box(page, 'retail_price').fill('5')
   await box(page, 'retail_price').fill('50')
   expect([await save(page), await stored('retail_price::float, shop_edits')]).toEqual(['Saved.', [[50, null]]])
@@ -347,14 +490,27 @@ test('typing the same figure over one that the store has changed takes its mark 
 describe('the calls on a store', () => {
   const opened = (page: Page) => page.locator('#v-detail.on').waitFor()
   /** How many show, and of how many nobody can tell what was counted. */
-  const shown = (page: Page) => page.locator('#visitList tr.vh').evaluateAll(rows =>
-    [rows.length, rows.filter(row => (row as HTMLTableRowElement).cells[3]!.textContent === '—').length])
+  const shown = (page: Page) =>
+    page
+      .locator('#visitList tr.vh')
+      .evaluateAll(rows => [
+        rows.length,
+        rows.filter(row => (row as HTMLTableRowElement).cells[3]!.textContent === '—').length,
+      ])
 
   test('have their lines, however often they are asked for at once', async () => {
     for (let day = 1; day <= 28; day++) {
       for (const month of ['01', '02']) {
-        const visit = await aCall(site.backend, store, { visit_date: `2026-${month}-${String(day).padStart(2, '0')}`, status: 'complete' })
-        await aRow(site.backend, 'rn_visit_lines', { distributor_id: territory.distributor_id, visit_id: visit.id, part_no: 'A', counted: 2 })
+        const visit = await aCall(site.backend, store, {
+          visit_date: `2026-${month}-${String(day).padStart(2, '0')}`,
+          status: 'complete',
+        })
+        await aRow(site.backend, 'rn_visit_lines', {
+          distributor_id: territory.distributor_id,
+          visit_id: visit.id,
+          part_no: 'A',
+          counted: 2,
+        })
       }
     }
     const page = await (await aDevice({ who: rep })).newPage()
@@ -409,13 +565,33 @@ describe('the calls on a store', () => {
 test('the promo budget runs from month to month, and a credit takes from the sales', async () => {
   const { backend } = site
   const own = await aStore(backend, territory, { name: 'North Throw-away' })
-  await aRow(backend, 'rn_account_settings', { distributor_id: territory.distributor_id, account_id: own.id, internal_kind: 'writeoff' })
-  await aRow(backend, 'rn_distributor_settings', { distributor_id: territory.distributor_id, fiscal_year_start: '11-01', promo_budget_pct: 0.04 })
+  await aRow(backend, 'rn_account_settings', {
+    distributor_id: territory.distributor_id,
+    account_id: own.id,
+    internal_kind: 'writeoff',
+  })
+  await aRow(backend, 'rn_distributor_settings', {
+    distributor_id: territory.distributor_id,
+    fiscal_year_start: '11-01',
+    promo_budget_pct: 0.04,
+  })
   const paper = async (account: Row, doc_date: string, amount: number, values: Row = {}) => {
     const delivered_at = `${doc_date}T12:00:00Z`
-    const doc = await aDocument(backend, account, { doc_date, status: 'signed', signed_on_paper: true, delivered_at, ...values })
+    const doc = await aDocument(backend, account, {
+      doc_date,
+      status: 'signed',
+      signed_on_paper: true,
+      delivered_at,
+      ...values,
+    })
     await aRow(backend, 'rn_invoice_lines', {
-      distributor_id: territory.distributor_id, invoice_id: doc.id, account_id: account.id, part_no: 'A', qty: amount < 0 ? -1 : 1, unit_price: Math.abs(amount), unit_incentive: 9,
+      distributor_id: territory.distributor_id,
+      invoice_id: doc.id,
+      account_id: account.id,
+      part_no: 'A',
+      qty: amount < 0 ? -1 : 1,
+      unit_price: Math.abs(amount),
+      unit_incentive: 9,
     })
   }
   await paper(store, '2025-11-10', 2000)
@@ -425,10 +601,14 @@ test('the promo budget runs from month to month, and a credit takes from the sal
   await paper(own, '2026-02-05', 99, { status: 'draft', signed_on_paper: false, delivered_at: null })
   const page = await open(admin, { day: '2026-03-15', account: own })
   await settles(() => page.locator('#promoCnt').textContent()).toBe('· $35.00 of $60.00 used')
-  expect(await page.locator('#promoBody tbody tr').evaluateAll(rows => rows.map(row => {
-    const cells = [...(row as HTMLTableRowElement).cells]
-    return `${cells[0]!.textContent} ${cells.at(-1)!.textContent}`
-  }))).toEqual(['Nov 2025 $80.00', 'Dec 2025 $55.00', 'Jan 2026 $45.00', 'Feb 2026 $45.00', 'Mar 2026 $25.00'])
+  expect(
+    await page.locator('#promoBody tbody tr').evaluateAll(rows =>
+      rows.map(row => {
+        const cells = [...(row as HTMLTableRowElement).cells]
+        return `${cells[0]!.textContent} ${cells.at(-1)!.textContent}`
+      }),
+    ),
+  ).toEqual(['Nov 2025 $80.00', 'Dec 2025 $55.00', 'Jan 2026 $45.00', 'Feb 2026 $45.00', 'Mar 2026 $25.00'])
   expect(await words(page, '#promoBody p')).toBe('1 draft is on this account and not counted until issued.')
 })
 
@@ -440,18 +620,18 @@ test('a line is carried to its place on the shelf', async () => {
     return [x + width / 2, y + height / 2] as const
   }
   const carry = async (from: number, to: number) => {
-    await page.mouse.move(...await pointOn(from))
+    await page.mouse.move(...(await pointOn(from)))
     await page.mouse.down()
-    await page.mouse.move(...await pointOn(to), { steps: 3 })
+    await page.mouse.move(...(await pointOn(to)), { steps: 3 })
     await page.mouse.up()
   }
   await page.locator('#shelfList [data-grip]').last().scrollIntoViewIfNeeded()
   await carry(0, 2)
   await carry(3, 0)
   // Let go beside the shelf, a line stays where it is.
-  await page.mouse.move(...await pointOn(0))
+  await page.mouse.move(...(await pointOn(0)))
   await page.mouse.down()
-  await page.mouse.move(...await pointOn(1), { steps: 3 })
+  await page.mouse.move(...(await pointOn(1)), { steps: 3 })
   await page.mouse.move(2, 400, { steps: 3 })
   await page.mouse.up()
   await save(page)

@@ -7,25 +7,43 @@ import { copied, settles as soon, stopTime } from './kit.ts'
 import { refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
-let marsh: { id: string, t01: Row, t05: Row, t12: Row, alder: Row, ann: Login, sam: Login, rae: Login }
+let marsh: { id: string; t01: Row; t05: Row; t12: Row; alder: Row; ann: Login; sam: Login; rae: Login }
 
-const approvals = ['approve_special_order', 'approve_time_off', 'approve_new_account', 'approve_term_change', 'approve_login_request']
+const approvals = [
+  'approve_special_order',
+  'approve_time_off',
+  'approve_new_account',
+  'approve_term_change',
+  'approve_login_request',
+]
 
 beforeEach(async () => {
   const { backend } = site
   const { id } = await aDistributor(backend, { name: 'Marsh Supply' })
   await aRow(backend, 'rn_distributor_settings', { distributor_id: id, document_prefix: 'MS' })
   await aGrant(backend, id, 'distributor_admin', ...approvals)
-  const [t01, t05, t12] = [await aTerritory(backend, id, { name: '01' }), await aTerritory(backend, id, { name: '05' }), await aTerritory(backend, id, { name: '12' })]
-  const login = (role: string, name: string, rest: object = {}) => backend.login({ role, name, distributor_id: id, ...rest })
+  const [t01, t05, t12] = [
+    await aTerritory(backend, id, { name: '01' }),
+    await aTerritory(backend, id, { name: '05' }),
+    await aTerritory(backend, id, { name: '12' }),
+  ]
+  const login = (role: string, name: string, rest: object = {}) =>
+    backend.login({ role, name, distributor_id: id, ...rest })
   marsh = {
-    id, t01, t05, t12, alder: await aStore(backend, t12, { name: 'Alder Ford' }),
-    ann: await login('distributor_admin', 'Ann'), sam: await login('sales_manager', 'Sam', { territory_id: t05.id }), rae: await login('fieldhand', 'Rae', { territory_id: t12.id }),
+    id,
+    t01,
+    t05,
+    t12,
+    alder: await aStore(backend, t12, { name: 'Alder Ford' }),
+    ann: await login('distributor_admin', 'Ann'),
+    sam: await login('sales_manager', 'Sam', { territory_id: t05.id }),
+    rae: await login('fieldhand', 'Rae', { territory_id: t12.id }),
   }
 })
 
 const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, values)
-const settings = async () => (await sql('select * from rn_distributor_settings where distributor_id = $1', marsh.id))[0]!
+const settings = async () =>
+  (await sql('select * from rn_distributor_settings where distributor_id = $1', marsh.id))[0]!
 
 async function open(who: Login, view: string, options?: Device): Promise<Page> {
   const page = await openPage(`app.html?v=${view}`, { who, ...options })
@@ -34,10 +52,15 @@ async function open(who: Login, view: string, options?: Device): Promise<Page> {
 }
 
 const says = (page: Page, id: string) => page.locator(`#${id}`).textContent()
-const press = (page: Page, name: string | RegExp, within = '.view.on') => page.locator(within).getByRole('button', { name, exact: typeof name === 'string' }).click()
+const press = (page: Page, name: string | RegExp, within = '.view.on') =>
+  page
+    .locator(within)
+    .getByRole('button', { name, exact: typeof name === 'string' })
+    .click()
 
 /** Answers the next question that asks for text; null leaves it. */
-const answer = (page: Page, typed: string | null) => page.once('dialog', dialog => void (typed === null ? dialog.dismiss() : dialog.accept(typed)))
+const answer = (page: Page, typed: string | null) =>
+  page.once('dialog', dialog => void (typed === null ? dialog.dismiss() : dialog.accept(typed)))
 
 const refuse = (table: string, method?: string) => site.line.by(refusing(table, method))
 
@@ -60,17 +83,24 @@ describe('the distributor’s settings', () => {
     // The message stands only until the page reloads.
     await stopTime(page)
     await press(page, 'Set it up')
-    await soon(() => says(page, 'su_msg')).toMatch(/^Set up\. Documents will be numbered VOD-000001 onward; \d+ role permissions granted\. Reloading…$/)
+    await soon(() => says(page, 'su_msg')).toMatch(
+      /^Set up\. Documents will be numbered VOD-000001 onward; \d+ role permissions granted\. Reloading…$/,
+    )
     const reloaded = page.waitForEvent('load')
     await page.clock.resume()
     await reloaded
     await soon(() => page.locator('#orgTiles .tile').count()).toBe(17)
     expect(await page.locator('#setupCard').isVisible()).toBe(false)
-    expect(await sql('select legal_name, document_prefix from rn_distributor_settings where distributor_id = $1', id)).toEqual([{ legal_name: 'V & O Distributing, Inc.', document_prefix: 'VOD' }])
+    expect(
+      await sql('select legal_name, document_prefix from rn_distributor_settings where distributor_id = $1', id),
+    ).toEqual([{ legal_name: 'V & O Distributing, Inc.', document_prefix: 'VOD' }])
   })
 
   test('each group is saved alone, and never from a read that failed', async () => {
-    await sql(`update rn_distributor_settings set spiff_approval = true, address = '418 Canal Loop', oem_case_high = 0.9 where distributor_id = $1`, marsh.id)
+    await sql(
+      `update rn_distributor_settings set spiff_approval = true, address = '418 Canal Loop', oem_case_high = 0.9 where distributor_id = $1`,
+      marsh.id,
+    )
     refuse('rn_distributor_settings')
     const page = await open(marsh.ann, 'orgsettings')
     for (const form of ['rules', 'bands', 'sheet', 'week']) {
@@ -83,13 +113,26 @@ describe('the distributor’s settings', () => {
     await page.locator('#bands [name=oem_case_low]').fill('0.3')
     await page.getByLabel('Day that the week ends on').selectOption('Saturday')
     await page.locator('#weekSave').click()
-    await soon(() => says(page, 'weekMsg')).toBe('Saved — week-ending boxes now expect a Saturday. Runs already entered keep the week they were filed under.')
+    await soon(() => says(page, 'weekMsg')).toBe(
+      'Saved — week-ending boxes now expect a Saturday. Runs already entered keep the week they were filed under.',
+    )
     await page.getByLabel('Reps pull their own loads').uncheck()
     await page.locator('#rulesSave').click()
-    await soon(() => says(page, 'rulesMsg')).toMatch(/next refresh; a rep sees incentive changes held from their next account open\.$/)
-    expect(await settings()).toMatchObject({ week_ends_on: 6, reps_pull_own_loads: false, spiff_approval: true, address: '418 Canal Loop', oem_case_low: '0.25', document_prefix: 'MS' })
+    await soon(() => says(page, 'rulesMsg')).toMatch(
+      /next refresh; a rep sees incentive changes held from their next account open\.$/,
+    )
+    expect(await settings()).toMatchObject({
+      week_ends_on: 6,
+      reps_pull_own_loads: false,
+      spiff_approval: true,
+      address: '418 Canal Loop',
+      oem_case_low: '0.25',
+      document_prefix: 'MS',
+    })
     await page.locator('#bandsSave').click()
-    await soon(() => says(page, 'bandsMsg')).toBe('Saved — the count sheet suggests whole OEM cases from 0.9 of a case per call and none below 0.3.')
+    await soon(() => says(page, 'bandsMsg')).toBe(
+      'Saved — the count sheet suggests whole OEM cases from 0.9 of a case per call and none below 0.3.',
+    )
   })
 
   test('what was saved stays on the form when it can only be read from the device’s copy', async () => {
@@ -115,11 +158,16 @@ describe('the distributor’s settings', () => {
   test('a logo is scaled and printed until it is removed', async () => {
     const page = await open(marsh.ann, 'orginvoice')
     await soon(() => page.locator('#letterheadSave').isEnabled()).toBe(true)
-    const choose = (name: string, text: string) => page.locator('#logoFile').setInputFiles({ name, mimeType: 'image/svg+xml', buffer: Buffer.from(text) })
-    const size = () => page.locator('#logoShown').evaluate((image: HTMLImageElement) => [image.naturalWidth, image.naturalHeight])
+    const choose = (name: string, text: string) =>
+      page.locator('#logoFile').setInputFiles({ name, mimeType: 'image/svg+xml', buffer: Buffer.from(text) })
+    const size = () =>
+      page.locator('#logoShown').evaluate((image: HTMLImageElement) => [image.naturalWidth, image.naturalHeight])
     await choose('broken.svg', 'no image')
     await soon(() => says(page, 'letterheadMsg')).toBe('Could not read that file as an image.')
-    await choose('logo.svg', '<svg xmlns="http://www.w3.org/2000/svg" width="2000" height="400"><rect width="900" height="400"/></svg>')
+    await choose(
+      'logo.svg',
+      '<svg xmlns="http://www.w3.org/2000/svg" width="2000" height="400"><rect width="900" height="400"/></svg>',
+    )
     await soon(size).toEqual([900, 180])
     const save = async () => {
       await page.locator('#letterheadSave').click()
@@ -140,14 +188,23 @@ describe('the distributor’s settings', () => {
 
 describe('inventory', () => {
   test('a warehouse is made, and a count is called, widened and closed', async () => {
-    await sql(`insert into rn_territory_counts (distributor_id, territory_id, opened_at) values ($1, $2, '2020-09-25T18:00Z'), ($1, $3, '2020-09-26T18:00Z')`, marsh.id, marsh.t01.id, marsh.t05.id)
+    await sql(
+      `insert into rn_territory_counts (distributor_id, territory_id, opened_at) values ($1, $2, '2020-09-25T18:00Z'), ($1, $3, '2020-09-26T18:00Z')`,
+      marsh.id,
+      marsh.t01.id,
+      marsh.t05.id,
+    )
     const page = await open(marsh.ann, 'orginv')
     await press(page, 'Create the warehouse location')
     await soon(() => says(page, 'whMsg')).toBe('Created Marsh Supply warehouse.')
-    expect(await says(page, 'whLine')).toBe('Marsh Supply warehouse · nothing counted yet. Every load a van receives comes off it.')
+    expect(await says(page, 'whLine')).toBe(
+      'Marsh Supply warehouse · nothing counted yet. Every load a van receives comes off it.',
+    )
     expect(await page.locator('#whOpen').getAttribute('href')).toMatch(/^stock\.html\?w=[\da-f-]{36}$/)
 
-    await soon(() => says(page, 'countLine')).toBe('open on 01, 05 since 9/25 — reps see Count inventory until you close it.')
+    await soon(() => says(page, 'countLine')).toBe(
+      'open on 01, 05 since 9/25 — reps see Count inventory until you close it.',
+    )
     await press(page, 'Territory count…')
     expect(await says(page, 'tcSave')).toBe('Open the count on 2 territories')
     await page.getByRole('checkbox', { name: 'Territory 12' }).check()
@@ -168,10 +225,14 @@ describe('what the distributor tells others', () => {
   test('a text for the stores is saved, cleared, or left as it was shipped, and what else is typed stays', async () => {
     const page = await open(marsh.ann, 'orgshop')
     const [news, mail] = [page.locator('#shop-newsletter'), page.locator('#shop-visit_email')]
-    const cards = () => sql('select slot, title, body, link_url, link_label from rn_shop_cards where distributor_id = $1', marsh.id)
+    const cards = () =>
+      sql('select slot, title, body, link_url, link_label from rn_shop_cards where distributor_id = $1', marsh.id)
     await soon(() => news.locator('.stands').textContent()).toBe('Not written yet — the store sees nothing here.')
     const shipped = await mail.getByLabel('Message').inputValue()
-    expect([shipped.startsWith('Hi {contacts},'), await mail.locator('.stands').textContent()]).toEqual([true, 'This is the default wording — reps send it as it stands until you change it here.'])
+    expect([shipped.startsWith('Hi {contacts},'), await mail.locator('.stands').textContent()]).toEqual([
+      true,
+      'This is the default wording — reps send it as it stands until you change it here.',
+    ])
 
     await mail.getByLabel('Message').fill('Half a senten')
     await news.getByLabel('Title').fill(' Wipers ')
@@ -185,7 +246,9 @@ describe('what the distributor tells others', () => {
     site.line.by()
     await press(page, 'Save newsletter')
     await soon(() => says(page, 'shopMsg')).toBe('Saved — every account manager sees it on their page.')
-    expect(await cards()).toEqual([{ slot: 'newsletter', title: 'Wipers', body: null, link_url: 'HTTPS://marsh.example', link_label: null }])
+    expect(await cards()).toEqual([
+      { slot: 'newsletter', title: 'Wipers', body: null, link_url: 'HTTPS://marsh.example', link_label: null },
+    ])
     expect(await mail.getByLabel('Message').inputValue()).toBe('Half a senten')
 
     await press(page, 'Save visit update email')
@@ -201,21 +264,34 @@ describe('what the distributor tells others', () => {
   })
 
   test('a notice goes on the calendars, is changed and taken off', async () => {
-    const event = (title: string, to_date: string, more: object = {}) => aRow(site.backend, 'rn_calendar_events', { distributor_id: marsh.id, title, from_date: '2026-01-05', to_date, ...more })
+    const event = (title: string, to_date: string, more: object = {}) =>
+      aRow(site.backend, 'rn_calendar_events', {
+        distributor_id: marsh.id,
+        title,
+        from_date: '2026-01-05',
+        to_date,
+        ...more,
+      })
     await event('Gone', '2026-08-25')
     await event('Lately', '2026-09-24', { territory_ids: [marsh.t12.id, marsh.t01.id] })
     await event('Weekly', '2026-01-05', { repeat: 'weekly' })
     const page = await open(marsh.ann, 'orgcal', { now: '2026-09-25T08:00' })
     const rows = page.locator('#noticeRows tr')
     await soon(() => rows.count()).toBe(2)
-    expect([await rows.nth(0).locator('td').nth(2).textContent(), await rows.locator('b').allTextContents(), await page.locator('#noticeRows .past').count()]).toEqual(['01, 12', ['Lately', 'Weekly'], 1])
+    expect([
+      await rows.nth(0).locator('td').nth(2).textContent(),
+      await rows.locator('b').allTextContents(),
+      await page.locator('#noticeRows .past').count(),
+    ]).toEqual(['01, 12', ['Lately', 'Weekly'], 1])
 
     await press(page, 'New notice…')
     const dialog = page.getByRole('dialog', { name: 'New notice' })
     await dialog.locator('[name=title]').fill('Sales "meeting"')
     await dialog.locator('[name=from]').fill('2027-03-02')
     await dialog.locator('[name=save]').click()
-    await soon(() => says(page, 'noticeMsg')).toBe('Put "Sales "meeting"" on the calendars for every territory, 3/2/2027.')
+    await soon(() => says(page, 'noticeMsg')).toBe(
+      'Put "Sales "meeting"" on the calendars for every territory, 3/2/2027.',
+    )
     page.once('dialog', question => void question.accept())
     await rows.filter({ hasText: 'meeting' }).getByRole('button', { name: 'Edit' }).click()
     await page.getByRole('dialog', { name: 'Edit notice' }).locator('[name=remove]').click()
@@ -225,34 +301,56 @@ describe('what the distributor tells others', () => {
 })
 
 describe('requests', () => {
-  const ask = (table: string, who: Login, columns: object) => aRow(site.backend, table, { distributor_id: marsh.id, requested_by: who.id, raised_by: who.id, ...columns })
-  const row = (page: Page, text: string | RegExp, list = 'reqWaiting') => page.locator(`#${list} tbody tr`, { hasText: text })
-  const pressIn = (page: Page, text: string | RegExp, name: string, list?: string) => row(page, text, list).getByRole('button', { name }).click()
+  const ask = (table: string, who: Login, columns: object) =>
+    aRow(site.backend, table, { distributor_id: marsh.id, requested_by: who.id, raised_by: who.id, ...columns })
+  const row = (page: Page, text: string | RegExp, list = 'reqWaiting') =>
+    page.locator(`#${list} tbody tr`, { hasText: text })
+  const pressIn = (page: Page, text: string | RegExp, name: string, list?: string) =>
+    row(page, text, list).getByRole('button', { name }).click()
 
   test('terms are approved and taken back, with or without a reason, and nobody approves their own', async () => {
-    await aRow(site.backend, 'rn_account_settings', { distributor_id: marsh.id, account_id: marsh.alder.id, terms: 'Net 30' })
-    const change = await ask('rn_term_changes', marsh.rae, { account_id: marsh.alder.id, old_terms: 'Net 30', new_terms: 'COD' })
+    await aRow(site.backend, 'rn_account_settings', {
+      distributor_id: marsh.id,
+      account_id: marsh.alder.id,
+      terms: 'Net 30',
+    })
+    const change = await ask('rn_term_changes', marsh.rae, {
+      account_id: marsh.alder.id,
+      old_terms: 'Net 30',
+      new_terms: 'COD',
+    })
     await ask('rn_special_orders', marsh.ann, { account_id: marsh.alder.id, part_no: 'X-1', qty: 2 })
-    const terms = async () => (await sql('select terms from rn_account_settings where account_id = $1', marsh.alder.id))[0]!.terms
+    const terms = async () =>
+      (await sql('select terms from rn_account_settings where account_id = $1', marsh.alder.id))[0]!.terms
     const page = await open(marsh.ann, 'orgreq')
     await soon(() => page.locator('#reqWaiting tbody tr').count()).toBe(2)
     const own = row(page, 'X-1').getByRole('button', { name: 'Approve' })
-    expect([await own.isDisabled(), await own.getAttribute('title')]).toEqual([true, 'You raised this one, so somebody else has to approve it'])
+    expect([await own.isDisabled(), await own.getAttribute('title')]).toEqual([
+      true,
+      'You raised this one, so somebody else has to approve it',
+    ])
 
     await site.line.cut()
     await pressIn(page, 'COD', 'Approve')
     await soon(() => says(page, 'reqMsg')).toBe('No connection — nothing was changed.')
     await site.line.mend()
     await pressIn(page, 'COD', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toBe('Approved the terms change on Alder Ford (Net 30 → COD) (on the account now) — now approved.')
+    await soon(() => says(page, 'reqMsg')).toBe(
+      'Approved the terms change on Alder Ford (Net 30 → COD) (on the account now) — now approved.',
+    )
     expect(await terms()).toBe('COD')
     answer(page, null)
     await pressIn(page, 'COD', 'Take back', 'reqDecided')
     expect(await terms()).toBe('COD')
     answer(page, '  ')
     await pressIn(page, 'COD', 'Take back', 'reqDecided')
-    await soon(() => says(page, 'reqMsg')).toBe('Took back the approval on the terms change on Alder Ford (Net 30 → COD) (the account is back to what it held) — now approval revoked.')
-    expect([await terms(), await sql('select revoke_reason from rn_term_changes where id = $1', change.id)]).toEqual(['Net 30', [{ revoke_reason: null }]])
+    await soon(() => says(page, 'reqMsg')).toBe(
+      'Took back the approval on the terms change on Alder Ford (Net 30 → COD) (the account is back to what it held) — now approval revoked.',
+    )
+    expect([await terms(), await sql('select revoke_reason from rn_term_changes where id = $1', change.id)]).toEqual([
+      'Net 30',
+      [{ revoke_reason: null }],
+    ])
 
     answer(page, 'too dear')
     await pressIn(page, 'X-1', 'Decline')
@@ -261,7 +359,11 @@ describe('requests', () => {
   })
 
   test('an act tells what became of the request, also when its answer is lost or somebody else was quicker', async () => {
-    const terms = async (new_terms: string) => ask('rn_term_changes', marsh.rae, { account_id: (await aStore(site.backend, marsh.t12, { name: `${new_terms} Ford` })).id, new_terms })
+    const terms = async (new_terms: string) =>
+      ask('rn_term_changes', marsh.rae, {
+        account_id: (await aStore(site.backend, marsh.t12, { name: `${new_terms} Ford` })).id,
+        new_terms,
+      })
     const [, declined, withdrawn] = [await terms('COD'), await terms('Check'), await terms('Net 10')]
     const account = await ask('rn_account_requests', marsh.rae, { name: 'Fern Auto', territory_id: marsh.t12.id })
     const second = await ask('rn_account_requests', marsh.rae, { name: 'Gale Auto', territory_id: marsh.t12.id })
@@ -273,10 +375,16 @@ describe('requests', () => {
       return call.method === 'PATCH' ? undefined : reply
     })
     await pressIn(page, 'COD', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toBe('Approved the terms change on COD Ford (none → COD) (on the account now) — now approved.')
+    await soon(() => says(page, 'reqMsg')).toBe(
+      'Approved the terms change on COD Ford (none → COD) (on the account now) — now approved.',
+    )
     site.line.by()
 
-    await sql(`update rn_term_changes set declined_at = now(), declined_by = $2 where id = $1`, declined.id, marsh.sam.id)
+    await sql(
+      `update rn_term_changes set declined_at = now(), declined_by = $2 where id = $1`,
+      declined.id,
+      marsh.sam.id,
+    )
     await pressIn(page, 'Check', 'Approve')
     await soon(() => says(page, 'reqMsg')).toBe('This request has already been decided.')
     expect(await row(page, 'Check', 'reqDecided').locator('.came').textContent()).toMatch(/^Declined by Sam/)
@@ -290,24 +398,42 @@ describe('requests', () => {
 
     // Somebody else's approval made the account a moment ago.
     site.line.by(async (call, pass) => {
-      if (call.method === 'POST' && call.path.startsWith('/rest/v1/accounts')) await aStore(site.backend, marsh.t12, { id: second.id, name: 'Gale Auto' })
+      if (call.method === 'POST' && call.path.startsWith('/rest/v1/accounts'))
+        await aStore(site.backend, marsh.t12, { id: second.id, name: 'Gale Auto' })
       return pass()
     })
     answer(page, '')
     await pressIn(page, 'Gale Auto', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toBe('This account has just been created. If its request still waits, approve it again.')
+    await soon(() => says(page, 'reqMsg')).toBe(
+      'This account has just been created. If its request still waits, approve it again.',
+    )
     site.line.by()
 
     // Declined while the question for the account's number stands open.
-    page.once('dialog', dialog => void sql('update rn_account_requests set declined_at = now() where id = $1', account.id).then(() => dialog.accept('')))
+    page.once(
+      'dialog',
+      dialog =>
+        void sql('update rn_account_requests set declined_at = now() where id = $1', account.id).then(() =>
+          dialog.accept(''),
+        ),
+    )
     await pressIn(page, 'Fern Auto', 'Approve')
     await soon(() => says(page, 'reqMsg')).toBe('This request has already been decided.')
     expect(await sql(`select from accounts where name = 'Fern Auto' and distributor_id = $1`, marsh.id)).toEqual([])
   })
 
   test('a new account is made with its settings and people; a press whose answer was lost makes no second one', async () => {
-    const asked = { name: ' Fern Auto', territory_id: marsh.t12.id, settings: { terms: 'Net 30', internal_kind: 'writeoff', account_id: marsh.alder.id }, contacts: [{ role_label: 'Parts Manager', name: 'Pat' }] }
-    const json = (columns: Row) => ({ ...columns, settings: JSON.stringify(columns.settings), contacts: JSON.stringify(columns.contacts) })
+    const asked = {
+      name: ' Fern Auto',
+      territory_id: marsh.t12.id,
+      settings: { terms: 'Net 30', internal_kind: 'writeoff', account_id: marsh.alder.id },
+      contacts: [{ role_label: 'Parts Manager', name: 'Pat' }],
+    }
+    const json = (columns: Row) => ({
+      ...columns,
+      settings: JSON.stringify(columns.settings),
+      contacts: JSON.stringify(columns.contacts),
+    })
     const request = await ask('rn_account_requests', marsh.rae, json(asked))
     await ask('rn_account_requests', marsh.sam, json({ ...asked, name: 'fern  AUTO', territory_id: marsh.t05.id }))
     const page = await open(marsh.ann, 'orgreq')
@@ -330,21 +456,40 @@ describe('requests', () => {
     await soon(() => page.locator('#reqNone').isHidden()).toBe(true)
     answer(page, '')
     await pressIn(page, '12 Fern Auto', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toBe('Approved Fern Auto — created on territory 12 as account # 0083800; it is on the Accounts list now.')
-    const made = await sql(`select a.name, a.territory_id, s.terms, s.account_no, s.internal_kind, c.name as contact
-      from accounts a join rn_account_settings s on s.account_id = a.id join rn_account_contacts c on c.account_id = a.id where a.distributor_id = $1`, marsh.id)
-    expect(made).toEqual([{ name: 'Fern Auto', territory_id: marsh.t12.id, terms: 'Net 30', account_no: '0083800', internal_kind: null, contact: 'Pat' }])
-    expect(await sql('select status, account_no from rn_account_requests where id = $1', request.id)).toEqual([{ status: 'approved', account_no: '0083800' }])
+    await soon(() => says(page, 'reqMsg')).toBe(
+      'Approved Fern Auto — created on territory 12 as account # 0083800; it is on the Accounts list now.',
+    )
+    const made = await sql(
+      `select a.name, a.territory_id, s.terms, s.account_no, s.internal_kind, c.name as contact
+      from accounts a join rn_account_settings s on s.account_id = a.id join rn_account_contacts c on c.account_id = a.id where a.distributor_id = $1`,
+      marsh.id,
+    )
+    expect(made).toEqual([
+      {
+        name: 'Fern Auto',
+        territory_id: marsh.t12.id,
+        terms: 'Net 30',
+        account_no: '0083800',
+        internal_kind: null,
+        contact: 'Pat',
+      },
+    ])
+    expect(await sql('select status, account_no from rn_account_requests where id = $1', request.id)).toEqual([
+      { status: 'approved', account_no: '0083800' },
+    ])
 
     await pressIn(other, '12 Fern Auto', 'Approve')
     await soon(() => says(other, 'reqMsg')).toBe('This request has already been decided.')
     answer(page, '')
     await pressIn(page, '05 fern AUTO', 'Approve')
-    await soon(() => says(page, 'reqMsg')).toBe('"Fern Auto" already exists on another territory. Decline this request, or rename that account first.')
+    await soon(() => says(page, 'reqMsg')).toBe(
+      '"Fern Auto" already exists on another territory. Decline this request, or rename that account first.',
+    )
   })
 
   test('a store’s login is made, and its password shown once; one whose answer was lost is found', async () => {
-    const login = (email: string) => ask('rn_login_requests', marsh.rae, { account_id: marsh.alder.id, email, role: 'parts', name: 'Pat' })
+    const login = (email: string) =>
+      ask('rn_login_requests', marsh.rae, { account_id: marsh.alder.id, email, role: 'parts', name: 'Pat' })
     const email = `pat.${marsh.id}@alder.example`
     await login(email)
     await login(`lost.${email}`)
@@ -352,7 +497,9 @@ describe('requests', () => {
     await pressIn(page, `for ${email}`, 'Approve')
     expect(await says(page, 'rnConfirmTitle')).toBe(`Create a parts login for Pat <${email}> at Alder Ford?`)
     await page.locator('#rnConfYes').click()
-    await soon(() => says(page, 'reqMsg')).toMatch(/Temporary password: \S{9} \(shown once; the rep can set a new one when handing it over\)\.$/)
+    await soon(() => says(page, 'reqMsg')).toMatch(
+      /Temporary password: \S{9} \(shown once; the rep can set a new one when handing it over\)\.$/,
+    )
     const password = (await page.locator('#reqMsg b').textContent())!
     expect((await site.backend.anon.auth.signInWithPassword({ email, password })).error).toBeNull()
 
@@ -362,8 +509,13 @@ describe('requests', () => {
     })
     await pressIn(page, `for lost.${email}`, 'Approve')
     await page.locator('#rnConfYes').click()
-    await soon(() => says(page, 'reqMsg')).toMatch(/The login was there already: set a password for it under Users, and hand that over\.$/)
-    expect(await sql('select status from rn_login_requests where distributor_id = $1', marsh.id)).toEqual([{ status: 'approved' }, { status: 'approved' }])
+    await soon(() => says(page, 'reqMsg')).toMatch(
+      /The login was there already: set a password for it under Users, and hand that over\.$/,
+    )
+    expect(await sql('select status from rn_login_requests where distributor_id = $1', marsh.id)).toEqual([
+      { status: 'approved' },
+      { status: 'approved' },
+    ])
   })
 
   test('what could not be read is not called nothing, and who may not decide is told so', async () => {

@@ -7,12 +7,16 @@ import { copied, settles as soon } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
-let marsh: { distributor: string, t01: Row, t05: Row, t12: Row, admin: Login, sam: Login, rae: Login, alder: Row }
+let marsh: { distributor: string; t01: Row; t05: Row; t12: Row; admin: Login; sam: Login; rae: Login; alder: Row }
 
 beforeEach(async () => {
   const { backend } = site
   const { id: distributor } = await aDistributor(backend, { name: 'Marsh Supply' })
-  await aRow(backend, 'rn_distributor_settings', { distributor_id: distributor, document_prefix: 'MS', week_ends_on: 5 })
+  await aRow(backend, 'rn_distributor_settings', {
+    distributor_id: distributor,
+    document_prefix: 'MS',
+    week_ends_on: 5,
+  })
   for (const capability of ['manage_users', 'manage_groups']) {
     await aRow(backend, 'role_capabilities', { distributor_id: distributor, role: 'distributor_admin', capability })
   }
@@ -25,10 +29,16 @@ beforeEach(async () => {
     return made
   }
   const [t01, t05, t12] = [await territory('01'), await territory('05'), await territory('12')]
-  const login = (role: string, name: string, rest: object = {}) => backend.login({ role, name, distributor_id: distributor, ...rest })
+  const login = (role: string, name: string, rest: object = {}) =>
+    backend.login({ role, name, distributor_id: distributor, ...rest })
   marsh = {
-    distributor, t01, t05, t12,
-    admin: await login('distributor_admin', 'Ann'), sam: await login('sales_manager', 'Sam'), rae: await login('fieldhand', 'Rae', { territory_id: t12.id }),
+    distributor,
+    t01,
+    t05,
+    t12,
+    admin: await login('distributor_admin', 'Ann'),
+    sam: await login('sales_manager', 'Sam'),
+    rae: await login('fieldhand', 'Rae', { territory_id: t12.id }),
     alder: await aStore(backend, t12, { name: 'Alder Ford' }),
   }
 })
@@ -43,7 +53,11 @@ async function open(who: Login, view: string, options?: Device): Promise<Page> {
 
 const says = (page: Page, id: string) => page.locator(`#${id}`).textContent()
 const tick = (page: Page, name: string | RegExp) => page.getByRole('checkbox', { name })
-const press = (page: Page, name: string | RegExp, within = 'body') => page.locator(within).getByRole('button', { name, exact: typeof name === 'string' }).click()
+const press = (page: Page, name: string | RegExp, within = 'body') =>
+  page
+    .locator(within)
+    .getByRole('button', { name, exact: typeof name === 'string' })
+    .click()
 const rowOf = (page: Page, territory: Row) => page.locator(`#terrRows tr[data-territory="${territory.id}"]`)
 
 async function manage(page: Page, territory: Row): Promise<void> {
@@ -57,14 +71,27 @@ const refuse = (table: string, method?: string) => site.line.by(refusing(table, 
 describe('a territory', () => {
   test('is managed: price lists, delivery, salesperson and reps, each written only where it changed', async () => {
     const { distributor, t12, t05, alder, admin, rae } = marsh
-    const [standard, fleet] = await Promise.all(['Standard', 'Fleet'].map(name => aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name })))
-    await aRow(site.backend, 'rn_account_settings', { distributor_id: distributor, account_id: alder.id, price_list_id: fleet!.id })
-    const ned = await site.backend.login({ role: 'fieldhand', name: 'Ned', distributor_id: distributor, territory_id: t05.id })
+    const [standard, fleet] = await Promise.all(
+      ['Standard', 'Fleet'].map(name => aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name })),
+    )
+    await aRow(site.backend, 'rn_account_settings', {
+      distributor_id: distributor,
+      account_id: alder.id,
+      price_list_id: fleet!.id,
+    })
+    const ned = await site.backend.login({
+      role: 'fieldhand',
+      name: 'Ned',
+      distributor_id: distributor,
+      territory_id: t05.id,
+    })
     const page = await open(admin, 'orgterr')
     await manage(page, t12)
     expect(await page.locator('#editDel').isDisabled()).toBe(true)
     expect(await page.locator('#editDel').getAttribute('title')).toBe('Move its 2 accounts out first')
-    expect(await says(page, 'editListsNote')).toMatch(/^Nothing ticked — reps on this territory can see EVERY price list/)
+    expect(await says(page, 'editListsNote')).toMatch(
+      /^Nothing ticked — reps on this territory can see EVERY price list/,
+    )
 
     await tick(page, 'Standard').check()
     await page.getByLabel('Salesperson on invoices').fill('rfenwick')
@@ -78,9 +105,13 @@ describe('a territory', () => {
     await press(page, 'Save', '#mEdit')
     await press(page, 'Continue', '#rnConfirm')
     await saved(page)
-    expect(await sql('select price_list_id, created_by from rn_territory_price_lists where territory_id = $1', t12.id))
-      .toEqual([{ price_list_id: standard!.id, created_by: admin.id }])
-    expect(await sql('select id from profiles where territory_id = $1 order by name', t12.id)).toEqual([{ id: ned.id }, { id: rae.id }])
+    expect(
+      await sql('select price_list_id, created_by from rn_territory_price_lists where territory_id = $1', t12.id),
+    ).toEqual([{ price_list_id: standard!.id, created_by: admin.id }])
+    expect(await sql('select id from profiles where territory_id = $1 order by name', t12.id)).toEqual([
+      { id: ned.id },
+      { id: rae.id },
+    ])
     await soon(() => rowOf(page, t05).textContent()).toContain('none you can see')
 
     // Meanwhile the rep types the van's number, and somebody else gives Ned another territory.
@@ -93,15 +124,22 @@ describe('a territory', () => {
     await press(page, 'Save', '#mEdit')
     await press(page, 'Continue', '#rnConfirm')
     await saved(page)
-    expect(await sql('select delivery_mode, salesperson, van_no from rn_territory_settings where territory_id = $1', t12.id))
-      .toEqual([{ delivery_mode: 'none', salesperson: null, van_no: '7' }])
-    expect(await sql('select territory_id from profiles where id = $1', ned.id)).toEqual([{ territory_id: marsh.t01.id }])
+    expect(
+      await sql('select delivery_mode, salesperson, van_no from rn_territory_settings where territory_id = $1', t12.id),
+    ).toEqual([{ delivery_mode: 'none', salesperson: null, van_no: '7' }])
+    expect(await sql('select territory_id from profiles where id = $1', ned.id)).toEqual([
+      { territory_id: marsh.t01.id },
+    ])
   })
 
   test('is not touched where its reads failed', async () => {
     const { distributor, t12, admin } = marsh
     const list = await aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Standard' })
-    await aRow(site.backend, 'rn_territory_price_lists', { distributor_id: distributor, territory_id: t12.id, price_list_id: list.id })
+    await aRow(site.backend, 'rn_territory_price_lists', {
+      distributor_id: distributor,
+      territory_id: t12.id,
+      price_list_id: list.id,
+    })
     await sql('delete from accounts where name = $1 and distributor_id = $2', '05 Throw-away', distributor)
     const page = await open(admin, 'orgterr')
     expect(await says(page, 'internalMake')).toBe('Create 1 missing throw-away account')
@@ -171,8 +209,11 @@ describe('a territory', () => {
     await press(page, 'Continue', '#rnConfirm')
     await soon(() => says(page, 'terrSub')).toBe('Throw-away accounts: created 32 Throw-away.')
     expect(await page.locator('#internalMake').isVisible()).toBe(false)
-    const [t32] = await sql(`select t.id, l.name as van, s.internal_kind from territories t join rn_stock_locations l on l.territory_id = t.id
-      join accounts a on a.territory_id = t.id join rn_account_settings s on s.account_id = a.id where t.name = '32' and t.distributor_id = $1`, marsh.distributor)
+    const [t32] = await sql(
+      `select t.id, l.name as van, s.internal_kind from territories t join rn_stock_locations l on l.territory_id = t.id
+      join accounts a on a.territory_id = t.id join rn_account_settings s on s.account_id = a.id where t.name = '32' and t.distributor_id = $1`,
+      marsh.distributor,
+    )
     expect(t32).toMatchObject({ van: '32', internal_kind: 'writeoff' })
 
     await sql('delete from accounts where territory_id = $1', t32!.id)
@@ -187,7 +228,10 @@ describe('a territory', () => {
 
   test('is left alone by Back, which closes its dialog and nothing else', async () => {
     const page = await open(marsh.admin, 'territories')
-    await page.locator('.tile').filter({ has: page.locator('b:text-is("Territories")') }).click()
+    await page
+      .locator('.tile')
+      .filter({ has: page.locator('b:text-is("Territories")') })
+      .click()
     await manage(page, marsh.t12)
     await page.locator('#editName').fill('13')
     await page.goBack()
@@ -232,7 +276,10 @@ describe('a territory', () => {
     expect(proposed).toMatch(/^[2-9a-hjkmnp-z]{4}-[2-9a-hjkmnp-z]{4}$/)
     await press(page, 'Reset', '#mConfirm')
     await soon(() => says(page, 'nuPwOut')).toBe(proposed)
-    const { error } = await site.backend.anon.auth.signInWithPassword({ email: 'joy@marsh.example', password: proposed })
+    const { error } = await site.backend.anon.auth.signInWithPassword({
+      email: 'joy@marsh.example',
+      password: proposed,
+    })
     expect(error).toBeNull()
 
     // Whatever becomes of the answers, the list tells who is there.
@@ -251,12 +298,21 @@ describe('a territory', () => {
 })
 
 describe('logins', () => {
-  const branch = (page: Page, name: string) => page.locator('#userTree .node').filter({ has: page.locator(`> .tog b:text-is("${name}")`) }).last()
+  const branch = (page: Page, name: string) =>
+    page
+      .locator('#userTree .node')
+      .filter({ has: page.locator(`> .tog b:text-is("${name}")`) })
+      .last()
 
   test('a manager is given territories in the evening, and stands on them at once', async () => {
     const { t01, distributor, sam, admin } = marsh
     await aRow(site.backend, 'role_assignments', {
-      person_id: sam.id, role: 'sales_manager', scope_kind: 'territory', scope_id: t01.id, distributor_id: distributor, starts_on: '2026-01-01',
+      person_id: sam.id,
+      role: 'sales_manager',
+      scope_kind: 'territory',
+      scope_id: t01.id,
+      distributor_id: distributor,
+      starts_on: '2026-01-01',
     })
     const today = new Date().toLocaleDateString('en-CA', { timeZone: 'America/Denver' })
     const page = await open(admin, 'orgusers', { now: `${today}T20:00` })
@@ -272,9 +328,13 @@ describe('logins', () => {
     await soon(() => says(page, 'u_covmsg')).toBe('+2 −1 saved.')
     await press(page, 'Save territories')
     await soon(() => says(page, 'u_covmsg')).toBe('No change.')
-    expect(await sql('select role from role_assignments where person_id = $1', sam.id)).toEqual([{ role: 'sales_manager' }, { role: 'sales_manager' }])
+    expect(await sql('select role from role_assignments where person_id = $1', sam.id)).toEqual([
+      { role: 'sales_manager' },
+      { role: 'sales_manager' },
+    ])
     await press(page, 'Close', '#mUser')
-    for (const name of ['Management', 'Territory 05', 'Territory 12']) expect(await branch(page, name).textContent()).toContain('Sam')
+    for (const name of ['Management', 'Territory 05', 'Territory 12'])
+      expect(await branch(page, name).textContent()).toContain('Sam')
     await page.goto('app.html?v=orgterr')
     await soon(() => rowOf(page, marsh.t05).textContent()).toContain('Sam · covering')
   })
@@ -290,14 +350,21 @@ describe('logins', () => {
     expect(await says(page, 'u_msg')).toBe('An email is the login.')
     await page.locator('#u_email').fill(marsh.rae.email)
     for (const name of ['05', '12']) await page.locator('#u_terrs').getByLabel(name).check()
-    expect(await page.locator('#u_list label').allInnerTexts()).toEqual(['Alder Ford · 12', 'Birch Auto · 05', 'Cedar Kia · 12', 'Dunn Auto · 05'])
+    expect(await page.locator('#u_list label').allInnerTexts()).toEqual([
+      'Alder Ford · 12',
+      'Birch Auto · 05',
+      'Cedar Kia · 12',
+      'Dunn Auto · 05',
+    ])
     const stores = page.locator('#u_list')
     for (const name of ['Cedar Kia', 'Dunn Auto']) await stores.getByLabel(name).check()
     await press(page, 'Create login', '#mUser')
     expect(await says(page, 'u_msg')).toBe('Name the group these stores make.')
     await page.locator('#u_gname').fill('Cedar and Dunn')
     await press(page, 'Create login', '#mUser')
-    await soon(() => says(page, 'u_msg')).toBe('That email already has a login. The group Cedar and Dunn was set up and stands; try again and it is reused.')
+    await soon(() => says(page, 'u_msg')).toBe(
+      'That email already has a login. The group Cedar and Dunn was set up and stands; try again and it is reused.',
+    )
 
     // It is not for other stores.
     await page.locator('#u_email').fill('bea@example.com')
@@ -306,14 +373,19 @@ describe('logins', () => {
     await page.locator('#u_gname').fill('Thistledown')
     const proposed = await page.locator('#u_pw').inputValue()
     await press(page, 'Create login', '#mUser')
-    await soon(() => says(page, 'u_msg')).toBe([
-      `Created. Password: ${proposed} Copy — write it down now, it is not shown again.`, 'It oversees 2 stores through the group Thistledown (2 put in it just now).',
-      'To hand over a different one, type it in New password and press Set new password.',
-    ].join(' '))
+    await soon(() => says(page, 'u_msg')).toBe(
+      [
+        `Created. Password: ${proposed} Copy — write it down now, it is not shown again.`,
+        'It oversees 2 stores through the group Thistledown (2 put in it just now).',
+        'To hand over a different one, type it in New password and press Set new password.',
+      ].join(' '),
+    )
     const [bea] = await sql(`select p.id, p.dealer_id, r.role, r.scope_kind, g.name from profiles p
       join role_assignments r on r.person_id = p.id join account_groups g on g.id = r.scope_id where p.email = 'bea@example.com'`)
     expect(bea).toMatchObject({ dealer_id: marsh.alder.id, role: 'manager', scope_kind: 'group', name: 'Thistledown' })
-    expect(await sql('select name from accounts where group_id is not null and id in ($1, $2)', birch.id, marsh.alder.id)).toHaveLength(2)
+    expect(
+      await sql('select name from accounts where group_id is not null and id in ($1, $2)', birch.id, marsh.alder.id),
+    ).toHaveLength(2)
     await soon(() => says(page, 'u_who')).toContain('Also oversees, through a group: Birch Auto.')
 
     page.once('dialog', dialog => void dialog.accept(' bea.lund@example.com '))
@@ -322,7 +394,10 @@ describe('logins', () => {
     await page.locator('#u_newpw').fill('my own word')
     await press(page, 'Set new password')
     await soon(() => says(page, 'u_msg')).toBe('Password is now my own word Copy — write it down now.')
-    expect((await site.backend.anon.auth.signInWithPassword({ email: 'bea.lund@example.com', password: 'my own word' })).error).toBeNull()
+    expect(
+      (await site.backend.anon.auth.signInWithPassword({ email: 'bea.lund@example.com', password: 'my own word' }))
+        .error,
+    ).toBeNull()
     await press(page, 'Delete login')
     await press(page, 'Delete', '#rnConfirm')
     await page.locator('#mUser.on').waitFor({ state: 'hidden' })
@@ -352,8 +427,12 @@ describe('logins', () => {
     await soon(() => says(page, 'capNote')).toBe('Saved — Sales Manager may now manage logins.')
     await tick(page, 'Driver: Verify a pull').check()
     await soon(() => says(page, 'capNote')).toBe('Saved — Driver may now verify a pull.')
-    expect(await sql(`select capability from role_capabilities where distributor_id = $1 and role = 'sales_manager'`, marsh.distributor))
-      .toEqual([{ capability: 'manage_users' }])
+    expect(
+      await sql(
+        `select capability from role_capabilities where distributor_id = $1 and role = 'sales_manager'`,
+        marsh.distributor,
+      ),
+    ).toEqual([{ capability: 'manage_users' }])
     // Cleared elsewhere meanwhile.
     await sql(`delete from rn_role_capabilities where distributor_id = $1 and role = 'driver'`, marsh.distributor)
     await tick(page, 'Driver: Verify a pull').uncheck()
@@ -396,7 +475,11 @@ describe('what is typed', () => {
     await press(page, 'Create login', '#mEdit')
     await page.locator('#nuResult').waitFor()
 
-    for (const leave of [() => page.keyboard.press('Escape'), () => page.goBack(), () => press(page, 'Save', '#mEdit')]) {
+    for (const leave of [
+      () => page.keyboard.press('Escape'),
+      () => page.goBack(),
+      () => press(page, 'Save', '#mEdit'),
+    ]) {
       await leave()
       await soon(() => asked(page)).toBe('Have you noted the password?')
       await press(page, 'Not yet', '#rnConfirm')
@@ -407,7 +490,9 @@ describe('what is typed', () => {
     await press(page, 'Keep editing', '#rnConfirm')
     await press(page, 'Save', '#mEdit')
     await saved(page)
-    expect(await sql('select salesperson from rn_territory_settings where territory_id = $1', marsh.t05.id)).toEqual([{ salesperson: 'jcastell' }])
+    expect(await sql('select salesperson from rn_territory_settings where territory_id = $1', marsh.t05.id)).toEqual([
+      { salesperson: 'jcastell' },
+    ])
 
     // Nothing was touched: nothing is asked.
     await manage(page, marsh.t05)
@@ -456,14 +541,18 @@ test('a group whose making got no answer takes its corrected name; once stores s
   // The group is made, and nobody hears of it.
   site.line.by(async ({ method, path }, pass) => {
     const reply = await pass()
-    return path.startsWith('/rest/v1/account_groups') && (method === 'POST' || path.includes('id=eq')) ? undefined : reply
+    return path.startsWith('/rest/v1/account_groups') && (method === 'POST' || path.includes('id=eq'))
+      ? undefined
+      : reply
   })
   await press(page, 'Create login', '#mUser')
   await soon(() => says(page, 'u_msg')).toMatch(/^Could not create the group: /)
   site.line.by()
   await page.locator('#u_gname').fill('Thistledown')
   await press(page, 'Create login', '#mUser')
-  await soon(() => says(page, 'u_msg')).toBe('That email already has a login. The group Thistledown was set up and stands; try again and it is reused.')
+  await soon(() => says(page, 'u_msg')).toBe(
+    'That email already has a login. The group Thistledown was set up and stands; try again and it is reused.',
+  )
   expect(await says(page, 'u_picked')).toContain('The login joins Thistledown, the group these already sit in.')
   expect(await page.locator('#u_gname').count()).toBe(0)
 })
@@ -474,16 +563,24 @@ test('a territory’s throw-away account follows its name, and makes room for th
   await page.locator('#editName').fill('06')
   await press(page, 'Save', '#mEdit')
   await saved(page)
-  const names = () => sql(`select name from accounts where distributor_id = $1 and name like '%Throw-away' order by name`, marsh.distributor)
-    .then(rows => rows.map(({ name }) => name.split(' ')[0]))
+  const names = () =>
+    sql(
+      `select name from accounts where distributor_id = $1 and name like '%Throw-away' order by name`,
+      marsh.distributor,
+    ).then(rows => rows.map(({ name }) => name.split(' ')[0]))
   expect(await names()).toEqual(['01', '06', '12'])
 
   // Renamed before it followed: the account of 06 stands in the way of a new 05.
-  await sql(`update accounts set name = '05 Throw-away' where name = '06 Throw-away' and distributor_id = $1`, marsh.distributor)
+  await sql(
+    `update accounts set name = '05 Throw-away' where name = '06 Throw-away' and distributor_id = $1`,
+    marsh.distributor,
+  )
   await press(page, '+ New territory')
   await page.locator('#ntName').fill('05')
   await press(page, 'Create', '#mNewTerr')
-  await soon(() => says(page, 'terrSub')).toContain('Not created: 05 Throw-away — an account of that name already exists')
+  await soon(() => says(page, 'terrSub')).toContain(
+    'Not created: 05 Throw-away — an account of that name already exists',
+  )
   await press(page, 'Create 1 missing throw-away account')
   await press(page, 'Continue', '#rnConfirm')
   await soon(() => says(page, 'terrSub')).toBe('Throw-away accounts: created 05 Throw-away; renamed to 06 Throw-away.')
@@ -497,7 +594,11 @@ test('a sales manager is not told that another’s territory is empty; a new one
   expect(await page.locator('#orgTiles').textContent()).not.toMatch(/none yet|none in progress|none out/)
 
   await aRow(site.backend, 'role_assignments', {
-    person_id: marsh.sam.id, role: 'sales_manager', scope_kind: 'territory', scope_id: marsh.t05.id, distributor_id: marsh.distributor,
+    person_id: marsh.sam.id,
+    role: 'sales_manager',
+    scope_kind: 'territory',
+    scope_id: marsh.t05.id,
+    distributor_id: marsh.distributor,
   })
   await sql('delete from accounts where territory_id = $1', marsh.t05.id)
   await page.goto('app.html?v=orgterr')

@@ -23,9 +23,11 @@ beforeAll(async () => {
   cedar = await aStore(backend, twelve, { name: 'Cedar Kia' })
   await aStore(backend, five, { name: 'Dunn Auto' })
   await aVan(backend, twelve)
-  for (const { id } of [alder, birch]) await aRow(backend, 'rn_account_settings', { account_id: id, distributor_id, terms: 'Net 30' })
+  for (const { id } of [alder, birch])
+    await aRow(backend, 'rn_account_settings', { account_id: id, distributor_id, terms: 'Net 30' })
 
-  const login = (role: string, name: string, more = {}) => backend.login({ role, name, distributor_id, email: `${name.toLowerCase()}@marsh.example`, ...more })
+  const login = (role: string, name: string, more = {}) =>
+    backend.login({ role, name, distributor_id, email: `${name.toLowerCase()}@marsh.example`, ...more })
   admin = await login('distributor_admin', 'Ann')
   manager = await login('sales_manager', 'Sam')
   rep = await login('fieldhand', 'Rae', { territory_id: twelve.id })
@@ -44,7 +46,8 @@ async function signIn(page: Page, { email }: Login, typed = password): Promise<v
 const enter = (who: Login, address = 'app.html', options: Device = {}) => open(address, { who, ...options })
 
 const query = (page: Page) => new URL(page.url()).search
-const heading = (page: Page) => page.locator('.view.on h1:visible, .view.on h2:visible, #noAccess h1').first().textContent()
+const heading = (page: Page) =>
+  page.locator('.view.on h1:visible, .view.on h2:visible, #noAccess h1').first().textContent()
 const tile = (page: Page, key: string) => page.locator(`.view.on .tile[data-go=${key}]`)
 const badge = (page: Page, key: string) => tile(page, key).locator('.badge').textContent()
 const badges = async (page: Page, ...keys: string[]) => Promise.all(keys.map(key => badge(page, key)))
@@ -58,15 +61,26 @@ describe('coming in', () => {
     await signIn(page, admin)
     await soon(() => heading(page)).toBe('Home')
     expect(await page.locator('#who').innerText()).toBe('ann@marsh.example\nDistributor Admin')
-    await soon(() => badges(page, 'orgterr', 'orgaccts', 'orgusers', 'orgreq', 'orgvisits'))
-      .toEqual(['3 territories', '4 accounts', '5 people', 'nothing waiting', 'none in progress'])
-    expect((await page.locator('nav a').allTextContents()).join()).toBe('Home,Accounts,Inventory,Calendar,Visits,Invoices,Incentives,Check-in,Warehouse')
+    await soon(() => badges(page, 'orgterr', 'orgaccts', 'orgusers', 'orgreq', 'orgvisits')).toEqual([
+      '3 territories',
+      '4 accounts',
+      '5 people',
+      'nothing waiting',
+      'none in progress',
+    ])
+    expect((await page.locator('nav a').allTextContents()).join()).toBe(
+      'Home,Accounts,Inventory,Calendar,Visits,Invoices,Incentives,Check-in,Warehouse',
+    )
 
     await tile(page, 'orgterr').click()
     await soon(() => heading(page)).toBe('Territories')
     expect([query(page), await page.locator('#terrRows tr').count()]).toEqual(['?v=orgterr', 3])
     // The page that is left asks nobody to carry on.
-    await page.evaluate(() => new MutationObserver(() => sessionStorage.setItem('asked', 'yes')).observe(document.querySelector('#login')!, { attributes: true }))
+    await page.evaluate(() =>
+      new MutationObserver(() => sessionStorage.setItem('asked', 'yes')).observe(document.querySelector('#login')!, {
+        attributes: true,
+      }),
+    )
     await page.locator('#signout').click()
     await page.waitForURL('**/app.html')
     expect(await page.evaluate(() => sessionStorage.getItem('asked'))).toBeNull()
@@ -77,8 +91,16 @@ describe('coming in', () => {
 
   test.each([
     ['the rep', () => rep, 'Territory 12'],
-    ['a driver', () => driver, 'Fieldhand is for distributors and their reps. Your login is driver, which does not use this screen.'],
-    ['a login without a profile', () => nobody, 'Fieldhand is for distributors and their reps. Your login is unknown, which does not use this screen.'],
+    [
+      'a driver',
+      () => driver,
+      'Fieldhand is for distributors and their reps. Your login is driver, which does not use this screen.',
+    ],
+    [
+      'a login without a profile',
+      () => nobody,
+      'Fieldhand is for distributors and their reps. Your login is unknown, which does not use this screen.',
+    ],
   ])('%s is led home', async (_, who, home) => {
     const page = await enter(who())
     await soon(() => page.locator('.view.on h1, #noAccess p').first().textContent()).toBe(home)
@@ -89,8 +111,10 @@ describe('coming in', () => {
   test('who had no access and was given some gets in by signing in again', async () => {
     const page = await enter(nobody)
     await page.locator('#noAccess').waitFor()
-    await site.backend.sql(`insert into profiles (id, email, name, role, distributor_id, territory_id) values ($1, $2, 'Eve', 'fieldhand', $3, $4)`,
-      [nobody.id, nobody.email, territories['12'].distributor_id, territories['12'].id])
+    await site.backend.sql(
+      `insert into profiles (id, email, name, role, distributor_id, territory_id) values ($1, $2, 'Eve', 'fieldhand', $3, $4)`,
+      [nobody.id, nobody.email, territories['12'].distributor_id, territories['12'].id],
+    )
     await page.evaluate(() => {
       for (const key of Object.keys(localStorage)) if (key.endsWith('-auth-token')) localStorage.removeItem(key)
       document.dispatchEvent(new Event('visibilitychange'))
@@ -124,13 +148,16 @@ describe('coming in', () => {
 describe('a forgotten password', () => {
   test('is asked about in the same words for every address, also after a link that has run out', async () => {
     const page = await open('app.html#error=access_denied&error_code=otp_expired&error_description=expired')
-    await soon(() => page.locator('#loginMsg').textContent()).toBe('This link has expired or was already used. Ask for a new one.')
+    await soon(() => page.locator('#loginMsg').textContent()).toBe(
+      'This link has expired or was already used. Ask for a new one.',
+    )
     await page.locator('#email').fill(' rae@marsh.example ')
     await page.getByText('Forgot your password?').click()
     expect(await page.locator('#rsEmail').inputValue()).toBe('rae@marsh.example')
     const asked: string[] = []
     site.line.by(async ({ method, path }, pass) => {
-      if (method === 'POST' && path.startsWith('/auth/v1/recover')) asked.push(new URL(path, site.url).searchParams.get('redirect_to')!)
+      if (method === 'POST' && path.startsWith('/auth/v1/recover'))
+        asked.push(new URL(path, site.url).searchParams.get('redirect_to')!)
       return pass()
     })
     const says = async (email: string) => {
@@ -140,7 +167,8 @@ describe('a forgotten password', () => {
       return page.locator('#rsMsg').textContent()
     }
     expect(await says('abc')).toBe('Type the email you sign in with.')
-    const sent = 'If that address has a login, an email with a link is on its way. Give it a minute, and check the spam folder.'
+    const sent =
+      'If that address has a login, an email with a link is on its way. Give it a minute, and check the spam folder.'
     for (const email of ['Rae@marsh.example', 'nobody@example.com']) expect(await says(email)).toBe(sent)
     expect(asked).toEqual([`${site.url}app.html`, `${site.url}app.html`])
   })
@@ -148,9 +176,17 @@ describe('a forgotten password', () => {
   test('a link opened where the admin is signed in shows nothing of the admin’s, and leads its owner home', async () => {
     const page = await enter(admin)
     await soon(() => heading(page)).toBe('Home')
-    const { data: { session } } = await site.backend.anon.auth.signInWithPassword({ email: rep.email, password })
+    const {
+      data: { session },
+    } = await site.backend.anon.auth.signInWithPassword({ email: rep.email, password })
     const { access_token, refresh_token } = session!
-    const link = new URLSearchParams({ access_token, refresh_token, expires_in: '3600', token_type: 'bearer', type: 'recovery' })
+    const link = new URLSearchParams({
+      access_token,
+      refresh_token,
+      expires_in: '3600',
+      token_type: 'bearer',
+      type: 'recovery',
+    })
     await page.goto('install.html')
     const reads: string[] = []
     site.line.by(async ({ path }, pass) => {
@@ -186,7 +222,11 @@ describe('a forgotten password', () => {
 describe('without signal', () => {
   test('the distributor’s Home stands there with what was read before, and no figure that was not', async () => {
     const page = await enter(admin)
-    await soon(() => badges(page, 'orgterr', 'orgwh', 'orgreq')).toEqual(['3 territories', 'nothing to deliver', 'nothing waiting'])
+    await soon(() => badges(page, 'orgterr', 'orgwh', 'orgreq')).toEqual([
+      '3 territories',
+      'nothing to deliver',
+      'nothing waiting',
+    ])
     await copied(page)
     await site.line.cut()
     await page.reload()
@@ -210,7 +250,11 @@ describe('without signal', () => {
     await site.line.mend()
     await soon(() => page.locator('#countLine').textContent()).toMatch(/^No count open/)
     await page.locator('#v-orginv .orgBack').click()
-    await soon(() => badges(page, 'orgwh', 'orgreq', 'orgshop')).toEqual(['nothing to deliver', 'nothing waiting', 'nothing written yet'])
+    await soon(() => badges(page, 'orgwh', 'orgreq', 'orgshop')).toEqual([
+      'nothing to deliver',
+      'nothing waiting',
+      'nothing written yet',
+    ])
   })
 
   test('a connection that breaks half-way leaves a Home that claims nothing and bars no way', async () => {
@@ -225,12 +269,20 @@ describe('without signal', () => {
 
 describe('a territory’s day', () => {
   const at = (page: Page) => page.locator('.view.on .today')
-  const stops = async (page: Page) => (await at(page).locator('li').allInnerTexts()).map(text => text.replace(/\s+/g, ' '))
+  const stops = async (page: Page) =>
+    (await at(page).locator('li').allInnerTexts()).map(text => text.replace(/\s+/g, ' '))
 
   test('the rep finds her calls in order, what is still open, and a figure on each tile', async () => {
     const { backend } = site
     const call = ({ id: account_id, distributor_id, territory_id }: Row, planned_on: string, sort = 0) =>
-      aRow(backend, 'rn_planned_calls', { distributor_id, territory_id, account_id, planned_on, sort, status: 'planned' })
+      aRow(backend, 'rn_planned_calls', {
+        distributor_id,
+        territory_id,
+        account_id,
+        planned_on,
+        sort,
+        status: 'planned',
+      })
     await call(alder, '2026-09-25', 1)
     await call(birch, '2026-09-25')
     await call(cedar, '2026-09-21')
@@ -242,17 +294,30 @@ describe('a territory’s day', () => {
     await soon(() => heading(page)).toBe('Territory 12')
     expect(await page.locator('#homeSub').textContent()).toBe('3 accounts · 2 with account settings')
     expect(await at(page).locator('.head').innerText()).toContain('Friday, 09/25 · 2 calls planned')
-    expect(await stops(page)).toEqual(['Birch Auto Start Birch Auto', 'Alder Ford in progress since 09/22 Resume Alder Ford'])
-    await soon(() => badges(page, 'calendar', 'visits', 'invoices', 'inventory', 'incentives', 'checkin'))
-      .toEqual(['3 planned · 1 overdue', '1 in progress', '1 unsigned', 'nothing counted', 'nothing this week', 'this period open'])
+    expect(await stops(page)).toEqual([
+      'Birch Auto Start Birch Auto',
+      'Alder Ford in progress since 09/22 Resume Alder Ford',
+    ])
+    await soon(() => badges(page, 'calendar', 'visits', 'invoices', 'inventory', 'incentives', 'checkin')).toEqual([
+      '3 planned · 1 overdue',
+      '1 in progress',
+      '1 unsigned',
+      'nothing counted',
+      'nothing this week',
+      'this period open',
+    ])
 
     await aDocument(backend, cedar, { visit_id: visit.id, status: 'draft' })
     await page.reload()
     await soon(() => stops(page)).toContain('Cedar Kia open since 09/23 Resume Cedar Kia')
     await soon(() => badges(page, 'visits', 'invoices')).toEqual(['2 in progress', '2 unsigned'])
-    expect(await at(page).getByText('Start').getAttribute('href')).toBe(`visit.html?a=${birch.id}&t=${territories['12'].id}&from=app.html`)
+    expect(await at(page).getByText('Start').getAttribute('href')).toBe(
+      `visit.html?a=${birch.id}&t=${territories['12'].id}&from=app.html`,
+    )
 
-    site.line.by(async ({ path }, pass) => (path.includes('rn_planned_calls') ? { status: 500, headers: {}, body: Buffer.from('{"message":"no"}') } : pass()))
+    site.line.by(async ({ path }, pass) =>
+      path.includes('rn_planned_calls') ? { status: 500, headers: {}, body: Buffer.from('{"message":"no"}') } : pass(),
+    )
     await page.goto('app.html')
     await soon(() => badge(page, 'invoices')).toBe('2 unsigned')
     expect([await at(page).isVisible(), await badge(page, 'calendar')]).toEqual([false, ''])
@@ -304,7 +369,10 @@ describe('a territory’s day', () => {
       return pass()
     })
     const page = await enter(manager, `app.html?t=${territories['12'].id}`)
-    await soon(() => page.locator('.view.on .top > :is(h1, h2)').allTextContents()).toEqual(['Territory 12 — yours', 'Marsh Supply — every territory'])
+    await soon(() => page.locator('.view.on .top > :is(h1, h2)').allTextContents()).toEqual([
+      'Territory 12 — yours',
+      'Marsh Supply — every territory',
+    ])
     expect(query(page)).toBe('')
     expect(await page.locator('.view.on #orgTiles .tile').count()).toBe(16)
     await soon(() => page.locator('#mineTiles [data-go=invoices] .badge').textContent()).toBe('2 unsigned')
@@ -313,7 +381,10 @@ describe('a territory’s day', () => {
 })
 
 describe('the person’s own settings', () => {
-  const shown = (page: Page) => page.evaluate(() => ['--accent', '--bg'].map(name => getComputedStyle(document.documentElement).getPropertyValue(name)))
+  const shown = (page: Page) =>
+    page.evaluate(() =>
+      ['--accent', '--bg'].map(name => getComputedStyle(document.documentElement).getPropertyValue(name)),
+    )
 
   test('a look is worn at once, sent as a code, and taken back', async () => {
     const page = await enter(rep, 'app.html?v=settings', { permissions: ['clipboard-read', 'clipboard-write'] })
@@ -321,7 +392,10 @@ describe('the person’s own settings', () => {
     const dark = await shown(page)
     await page.locator('#skinPreset').selectOption({ label: 'Light' })
     await page.locator('#skin-accent').fill('#8c2f2f')
-    expect([await page.locator('#skinMsg').textContent(), await page.locator('#skinColours .own').count()]).toEqual(['Saved.', 1])
+    expect([await page.locator('#skinMsg').textContent(), await page.locator('#skinColours .own').count()]).toEqual([
+      'Saved.',
+      1,
+    ])
     expect(await shown(page)).toEqual(['#8c2f2f', '#f4f6f9'])
     await page.locator('#skinCopy').click()
     await soon(() => page.locator('#shareMsg').textContent()).toBe('Copied.')
@@ -346,13 +420,21 @@ describe('the person’s own settings', () => {
     const page = await open('app.html?v=settings', { moves: true, stored: { 'rn.motion.boot': '2' } })
     await signIn(page, rep)
     const says = () => page.locator('#motionMsg').textContent()
-    await soon(says).toBe('Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. '
-      + 'Tick it to try again, and tell Tobin which page it was.')
+    await soon(says).toBe(
+      'Fieldhand turned this off by itself: two pages in a row did not finish loading with it on. ' +
+        'Tick it to try again, and tell Tobin which page it was.',
+    )
     expect(await page.locator('#motion').isChecked()).toBe(false)
     await page.locator('#motion').check()
-    expect([await says(), await page.evaluate(() => localStorage.getItem('rn.motion'))]).toEqual(['On from the next page you open.', 'on'])
+    expect([await says(), await page.evaluate(() => localStorage.getItem('rn.motion'))]).toEqual([
+      'On from the next page you open.',
+      'on',
+    ])
     await page.locator('#motion').uncheck()
-    expect([await says(), await page.evaluate(() => localStorage.getItem('rn.motion'))]).toEqual(['Off from the next page you open.', 'off'])
+    expect([await says(), await page.evaluate(() => localStorage.getItem('rn.motion'))]).toEqual([
+      'Off from the next page you open.',
+      'off',
+    ])
   })
 
   test('a new password takes effect, and a refused one keeps what was typed', async () => {
@@ -364,11 +446,16 @@ describe('the person’s own settings', () => {
     }
     const says = () => page.locator('#ownMsg').textContent()
     await change('a long road', 'a long rode')
-    expect([await says(), await page.locator('#ownPass').inputValue()]).toEqual(['The two boxes do not match.', 'a long road'])
+    expect([await says(), await page.locator('#ownPass').inputValue()]).toEqual([
+      'The two boxes do not match.',
+      'a long road',
+    ])
     await change('12345678', '12345678')
     await soon(says).toBe('Password changed. Use the new one the next time you sign in.')
     expect(await page.locator('#ownPass').inputValue()).toBe('')
-    expect((await site.backend.anon.auth.signInWithPassword({ email: rep.email, password: '12345678' })).error).toBeNull()
+    expect(
+      (await site.backend.anon.auth.signInWithPassword({ email: rep.email, password: '12345678' })).error,
+    ).toBeNull()
     await givePassword(site.backend, rep, password)
   })
 })

@@ -26,10 +26,14 @@ const calendar = (who: Login, query = '') => open(`calendar.html${query}`, { who
 const said = (page: Page, line: string) => settles(() => words(page, `#${line}`))
 const press = (page: Page, id: string) => page.locator(`#${id}`).click()
 const add = (table: string, values: Row) =>
-  aRow(site.backend, table, { distributor_id: here.territory.distributor_id, territory_id: here.territory.id, ...values })
+  aRow(site.backend, table, {
+    distributor_id: here.territory.distributor_id,
+    territory_id: here.territory.id,
+    ...values,
+  })
 
 async function askFor(page: Page, from: string, to = '', reason = ''): Promise<void> {
-  if (!await page.locator('#mOff.on').count()) await press(page, 'offBtn')
+  if (!(await page.locator('#mOff.on').count())) await press(page, 'offBtn')
   await page.fill('#offFrom', from)
   if (to) await page.fill('#offTo', to)
   await page.fill('#offReason', reason)
@@ -37,15 +41,19 @@ async function askFor(page: Page, from: string, to = '', reason = ''): Promise<v
 }
 
 async function write(page: Page, day: string, body: string): Promise<void> {
-  if (!await page.locator('#mNote.on').count()) await press(page, 'noteBtn')
+  if (!(await page.locator('#mNote.on').count())) await press(page, 'noteBtn')
   await page.fill('#noteDay', day)
   await page.fill('#noteBody', body)
   await press(page, 'noteSave')
 }
 
 /** What stands on file for the territory: each note's words, each request's first day. */
-const onFile = async (table: string, column: string) => (await site.backend.sql(
-  `select ${column}::text as it from ${table} where territory_id = $1 order by 1`, [here.territory.id])).map(({ it }) => it)
+const onFile = async (table: string, column: string) =>
+  (
+    await site.backend.sql(`select ${column}::text as it from ${table} where territory_id = $1 order by 1`, [
+      here.territory.id,
+    ])
+  ).map(({ it }) => it)
 const notes = () => onFile('rn_calendar_notes', 'body')
 const requests = () => onFile('rn_time_off', 'from_date')
 
@@ -53,8 +61,9 @@ test('days off are asked for, declined, and asked for again', async () => {
   const page = await calendar(here.rep)
   await page.locator('#nextWk').click()
   await askFor(page, '2026-10-05', '2026-10-07', 'Family')
-  await said(page, 'msg')
-    .toBe('Asked for 3 days off, 10/5 to 10/7 — waiting for your manager. The calls on those days stay put until you move them.')
+  await said(page, 'msg').toBe(
+    'Asked for 3 days off, 10/5 to 10/7 — waiting for your manager. The calls on those days stay put until you move them.',
+  )
   expect(await onDay(page, '10-06')).toBe('Time off asked')
   await askFor(page, '2026-10-07')
   await said(page, 'offMsg').toBe('You already have time off waiting for approval covering 10/5–10/7.')
@@ -70,8 +79,13 @@ test('days off are asked for, declined, and asked for again', async () => {
 
   // The page still shows the request as waiting: what counts is how it stands now.
   await press(page, 'offSend')
-  await said(page, 'msg').toBe('Asked for 1 day off, 10/7 — waiting for your manager. The calls on those days stay put until you move them.')
-  expect([await onDay(page, '10-06'), await onDay(page, '10-07')]).toEqual(['Time off declined', 'Time off declined Time off asked'])
+  await said(page, 'msg').toBe(
+    'Asked for 1 day off, 10/7 — waiting for your manager. The calls on those days stay put until you move them.',
+  )
+  expect([await onDay(page, '10-06'), await onDay(page, '10-07')]).toEqual([
+    'Time off declined',
+    'Time off declined Time off asked',
+  ])
   const declined = page.locator('.off.declined').first()
   expect(await declined.getAttribute('title')).toBe('Time off declined — 10/5 to 10/7 · Family · Inventory week')
   expect(await declined.evaluate(strip => getComputedStyle(strip).textDecorationLine)).toBe('line-through')
@@ -121,15 +135,23 @@ test('a notice for two territories shows there, and its poster alone changes it'
 
 test('a notice comes round again for years, and an absence on a hidden weekend counts', async () => {
   await aRow(site.backend, 'rn_calendar_events', {
-    distributor_id: here.territory.distributor_id, title: 'Sales meeting', from_date: '2024-09-30', to_date: '2024-09-30', repeat: 'weekly', note: '7:30',
+    distributor_id: here.territory.distributor_id,
+    title: 'Sales meeting',
+    from_date: '2024-09-30',
+    to_date: '2024-09-30',
+    repeat: 'weekly',
+    note: '7:30',
   })
   const saturday = { from_date: '2026-10-03', to_date: '2026-10-03', requested_by: here.rep.id }
   await add('rn_time_off', { ...saturday, approved_at: now })
   await add('rn_time_off', { ...saturday, approved_at: now, revoked_at: now })
   const page = await calendar(admin)
-  await said(page, 'sub')
-    .toBe('Week of 9/27 — 10/3. Every territory\'s time off, and the notices on their calendars — 1 approved absence in view.')
-  expect(await page.locator('.evt').getAttribute('title')).toBe('Sales meeting — 9/30, every week · 7:30 · for every territory · click to edit')
+  await said(page, 'sub').toBe(
+    "Week of 9/27 — 10/3. Every territory's time off, and the notices on their calendars — 1 approved absence in view.",
+  )
+  expect(await page.locator('.evt').getAttribute('title')).toBe(
+    'Sales meeting — 9/30, every week · 7:30 · for every territory · click to edit',
+  )
   await page.locator('#wknd').click()
   expect([await onDay(page, '10-03'), await onDay(page, '09-28')]).toEqual(['Rae 32', 'Sales meeting every territory'])
 })
@@ -176,7 +198,10 @@ test('a note is its writer’s and the admins’ to change', async () => {
 test('what was typed is not thrown away by Escape', async () => {
   const page = await calendar(here.rep)
   await page.locator('.day').first().waitFor()
-  for (const [button, box] of [['noteBtn', '#noteBody'], ['offBtn', '#offReason']] as const) {
+  for (const [button, box] of [
+    ['noteBtn', '#noteBody'],
+    ['offBtn', '#offReason'],
+  ] as const) {
     await press(page, button)
     await page.fill(box, 'Dentist')
     await page.keyboard.press('Escape')

@@ -20,8 +20,13 @@ const asked = (page: Page) => words(page, '#mAsk.on #askBody')
 const answer = (page: Page, name: string) => page.locator('#mAsk').getByRole('button', { name }).click()
 
 /** A point in a box: its middle, or at another height. The page may just be drawing it anew. */
-async function pointIn(box: Locator, height = .5): Promise<[number, number]> {
-  const { x, y, width, height: whole } = await box.evaluate(element => {
+async function pointIn(box: Locator, height = 0.5): Promise<[number, number]> {
+  const {
+    x,
+    y,
+    width,
+    height: whole,
+  } = await box.evaluate(element => {
     const { top, bottom } = element.getBoundingClientRect()
     if (top < 120 || bottom > innerHeight - 20) element.scrollIntoView({ block: 'center' })
     return element.getBoundingClientRect()
@@ -31,7 +36,7 @@ async function pointIn(box: Locator, height = .5): Promise<[number, number]> {
 
 /** Where the page has just drawn it elsewhere, the hand grasps at nothing and tries again. */
 async function take(page: Page, from: Locator): Promise<void> {
-  await page.mouse.move(...await pointIn(from, .2))
+  await page.mouse.move(...(await pointIn(from, 0.2)))
   await page.mouse.down()
   if (await from.evaluate(element => element.matches(':active'))) return
   await page.mouse.up()
@@ -39,16 +44,23 @@ async function take(page: Page, from: Locator): Promise<void> {
 }
 async function drag(page: Page, from: Locator, to: Locator, height?: number): Promise<void> {
   await take(page, from)
-  await page.mouse.move(...await pointIn(to, height), { steps: 4 })
+  await page.mouse.move(...(await pointIn(to, height)), { steps: 4 })
   await page.mouse.up()
 }
 
-const rows = (store: Row) => site.backend.sql(
-  `select to_char(planned_on, 'MM-DD') as day, to_char(rule_date, 'MM-DD') as rule, pinned, status from rn_planned_calls where account_id = $1
-   order by planned_on`, [store.id])
-const route = async (date: string) => (await site.backend.sql(
-  'select name, sort from rn_planned_calls c join accounts a on a.id = account_id where planned_on = $1 and c.territory_id = $2 order by sort, name',
-  [`2026-${date}`, here.territory.id])).map(({ name, sort }) => `${sort} ${name}`)
+const rows = (store: Row) =>
+  site.backend.sql(
+    `select to_char(planned_on, 'MM-DD') as day, to_char(rule_date, 'MM-DD') as rule, pinned, status from rn_planned_calls where account_id = $1
+   order by planned_on`,
+    [store.id],
+  )
+const route = async (date: string) =>
+  (
+    await site.backend.sql(
+      'select name, sort from rn_planned_calls c join accounts a on a.id = account_id where planned_on = $1 and c.territory_id = $2 order by sort, name',
+      [`2026-${date}`, here.territory.id],
+    )
+  ).map(({ name, sort }) => `${sort} ${name}`)
 
 const everyOther = ['09-28', '10-12', '10-26', '11-09', '11-23', '12-07', '12-21']
 
@@ -58,7 +70,9 @@ test('a series is born on a day, and one of its occurrences goes its own way', a
   await settles(() => words(page, '.acct')).toBe('Alpha never called · every 2 wk Hide')
   await drag(page, inPool(page, 'Alpha'), day(page, '09-28'))
   expect(await words(page, '#askTitle')).toBe('Put this call on the calendar')
-  expect(await asked(page)).toBe('Alpha calls every 2 weeks and is not on the calendar yet. Dropping it on Monday 9/28.')
+  expect(await asked(page)).toBe(
+    'Alpha calls every 2 weeks and is not on the calendar yet. Dropping it on Monday 9/28.',
+  )
   await answer(page, 'Every 2 weeks from Monday 9/28')
   await settles(() => message(page)).toBe('Alpha now calls every 2 weeks from Monday 9/28.')
   expect(await plan()).toEqual(everyOther)
@@ -76,7 +90,7 @@ test('a series is born on a day, and one of its occurrences goes its own way', a
     return [await callOn(page, date).getAttribute('class'), await onDay(page, date)]
   }
   const move = async (from: string, to: string) => {
-    await drag(page, callOn(page, from), day(page, to), .9)
+    await drag(page, callOn(page, from), day(page, to), 0.9)
     await settles(() => words(page, '#mAsk.on #askTitle')).toBe('Move this call')
   }
   expect(await shown('10-12')).toEqual(['call repeats', 'Alpha every 2 wk'])
@@ -100,11 +114,14 @@ test('a series is born on a day, and one of its occurrences goes its own way', a
   expect([await page.locator('.call').count(), await plan()]).toEqual([0, everyOther.with(1, '10-12 skipped')])
 
   await drag(page, inPool(page, 'Alpha'), day(page, '10-12'))
-  expect(await asked(page)).toBe('Alpha calls every 2 weeks, and its series runs from 9/28. Dropping it on Monday 10/12.')
+  expect(await asked(page)).toBe(
+    'Alpha calls every 2 weeks, and its series runs from 9/28. Dropping it on Monday 10/12.',
+  )
   await answer(page, 'Just this day')
-  await settles(() => message(page)).toBe('Alpha added on Monday 10/12 as a one-off; its every-2-week series still runs from 9/28.')
+  await settles(() => message(page)).toBe(
+    'Alpha added on Monday 10/12 as a one-off; its every-2-week series still runs from 9/28.',
+  )
   expect((await rows(alpha))[1]).toEqual({ day: '10-12', rule: null, pinned: true, status: 'planned' })
-
 })
 
 describe('a card that is dropped', () => {
@@ -114,14 +131,14 @@ describe('a card that is dropped', () => {
     }
     await aStore(site.backend, here.territory, { name: 'Alpha' })
     const page = await calendar()
-    await drag(page, inPool(page, 'Alpha'), callOn(page, '09-29', 'Dogwood'), .3)
+    await drag(page, inPool(page, 'Alpha'), callOn(page, '09-29', 'Dogwood'), 0.3)
     await settles(() => route('09-29')).toEqual(['0 Birch', '1 Cedar', '2 Alpha', '3 Dogwood'])
     expect(await message(page)).toBe('')
 
-    await drag(page, callOn(page, '09-29', 'Birch'), callOn(page, '09-29', 'Dogwood'), .9)
+    await drag(page, callOn(page, '09-29', 'Birch'), callOn(page, '09-29', 'Dogwood'), 0.9)
     await settles(() => route('09-29')).toEqual(['0 Cedar', '1 Alpha', '2 Dogwood', '3 Birch'])
     const seen = writes()
-    await drag(page, callOn(page, '09-29', 'Alpha'), callOn(page, '09-29', 'Alpha'), .9)
+    await drag(page, callOn(page, '09-29', 'Alpha'), callOn(page, '09-29', 'Alpha'), 0.9)
     await page.reload()
     await settles(() => onDay(page, '09-29')).toBe('Cedar one-off Alpha one-off Dogwood one-off Birch one-off')
     expect(seen).toEqual([])
@@ -131,7 +148,10 @@ describe('a card that is dropped', () => {
     const store = await aStore(site.backend, here.territory, { name: 'Alpha' })
     const visit = await aCall(site.backend, store, { visit_date: '2026-09-28' })
     await planned(store, '2026-09-28', { status: 'done', visit_id: visit.id })
-    await planned(await aStore(site.backend, here.territory, { name: 'Birch' }), '2026-09-28', { pinned: true, sort: 1 })
+    await planned(await aStore(site.backend, here.territory, { name: 'Birch' }), '2026-09-28', {
+      pinned: true,
+      sort: 1,
+    })
     const other = await aStore(site.backend, here.territory, { name: 'Cedar' })
     await planned(other, '2026-09-29', { pinned: true })
     await planned(other, '2026-09-30', { status: 'skipped', rule_date: '2026-09-30' })
@@ -143,10 +163,14 @@ describe('a card that is dropped', () => {
       [done, callOn(page, '09-28', 'Birch'), 'That call already happened — the order it was made in is a record now.'],
       [done, page.locator('#poolHead'), 'That call already happened — its date is a record now.'],
       [inPool(page, 'Alpha'), day(page, '09-28'), 'Alpha is already on Monday 9/28.'],
-      [callOn(page, '09-29'), day(page, '09-30'), 'Failed: duplicate key value violates unique constraint "rn_planned_calls_account_id_planned_on_key"'],
+      [
+        callOn(page, '09-29'),
+        day(page, '09-30'),
+        'Failed: duplicate key value violates unique constraint "rn_planned_calls_account_id_planned_on_key"',
+      ],
     ]
     for (const [from, to, why] of cases) {
-      await drag(page, from, to, .9)
+      await drag(page, from, to, 0.9)
       await settles(() => message(page)).toBe(why)
     }
     expect(await plan()).toEqual(before)
@@ -222,12 +246,20 @@ describe('a frequency', () => {
     const alpha = await repeating('Alpha', 2, '2026-09-28')
     const page = await calendar()
     await settles(() => onDay(page, '09-28')).toBe('Alpha every 2 wk')
-    await site.backend.sql(`update rn_planned_calls set planned_on = '2026-10-27', pinned = true where planned_on = '2026-10-26' and account_id = $1`, [alpha.id])
-    await site.backend.sql(`update rn_planned_calls set planned_on = '2026-09-30', pinned = true where planned_on = '2026-09-28' and account_id = $1`, [alpha.id])
+    await site.backend.sql(
+      `update rn_planned_calls set planned_on = '2026-10-27', pinned = true where planned_on = '2026-10-26' and account_id = $1`,
+      [alpha.id],
+    )
+    await site.backend.sql(
+      `update rn_planned_calls set planned_on = '2026-09-30', pinned = true where planned_on = '2026-09-28' and account_id = $1`,
+      [alpha.id],
+    )
     await page.reload()
     await settles(() => onDay(page, '09-30')).toBe('Alpha every 2 wk')
     await callOn(page, '09-30').locator('.freq').click()
-    expect(await words(page, '#freqNow')).toBe('Every 2 weeks now. A new cadence runs from Wednesday 9/30; calls you moved by hand stay put.')
+    expect(await words(page, '#freqNow')).toBe(
+      'Every 2 weeks now. A new cadence runs from Wednesday 9/30; calls you moved by hand stay put.',
+    )
     await page.locator('#freqWeeks').fill('53')
     await page.locator('#freqSet').click()
     expect(await words(page, '#freqMsg')).toBe('A number of weeks from 1 to 52.')
@@ -245,20 +277,23 @@ describe('a frequency', () => {
     expect(await plan()).toEqual(['09-30', '10-27'])
   })
 
-  test.each([['rn_account_settings', 'POST'], ['rn_planned_calls', 'DELETE'], ['rn_planned_calls', 'PATCH']])(
-    'that is taken away half way leaves the call that was pressed: %s %s', async (table, method) => {
-      await repeating('Alpha', 4, '2026-09-28')
-      const page = await calendar()
-      await settles(() => onDay(page, '09-28')).toBe('Alpha every 4 wk')
-      site.line.by(refusing(table, method))
-      await choose(page, callOn(page, '09-28').locator('.freq'), 'No frequency')
-      await settles(() => words(page, '#freqMsg')).toBe('Not saved: out of order')
-      site.line.by()
-      await page.locator('#freqCancel').click()
-      await page.reload()
-      await settles(() => onDay(page, '09-28')).toMatch('Alpha')
-      expect((await plan())[0]).toBe('09-28')
-    })
+  test.each([
+    ['rn_account_settings', 'POST'],
+    ['rn_planned_calls', 'DELETE'],
+    ['rn_planned_calls', 'PATCH'],
+  ])('that is taken away half way leaves the call that was pressed: %s %s', async (table, method) => {
+    await repeating('Alpha', 4, '2026-09-28')
+    const page = await calendar()
+    await settles(() => onDay(page, '09-28')).toBe('Alpha every 4 wk')
+    site.line.by(refusing(table, method))
+    await choose(page, callOn(page, '09-28').locator('.freq'), 'No frequency')
+    await settles(() => words(page, '#freqMsg')).toBe('Not saved: out of order')
+    site.line.by()
+    await page.locator('#freqCancel').click()
+    await page.reload()
+    await settles(() => onDay(page, '09-28')).toMatch('Alpha')
+    expect((await plan())[0]).toBe('09-28')
+  })
 
   test('and a place in the pool are two things', async () => {
     await repeating('Alpha', 12, '2026-09-28')
@@ -303,7 +338,7 @@ describe('days that are cleared', () => {
     expect(await plan()).toEqual(before)
 
     await pick(page, '10-01')
-    await drag(page, day(page, '10-01'), day(page, '10-01'), .9)
+    await drag(page, day(page, '10-01'), day(page, '10-01'), 0.9)
     expect(await message(page)).toBe('That is the same day.')
     await drag(page, day(page, '10-01'), day(page, '09-28'))
     await settles(() => asked(page)).toMatch('moving 3 days earlier')
@@ -340,9 +375,16 @@ describe('days that are cleared', () => {
     await settles(() => callOn(page, '10-01').count()).toBe(3)
     await pick(page, '10-01')
     await drag(page, day(page, '10-01'), day(page, '10-02'))
-    await answer(page, 'Move them and re-phase — each account\'s whole schedule shifts to follow')
-    await settles(() => message(page)).toBe('2 calls moved · schedules re-phased · 1 could not move — Cedar → 10/2: already has a call that day')
-    const series = ['10-02', '10-30', '11-27'].map(date => ({ day: date, rule: date, pinned: false, status: 'planned' }))
+    await answer(page, "Move them and re-phase — each account's whole schedule shifts to follow")
+    await settles(() => message(page)).toBe(
+      '2 calls moved · schedules re-phased · 1 could not move — Cedar → 10/2: already has a call that day',
+    )
+    const series = ['10-02', '10-30', '11-27'].map(date => ({
+      day: date,
+      rule: date,
+      pinned: false,
+      status: 'planned',
+    }))
     expect([await rows(alpha), await rows(birch)]).toEqual([series, series])
     await page.reload()
     await settles(() => callOn(page, '10-02').count()).toBe(2)
@@ -353,16 +395,17 @@ describe('days that are cleared', () => {
 describe('by finger', () => {
   async function fingerOn(page: Page) {
     const line = await page.context().newCDPSession(page)
-    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...at: { x: number, y: number }[]) =>
+    const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...at: { x: number; y: number }[]) =>
       line.send('Input.dispatchTouchEvent', { type, touchPoints: at })
     return {
-      async down(on: Locator, height = .25) {
+      async down(on: Locator, height = 0.25) {
         const [x, y] = await pointIn(on, height)
         await touch('touchStart', { x, y })
         return { x, y }
       },
-      async move(from: { x: number, y: number }, x: number, y: number) {
-        for (let i = 1; i <= 8; i++) await touch('touchMove', { x: from.x + (x - from.x) * i / 8, y: from.y + (y - from.y) * i / 8 })
+      async move(from: { x: number; y: number }, x: number, y: number) {
+        for (let i = 1; i <= 8; i++)
+          await touch('touchMove', { x: from.x + ((x - from.x) * i) / 8, y: from.y + ((y - from.y) * i) / 8 })
       },
       up: () => touch('touchEnd'),
     }
@@ -391,7 +434,7 @@ describe('by finger', () => {
     await page.goBack()
     await settles(() => callOn(page, '09-29').count()).toBe(3)
 
-    const [x, y] = await pointIn(callOn(page, '09-29', 'Dogwood'), .2)
+    const [x, y] = await pointIn(callOn(page, '09-29', 'Dogwood'), 0.2)
     const top = await page.evaluate(() => scrollY)
     const from = await finger.down(callOn(page, '09-30'))
     await settles(() => page.locator('.lifted').count()).toBe(1)
@@ -407,7 +450,10 @@ describe('by finger', () => {
     await finger.move(start, start.x, start.y - 300)
     await finger.up()
     await settles(() => page.evaluate(() => scrollY)).toBeGreaterThan(150)
-    expect([await page.locator('.afloat, .taken').count(), page.url()]).toEqual([0, expect.stringMatching(/calendar\.html$/)])
+    expect([await page.locator('.afloat, .taken').count(), page.url()]).toEqual([
+      0,
+      expect.stringMatching(/calendar\.html$/),
+    ])
   })
 
   test('a card from far below is carried up: the page comes along at its edge', async () => {

@@ -14,7 +14,9 @@ const here = onTerritory(trial)
 const { calendar, plan, planned, repeating, writes } = here
 
 let elsewhere: Row
-beforeEach(async () => { elsewhere = await aTerritory(site.backend, here.territory.distributor_id as string, { name: '21' }) })
+beforeEach(async () => {
+  elsewhere = await aTerritory(site.backend, here.territory.distributor_id as string, { name: '21' })
+})
 
 test('a series is written once, and a load with nothing to change writes nothing', async () => {
   await repeating('Alpha', 2, '2026-09-28')
@@ -35,8 +37,12 @@ test('a frequency without a day to start from runs from the first call', async (
   await page.locator('#nextWk').click()
   await settles(() => page.locator('[data-day="2026-10-06"] .call.repeats').count()).toBe(1)
   expect(await plan()).toEqual(['10-06', '11-03', '12-01'])
-  expect(await site.backend.sql('select call_anchor::text, call_dow, call_frequency_weeks from rn_account_settings where account_id = $1', [store.id]))
-    .toEqual([{ call_anchor: '2026-10-06', call_dow: 2, call_frequency_weeks: 4 }])
+  expect(
+    await site.backend.sql(
+      'select call_anchor::text, call_dow, call_frequency_weeks from rn_account_settings where account_id = $1',
+      [store.id],
+    ),
+  ).toEqual([{ call_anchor: '2026-10-06', call_dow: 2, call_frequency_weeks: 4 }])
 })
 
 test('a late visit makes the last call before it, wherever the store stood then', async () => {
@@ -81,8 +87,14 @@ test('what somebody else has moved or called meanwhile is theirs', async () => {
   const visit = await aCall(site.backend, store, { visit_date: '2026-09-28' })
   site.line.by(async ({ method }, pass) => {
     if (method === 'DELETE') {
-      await site.backend.sql(`update rn_planned_calls set planned_on = '2026-10-13', pinned = true where planned_on = '2026-10-12' and account_id = $1`, [store.id])
-      await site.backend.sql(`update rn_planned_calls set status = 'done', visit_id = $2 where planned_on = '2026-09-28' and account_id = $1`, [store.id, visit.id])
+      await site.backend.sql(
+        `update rn_planned_calls set planned_on = '2026-10-13', pinned = true where planned_on = '2026-10-12' and account_id = $1`,
+        [store.id],
+      )
+      await site.backend.sql(
+        `update rn_planned_calls set status = 'done', visit_id = $2 where planned_on = '2026-09-28' and account_id = $1`,
+        [store.id, visit.id],
+      )
     }
     return pass()
   })
@@ -156,7 +168,11 @@ test('the view is kept on the device, and a hidden weekend is not forgotten', as
   await settles(() => words(page, '#msg')).toBe('1 call planned on the weekend — show it.')
   expect([await page.locator('#span').inputValue(), await page.locator('.day').count()]).toEqual(['1', 5])
   await page.locator('#msg .link').click()
-  expect([await page.locator('.day').count(), await page.locator('#msg').textContent(), await onDay(page, '10-03')]).toEqual([7, '', 'Alpha one-off'])
+  expect([
+    await page.locator('.day').count(),
+    await page.locator('#msg').textContent(),
+    await onDay(page, '10-03'),
+  ]).toEqual([7, '', 'Alpha one-off'])
   await page.locator('#span').selectOption('month')
   await page.reload()
   await settles(() => words(page, '#sub')).toMatch(/^September 2026\. /)
@@ -168,8 +184,14 @@ test('a call in a week that its store was paid for bears a mark; only other week
   const { id: account_id, distributor_id } = store
   await planned(store, '2026-09-27', { pinned: true })
   await planned(store, '2026-09-28', { pinned: true })
-  const run = await aRow(site.backend, 'rn_spiff_runs', { distributor_id, account_id, run_date: '2026-09-25', week_ending: '2026-09-25' })
-  for (const paid of [1200, 34.5]) await aRow(site.backend, 'rn_spiff_lines', { distributor_id, account_id, run_id: run.id, payee_name: 'Al', paid })
+  const run = await aRow(site.backend, 'rn_spiff_runs', {
+    distributor_id,
+    account_id,
+    run_date: '2026-09-25',
+    week_ending: '2026-09-25',
+  })
+  for (const paid of [1200, 34.5])
+    await aRow(site.backend, 'rn_spiff_lines', { distributor_id, account_id, run_id: run.id, payee_name: 'Al', paid })
   let asked = 0
   site.line.by(({ method, path }, pass) => {
     if (method === 'GET' && path.includes('/rn_spiff_lines?')) asked += 1
@@ -178,8 +200,9 @@ test('a call in a week that its store was paid for bears a mark; only other week
   const page = await calendar('', { stored: { rnWeekend: '1' } })
   const marks = page.locator('.paid')
   await settles(() => marks.count()).toBe(1)
-  expect(await page.locator('[data-day="2026-09-27"] .paid').getAttribute('title'))
-    .toBe('Incentive paid — $1,234.50 to this account for the week ending 9/25')
+  expect(await page.locator('[data-day="2026-09-27"] .paid').getAttribute('title')).toBe(
+    'Incentive paid — $1,234.50 to this account for the week ending 9/25',
+  )
   await page.locator('#wknd').click()
   expect([await marks.count(), asked]).toEqual([0, 1])
   await page.locator('#nextWk').click()

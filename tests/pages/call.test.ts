@@ -20,7 +20,8 @@ beforeEach(async () => {
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
   const aShelf = async (name: string) => {
     const store = await aStore(backend, territory, { name })
-    for (const [sort, part_no] of ['A1', 'B2'].entries()) await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no, par: 6, sort })
+    for (const [sort, part_no] of ['A1', 'B2'].entries())
+      await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no, par: 6, sort })
     return store
   }
   main = await aShelf('Main St. Motors')
@@ -30,19 +31,35 @@ beforeEach(async () => {
 })
 
 async function called(lines: Record<string, number> = {}, values: Row = {}, store = main): Promise<Row> {
-  const visit = await aCall(site.backend, store, { visit_date: '2026-10-13', week_ending: '2026-10-16', updated_at: '2026-10-13T09:00-06:00', ...values })
-  for (const [part_no, counted] of Object.entries(lines)) await aRow(site.backend, 'rn_visit_lines', { distributor_id: store.distributor_id, visit_id: visit.id, part_no, counted })
+  const visit = await aCall(site.backend, store, {
+    visit_date: '2026-10-13',
+    week_ending: '2026-10-16',
+    updated_at: '2026-10-13T09:00-06:00',
+    ...values,
+  })
+  for (const [part_no, counted] of Object.entries(lines))
+    await aRow(site.backend, 'rn_visit_lines', {
+      distributor_id: store.distributor_id,
+      visit_id: visit.id,
+      part_no,
+      counted,
+    })
   return visit
 }
 
-const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const said = () => words('#sheetMsg')
 const press = (store: Row) => page.locator('#pickRows tr', { hasText: store.name }).locator('td').nth(1).click()
 const openStore = async (store = main) => {
   await press(store)
   await page.locator('#v-sheet.on').waitFor()
 }
-const box = (part: string, what = 'count') => page.locator('#sheetRows tr', { hasText: part }).locator(`[data-box=${what}]`)
+const box = (part: string, what = 'count') =>
+  page.locator('#sheetRows tr', { hasText: part }).locator(`[data-box=${what}]`)
 const save = async (says: RegExp | string) => {
   await page.locator('#saveVisit').click()
   await settles(said).toMatch(says)
@@ -57,9 +74,15 @@ const reload = async () => {
   await page.locator('#v-sheet.on').waitFor()
 }
 /** Each call with its counts. */
-const stored = async () => (await site.backend.sql(`select a.name, v.status, string_agg(l.part_no || ' ' || l.counted::float, ', ' order by l.part_no) as lines
+const stored = async () =>
+  (
+    await site.backend.sql(
+      `select a.name, v.status, string_agg(l.part_no || ' ' || l.counted::float, ', ' order by l.part_no) as lines
   from rn_visits v join accounts a on a.id = v.account_id left join rn_visit_lines l on l.visit_id = v.id
-  where v.distributor_id = $1 group by v.id, a.name order by a.name, v.created_at`, [main.distributor_id])).map(({ name, status, lines }) => `${name} ${status}: ${lines}`)
+  where v.distributor_id = $1 group by v.id, a.name order by a.name, v.created_at`,
+      [main.distributor_id],
+    )
+  ).map(({ name, status, lines }) => `${name} ${status}: ${lines}`)
 
 test('a new call that is opened again before its first save has landed stays one', async () => {
   await openStore()
@@ -88,7 +111,11 @@ test('a new call that was saved without its stock levels stays one, and they go 
   site.line.by()
   await save(/^Saved \d/)
   expect(await stored()).toEqual(['Main St. Motors open: A1 1'])
-  expect(await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = 'B2'`, [main.id])).toEqual([{ par: 4 }])
+  expect(
+    await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = 'B2'`, [
+      main.id,
+    ]),
+  ).toEqual([{ par: 4 }])
 })
 
 test('a page that is closed on a save before its stock levels went offers them back', async () => {
@@ -105,7 +132,9 @@ test('a page that is closed on a save before its stock levels went offers them b
     if (method === 'POST' && path.includes('rn_account_products')) await opened
     return pass()
   })
-  const sent = page.waitForRequest(request => request.method() === 'POST' && request.url().includes('rn_account_products'))
+  const sent = page.waitForRequest(
+    request => request.method() === 'POST' && request.url().includes('rn_account_products'),
+  )
   await page.locator('#saveVisit').click()
   await sent
   site.line.by(async ({ method }, pass) => (method === 'POST' ? undefined : pass()))
@@ -113,8 +142,16 @@ test('a page that is closed on a save before its stock levels went offers them b
   site.line.by()
   expect(await box('A1', 'par').inputValue()).toBe('4')
   await save(/^Saved \d/)
-  expect(await site.backend.sql('select part_no, par::float from rn_account_products where account_id = $1 order by part_no', [main.id]))
-    .toEqual([{ part_no: 'A1', par: 4 }, { part_no: 'B2', par: 6 }, { part_no: 'C3', par: null }])
+  expect(
+    await site.backend.sql(
+      'select part_no, par::float from rn_account_products where account_id = $1 order by part_no',
+      [main.id],
+    ),
+  ).toEqual([
+    { part_no: 'A1', par: 4 },
+    { part_no: 'B2', par: 6 },
+    { part_no: 'C3', par: null },
+  ])
 })
 
 test('a count whose save landed unheard is not offered again once its call is finished', async () => {
@@ -283,7 +320,11 @@ test('a figure that was cleared stays cleared, and a note that another tab has s
   await box('A1').fill('')
   await reload()
   await settles(said).toMatch(/^Restored/)
-  expect([await box('A1').inputValue(), await box('B2').inputValue(), await page.locator('#visitNotes').inputValue()]).toEqual(['', '9', 'ask for Pat'])
+  expect([
+    await box('A1').inputValue(),
+    await box('B2').inputValue(),
+    await page.locator('#visitNotes').inputValue(),
+  ]).toEqual(['', '9', 'ask for Pat'])
 })
 
 test('counts of yesterday are asked about, also when their box was left only today', async () => {
@@ -309,7 +350,10 @@ test('a call is not closed over paper that was raised meanwhile; once it is sign
   await page.getByText('The call has changed meanwhile.').waitFor()
   await page.getByRole('button', { name: 'OK' }).click()
   await openStore()
-  await site.backend.sql(`update rn_invoices set status = 'signed', signed_on_paper = true, delivered_at = now() where id = $1`, [paper.id])
+  await site.backend.sql(
+    `update rn_invoices set status = 'signed', signed_on_paper = true, delivered_at = now() where id = $1`,
+    [paper.id],
+  )
   await box('B2').fill('2')
   await save('Completed.')
   expect(await box('A1').inputValue()).toBe('9')
@@ -323,7 +367,9 @@ test('what was typed on a new call beside a saved one is found again', async () 
   await page.locator('#v-sheet.on').waitFor()
   await box('B2').fill('2')
   await page.reload()
-  await settles(() => words('#mAsk')).toMatch(/^Main St\. Motors has 1 visit saved 2026-10-13 .+ What you typed here on 10\/13 was never saved\. It is on the new visit\./)
+  await settles(() => words('#mAsk')).toMatch(
+    /^Main St\. Motors has 1 visit saved 2026-10-13 .+ What you typed here on 10\/13 was never saved\. It is on the new visit\./,
+  )
   await answer('Start a new visit alongside')
   await settles(said).toMatch(/^Restored 1 line/)
   await back()
@@ -337,19 +383,29 @@ test('what was typed on a new call beside a saved one is found again', async () 
 test('a saved call that can’t be seen is not passed over in silence', async () => {
   await called({ A1: 9 })
   await page.reload()
-  site.line.by(async (call, pass) => (call.path.includes('status=eq.open') ? refusing('rn_visits')(call, pass) : pass()))
+  site.line.by(async (call, pass) =>
+    call.path.includes('status=eq.open') ? refusing('rn_visits')(call, pass) : pass(),
+  )
   await press(main)
   await settles(() => words('#pickMsg')).toBe('Could not read the open visits of this store: out of order')
   site.line.by()
   await site.line.cut()
   await openStore()
-  await settles(said).toBe('No signal — the visit started 10/13 is not on this device yet. This is a new one beside it.')
+  await settles(said).toBe(
+    'No signal — the visit started 10/13 is not on this device yet. This is a new one beside it.',
+  )
 })
 
 test('of two lines of one part the later shows, and the other goes with the next save', async () => {
   const { id: visit_id } = await called({ B2: 1 })
   for (const [sort, part_no] of ['7', '07'].entries()) {
-    await aRow(site.backend, 'rn_visit_lines', { distributor_id: main.distributor_id, visit_id, part_no, counted: sort + 3, sort: sort + 5 })
+    await aRow(site.backend, 'rn_visit_lines', {
+      distributor_id: main.distributor_id,
+      visit_id,
+      part_no,
+      counted: sort + 3,
+      sort: sort + 5,
+    })
   }
   await page.reload()
   await openStore()

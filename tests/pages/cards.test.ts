@@ -41,15 +41,22 @@ describe('Back', () => {
     return page
   }
   /** Asks before a screen closes, as long as the phone number is not the one on file. */
-  const guard = (page: Page) => use(page, theme => {
-    window.rnScreenGuard = async () => {
-      const phone = document.querySelector<HTMLInputElement>('#phone')!
-      if (phone.value === '1') return true
-      if (!await theme.rnConfirm('Save changes?\n\nYou have unsaved changes to Alder Ford.', { ok: 'Discard', cancel: 'Keep editing' })) return false
-      phone.value = '1'
-      return true
-    }
-  })
+  const guard = (page: Page) =>
+    use(page, theme => {
+      window.rnScreenGuard = async () => {
+        const phone = document.querySelector<HTMLInputElement>('#phone')!
+        if (phone.value === '1') return true
+        if (
+          !(await theme.rnConfirm('Save changes?\n\nYou have unsaved changes to Alder Ford.', {
+            ok: 'Discard',
+            cancel: 'Keep editing',
+          }))
+        )
+          return false
+        phone.value = '1'
+        return true
+      }
+    })
   const back = (page: Page) => page.evaluate(() => history.back())
   const question = (page: Page) => page.locator('#rnConfirm')
   const closed = (page: Page) => page.waitForSelector('#details.shut:not(.rnScreen)')
@@ -94,22 +101,26 @@ describe('Back', () => {
       Object.assign(window, { asked })
       window.rnScreenGuard = () => new Promise(answer => asked.push(answer))
     })
-    const answer = (yes: boolean) => page.evaluate(yes => {
-      const { asked } = window as unknown as { asked: ((yes: boolean) => void)[] }
-      asked.at(-1)!(yes)
-      return asked.length
-    }, yes)
+    const answer = (yes: boolean) =>
+      page.evaluate(yes => {
+        const { asked } = window as unknown as { asked: ((yes: boolean) => void)[] }
+        asked.at(-1)!(yes)
+        return asked.length
+      }, yes)
     // The screen's entry comes back each time: before the store there may be another page.
     for (let presses = 0; presses < 3; presses++) {
-      await page.evaluate(() => new Promise<void>(there => {
-        let steps = 0
-        navigation.addEventListener('currententrychange', function step() {
-          if (++steps < 2) return
-          navigation.removeEventListener('currententrychange', step)
-          there()
-        })
-        history.back()
-      }))
+      await page.evaluate(
+        () =>
+          new Promise<void>(there => {
+            let steps = 0
+            navigation.addEventListener('currententrychange', function step() {
+              if (++steps < 2) return
+              navigation.removeEventListener('currententrychange', step)
+              there()
+            })
+            history.back()
+          }),
+      )
       await page.waitForFunction(() => history.state?.rnScreen === 'details')
     }
     expect(await answer(false)).toBe(1)
@@ -119,7 +130,13 @@ describe('Back', () => {
     expect(await has(page, '#details.rnScreen:not(.rnScreenOut)')).toBe(true)
     expect(await answer(true)).toBe(2)
     await closed(page)
-    expect(await page.evaluate(() => [location.search, history.state?.rnScreen, (window as unknown as { heard: number }).heard])).toEqual(['?a=1', undefined, 0])
+    expect(
+      await page.evaluate(() => [
+        location.search,
+        history.state?.rnScreen,
+        (window as unknown as { heard: number }).heard,
+      ]),
+    ).toEqual(['?a=1', undefined, 0])
   })
 
   test('closes a screen whose guard has drawn the page again', async () => {
@@ -127,7 +144,8 @@ describe('Back', () => {
     await use(page, theme => {
       window.rnScreenGuard = () => {
         theme.rnCollapseReset()
-        document.getElementById('details')!.outerHTML = '<section class="card" id="details"><h2>Alder Ford</h2><p>As on file</p></section>'
+        document.getElementById('details')!.outerHTML =
+          '<section class="card" id="details"><h2>Alder Ford</h2><p>As on file</p></section>'
         theme.rnMakeCollapsible('details')
         return true
       }
@@ -144,7 +162,11 @@ describe('Back', () => {
     await use(page, theme => {
       const open = new Set(['first', 'second'])
       Object.assign(window, { open })
-      for (const name of ['first', 'second']) theme.rnBackLayer(() => open.has(name), () => open.delete(name))
+      for (const name of ['first', 'second'])
+        theme.rnBackLayer(
+          () => open.has(name),
+          () => open.delete(name),
+        )
       theme.rnBackLayerOpened()
       theme.rnBackLayerOpened()
       void theme.rnSay('Over everything')
@@ -172,7 +194,9 @@ describe('a card', () => {
   async function wire(options: Trial = {}, screens = true): Promise<Page> {
     const page = await open({ trial: cards }, options)
     await page.goto('trial.html')
-    await page.evaluate(flag => { window.RN_CARD_SCREENS = flag }, screens)
+    await page.evaluate(flag => {
+      window.RN_CARD_SCREENS = flag
+    }, screens)
     await use(page, theme => {
       theme.rnMakeCollapsible('plain', false)
       theme.rnMakeCollapsible('parts')
@@ -183,7 +207,14 @@ describe('a card', () => {
 
   test('folds to its heading and opens at a tap on it, its controls left alone', async () => {
     const page = await wire()
-    const seen = async () => (await Promise.all(['Visit history', 'Newest first', '#rows'].map(what => page.locator(what.startsWith('#') ? what : `text=${what}`).isVisible()))).join()
+    const seen = async () =>
+      (
+        await Promise.all(
+          ['Visit history', 'Newest first', '#rows'].map(what =>
+            page.locator(what.startsWith('#') ? what : `text=${what}`).isVisible(),
+          ),
+        )
+      ).join()
     expect(await seen()).toBe('true,false,false')
     await page.click('#plain', { position: { x: 400, y: 8 } })
     expect(await seen()).toBe('true,true,true')
@@ -202,7 +233,10 @@ describe('a card', () => {
     await page.click('text=Start')
     expect(await has(page, '#parts.shut')).toBe(true)
     await page.fill('#find', '115')
-    expect([await has(page, '#parts.shut'), await use(page, theme => [...theme.rnShutSet()])]).toEqual([false, ['!plain', '!parts']])
+    expect([await has(page, '#parts.shut'), await use(page, theme => [...theme.rnShutSet()])]).toEqual([
+      false,
+      ['!plain', '!parts'],
+    ])
     await use(page, theme => theme.rnMakeCollapsible('parts'))
     await page.click('#parts h2')
     expect(await has(page, '#parts.shut')).toBe(true)
@@ -219,7 +253,11 @@ describe('a card', () => {
   ])('becomes a screen or opens in place: %s', async (_, options, allowed, screen) => {
     const page = await wire(options, allowed)
     await page.click('#plain h2')
-    expect([await has(page, '#plain.rnScreen'), await has(page, 'body.rnScreenOn'), await has(page, '#plain.shut')]).toEqual([screen, screen, false])
+    expect([
+      await has(page, '#plain.rnScreen'),
+      await has(page, 'body.rnScreenOn'),
+      await has(page, '#plain.shut'),
+    ]).toEqual([screen, screen, false])
   })
 
   test('that is a screen outlives being drawn again, and lets go when it is hidden', async () => {
@@ -227,24 +265,36 @@ describe('a card', () => {
     await page.selectOption('#year', '2')
     expect(await has(page, '#parts.shut')).toBe(true)
     await page.click('#plain h2')
-    const redraw = () => use(page, theme => {
-      document.getElementById('plain')!.outerHTML = '<section class="card" id="plain"><h2>Visit history</h2><p id="rows" style="height:3000px">New rows</p></section>'
-      theme.rnMakeCollapsible('plain')
-    })
+    const redraw = () =>
+      use(page, theme => {
+        document.getElementById('plain')!.outerHTML =
+          '<section class="card" id="plain"><h2>Visit history</h2><p id="rows" style="height:3000px">New rows</p></section>'
+        theme.rnMakeCollapsible('plain')
+      })
     // What a tap starts may draw the card again.
     await page.click('#rows')
     await redraw()
-    await page.locator('#plain').evaluate(card => new Promise<void>(done => {
-      card.addEventListener('scroll', () => done(), { once: true })
-      card.scrollTo(0, 500)
-    }))
+    await page.locator('#plain').evaluate(
+      card =>
+        new Promise<void>(done => {
+          card.addEventListener('scroll', () => done(), { once: true })
+          card.scrollTo(0, 500)
+        }),
+    )
     // By then the page has looked twice whether the tapped card still shows.
-    await page.evaluate(() => new Promise(done => { setTimeout(done, 400) }))
+    await page.evaluate(
+      () =>
+        new Promise(done => {
+          setTimeout(done, 400)
+        }),
+    )
     await redraw()
     expect(await page.locator('#plain').evaluate(card => card.scrollTop)).toBe(500)
     await page.getByText('‹ Done').waitFor()
     expect(await has(page, 'body.rnScreenOn #plain.rnScreen:not(.shut)')).toBe(true)
-    await page.evaluate(() => { document.querySelector<HTMLElement>('.wrap')!.style.display = 'none' })
+    await page.evaluate(() => {
+      document.querySelector<HTMLElement>('.wrap')!.style.display = 'none'
+    })
     await page.waitForSelector('body:not(.rnScreenOn) #plain.shut:not(.rnScreen)', { state: 'attached' })
   })
 
@@ -252,7 +302,10 @@ describe('a card', () => {
     const page = await wire(tablet)
     await page.click('#plain h2')
     await use(page, theme => theme.rnScreenOpen(document.getElementById('parts')!))
-    expect([await has(page, '#plain.rnScreen, #plain.shut'), await page.locator('.rnScreenBack').count()]).toEqual([false, 1])
+    expect([await has(page, '#plain.rnScreen, #plain.shut'), await page.locator('.rnScreenBack').count()]).toEqual([
+      false,
+      1,
+    ])
     await use(page, theme => theme.rnCollapseReset())
     expect(await has(page, '.rnScreen, .rnScreenOn')).toBe(false)
   })
@@ -260,16 +313,25 @@ describe('a card', () => {
 
 describe('a dialog', () => {
   /** Opens a question and keeps its answer on the page. */
-  const ask = (page: Page) => use(page, theme => {
-    window.name = 'open'
-    void theme.rnConfirm('Void <b>MS-000117</b>?\nIt was paid.\n\nThe van gets its stock back.').then(yes => { window.name = String(yes) })
-  })
+  const ask = (page: Page) =>
+    use(page, theme => {
+      window.name = 'open'
+      void theme.rnConfirm('Void <b>MS-000117</b>?\nIt was paid.\n\nThe van gets its stock back.').then(yes => {
+        window.name = String(yes)
+      })
+    })
   const answered = (page: Page) => page.waitForFunction(() => window.name !== 'open' && window.name)
 
   test('answers by its buttons and keys, and gives the focus back', async () => {
     const page = await open({ trial: '<button id="from">Void</button>' })
     await page.goto('trial.html')
-    for (const [act, yes] of [['Enter', 'true'], ['Escape', 'false'], ['#rnConfNo', 'false'], ['#rnConfYes', 'true'], ['Tab Enter', 'false']] as const) {
+    for (const [act, yes] of [
+      ['Enter', 'true'],
+      ['Escape', 'false'],
+      ['#rnConfNo', 'false'],
+      ['#rnConfYes', 'true'],
+      ['Tab Enter', 'false'],
+    ] as const) {
       await page.focus('#from')
       await ask(page)
       expect(await page.locator('#rnConfirm h2').innerText()).toBe('Void <b>MS-000117</b>?\nIt was paid.')
@@ -287,12 +349,19 @@ describe('a dialog', () => {
     const page = await open({ trial: '' })
     await page.goto('trial.html')
     await ask(page)
-    await use(page, theme => { void theme.rnConfirm('Post it?') })
+    await use(page, theme => {
+      void theme.rnConfirm('Post it?')
+    })
     expect(await (await answered(page)).jsonValue()).toBe('false')
-    await use(page, theme => { void theme.rnSay('Not saved', 'One\nline.\n\nAnother.') })
+    await use(page, theme => {
+      void theme.rnSay('Not saved', 'One\nline.\n\nAnother.')
+    })
     expect(await page.locator('#rnSay p').allInnerTexts()).toEqual(['One line.', 'Another.'])
     await page.keyboard.press('Enter')
-    expect([await page.locator('#rnSay').isVisible(), await page.locator('#rnConfYes').innerText()]).toEqual([false, 'Post'])
+    expect([await page.locator('#rnSay').isVisible(), await page.locator('#rnConfYes').innerText()]).toEqual([
+      false,
+      'Post',
+    ])
     // The question under the message has the focus again.
     await page.keyboard.press('Enter')
     expect(await page.locator('#rnConfirm').isVisible()).toBe(false)

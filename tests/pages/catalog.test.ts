@@ -15,29 +15,59 @@ beforeEach(async () => {
   admin = await site.backend.login({ role: 'distributor_admin', distributor_id: distributor, name: 'Ann' })
 })
 
-const aProduct = (part_no: string, values = {}) => aRow(site.backend, 'rn_products', { distributor_id: distributor, part_no, ...values })
-const aList = (name: string, values = {}) => aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name, ...values })
-const aPrice = (list: { id?: string }, product: { id?: string }, price: number, effective_from = '2026-01-01', values = {}) =>
-  aRow(site.backend, 'rn_price_list_items', { price_list_id: list.id, product_id: product.id, price, effective_from, price_source: 'master', ...values })
-const stored = (part_no: string) => site.backend.sql('select * from rn_products where distributor_id = $1 and part_no = $2', [distributor, part_no]).then(([row]) => row!)
+const aProduct = (part_no: string, values = {}) =>
+  aRow(site.backend, 'rn_products', { distributor_id: distributor, part_no, ...values })
+const aList = (name: string, values = {}) =>
+  aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name, ...values })
+const aPrice = (
+  list: { id?: string },
+  product: { id?: string },
+  price: number,
+  effective_from = '2026-01-01',
+  values = {},
+) =>
+  aRow(site.backend, 'rn_price_list_items', {
+    price_list_id: list.id,
+    product_id: product.id,
+    price,
+    effective_from,
+    price_source: 'master',
+    ...values,
+  })
+const stored = (part_no: string) =>
+  site.backend
+    .sql('select * from rn_products where distributor_id = $1 and part_no = $2', [distributor, part_no])
+    .then(([row]) => row!)
 
 async function open(who = admin, options = {}): Promise<Page> {
   const on = await device({ who, now: '2026-09-25T10:00', ...options })
   // What is said of a save goes by itself, however late somebody looks.
-  await on.addInitScript(() => new MutationObserver(() => {
-    const words = document.getElementById('saveMsg')?.textContent
-    if (words) document.documentElement.dataset.said = words
-  }).observe(document, { childList: true, subtree: true }))
+  await on.addInitScript(() =>
+    new MutationObserver(() => {
+      const words = document.getElementById('saveMsg')?.textContent
+      if (words) document.documentElement.dataset.said = words
+    }).observe(document, { childList: true, subtree: true }),
+  )
   const page = await openPage('catalog.html', on)
   await settles(() => text(page, '#count')).toMatch(/kits/)
   return page
 }
 const pricesCame = (page: Page) => settles(() => text(page, '#count')).not.toMatch(/prices/)
 
-const text = (page: Page, selector: string) => page.locator(selector).first().innerText().then(words => words.replace(/\s+/g, ' ').trim())
-const texts = (page: Page, selector: string) => page.locator(selector).allInnerTexts().then(all => all.map(words => words.replace(/\s+/g, ' ').trim()))
+const text = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .first()
+    .innerText()
+    .then(words => words.replace(/\s+/g, ' ').trim())
+const texts = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .allInnerTexts()
+    .then(all => all.map(words => words.replace(/\s+/g, ' ').trim()))
 const said = (page: Page) => page.locator('html').getAttribute('data-said')
-const row = (page: Page, part: string) => page.locator('#rows tr').filter({ has: page.locator('b', { hasText: new RegExp(`^${part}$`) }) })
+const row = (page: Page, part: string) =>
+  page.locator('#rows tr').filter({ has: page.locator('b', { hasText: new RegExp(`^${part}$`) }) })
 async function choose(page: Page, part: string): Promise<void> {
   await row(page, part).click()
   await settles(() => page.locator('#d_part').inputValue()).toBe(part)
@@ -61,12 +91,20 @@ describe('a product', () => {
       await page.locator('[data-part]').nth(i).fill(part)
     }
     await page.locator('[data-qty]').first().fill('')
-    const unknown = () => page.locator('[data-part].gold').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))
+    const unknown = () =>
+      page.locator('[data-part].gold').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))
     expect(await save(page)).toBe('Saved')
     expect([await unknown(), await text(page, '#kit h3')]).toEqual([['00b5', ' '], 'Kit contents'])
-    const kit = await site.backend.sql(`select component_part_no, qty::integer, position, r.part_no from rn_product_components c
-      left join rn_products r on r.id = resolved_id where c.distributor_id = $1 order by position`, [distributor])
-    expect(kit.map(line => Object.values(line))).toEqual([['K7', 1, 0, 'K7-5'], ['00B5', 1, 1, null], ['012', 1, 2, '12']])
+    const kit = await site.backend.sql(
+      `select component_part_no, qty::integer, position, r.part_no from rn_product_components c
+      left join rn_products r on r.id = resolved_id where c.distributor_id = $1 order by position`,
+      [distributor],
+    )
+    expect(kit.map(line => Object.values(line))).toEqual([
+      ['K7', 1, 0, 'K7-5'],
+      ['00B5', 1, 1, null],
+      ['012', 1, 2, '12'],
+    ])
     expect(await text(page, '#count')).toBe('5 of 5 — 1 kits')
     expect(await row(page, 'KIT1').innerText()).toContain('KIT')
 
@@ -82,10 +120,18 @@ describe('a product', () => {
     await aProduct('12', { case_qty: 24 })
     const page = await open()
     await choose(page, '12')
-    for (const [typed, kept] of [['2.5', 3], ['0.4', null], ['-4', null], ['12', 12]]) {
+    for (const [typed, kept] of [
+      ['2.5', 3],
+      ['0.4', null],
+      ['-4', null],
+      ['12', 12],
+    ]) {
       await page.locator('#d_case_qty').fill(String(typed))
       expect(await save(page)).toBe('Saved')
-      expect([(await stored('12')).case_qty, await page.locator('#d_case_qty').inputValue()]).toEqual([kept, String(kept ?? '')])
+      expect([(await stored('12')).case_qty, await page.locator('#d_case_qty').inputValue()]).toEqual([
+        kept,
+        String(kept ?? ''),
+      ])
     }
     await site.backend.sql(`update profiles set role = 'sales_manager' where id = $1`, [admin.id])
     await page.locator('#d_description').fill('Grease')
@@ -134,16 +180,28 @@ describe('a product', () => {
     await price.fill('5')
     answer.open()
     await settles(() => said(page)).toBe('Saved')
-    const [onList] = await site.backend.sql('select price::float, price_source from rn_price_list_items where price_list_id = $1', [list.id])
+    const [onList] = await site.backend.sql(
+      'select price::float, price_source from rn_price_list_items where price_list_id = $1',
+      [list.id],
+    )
     expect([(await stored('12')).description, onList]).toEqual(['Grease', { price: 4, price_source: 'manual' }])
-    expect([await price.inputValue(), await text(page, '#prices .line')]).toEqual(['5', 'Standard · since 2026-01-01 · manual'])
+    expect([await price.inputValue(), await text(page, '#prices .line')]).toEqual([
+      '5',
+      'Standard · since 2026-01-01 · manual',
+    ])
     await row(page, '13').click()
     expect(await text(page, '#rnConfirm h2')).toBe('12 has unsaved changes.')
   })
 })
 
 test('Enter saves a figure and goes on to the same box of the next product, as the list stands', async () => {
-  for (const [part, description] of [['1', 'c'], ['2', 'a'], ['3', 'b'], ['4', null]]) await aProduct(part!, { description })
+  for (const [part, description] of [
+    ['1', 'c'],
+    ['2', 'a'],
+    ['3', 'b'],
+    ['4', null],
+  ])
+    await aProduct(part!, { description })
   const page = await open()
   // Figures begin with the biggest, words with A.
   await page.getByText('Part', { exact: true }).click()
@@ -151,7 +209,11 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
   await page.getByText('Description', { exact: true }).first().click()
   await choose(page, '2')
   await page.locator('#d_case_qty').click()
-  for (const [figure, next] of [['6', '3'], ['12', '1'], ['24', '4']]) {
+  for (const [figure, next] of [
+    ['6', '3'],
+    ['12', '1'],
+    ['24', '4'],
+  ]) {
     const pressedTwice = gate()
     site.line.by(async (call, pass) => {
       if (call.method === 'PATCH') await pressedTwice.opened
@@ -166,7 +228,12 @@ test('Enter saves a figure and goes on to the same box of the next product, as t
   }
   await page.keyboard.press('Enter')
   await settles(() => said(page)).toBe('Saved — that was the last one in this list.')
-  expect(await Promise.all(['1', '2', '3', '4'].map(async part => (await stored(part)).case_qty))).toEqual([24, 6, 12, null])
+  expect(await Promise.all(['1', '2', '3', '4'].map(async part => (await stored(part)).case_qty))).toEqual([
+    24,
+    6,
+    12,
+    null,
+  ])
 })
 
 test('on a tablet the keypad types a column of figures', async () => {
@@ -174,7 +241,10 @@ test('on a tablet the keypad types a column of figures', async () => {
   const page = await open(admin, tablet)
   await choose(page, '1')
   await page.locator('#d_case_qty').tap()
-  for (const [figure, next] of [['6', '2'], ['8', '3']]) {
+  for (const [figure, next] of [
+    ['6', '2'],
+    ['8', '3'],
+  ]) {
     for (const key of [figure, 'Enter']) await page.locator(`.rn-keypad [data-key="${key}"]`).tap()
     await settles(() => page.locator('#d_part').inputValue()).toBe(next)
     await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
@@ -188,10 +258,11 @@ describe('figures typed faster than the line answers', () => {
   const figures = ['12', '24', '6', '48', '30']
   const parts = ['1', '2', '3', '4', '5']
   const onFile = () => Promise.all(parts.map(async part => (await stored(part)).case_qty))
-  const slow = (answer: { opened: Promise<void> }) => site.line.by(async (_call, pass) => {
-    await answer.opened
-    return pass()
-  })
+  const slow = (answer: { opened: Promise<void> }) =>
+    site.line.by(async (_call, pass) => {
+      await answer.opened
+      return pass()
+    })
 
   test.each([
     ['a keyboard', {}, (page: Page, key: string) => page.keyboard.press(key)],
@@ -233,15 +304,29 @@ describe('figures typed faster than the line answers', () => {
 })
 
 describe('a product that another admin changes meanwhile', () => {
-  const kitOf = async (part: string) => (await site.backend.sql(`select component_part_no || ' ' || qty as line from rn_product_components c
-    join rn_products p on p.id = parent_id where p.distributor_id = $1 and p.part_no = $2 order by position`, [distributor, part])).map(({ line }) => line)
+  const kitOf = async (part: string) =>
+    (
+      await site.backend.sql(
+        `select component_part_no || ' ' || qty as line from rn_product_components c
+    join rn_products p on p.id = parent_id where p.distributor_id = $1 and p.part_no = $2 order by position`,
+        [distributor, part],
+      )
+    ).map(({ line }) => line)
   const change = (from: string, to: string) =>
-    site.backend.sql('update rn_product_components set component_part_no = $3 where distributor_id = $1 and component_part_no = $2', [distributor, from, to])
+    site.backend.sql(
+      'update rn_product_components set component_part_no = $3 where distributor_id = $1 and component_part_no = $2',
+      [distributor, from, to],
+    )
 
   test('keeps what was not touched here, and its kit until the new one stands', async () => {
     const kit = await aProduct('KIT1', { is_kit: true, case_qty: 6 })
     for (const [position, component_part_no] of ['A1', 'B1', 'C1'].entries()) {
-      await aRow(site.backend, 'rn_product_components', { distributor_id: distributor, parent_id: kit.id, component_part_no, position })
+      await aRow(site.backend, 'rn_product_components', {
+        distributor_id: distributor,
+        parent_id: kit.id,
+        component_part_no,
+        position,
+      })
     }
     const page = await open()
     await choose(page, 'KIT1')
@@ -249,7 +334,10 @@ describe('a product that another admin changes meanwhile', () => {
     await site.backend.sql('update rn_products set case_qty = 12 where id = $1', [kit.id])
     await page.locator('#d_description').fill('Winter kit')
     expect(await save(page)).toBe('Saved')
-    expect([await kitOf('KIT1'), await stored('KIT1')]).toEqual([['A2 1', 'B1 1', 'C1 1'], expect.objectContaining({ description: 'Winter kit', case_qty: 12 })])
+    expect([await kitOf('KIT1'), await stored('KIT1')]).toEqual([
+      ['A2 1', 'B1 1', 'C1 1'],
+      expect.objectContaining({ description: 'Winter kit', case_qty: 12 }),
+    ])
 
     await page.locator('[data-part]').nth(1).fill('B2')
     await page.locator('[data-remove]').nth(2).click()
@@ -276,7 +364,10 @@ describe('prices', () => {
     await page.locator('#listFilter').selectOption('Standard')
     expect(await row(page, 'N1').innerText()).toContain('no price')
     expect(await text(page, '#prices h3')).toBe('Price on 1 of 2 sheets')
-    expect(await texts(page, '#prices .line')).toEqual(['Fleet · not on this sheet', 'Standard · from 2026-09-26 · manual'])
+    expect(await texts(page, '#prices .line')).toEqual([
+      'Fleet · not on this sheet',
+      'Standard · from 2026-09-26 · manual',
+    ])
 
     await page.clock.setSystemTime('2026-09-26T10:00:00-06:00')
     await page.reload()
@@ -299,19 +390,33 @@ describe('prices', () => {
     expect(await text(page, '#count')).toBe('1 of 1 — 0 kits · prices loading…')
     await choose(page, '12')
     await page.locator('#d_description').fill('Moly grease')
-    expect([await text(page, '#prices'), await page.locator('#prices input').count()]).toEqual(['Prices prices loading…', 0])
+    expect([await text(page, '#prices'), await page.locator('#prices input').count()]).toEqual([
+      'Prices prices loading…',
+      0,
+    ])
     answer.open()
     await pricesCame(page)
-    expect([await page.locator('#prices input').inputValue(), await page.locator('#d_description').inputValue()]).toEqual(['3.95', 'Moly grease'])
+    expect([
+      await page.locator('#prices input').inputValue(),
+      await page.locator('#d_description').inputValue(),
+    ]).toEqual(['3.95', 'Moly grease'])
 
     site.line.by(refusing('rn_price_list_items'))
     await page.reload()
     await settles(() => text(page, '#count')).toContain('could not be read')
     await choose(page, '12')
-    expect([await text(page, '#prices'), await page.locator('#prices input').count()]).toEqual(['Prices The prices could not be read: out of order', 0])
+    expect([await text(page, '#prices'), await page.locator('#prices input').count()]).toEqual([
+      'Prices The prices could not be read: out of order',
+      0,
+    ])
     await page.locator('#d_description').fill('Moly grease')
     expect(await save(page)).toBe('Saved')
-    expect(await site.backend.sql('select price::float, effective_from::text from rn_price_list_items where price_list_id = $1', [list.id])).toEqual([{ price: 3.95, effective_from: '2026-01-01' }])
+    expect(
+      await site.backend.sql(
+        'select price::float, effective_from::text from rn_price_list_items where price_list_id = $1',
+        [list.id],
+      ),
+    ).toEqual([{ price: 3.95, effective_from: '2026-01-01' }])
   })
 
   test('are changed, emptied and added, once however often the answer is lost', async () => {
@@ -326,7 +431,11 @@ describe('prices', () => {
     await pricesCame(page)
     await choose(page, '12')
     expect(await texts(page, '#prices .line')).toEqual([
-      'Fleet · not on this sheet', 'Yard · not on this sheet', 'Standard · master', 'Standard · since 2026-01-01 · master · in force adv 2', 'Standard · from 2026-10-01 · master',
+      'Fleet · not on this sheet',
+      'Yard · not on this sheet',
+      'Standard · master',
+      'Standard · since 2026-01-01 · master · in force adv 2',
+      'Standard · from 2026-10-01 · master',
     ])
     const price = (name: string, nth = 0) => page.getByLabel(`Price on ${name}`).nth(nth)
     await price('Fleet').fill('9.5')
@@ -342,15 +451,24 @@ describe('prices', () => {
     lost = false
     await price('Fleet').fill('9.75')
     expect(await save(page)).toBe('Saved — added to the sheet.')
-    expect([await text(page, '#prices h3'), ...await texts(page, '#prices .line')]).toEqual([
-      'Price on 3 of 3 sheets', 'Fleet · since 2026-09-25 · manual', 'Standard', 'Standard · since 2026-01-01 · master · in force adv 2',
-      'Standard · from 2026-10-01 · manual', 'Yard · since 2026-09-25 adv 0.5',
+    expect([await text(page, '#prices h3'), ...(await texts(page, '#prices .line'))]).toEqual([
+      'Price on 3 of 3 sheets',
+      'Fleet · since 2026-09-25 · manual',
+      'Standard',
+      'Standard · since 2026-01-01 · master · in force adv 2',
+      'Standard · from 2026-10-01 · manual',
+      'Yard · since 2026-09-25 adv 0.5',
     ])
-    const rows = await site.backend.sql(`select name, effective_from::text, price::float, price_source, advisor_spiff::float from rn_price_list_items i
-      join rn_price_lists l on l.id = price_list_id where product_id = $1 order by name, effective_from`, [product.id])
+    const rows = await site.backend.sql(
+      `select name, effective_from::text, price::float, price_source, advisor_spiff::float from rn_price_list_items i
+      join rn_price_lists l on l.id = price_list_id where product_id = $1 order by name, effective_from`,
+      [product.id],
+    )
     expect(rows.map(line => Object.values(line))).toEqual([
       ['Fleet', '2026-09-25', 9.75, 'manual', null],
-      ['Standard', '1900-01-01', null, null, null], ['Standard', '2026-01-01', 4, 'master', 2], ['Standard', '2026-10-01', 5.125, 'manual', null],
+      ['Standard', '1900-01-01', null, null, null],
+      ['Standard', '2026-01-01', 4, 'master', 2],
+      ['Standard', '2026-10-01', 5.125, 'manual', null],
       ['Yard', '2026-09-25', null, null, 0.5],
     ])
   })
@@ -370,7 +488,9 @@ test('without signal the copy on the device is shown, and what is missing comes 
   expect(await save(page)).toMatch(/^Failed: No signal/)
   await site.line.mend()
   await settles(() => text(page, '#count')).toBe('1 of 1 — 0 kits')
-  expect([await page.locator('#prices input').inputValue(), await page.locator('#d_description').inputValue()]).toEqual(['3.00', 'Moly grease'])
+  expect([await page.locator('#prices input').inputValue(), await page.locator('#d_description').inputValue()]).toEqual(
+    ['3.00', 'Moly grease'],
+  )
 })
 
 describe('what is new', () => {
@@ -384,7 +504,10 @@ describe('what is new', () => {
     await page.locator('#rnSayOk').click()
     site.line.by()
     await page.getByText('+ New price list').click()
-    for (const [name, answer] of [['', 'It needs a name.'], [' WEST  product list', '“West Product List” already exists — that name is taken.']]) {
+    for (const [name, answer] of [
+      ['', 'It needs a name.'],
+      [' WEST  product list', '“West Product List” already exists — that name is taken.'],
+    ]) {
       await page.locator('#nl_name').fill(name!)
       await page.getByText('Create list').click()
       expect(await text(page, '#nlMsg')).toBe(answer)
@@ -415,7 +538,10 @@ describe('what is new', () => {
       await page.keyboard.press('Enter')
       stops.push(await focused())
     }
-    expect([stops, await site.backend.sql('select name from rn_price_lists where distributor_id = $1', [distributor])]).toEqual([['nl_oem', 'nlCreate'], []])
+    expect([
+      stops,
+      await site.backend.sql('select name from rn_price_lists where distributor_id = $1', [distributor]),
+    ]).toEqual([['nl_oem', 'nlCreate'], []])
     await page.keyboard.press('Enter')
     await settles(() => texts(page, '#listFilter option')).toEqual(['All price lists', 'Fleet'])
 
@@ -428,14 +554,20 @@ describe('what is new', () => {
     expect([await focused(), await text(page, '#npMsg')]).toEqual(['np_category', ''])
     await page.getByText('Create product').click()
     await settles(() => page.locator('#d_part').inputValue()).toBe('N1')
-    expect([await texts(page, '#rows td:first-child'), (await stored('N1')).description]).toEqual([['ELSEWHERE', 'N1'], 'Cleaner'])
+    expect([await texts(page, '#rows td:first-child'), (await stored('N1')).description]).toEqual([
+      ['ELSEWHERE', 'N1'],
+      'Cleaner',
+    ])
   })
 
   test('is left by Back or by Cancel tapped twice, and the catalogue stays', async () => {
     await aList('Standard')
     const page = await open()
     const opened = () => page.evaluate(() => [document.querySelectorAll('.modal.on').length, history.state?.rnLayer])
-    for (const leave of [() => page.evaluate(() => history.back()), () => page.locator('#productDialog [data-back]').dblclick()]) {
+    for (const leave of [
+      () => page.evaluate(() => history.back()),
+      () => page.locator('#productDialog [data-back]').dblclick(),
+    ]) {
       await page.getByText('+ New product').click()
       expect(await opened()).toEqual([1, 1])
       await leave()
@@ -459,26 +591,41 @@ describe('what is new', () => {
     ])
     await page.locator('#np_part_no').fill('b5')
     await page.getByText('Create product').click()
-    expect([await texts(page, '#npWarn p'), await text(page, '#npMsg')]).toEqual([[expect.stringMatching(/^B5 already exists/), expect.anything()], 'That exact part number already exists.'])
+    expect([await texts(page, '#npWarn p'), await text(page, '#npMsg')]).toEqual([
+      [expect.stringMatching(/^B5 already exists/), expect.anything()],
+      'That exact part number already exists.',
+    ])
 
     await page.locator('#np_part_no').fill('00b5')
     await page.getByLabel('Price on Standard').fill('7')
     let broken = true
-    site.line.by(async (call, pass) => (broken && call.method === 'POST' && call.path.includes('rn_price_list_items') ? undefined : pass()))
+    site.line.by(async (call, pass) =>
+      broken && call.method === 'POST' && call.path.includes('rn_price_list_items') ? undefined : pass(),
+    )
     await page.getByText('Create product').click()
-    await settles(() => text(page, '#npMsg')).toMatch(/^Product created, but the prices failed: .+ Add them from the detail panel\.$/)
+    await settles(() => text(page, '#npMsg')).toMatch(
+      /^Product created, but the prices failed: .+ Add them from the detail panel\.$/,
+    )
     expect(await text(page, '#count')).toContain('5 of 5')
     broken = false
     await page.getByText('Create product').click()
     await settles(() => page.locator('#d_part').inputValue()).toBe('00b5')
-    expect(await site.backend.sql('select part_no, price::float from rn_price_list_items i join rn_products p on p.id = product_id where p.distributor_id = $1', [distributor]))
-      .toEqual([{ part_no: '00b5', price: 7 }])
+    expect(
+      await site.backend.sql(
+        'select part_no, price::float from rn_price_list_items i join rn_products p on p.id = product_id where p.distributor_id = $1',
+        [distributor],
+      ),
+    ).toEqual([{ part_no: '00b5', price: 7 }])
   })
 })
 
 test('whoever is no admin reads everything and changes nothing', async () => {
   const territory = await aTerritory(site.backend, distributor)
-  await aPrice(await aList('Standard'), await aProduct('<b>12</b>', { description: '<img src=x onerror=alert(1)>', contains_raw: '115/203' }), 3)
+  await aPrice(
+    await aList('Standard'),
+    await aProduct('<b>12</b>', { description: '<img src=x onerror=alert(1)>', contains_raw: '115/203' }),
+    3,
+  )
   const rep = await site.backend.login({ role: 'fieldhand', distributor_id: distributor, territory_id: territory.id })
   const page = await open(rep)
   expect(await text(page, '#who')).toBe(`${rep.email} Fieldhand · read-only`)
@@ -488,19 +635,33 @@ test('whoever is no admin reads everything and changes nothing', async () => {
   await page.locator('#prices input').waitFor()
   await page.locator('#kit', { hasNotText: 'opening' }).waitFor()
   expect(await page.locator('#form :is(input, select):enabled').count()).toBe(0)
-  expect(await page.locator('a, button').filter({ hasText: /Save|Export|Import|New|Add/ }).filter({ visible: true }).count()).toBe(0)
+  expect(
+    await page
+      .locator('a, button')
+      .filter({ hasText: /Save|Export|Import|New|Add/ })
+      .filter({ visible: true })
+      .count(),
+  ).toBe(0)
 })
 
 test('thousands of products are listed, searched and walked like a few', async () => {
-  await site.backend.sql(`insert into rn_products (distributor_id, part_no, description)
-    select $1, 'P' || lpad(n::text, 4, '0'), repeat('Long words ', n % 30) || n from generate_series(1, 5200) n`, [distributor])
+  await site.backend.sql(
+    `insert into rn_products (distributor_id, part_no, description)
+    select $1, 'P' || lpad(n::text, 4, '0'), repeat('Long words ', n % 30) || n from generate_series(1, 5200) n`,
+    [distributor],
+  )
   const page = await open(admin, tablet)
   await pricesCame(page)
   expect(await text(page, '#count')).toBe('5200 of 5200 — 0 kits · only the first 5000 are shown — narrow the search')
-  const inView = () => page.evaluate(() => [...document.querySelectorAll('#rows tr')].filter(line => {
-    const { top, bottom } = line.getBoundingClientRect()
-    return bottom > 200 && top < innerHeight
-  }).map(line => line.querySelector('b')!.textContent))
+  const inView = () =>
+    page.evaluate(() =>
+      [...document.querySelectorAll('#rows tr')]
+        .filter(line => {
+          const { top, bottom } = line.getBoundingClientRect()
+          return bottom > 200 && top < innerHeight
+        })
+        .map(line => line.querySelector('b')!.textContent),
+    )
   await settles(async () => {
     await page.evaluate(async () => {
       document.querySelector('#list .gap:last-child')!.scrollIntoView({ block: 'end' })
@@ -533,25 +694,45 @@ test('thousands of products are listed, searched and walked like a few', async (
 })
 
 describe('a special order', () => {
-  async function bare(): Promise<{ page: Page, store: string }> {
+  async function bare(): Promise<{ page: Page; store: string }> {
     const store = await aStore(site.backend, await aTerritory(site.backend, distributor), { name: 'Alder Ford' })
     const page = await barePage(site, await device({ who: admin }))
     return { page, store: String(store.id) }
   }
-  const raise = (page: Page, store: string, part_no: string, rest = {}) => inPage(page, async ({ client, session }, given) => {
-    await session.rnLoadCanon(client)
-    return session.rnRaiseSpecialOrder(client, given)
-  }, { distributor_id: distributor, account_id: store, part_no, qty: 2, requested_by: admin.id, ...rest })
+  const raise = (page: Page, store: string, part_no: string, rest = {}) =>
+    inPage(
+      page,
+      async ({ client, session }, given) => {
+        await session.rnLoadCanon(client)
+        return session.rnRaiseSpecialOrder(client, given)
+      },
+      { distributor_id: distributor, account_id: store, part_no, qty: 2, requested_by: admin.id, ...rest },
+    )
 
   test('is raised once for a part and a call, however the part is written', async () => {
     const product = await aProduct('K7-5', { part_short: 'K7', description: 'Cleaner' })
     const { page, store } = await bare()
     expect(await raise(page, store, ' 0K7 ', { qty: '0.5', note: '  ' })).toMatchObject({
-      ok: true, product: { id: product.id }, row: { part_no: '0K7', product_id: product.id, description: 'Cleaner', qty: 0.5, note: null, status: 'requested' },
+      ok: true,
+      product: { id: product.id },
+      row: {
+        part_no: '0K7',
+        product_id: product.id,
+        description: 'Cleaner',
+        qty: 0.5,
+        note: null,
+        status: 'requested',
+      },
     })
     expect(await raise(page, store, 'k7-5')).toMatchObject({ ok: false, dup: { part_no: '0K7', status: 'requested' } })
-    expect(await raise(page, store, 'Z9')).toMatchObject({ ok: true, product: null, row: { part_no: 'Z9', product_id: null, description: null } })
-    await site.backend.sql(`update rn_special_orders set approved_at = now(), fulfilled_at = now() where part_no = '0K7'`)
+    expect(await raise(page, store, 'Z9')).toMatchObject({
+      ok: true,
+      product: null,
+      row: { part_no: 'Z9', product_id: null, description: null },
+    })
+    await site.backend.sql(
+      `update rn_special_orders set approved_at = now(), fulfilled_at = now() where part_no = '0K7'`,
+    )
     expect(await raise(page, store, 'K7')).toMatchObject({ ok: true })
     await site.line.cut()
     expect(await raise(page, store, 'K11')).toEqual({ ok: false, offline: true })
@@ -583,7 +764,9 @@ describe('a special order', () => {
     await site.backend.sql('update rn_special_orders set approved_at = now() where id = $1', [order.id])
     await many!.fill('9')
     await page.getByText('Save', { exact: true }).click()
-    await settles(message).toBe('It could not be changed — it may have been decided meanwhile. Reload to see where it stands.')
+    await settles(message).toBe(
+      'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.',
+    )
     await page.getByText('Withdraw request').click()
     let lost = true
     site.line.by(async (call, pass) => {

@@ -17,7 +17,12 @@ let rep: Login, admin: Login
 let page: Page
 
 const turnIn = (territory: Row, week_ending: string) =>
-  aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: territory.id, week_ending, submitted_at: `${week_ending}T23:00:00Z` })
+  aRow(site.backend, 'rn_week_checkins', {
+    distributor_id,
+    territory_id: territory.id,
+    week_ending,
+    submitted_at: `${week_ending}T23:00:00Z`,
+  })
 
 beforeEach(async () => {
   const { backend } = site
@@ -34,7 +39,8 @@ beforeEach(async () => {
   for (const territory of [north, south]) await turnIn(territory, '2026-09-25')
 })
 
-const called = (store: Row, values: Row = {}) => aCall(site.backend, store, { visit_date: '2026-09-29', week_ending: week, ...values })
+const called = (store: Row, values: Row = {}) =>
+  aCall(site.backend, store, { visit_date: '2026-09-29', week_ending: week, ...values })
 
 /** Signed and handed over on a call of its own. */
 async function sold(store: Row, document_no: string, line: Row, values: Row = {}): Promise<Row> {
@@ -42,29 +48,59 @@ async function sold(store: Row, document_no: string, line: Row, values: Row = {}
   const call = await called(store)
   const at = '2026-09-29T16:00:00Z'
   const invoice = await aDocument(backend, store, {
-    visit_id: call.id, doc_date: '2026-09-29', week_ending: week, status: 'signed', signed_on_paper: true, signed_at: at, delivered_at: at, ...values,
+    visit_id: call.id,
+    doc_date: '2026-09-29',
+    week_ending: week,
+    status: 'signed',
+    signed_on_paper: true,
+    signed_at: at,
+    delivered_at: at,
+    ...values,
   })
   await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: invoice.id, part_no: 'A', qty: 1, ...line })
   await backend.sql('update rn_invoices set document_no = $2 where id = $1', [invoice.id, document_no])
   return invoice
 }
-const paid = (invoice: Row, amount: number, reference: string) => aRow(site.backend, 'rn_payments', {
-  distributor_id, account_id: invoice.account_id, territory_id: north.id, invoice_id: invoice.id, method: 'check', amount, reference, received_on: '2026-09-29', week_ending: week,
-})
+const paid = (invoice: Row, amount: number, reference: string) =>
+  aRow(site.backend, 'rn_payments', {
+    distributor_id,
+    account_id: invoice.account_id,
+    territory_id: north.id,
+    invoice_id: invoice.id,
+    method: 'check',
+    amount,
+    reference,
+    received_on: '2026-09-29',
+    week_ending: week,
+  })
 
 /** Six of a part that the store's price list holds at $10, billed by its manufacturer. */
 async function aSlip(store: Row, document_no: string): Promise<Row> {
   const product = await aRow(site.backend, 'rn_products', { distributor_id, part_no: 'A' })
   const list = await aRow(site.backend, 'rn_price_lists', { distributor_id, name: 'Kia', oem: true })
-  await aRow(site.backend, 'rn_price_list_items', { distributor_id, price_list_id: list.id, product_id: product.id, effective_from: '2026-01-01', price: 10 })
+  await aRow(site.backend, 'rn_price_list_items', {
+    distributor_id,
+    price_list_id: list.id,
+    product_id: product.id,
+    effective_from: '2026-01-01',
+    price: 10,
+  })
   await aRow(site.backend, 'rn_account_settings', { account_id: store.id, distributor_id, price_list_id: list.id })
   return sold(store, document_no, { qty: 6, product_id: product.id, oem: true }, { kind: 'oem' })
 }
 
-const words = (selector: string, from = page) => from.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string, from = page) =>
+  from
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const rows = (selector: string, from = page) =>
-  from.locator(`${selector} > :is(tbody, tfoot) > tr:visible`).allInnerTexts().then(texts => texts.map(text => text.replace(/\s+/g, ' ').trim()))
-const sheetOf = (territory: Row, who = admin, now = '2026-10-03T09:00') => open(`checkin.html?t=${territory.id}`, { who, now })
+  from
+    .locator(`${selector} > :is(tbody, tfoot) > tr:visible`)
+    .allInnerTexts()
+    .then(texts => texts.map(text => text.replace(/\s+/g, ' ').trim()))
+const sheetOf = (territory: Row, who = admin, now = '2026-10-03T09:00') =>
+  open(`checkin.html?t=${territory.id}`, { who, now })
 const again = () => page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
 
 test('sales are a row a call, without what was thrown away, and every document listed is printed in that order', async () => {
@@ -76,38 +112,58 @@ test('sales are a row a call, without what was thrown away, and every document l
   await aSlip(alder, 'N-4')
   page = await sheetOf(north, rep, '2026-09-30T09:00')
   await settles(() => rows('#salesTbl')).toEqual([
-    '09/29/2026 Alder Ford N-1 $800.00 $800.00 $0.00 check · 1107', '09/29/2026 Birch Auto N-2 $50.00 $50.00 $0.00 check', 'Totals $850.00 $850.00 $0.00',
+    '09/29/2026 Alder Ford N-1 $800.00 $800.00 $0.00 check · 1107',
+    '09/29/2026 Birch Auto N-2 $50.00 $50.00 $0.00 check',
+    'Totals $850.00 $850.00 $0.00',
   ])
-  expect(await words('#salesCard')).toContain('1 document ($40.00 invoiced, $40.00 V&O) on the territory\'s own throw-away account — North Throw-away $40.00 '
-    + '($40.00 V&O) — is not sales and is left out of every figure here.')
-  expect(await words('#salesCard')).toContain('2 accounts with invoiced or incentive activity, out of 3 calls made — the other 1 had nothing billed')
+  expect(await words('#salesCard')).toContain(
+    "1 document ($40.00 invoiced, $40.00 V&O) on the territory's own throw-away account — North Throw-away $40.00 " +
+      '($40.00 V&O) — is not sales and is left out of every figure here.',
+  )
+  expect(await words('#salesCard')).toContain(
+    '2 accounts with invoiced or incentive activity, out of 3 calls made — the other 1 had nothing billed',
+  )
   expect(await rows('#oemTbl')).toEqual(['09/29/2026 Alder Ford N-4 6 $60.00', 'OEM total 6 $60.00 $0.00'])
-  expect(await page.locator('#salesTbl a').first().getAttribute('href')).toBe(`invoice.html?t=${north.id}&i=${invoice.id}`)
+  expect(await page.locator('#salesTbl a').first().getAttribute('href')).toBe(
+    `invoice.html?t=${north.id}&i=${invoice.id}`,
+  )
 
   await page.locator('#print').click()
   const [pack] = await Promise.all([page.context().waitForEvent('page'), page.getByText('All invoices (3)').click()])
-  await settles(() => pack.locator('.sheet').allInnerTexts().then(sheets => sheets.map(sheet => /N-\d/.exec(sheet)?.[0]))).toEqual(['N-1', 'N-2', 'N-4'])
+  await settles(() =>
+    pack
+      .locator('.sheet')
+      .allInnerTexts()
+      .then(sheets => sheets.map(sheet => /N-\d/.exec(sheet)?.[0])),
+  ).toEqual(['N-1', 'N-2', 'N-4'])
   expect(await words('#what', pack)).toBe('Week ending 10/02/2026 · North · 3 documents')
 })
 
-test('a territory\'s row is its own sheet, and an account takes all it did with it', async () => {
+test("a territory's row is its own sheet, and an account takes all it did with it", async () => {
   await turnIn(north, week)
   await sold(alder, 'N-1', { unit_price: 720, unit_incentive: 80 })
   await sold(cedar, 'S-1', { unit_price: 180, unit_incentive: 20 })
   await aSlip(cedar, 'S-2')
   page = await open('checkin.html', { who: admin, now: '2026-10-03T09:00' })
   await settles(() => rows('#orgTbl')).toEqual([
-    '› North 1 of 3 1 $800.00 $720.00 $80.00 turned in', '› South 1 of 1 1 $200.00 $180.00 $20.00 not started',
+    '› North 1 of 3 1 $800.00 $720.00 $80.00 turned in',
+    '› South 1 of 1 1 $200.00 $180.00 $20.00 not started',
     'Whole distributor 2 2 $1,000.00 $900.00 $100.00',
   ])
-  expect([await words('#title'), await page.locator('#save').isVisible()]).toEqual(['Check-in — every territory', false])
+  expect([await words('#title'), await page.locator('#save').isVisible()]).toEqual([
+    'Check-in — every territory',
+    false,
+  ])
   expect(await words('#salesCard')).toContain('1 of 2 check-in sheets turned in.')
   expect(await rows('#orgOem')).toEqual(['South 1 1 6 $60.00 Cedar Kia', 'Whole distributor 1 1 6 $60.00 $0.00'])
   expect(await words('#oemCard')).toContain('1 territory writes no OEM at all and is not listed.')
 
   await page.locator('#orgTbl [aria-expanded]').last().click()
   expect(await rows('#orgTbl .calls:visible table')).toEqual(['09/29/2026 Cedar Kia S-1 $200.00 $180.00 $20.00 Net 30'])
-  const [sheet] = await Promise.all([page.context().waitForEvent('page'), page.locator('#orgTbl a').getByText('South').click()])
+  const [sheet] = await Promise.all([
+    page.context().waitForEvent('page'),
+    page.locator('#orgTbl a').getByText('South').click(),
+  ])
   await settles(() => rows('#salesTbl', sheet)).toContain('Totals $200.00 $180.00 $20.00')
   expect(await rows('#oemTbl', sheet)).toContain('OEM total 6 $60.00 $0.00')
   const other = await sheetOf(north)
@@ -116,7 +172,9 @@ test('a territory\'s row is its own sheet, and an account takes all it did with 
   await site.backend.sql('update accounts set territory_id = $1 where id = $2', [north.id, cedar.id])
   await page.reload()
   await settles(() => rows('#orgTbl')).toEqual([
-    '› North 2 of 4 2 $1,000.00 $900.00 $100.00 turned in', 'South no accounts yet not started', 'Whole distributor 2 2 $1,000.00 $900.00 $100.00',
+    '› North 2 of 4 2 $1,000.00 $900.00 $100.00 turned in',
+    'South no accounts yet not started',
+    'Whole distributor 2 2 $1,000.00 $900.00 $100.00',
   ])
   expect(await rows('#orgOem')).toEqual(['North 1 1 6 $60.00 Cedar Kia', 'Whole distributor 1 1 6 $60.00 $0.00'])
 })
@@ -125,31 +183,76 @@ test('a longer period is broken out by week, with what was lent and lost in it',
   const { backend } = site
   await sold(alder, 'N-1', { unit_price: 720, unit_incentive: 80 })
   await sold(alder, 'N-2', { unit_price: 50 }, { week_ending: '2026-10-09', delivered_at: '2026-10-06T16:00:00Z' })
-  const run = await aRow(backend, 'rn_spiff_runs', { distributor_id, account_id: birch.id, run_date: '2026-10-06', week_ending: '2026-10-09' })
-  await aRow(backend, 'rn_spiff_lines', { distributor_id, run_id: run.id, account_id: birch.id, payee_name: 'Sam', payout_type: 'Kia', paid: 5, method: 'card' })
-  const stop = await called(birch, { visit_date: '2026-10-05', week_ending: '2026-10-09', outcome: 'no_sale', outcome_reason: 'Manager out' })
+  const run = await aRow(backend, 'rn_spiff_runs', {
+    distributor_id,
+    account_id: birch.id,
+    run_date: '2026-10-06',
+    week_ending: '2026-10-09',
+  })
+  await aRow(backend, 'rn_spiff_lines', {
+    distributor_id,
+    run_id: run.id,
+    account_id: birch.id,
+    payee_name: 'Sam',
+    payout_type: 'Kia',
+    paid: 5,
+    method: 'card',
+  })
+  const stop = await called(birch, {
+    visit_date: '2026-10-05',
+    week_ending: '2026-10-09',
+    outcome: 'no_sale',
+    outcome_reason: 'Manager out',
+  })
   const other = await called(own)
-  for (const [call, part_no, lost_qty, lost_unit_value] of [[stop, 'B', 1, 4], [other, 'B', 1, 5], [stop, 'C', 0.5, null], [other, 'C', 0.1667, null]] as const) {
+  for (const [call, part_no, lost_qty, lost_unit_value] of [
+    [stop, 'B', 1, 4],
+    [other, 'B', 1, 5],
+    [stop, 'C', 0.5, null],
+    [other, 'C', 0.1667, null],
+  ] as const) {
     await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, lost_qty, lost_unit_value })
   }
-  const loan = { distributor_id, account_id: alder.id, account_name: 'Alder Ford', jurisdiction: 'UT', terms_title: '', terms_body: '' }
+  const loan = {
+    distributor_id,
+    account_id: alder.id,
+    account_name: 'Alder Ford',
+    jurisdiction: 'UT',
+    terms_title: '',
+    terms_body: '',
+  }
   const { id: agreement_id } = await aRow(backend, 'rn_equipment_agreements', { ...loan, agreement_date: '2026-09-26' })
-  await aRow(backend, 'rn_account_equipment', { distributor_id, account_id: alder.id, agreement_id, part_no: 'P', description: 'Pump', cost: 1200 })
+  await aRow(backend, 'rn_account_equipment', {
+    distributor_id,
+    account_id: alder.id,
+    agreement_id,
+    part_no: 'P',
+    description: 'Pump',
+    cost: 1200,
+  })
 
   page = await sheetOf(north, rep)
   await page.locator('#week').fill('2026-10-09')
   await settles(() => rows('#weeksTbl')).toEqual([
-    '10/02/2026 1 $800.00 $720.00 $80.00', '10/09/2026 2 $50.00 $50.00 $0.00 $0.00 + $5.00 OEM', 'The period 2 $850.00 $770.00 $80.00 $0.00 + $5.00 OEM',
+    '10/02/2026 1 $800.00 $720.00 $80.00',
+    '10/09/2026 2 $50.00 $50.00 $0.00 $0.00 + $5.00 OEM',
+    'The period 2 $850.00 $770.00 $80.00 $0.00 + $5.00 OEM',
   ])
   expect(await words('#weeksCard')).toContain('If nothing is turned in, another week joins this list on 10/16/2026.')
   expect(await rows('#salesTbl')).toEqual([
-    '09/29/2026 Alder Ford N-1 $800.00 $720.00 $80.00 Net 30', '10/05/2026 Birch Auto — $0.00 + $5.00 OEM',
-    '10/06/2026 called 09/29/2026 Alder Ford N-2 $50.00 $50.00 $0.00 Net 30', 'Totals $850.00 $770.00 $80.00 $0.00 + $5.00 OEM',
+    '09/29/2026 Alder Ford N-1 $800.00 $720.00 $80.00 Net 30',
+    '10/05/2026 Birch Auto — $0.00 + $5.00 OEM',
+    '10/06/2026 called 09/29/2026 Alder Ford N-2 $50.00 $50.00 $0.00 Net 30',
+    'Totals $850.00 $770.00 $80.00 $0.00 + $5.00 OEM',
   ])
-  expect(await words('#equipCard')).toBe('Equipment agreements raised New agreements written in the 14 days to 10/09/2026. The cost is what the machine was worth '
-    + 'on the day it went out — a snapshot, never today\'s price. Date Account Machines Value State 09/26/2026 Alder Ford 1 $1,200.00 draft Total 1 $1,200.00')
-  expect(await words('#lostCard')).toBe('No-sale stops and lost sales 4 calls this period; 1 with no sale; 2.67 units lost because the van did not have them. '
-    + 'Date Account Why 10/05/2026 Birch Auto Manager out Lost — not on the van Units Would have billed B 2 $9.00 C 0.67 unpriced Total $9.00')
+  expect(await words('#equipCard')).toBe(
+    'Equipment agreements raised New agreements written in the 14 days to 10/09/2026. The cost is what the machine was worth ' +
+      "on the day it went out — a snapshot, never today's price. Date Account Machines Value State 09/26/2026 Alder Ford 1 $1,200.00 draft Total 1 $1,200.00",
+  )
+  expect(await words('#lostCard')).toBe(
+    'No-sale stops and lost sales 4 calls this period; 1 with no sale; 2.67 units lost because the van did not have them. ' +
+      'Date Account Why 10/05/2026 Birch Auto Manager out Lost — not on the van Units Would have billed B 2 $9.00 C 0.67 unpriced Total $9.00',
+  )
 })
 
 test('what could not be read is never said to be nothing', async () => {
@@ -161,7 +264,10 @@ test('what could not be read is never said to be nothing', async () => {
   expect(await words('#oemCard')).toContain('Could not read the documents.')
   site.line.by(refusing('rn_payments'))
   await again()
-  await settles(() => rows('#salesTbl')).toEqual(['09/29/2026 Alder Ford N-1 $800.00 $800.00 $0.00', 'Totals $800.00 $800.00 $0.00'])
+  await settles(() => rows('#salesTbl')).toEqual([
+    '09/29/2026 Alder Ford N-1 $800.00 $800.00 $0.00',
+    'Totals $800.00 $800.00 $0.00',
+  ])
 
   site.line.by(refusing('rn_week_checkins'))
   page = await open('checkin.html', { who: admin, now: '2026-10-03T09:00' })
@@ -180,5 +286,7 @@ test('what could not be read is never said to be nothing', async () => {
   await turnIn(north, week)
   site.line.by()
   await again()
-  await settles(() => words('#sub')).toBe('Open — week ending 10/09/2026 (open — it moves to the next week end if nothing is submitted) · every territory')
+  await settles(() => words('#sub')).toBe(
+    'Open — week ending 10/09/2026 (open — it moves to the next week end if nothing is submitted) · every territory',
+  )
 })

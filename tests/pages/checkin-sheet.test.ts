@@ -27,7 +27,12 @@ beforeEach(async () => {
   admin = await backend.login({ role: 'distributor_admin', distributor_id, name: 'Ann' })
   alder = await aStore(backend, north, { name: 'Alder Ford' })
   birch = await aStore(backend, north, { name: 'Birch Auto' })
-  await aRow(backend, 'rn_week_checkins', { distributor_id, territory_id: north.id, week_ending: '2026-09-25', submitted_at: '2026-09-25T23:00:00Z' })
+  await aRow(backend, 'rn_week_checkins', {
+    distributor_id,
+    territory_id: north.id,
+    week_ending: '2026-09-25',
+    submitted_at: '2026-09-25T23:00:00Z',
+  })
 })
 
 /** Signed, handed over, and paid for as far as `paid` goes. */
@@ -35,14 +40,36 @@ async function sold(store: Row, amount: number, paid = 0): Promise<Row> {
   const { backend } = site
   const call = await aCall(backend, store, { visit_date: '2026-09-29', week_ending: week })
   const at = '2026-09-29T16:00:00Z'
-  const invoice = await aDocument(backend, store, { visit_id: call.id, doc_date: '2026-09-29', week_ending: week, status: 'signed', signed_on_paper: true, signed_at: at, delivered_at: at })
-  await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: invoice.id, part_no: 'A', qty: 1, unit_price: amount })
+  const invoice = await aDocument(backend, store, {
+    visit_id: call.id,
+    doc_date: '2026-09-29',
+    week_ending: week,
+    status: 'signed',
+    signed_on_paper: true,
+    signed_at: at,
+    delivered_at: at,
+  })
+  await aRow(backend, 'rn_invoice_lines', {
+    distributor_id,
+    invoice_id: invoice.id,
+    part_no: 'A',
+    qty: 1,
+    unit_price: amount,
+  })
   if (paid) await payment(store, paid, { invoice_id: invoice.id })
   return invoice
 }
-const payment = (store: Row, amount: number, values: Row = {}) => aRow(site.backend, 'rn_payments', {
-  distributor_id, account_id: store.id, territory_id: north.id, method: 'check', amount, received_on: '2026-09-29', week_ending: week, ...values,
-})
+const payment = (store: Row, amount: number, values: Row = {}) =>
+  aRow(site.backend, 'rn_payments', {
+    distributor_id,
+    account_id: store.id,
+    territory_id: north.id,
+    method: 'check',
+    amount,
+    received_on: '2026-09-29',
+    week_ending: week,
+    ...values,
+  })
 
 /** What the three stores bought. */
 async function money(): Promise<void> {
@@ -54,13 +81,22 @@ async function money(): Promise<void> {
 }
 
 async function payouts(): Promise<void> {
-  const run = await aRow(site.backend, 'rn_spiff_runs', { distributor_id, account_id: alder.id, run_date: '2026-09-29', week_ending: week })
+  const run = await aRow(site.backend, 'rn_spiff_runs', {
+    distributor_id,
+    account_id: alder.id,
+    run_date: '2026-09-29',
+    week_ending: week,
+  })
   const line = { distributor_id, run_id: run.id, account_id: alder.id, payee_name: 'Sam', payout_type: 'Spiff' }
   await aRow(site.backend, 'rn_spiff_lines', { ...line, paid: 88.5, method: 'cash' })
   await aRow(site.backend, 'rn_spiff_lines', { ...line, paid: 200, method: 'card' })
 }
 
-const words = (selector: string, from = page) => from.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string, from = page) =>
+  from
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const says = (line: string, from = page) => settles(() => words(`#${line}`, from))
 const box = (id: string, from = page) => from.locator(`#f_${id}`)
 const reads = (id: string) => settles(() => box(id).inputValue())
@@ -82,8 +118,14 @@ async function addReceipt(what: string, amount: string): Promise<void> {
 }
 
 const onFile = async () => {
-  const [sheet] = await site.backend.sql('select * from rn_week_checkins where territory_id = $1 and week_ending = $2', [north.id, week])
-  const items = await site.backend.sql('select description, amount::float, sort from rn_week_checkin_items where checkin_id = $1 order by sort', [sheet?.id])
+  const [sheet] = await site.backend.sql(
+    'select * from rn_week_checkins where territory_id = $1 and week_ending = $2',
+    [north.id, week],
+  )
+  const items = await site.backend.sql(
+    'select description, amount::float, sort from rn_week_checkin_items where checkin_id = $1 order by sort',
+    [sheet?.id],
+  )
   return { sheet, items }
 }
 const figure = (value: unknown) => (value === null ? null : Number(value))
@@ -92,16 +134,22 @@ test('the cover says what was sold and what was handed over, and blank is not ze
   await money()
   await payouts()
   page = await open('checkin.html', { who: rep, now: '2026-09-30T09:00' })
-  await settles(() => words('#coverSales')).toBe('Sales this week Cash / check $350.00 Charge $540.00 Total invoiced $890.00 ROAs collected $0.00 '
-    + '$10.00 was taken beyond the value of the documents it was paid against — a credit on the account, not sales, so it is not in the split above. '
-    + 'Completed invoices only — signed and submitted. Cash / check is what was actually paid, so a part payment splits its own invoice across '
-    + 'both lines. The document-by-document breakdown is overleaf.')
+  await settles(() => words('#coverSales')).toBe(
+    'Sales this week Cash / check $350.00 Charge $540.00 Total invoiced $890.00 ROAs collected $0.00 ' +
+      '$10.00 was taken beyond the value of the documents it was paid against — a credit on the account, not sales, so it is not in the split above. ' +
+      'Completed invoices only — signed and submitted. Cash / check is what was actually paid, so a part payment splits its own invoice across ' +
+      'both lines. The document-by-document breakdown is overleaf.',
+  )
   expect(new URL(page.url()).search).toBe(`?t=${north.id}`)
   expect(await page.locator('#roaRows .line').count()).toBe(12)
-  expect([await page.locator('#roaRows button').count(), await words('#roaTotal'), await words('#coverState')]).toEqual([0, '$360.00', 'Not turned in yet'])
+  expect([await page.locator('#roaRows button').count(), await words('#roaTotal'), await words('#coverState')]).toEqual(
+    [0, '$360.00', 'Not turned in yet'],
+  )
 
   expect([await words('#coverAdp'), await box('exp_rings').inputValue()]).toEqual(['$200.00', '88.50'])
-  expect(await words('#ringsNote')).toContain('Rings is seeded from this week\'s cash payouts ($88.50). Blank claims nothing')
+  expect(await words('#ringsNote')).toContain(
+    "Rings is seeded from this week's cash payouts ($88.50). Blank claims nothing",
+  )
   await box('exp_auto').fill('20')
   await box('exp_gas').fill('0')
   await addReceipt('tape', '12.25')
@@ -110,7 +158,13 @@ test('the cover says what was sold and what was handed over, and blank is not ze
   await page.locator('#save').click()
   await says('saveMsg').toBe('Saved. 1 empty receipt line dropped.')
   const { sheet, items } = await onFile()
-  expect(['rings', 'auto', 'gas', 'travel', 'demo'].map(name => figure(sheet![`exp_${name}`]))).toEqual([88.5, 20, 0, null, null])
+  expect(['rings', 'auto', 'gas', 'travel', 'demo'].map(name => figure(sheet![`exp_${name}`]))).toEqual([
+    88.5,
+    20,
+    0,
+    null,
+    null,
+  ])
   expect(items).toEqual([{ description: 'tape', amount: 12.25, sort: 0 }])
   await settles(() => page.locator('#miscRows .line').count()).toBe(1)
 
@@ -118,7 +172,11 @@ test('the cover says what was sold and what was handed over, and blank is not ze
   await page.locator('#save').click()
   await says('saveMsg').toBe('Saved.')
   await ready()
-  expect([await box('exp_rings').inputValue(), await words('#coverAdp'), figure((await onFile()).sheet!.exp_rings)]).toEqual(['', '$200.00', null])
+  expect([
+    await box('exp_rings').inputValue(),
+    await words('#coverAdp'),
+    figure((await onFile()).sheet!.exp_rings),
+  ]).toEqual(['', '$200.00', null])
 })
 
 test('a payment on account is added and removed beside typed work', async () => {
@@ -136,7 +194,11 @@ test('a payment on account is added and removed beside typed work', async () => 
   await says('roaMsg').toBe('Added $25.00 for Alder Ford.')
   expect(await words('#roaRows .line >> nth=0')).toMatch(/^Alder Ford · 1107 \$25.00/)
   expect(await words('#coverSales')).toContain('ROAs collected $25.00')
-  expect([await box('ending_mileage').inputValue(), await receipt(0).inputValue(), await price(0).inputValue()]).toEqual(['41250.5', 'tape', '12.25'])
+  expect([
+    await box('ending_mileage').inputValue(),
+    await receipt(0).inputValue(),
+    await price(0).inputValue(),
+  ]).toEqual(['41250.5', 'tape', '12.25'])
 
   const remove = async (from: Page) => {
     await from.locator('#roaRows button').click()
@@ -181,8 +243,18 @@ test('a payment whose answer was lost is not taken twice, and the next one is an
 
 test('what could not be read is not written over, and a sheet that is short is not turned in', async () => {
   await payouts()
-  const { id } = await aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: north.id, week_ending: week, exp_gas: 15 })
-  await aRow(site.backend, 'rn_week_checkin_items', { distributor_id, checkin_id: id, description: 'tape', amount: 12.25 })
+  const { id } = await aRow(site.backend, 'rn_week_checkins', {
+    distributor_id,
+    territory_id: north.id,
+    week_ending: week,
+    exp_gas: 15,
+  })
+  await aRow(site.backend, 'rn_week_checkin_items', {
+    distributor_id,
+    checkin_id: id,
+    description: 'tape',
+    amount: 12.25,
+  })
   const before = await onFile()
   page = await enter(rep, '2026-10-03T09:00')
   await page.locator('#weekBefore').click()
@@ -190,7 +262,11 @@ test('what could not be read is not written over, and a sheet that is short is n
   site.line.by(refusing('rn_week_checkins'))
   await page.locator('#weekAfter').click()
   await says('unread').toBe('Could not read this week’s sheet, so the sheet can’t be saved yet.')
-  expect([await page.locator('#save').isDisabled(), await page.locator('#turnIn').count(), await words('#coverState')]).toEqual([true, 0, ''])
+  expect([
+    await page.locator('#save').isDisabled(),
+    await page.locator('#turnIn').count(),
+    await words('#coverState'),
+  ]).toEqual([true, 0, ''])
   site.line.by(refusing('rn_invoices'))
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
   await says('unread').toBe('Could not read the documents, so these figures are short.')
@@ -237,7 +313,9 @@ describe('a save that breaks off', () => {
     await says('saveMsg').toBe('Saved.')
     const { sheet, items } = await onFile()
     expect([sheet!.exp_gas, items]).toEqual([null, [{ description: 'tape', amount: 12, sort: 0 }]])
-    expect(await site.backend.sql('select van_no from rn_territory_settings where territory_id = $1', [north.id])).toEqual([{ van_no: null }])
+    expect(
+      await site.backend.sql('select van_no from rn_territory_settings where territory_id = $1', [north.id]),
+    ).toEqual([{ van_no: null }])
   })
 })
 
@@ -260,10 +338,15 @@ test('what is typed while a save runs is still unsaved after it, and another wee
   await ready()
   await page.keyboard.type(' and string')
   expect([await box('exp_gas').inputValue(), await receipt(1).inputValue()]).toEqual(['150', 'glue and string'])
-  expect([figure((await onFile()).sheet!.exp_gas), (await onFile()).items]).toEqual([15, [{ description: 'tape', amount: 12.25, sort: 0 }]])
+  expect([figure((await onFile()).sheet!.exp_gas), (await onFile()).items]).toEqual([
+    15,
+    [{ description: 'tape', amount: 12.25, sort: 0 }],
+  ])
 
   await page.locator('#weekBefore').click()
-  expect(await words('#rnConfirm .box')).toContain('Leave this week without saving? What you typed for the week ending 10/02/2026 is not saved.')
+  expect(await words('#rnConfirm .box')).toContain(
+    'Leave this week without saving? What you typed for the week ending 10/02/2026 is not saved.',
+  )
   await page.locator('#rnConfNo').click()
   expect([await page.locator('#week').inputValue(), await box('exp_gas').inputValue()]).toEqual([week, '150'])
   await page.locator('#weekBefore').click()
@@ -282,10 +365,12 @@ test('whoever goes on while a save runs is asked nothing, and leaves nothing beh
   await page.locator('#weekBefore').click()
   held.open()
   await settles(() => words('#coverWeek')).toBe('09/25/2026')
-  expect([figure((await onFile()).sheet!.exp_gas), await box('exp_gas').inputValue(), await words('#saveMsg')]).toEqual([15, '', ''])
+  expect([figure((await onFile()).sheet!.exp_gas), await box('exp_gas').inputValue(), await words('#saveMsg')]).toEqual(
+    [15, '', ''],
+  )
 })
 
-test('two people on one sheet keep each other\'s work, from the first save on', async () => {
+test("two people on one sheet keep each other's work, from the first save on", async () => {
   await payouts()
   page = await enter()
   const office = await enter(admin)
@@ -332,17 +417,28 @@ test('whoever comes back to the page sees what was paid out meanwhile', async ()
 test('a first save that never arrived takes nothing from the sheet that somebody else saved since', async () => {
   page = await enter()
   await box('ending_mileage').fill('41250.5')
-  site.line.by(async ({ method, path }, pass) => (method === 'POST' && path.includes('rn_week_checkins') ? undefined : await pass()))
+  site.line.by(async ({ method, path }, pass) =>
+    method === 'POST' && path.includes('rn_week_checkins') ? undefined : await pass(),
+  )
   await page.locator('#save').click()
   await says('saveMsg').toBe('No signal')
   site.line.by()
-  await aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: north.id, week_ending: week, exp_gas: 20, notes: 'Two tanks' })
+  await aRow(site.backend, 'rn_week_checkins', {
+    distributor_id,
+    territory_id: north.id,
+    week_ending: week,
+    exp_gas: 20,
+    notes: 'Two tanks',
+  })
   await page.locator('#save').click()
   await says('saveMsg').toBe('Saved.')
   expect((await onFile()).sheet).toMatchObject({ ending_mileage: '41250.5', exp_gas: '20.00', notes: 'Two tanks' })
 })
 
-test.each([['in its own box', {}], ['by way of the keypad', tablet]])('a figure that is none is not saved as nothing: %s', async (_, device) => {
+test.each([
+  ['in its own box', {}],
+  ['by way of the keypad', tablet],
+])('a figure that is none is not saved as nothing: %s', async (_, device) => {
   page = await open(`checkin.html?t=${north.id}`, { who: rep, now: '2026-09-30T09:00', ...device })
   await page.locator('#coverCard').waitFor()
   await box('exp_gas').click()
@@ -358,7 +454,9 @@ test('a receipt that could not be taken off is still there, and rings are not sa
   page = await enter()
   await addReceipt('tape', '12.25')
   await page.locator('#save').click()
-  await says('saveMsg').toBe('The cash payouts for Rings could not be read: out of order. Type what you claim, or 0, or save when they are there.')
+  await says('saveMsg').toBe(
+    'The cash payouts for Rings could not be read: out of order. Type what you claim, or 0, or save when they are there.',
+  )
   expect((await onFile()).sheet).toBe(undefined)
   site.line.by()
   await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
@@ -369,8 +467,10 @@ test('a receipt that could not be taken off is still there, and rings are not sa
   await page.locator('#miscRows button').click()
   site.line.by(refusing('rn_week_checkin_items', 'DELETE'))
   await page.locator('#save').click()
-  await says('saveMsg').toBe('The sheet saved but the receipts did not: the previous receipts could not be removed (out of order) — this week still lists them. '
-    + 'Save again.')
+  await says('saveMsg').toBe(
+    'The sheet saved but the receipts did not: the previous receipts could not be removed (out of order) — this week still lists them. ' +
+      'Save again.',
+  )
   site.line.by()
   await page.locator('#save').click()
   await says('saveMsg').toBe('Saved.')
@@ -382,9 +482,13 @@ describe('turning in', () => {
 
   test('saves the sheet, closes its period, and can be taken back', async () => {
     page = await enter()
-    await bar().toBe('This week has not finished — 10/02/2026 is still to come, so there is nothing to turn in yet. The last one that ended was 09/25/2026.')
+    await bar().toBe(
+      'This week has not finished — 10/02/2026 is still to come, so there is nothing to turn in yet. The last one that ended was 09/25/2026.',
+    )
     page = await enter(rep, '2026-10-03T09:00')
-    await bar().toBe('Turning this in closes 09/26/2026 – 10/02/2026 and opens the next period on 10/03/2026. Turn in and close the period')
+    await bar().toBe(
+      'Turning this in closes 09/26/2026 – 10/02/2026 and opens the next period on 10/03/2026. Turn in and close the period',
+    )
     await box('exp_gas').fill('15')
     await page.locator('#turnIn').click()
     await says('saveMsg').toBe('Closed. The next period began 10/03/2026.')
@@ -437,7 +541,9 @@ describe('turning in', () => {
     await office.locator('#turnIn').click()
     await says('saveMsg', office).toBe('Closed. The next period began 10/03/2026.')
     await page.locator('#turnIn').click()
-    await says('closeMsg').toBe('Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.')
+    await says('closeMsg').toBe(
+      'Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.',
+    )
     await bar().toContain('closes 10/03/2026 – 10/09/2026 and')
 
     await office.locator('#week').fill('2026-10-09')
@@ -446,20 +552,32 @@ describe('turning in', () => {
     await says('saveMsg').toBe('Closed. The next period began 10/10/2026.')
     await office.locator('#turnIn').click()
     await says('saveMsg', office).toBe('Somebody turned this week in meanwhile. What you typed is saved on it.')
-    const sheets = await site.backend.sql('select submitted_by from rn_week_checkins where territory_id = $1 and week_ending = $2', [north.id, '2026-10-09'])
+    const sheets = await site.backend.sql(
+      'select submitted_by from rn_week_checkins where territory_id = $1 and week_ending = $2',
+      [north.id, '2026-10-09'],
+    )
     expect(sheets).toEqual([{ submitted_by: rep.id }])
   })
 })
 
 describe('turning in from a sheet that is behind', () => {
   const last = '2026-10-09'
-  const other = (week_ending: string) => aRow(site.backend, 'rn_week_checkins',
-    { distributor_id, territory_id: north.id, week_ending, submitted_at: '2026-10-10T15:00:00Z' })
+  const other = (week_ending: string) =>
+    aRow(site.backend, 'rn_week_checkins', {
+      distributor_id,
+      territory_id: north.id,
+      week_ending,
+      submitted_at: '2026-10-10T15:00:00Z',
+    })
   const isClosed = async (week_ending: string) => {
-    const [sheet] = await site.backend.sql('select submitted_at from rn_week_checkins where territory_id = $1 and week_ending = $2', [north.id, week_ending])
+    const [sheet] = await site.backend.sql(
+      'select submitted_at from rn_week_checkins where territory_id = $1 and week_ending = $2',
+      [north.id, week_ending],
+    )
     return !!sheet?.submitted_at
   }
-  const moved = 'Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.'
+  const moved =
+    'Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.'
 
   beforeEach(async () => {
     await payouts()
@@ -495,7 +613,9 @@ describe('turning in from a sheet that is behind', () => {
     await show(week, '10/02/2026 and')
     await show(last, '(2 weeks)')
     await other(week)
-    site.line.by((call, pass) => (call.path.includes('submitted_by&') ? refusing('rn_week_checkins')(call, pass) : pass()))
+    site.line.by((call, pass) =>
+      call.path.includes('submitted_by&') ? refusing('rn_week_checkins')(call, pass) : pass(),
+    )
     await page.locator('#turnIn').click()
     await says('closeMsg').toBe('The sheet is saved, but could not be read again in full, so nothing was closed.')
     expect(await isClosed(last)).toBe(false)
@@ -533,7 +653,11 @@ describe('turning in from a sheet that is behind', () => {
   test('a reopening that was refused is not taken for done where the sheet could not be read again', async () => {
     await page.locator('#week').fill('2026-09-25')
     await page.locator('#reopen').click()
-    site.line.by((call, pass) => (call.method === 'PATCH' || call.path.includes('select=*') ? refusing('rn_week_checkins', call.method)(call, pass) : pass()))
+    site.line.by((call, pass) =>
+      call.method === 'PATCH' || call.path.includes('select=*')
+        ? refusing('rn_week_checkins', call.method)(call, pass)
+        : pass(),
+    )
     await page.locator('#rnConfYes').click()
     await says('saveMsg').toBe('out of order')
     expect(await isClosed('2026-09-25')).toBe(true)
@@ -543,7 +667,9 @@ describe('turning in from a sheet that is behind', () => {
 describe('printing', () => {
   /** The Android shell never says when it has printed. */
   const printsAlone = async () => {
-    await page.evaluate(() => { window.RNPrintBridge = { print: () => document.body.classList.add('sent') } })
+    await page.evaluate(() => {
+      window.RNPrintBridge = { print: () => document.body.classList.add('sent') }
+    })
     await page.locator('#print').click()
     await page.locator('#printMenu').getByText('The check-in sheet on its own').click()
     await page.locator('body.sent').waitFor()
@@ -556,7 +682,9 @@ describe('printing', () => {
     await addReceipt('tape', '12.5')
     await settles(() => words('#unread')).not.toBe('')
     await page.emulateMedia({ media: 'print' })
-    expect(await words('.money')).toBe('Reimbursable expenses Rings $88.50 Auto expense Travel (hotel/airfare) Gas Demo/training Misc $12.50 tape $12.50 Total $101.00')
+    expect(await words('.money')).toBe(
+      'Reimbursable expenses Rings $88.50 Auto expense Travel (hotel/airfare) Gas Demo/training Misc $12.50 tape $12.50 Total $101.00',
+    )
     expect(await words('#head')).toBe('Could not read the calls, so these figures are short.')
     await page.emulateMedia({ media: null })
     await printsAlone()
@@ -568,7 +696,10 @@ describe('printing', () => {
     page = await enter()
     await printsAlone()
     await page.emulateMedia({ media: 'print' })
-    const printed = () => page.locator('#sheet > .card').evaluateAll(cards => cards.filter(card => card.getClientRects().length).map(({ id }) => id))
+    const printed = () =>
+      page
+        .locator('#sheet > .card')
+        .evaluateAll(cards => cards.filter(card => card.getClientRects().length).map(({ id }) => id))
     expect(await printed()).toEqual(['coverCard'])
     await page.keyboard.press('Shift')
     expect(await page.locator('.printOne').count()).toBe(1)

@@ -15,7 +15,12 @@ let south: Row
 let rep: Login
 
 const turnIn = (territory: Row, week_ending: string) =>
-  aRow(site.backend, 'rn_week_checkins', { distributor_id, territory_id: territory.id, week_ending, submitted_at: `${week_ending}T23:00:00Z` })
+  aRow(site.backend, 'rn_week_checkins', {
+    distributor_id,
+    territory_id: territory.id,
+    week_ending,
+    submitted_at: `${week_ending}T23:00:00Z`,
+  })
 
 beforeEach(async () => {
   const { backend } = site
@@ -28,7 +33,11 @@ beforeEach(async () => {
 })
 
 const now = '2026-09-30T09:00'
-const words = (page: Page, selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const week = (page: Page) => page.locator('#week').inputValue()
 const covers = (page: Page) => settles(() => words(page, '#sub'))
 const alone = '(open — it moves to the next week end if nothing is submitted)'
@@ -36,15 +45,29 @@ const alone = '(open — it moves to the next week end if nothing is submitted)'
 test('whoever works one territory is led to its sheet, others are asked, and an administrator sees them all', async () => {
   const page = await open('checkin.html', { who: rep, now })
   await covers(page).toBe(`Open — week ending 10/02/2026 ${alone} · North`)
-  expect([new URL(page.url()).search, await week(page), await words(page, '#crumb')])
-    .toEqual([`?t=${north.id}`, '2026-10-02', 'Home › Territory North › Check-in'])
+  expect([new URL(page.url()).search, await week(page), await words(page, '#crumb')]).toEqual([
+    `?t=${north.id}`,
+    '2026-10-02',
+    'Home › Territory North › Check-in',
+  ])
   expect(await page.locator('#scope').isVisible()).toBe(false)
 
-  const nowhere = await open('checkin.html', { who: await site.backend.login({ role: 'fieldhand', distributor_id }), now })
-  await settles(() => nowhere.locator('#rnTerrPick .choices a').allInnerTexts()).toEqual(['Territory North', 'Territory South'])
-  expect(await words(nowhere, '#rnTerrPick')).toContain('A check-in sheet is one territory’s week — pick one to work in.')
+  const nowhere = await open('checkin.html', {
+    who: await site.backend.login({ role: 'fieldhand', distributor_id }),
+    now,
+  })
+  await settles(() => nowhere.locator('#rnTerrPick .choices a').allInnerTexts()).toEqual([
+    'Territory North',
+    'Territory South',
+  ])
+  expect(await words(nowhere, '#rnTerrPick')).toContain(
+    'A check-in sheet is one territory’s week — pick one to work in.',
+  )
 
-  const every = await open('checkin.html', { who: await site.backend.login({ role: 'distributor_admin', distributor_id }), now })
+  const every = await open('checkin.html', {
+    who: await site.backend.login({ role: 'distributor_admin', distributor_id }),
+    now,
+  })
   await covers(every).toBe(`Open — week ending 10/02/2026 ${alone} · every territory`)
   expect(await words(every, '#title')).toBe('Check-in — every territory')
   await every.locator('#rnScope').selectOption('Territory South')
@@ -70,17 +93,29 @@ test('any day leads to the end of its week, the arrows from close to close, and 
   await page.locator('#week').fill('2026-10-05')
   await covers(page).toBe(`Open — week ending 10/02/2026 ${alone} · North`)
   await page.locator('#week').fill('2026-10-06')
-  await covers(page).toBe('Open — 2 weeks ending 10/09/2026 (09/26/2026 – 10/09/2026) · North · moved to the Friday — that is when this distributor\'s week ends.')
+  await covers(page).toBe(
+    "Open — 2 weeks ending 10/09/2026 (09/26/2026 – 10/09/2026) · North · moved to the Friday — that is when this distributor's week ends.",
+  )
   await page.locator('#week').fill('')
   await settles(() => week(page)).toBe('2026-10-09')
 
-  for (const [arrow, wanted] of [['Before', '2026-09-25'], ['Before', '2026-09-18'], ['Before', '2026-09-11'], ['Before', '2026-09-04'], ['After', '2026-09-11']]) {
+  for (const [arrow, wanted] of [
+    ['Before', '2026-09-25'],
+    ['Before', '2026-09-18'],
+    ['Before', '2026-09-11'],
+    ['Before', '2026-09-04'],
+    ['After', '2026-09-11'],
+  ]) {
     await page.locator(`#week${arrow}`).click()
     expect(await week(page)).toBe(wanted)
   }
   await page.locator('#pastHead').click()
-  expect(await page.locator('#pastList li').allInnerTexts().then(rows => rows.map(row => row.replace(/\s+/g, ' ').trim())))
-    .toEqual(['09/12/2026 – 09/25/2026 2 weeks turned in 09/25/2026', '09/11/2026 1 week turned in 09/11/2026'])
+  expect(
+    await page
+      .locator('#pastList li')
+      .allInnerTexts()
+      .then(rows => rows.map(row => row.replace(/\s+/g, ' ').trim())),
+  ).toEqual(['09/12/2026 – 09/25/2026 2 weeks turned in 09/25/2026', '09/11/2026 1 week turned in 09/11/2026'])
   await page.locator('#pastList a').first().click()
   await covers(page).toBe('2 weeks ending 09/25/2026 (09/12/2026 – 09/25/2026) · North')
 })
@@ -91,7 +126,10 @@ test('a week that was turned in on another device meanwhile is not covered again
   await turnIn(north, '2026-10-02')
   await page.locator('#weekAfter').click()
   await covers(page).toBe(`Open — week ending 10/09/2026 ${alone} · North`)
-  await site.backend.sql('update rn_week_checkins set submitted_at = null where territory_id = $1 and week_ending > $2', [north.id, '2026-09-25'])
+  await site.backend.sql(
+    'update rn_week_checkins set submitted_at = null where territory_id = $1 and week_ending > $2',
+    [north.id, '2026-09-25'],
+  )
   await page.locator('#weekAfter').click()
   await covers(page).toBe('Open — 3 weeks ending 10/16/2026 (09/26/2026 – 10/16/2026) · North')
 })

@@ -25,9 +25,28 @@ beforeEach(async () => {
   const parts = ['002310', '109', ...Array.from({ length: 11 }, (_, i) => `P${10 + i}`), '500']
   for (const [sort, part_no] of parts.entries()) {
     const isOem = part_no === '500'
-    const product = await aRow(backend, 'rn_products', { distributor_id, part_no, oem: isOem ? 'Northfield' : null, case_qty: isOem ? 12 : null })
-    if (!isOem) await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id: list.id, product_id: product.id, price: 20, effective_from: '2026-01-01' })
-    await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, product_id: product.id, part_no, par: 6, sort })
+    const product = await aRow(backend, 'rn_products', {
+      distributor_id,
+      part_no,
+      oem: isOem ? 'Northfield' : null,
+      case_qty: isOem ? 12 : null,
+    })
+    if (!isOem)
+      await aRow(backend, 'rn_price_list_items', {
+        distributor_id,
+        price_list_id: list.id,
+        product_id: product.id,
+        price: 20,
+        effective_from: '2026-01-01',
+      })
+    await aRow(backend, 'rn_account_products', {
+      distributor_id,
+      account_id: store.id,
+      product_id: product.id,
+      part_no,
+      par: 6,
+      sort,
+    })
   }
 })
 
@@ -38,23 +57,41 @@ async function count(device: Device = tablet): Promise<void> {
 
 const box = (part: string, what: 'par' | 'count' | 'order'): Locator =>
   page.getByLabel(`${{ par: 'Stock level', count: 'Count', order: 'Order' }[what]} of ${part}`, { exact: true })
-const key = async (...keys: string[]) => { for (const one of keys) await page.locator(`.rn-keypad [data-key="${one}"]`).tap() }
+const key = async (...keys: string[]) => {
+  for (const one of keys) await page.locator(`.rn-keypad [data-key="${one}"]`).tap()
+}
 const inUse = () => page.evaluate(() => document.activeElement?.ariaLabel)
-const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 
 async function called(visit_date: string, values: Row = {}): Promise<Row> {
   const visit = await aCall(site.backend, store, { visit_date, status: 'complete', ...values })
-  await aRow(site.backend, 'rn_visit_lines', { distributor_id: territory.distributor_id, visit_id: visit.id, part_no: '002310', counted: 2, ordered: 4 })
+  await aRow(site.backend, 'rn_visit_lines', {
+    distributor_id: territory.distributor_id,
+    visit_id: visit.id,
+    part_no: '002310',
+    counted: 2,
+    ordered: 4,
+  })
   return visit
 }
 
 describe('under one thumb', () => {
-  test.each([['a tablet', tablet], ['a phone', { ...tablet, viewport: { width: 390, height: 800 } }]])('on %s the keypad walks down the column, and the box in use shows', async (_, device) => {
+  test.each([
+    ['a tablet', tablet],
+    ['a phone', { ...tablet, viewport: { width: 390, height: 800 } }],
+  ])('on %s the keypad walks down the column, and the box in use shows', async (_, device) => {
     await count(device)
-    const seen = () => page.evaluate(() => {
-      const { left, top, bottom, width } = document.activeElement!.getBoundingClientRect()
-      return [top + 2, bottom - 2].every(y => document.elementFromPoint(left + width / 2, y) === document.activeElement)
-    })
+    const seen = () =>
+      page.evaluate(() => {
+        const { left, top, bottom, width } = document.activeElement!.getBoundingClientRect()
+        return [top + 2, bottom - 2].every(
+          y => document.elementFromPoint(left + width / 2, y) === document.activeElement,
+        )
+      })
     await box('002310', 'count').tap()
     await settles(seen).toBe(true)
     await key('2', '.', '5', 'Tab')
@@ -76,8 +113,10 @@ describe('under one thumb', () => {
     await key('4', '0', 'Tab')
     expect([await inUse(), await box('500', 'order').inputValue()]).toEqual(['Order of 500', '36'])
     await key('⌫', 'Done')
-    expect([await box('500', 'order').inputValue(), await words('#sheetMsg')])
-      .toEqual(['12', '500 is OEM — ordered in whole cases, so 3 became 12 (1 × 12).'])
+    expect([await box('500', 'order').inputValue(), await words('#sheetMsg')]).toEqual([
+      '12',
+      '500 is OEM — ordered in whole cases, so 3 became 12 (1 × 12).',
+    ])
   })
 
   test('whoever has gone on to the next box keeps it when a save lands, or more calls', async () => {
@@ -118,7 +157,10 @@ test('previous calls stay beside the lines when no more can be read, and fewer c
   site.line.by(refusing('rn_visit_lines'))
   await page.getByRole('button', { name: '+ 2 more' }).tap()
   await settles(() => words('#sheetMsg')).toBe('The earlier calls could not be read.')
-  expect([await words('#historyControls'), await page.locator('[data-line="0"] .hist').count()]).toEqual(['Showing 10 of 12. Just 3 columns + 2 more', 10])
+  expect([await words('#historyControls'), await page.locator('[data-line="0"] .hist').count()]).toEqual([
+    'Showing 10 of 12. Just 3 columns + 2 more',
+    10,
+  ])
   await page.getByRole('button', { name: 'Just 3 columns' }).tap()
   const overhang = () => page.locator('#sheetBox').evaluate(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)
   await settles(overhang).toBe(0)
@@ -133,16 +175,30 @@ test('a stop where nothing was sold is not to be called off while it is saved', 
   await page.locator('#saveLost').tap()
   await settles(() => words('#lostMsg')).toBe('Saving…')
   await page.keyboard.press('Escape')
-  expect([await page.locator('#mLost.on').count(), await page.locator('#lostCancel').isEnabled(), await page.locator('#mLost .body').getAttribute('inert')]).toEqual([1, false, ''])
+  expect([
+    await page.locator('#mLost.on').count(),
+    await page.locator('#lostCancel').isEnabled(),
+    await page.locator('#mLost .body').getAttribute('inert'),
+  ]).toEqual([1, false, ''])
   writes.open()
   await settles(() => words('#pickMsg')).toBe('Main St. Motors: no sale recorded and the call closed.')
 })
 
 test('what is added below is whole, and not for paper that somebody else has pulled', async () => {
   const { backend } = site
-  const mate = await backend.login({ role: 'fieldhand', distributor_id: String(territory.distributor_id), territory_id: territory.id })
+  const mate = await backend.login({
+    role: 'fieldhand',
+    distributor_id: String(territory.distributor_id),
+    territory_id: territory.id,
+  })
   const call = await called('2026-10-13', { status: 'open' })
-  await aDocument(backend, store, { visit_id: call.id, status: 'ordered', ordered_at: '2026-10-13T15:00Z', pulled_at: '2026-10-13T15:30Z', pulled_by: mate.id })
+  await aDocument(backend, store, {
+    visit_id: call.id,
+    status: 'ordered',
+    ordered_at: '2026-10-13T15:00Z',
+    pulled_at: '2026-10-13T15:30Z',
+    pulled_by: mate.id,
+  })
   await count()
   const add = async (part: string, qty: string) => {
     await page.locator('#addPart').fill(part)
@@ -150,7 +206,9 @@ test('what is added below is whole, and not for paper that somebody else has pul
     await page.locator('#addBtn').tap()
     return words('#addMsg')
   }
-  expect(await add('2310', '4')).toBe('002310 goes on paper somebody else is working against. Start a new order to add to it.')
+  expect(await add('2310', '4')).toBe(
+    '002310 goes on paper somebody else is working against. Start a new order to add to it.',
+  )
   expect(await add('500', '11.5')).toBe('500 is already on this call — now 12.')
   expect([await box('002310', 'order').inputValue(), await box('500', 'order').inputValue()]).toEqual(['4', '12'])
 })
@@ -163,8 +221,10 @@ test('a catalogue that comes late is not taken for an empty one, and its names f
   await key('2', 'Done')
   await page.locator('#addPart').fill('109')
   await page.locator('#addBtn').tap()
-  expect([await words('#totSale'), await words('#addMsg')])
-    .toEqual(['$40.00 sale', 'The catalogue could not be read yet, and no part is found without it. Try again in a moment.'])
+  expect([await words('#totSale'), await words('#addMsg')]).toEqual([
+    '$40.00 sale',
+    'The catalogue could not be read yet, and no part is found without it. Try again in a moment.',
+  ])
   site.line.by()
   await page.locator('#addBtn').tap()
   await settles(async () => {

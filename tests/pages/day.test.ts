@@ -14,7 +14,10 @@ type Part = keyof typeof prices | 'Q'
 
 /** What each store orders: every third returns something, every fourth takes a case of the manufacturer's. */
 const orderOf = (i: number): [Part, number][] => [
-  ['A', i % 5 + 1], ['B', i % 3 + 1], ...i % 3 ? [] : [['R', -1] as [Part, number]], ...i % 4 ? [] : [['Q', 24] as [Part, number]],
+  ['A', (i % 5) + 1],
+  ['B', (i % 3) + 1],
+  ...(i % 3 ? [] : [['R', -1] as [Part, number]]),
+  ...(i % 4 ? [] : [['Q', 24] as [Part, number]]),
 ]
 const isBelow = (i: number) => i % 2 === 1
 const isCash = (i: number) => i % 4 > 1
@@ -23,7 +26,7 @@ const sum = (list: number[]) => Math.round(list.reduce((all, one) => all + one, 
 const billed = (i: number) => sum(orderOf(i).map(([part, qty]) => (part === 'Q' || qty < 0 ? 0 : prices[part] * qty)))
 const days = [...Array(stores).keys()]
 
-async function aTerritoryWithStores(): Promise<{ territory: Row, van: Row, distributor_id: string }> {
+async function aTerritoryWithStores(): Promise<{ territory: Row; van: Row; distributor_id: string }> {
   const { backend } = site
   const distributor_id = String((await aDistributor(backend)).id)
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
@@ -33,19 +36,40 @@ async function aTerritoryWithStores(): Promise<{ territory: Row, van: Row, distr
   const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
   const products: [Part, Row][] = []
   for (const part_no of ['A', 'B', 'R', 'Q'] as const) {
-    const product = await aRow(backend, 'rn_products', { distributor_id, part_no, oem: part_no === 'Q' ? 'Northfield' : null, case_qty: part_no === 'Q' ? 24 : null })
+    const product = await aRow(backend, 'rn_products', {
+      distributor_id,
+      part_no,
+      oem: part_no === 'Q' ? 'Northfield' : null,
+      case_qty: part_no === 'Q' ? 24 : null,
+    })
     products.push([part_no, product])
     if (part_no === 'Q') continue
     const price = part_no === 'A' ? 20 : prices[part_no]
-    await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id: list.id, product_id: product.id, price, effective_from: '2026-01-01' })
+    await aRow(backend, 'rn_price_list_items', {
+      distributor_id,
+      price_list_id: list.id,
+      product_id: product.id,
+      price,
+      effective_from: '2026-01-01',
+    })
     await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty: 100, reason: 'count' })
   }
   for (const i of days) {
     const store = await aStore(backend, territory, { name: `Store ${String(i).padStart(2, '0')}` })
-    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id, terms: isCash(i) ? 'COD' : 'Net 30' })
+    await aRow(backend, 'rn_account_settings', {
+      distributor_id,
+      account_id: store.id,
+      price_list_id: list.id,
+      terms: isCash(i) ? 'COD' : 'Net 30',
+    })
     for (const [sort, [part_no, product]] of products.entries()) {
       await aRow(backend, 'rn_account_products', {
-        distributor_id, account_id: store.id, product_id: product.id, part_no, sort, container_incentive: part_no === 'A' ? 2.5 : null,
+        distributor_id,
+        account_id: store.id,
+        product_id: product.id,
+        part_no,
+        sort,
+        container_incentive: part_no === 'A' ? 2.5 : null,
       })
     }
   }
@@ -56,17 +80,21 @@ async function draw(page: Page, pad: string): Promise<void> {
   const box = page.locator(pad)
   await box.scrollIntoViewIfNeeded()
   const { x, y, width, height } = (await box.boundingBox())!
-  await page.mouse.move(x + width * .2, y + height * .6)
+  await page.mouse.move(x + width * 0.2, y + height * 0.6)
   await page.mouse.down()
-  await page.mouse.move(x + width * .5, y + height * .3)
-  await page.mouse.move(x + width * .7, y + height * .6)
+  await page.mouse.move(x + width * 0.5, y + height * 0.3)
+  await page.mouse.move(x + width * 0.7, y + height * 0.6)
   await page.mouse.up()
 }
 
 /** Opens the store from the list, counts and orders, and raises the call's paper. */
 async function call(page: Page, i: number): Promise<void> {
   await page.locator('#v-pick.on').waitFor()
-  await page.locator('#pickRows tr.click', { hasText: `Store ${String(i).padStart(2, '0')}` }).locator('td').nth(1).click()
+  await page
+    .locator('#pickRows tr.click', { hasText: `Store ${String(i).padStart(2, '0')}` })
+    .locator('td')
+    .nth(1)
+    .click()
   await page.locator('#v-sheet.on').waitFor()
   for (const [part, qty] of orderOf(i)) {
     const row = page.locator('#sheetRows tr', { has: page.locator('.part b', { hasText: new RegExp(`^${part}$`) }) })
@@ -107,7 +135,9 @@ test('twenty stores, half without signal', async () => {
   const { territory, van, distributor_id } = await aTerritoryWithStores()
   const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
   const page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T08:00' })
-  await expect.poll(() => page.locator('#warmMsg').innerText(), { timeout: 120_000 }).toBe(`${stores} of ${stores} ready for no signal`)
+  await expect
+    .poll(() => page.locator('#warmMsg').innerText(), { timeout: 120_000 })
+    .toBe(`${stores} of ${stores} ready for no signal`)
   for (const i of days) {
     if (isBelow(i)) await line.cut()
     await call(page, i)
@@ -116,17 +146,32 @@ test('twenty stores, half without signal', async () => {
   }
   await expect.poll(() => page.evaluate(() => window.rnOutbox!.count()), { timeout: 120_000 }).toBe(0)
 
-  const [paper] = await backend.sql(`select count(*)::int as docs, count(*) filter (where status = 'signed')::int as signed,
+  const [paper] = await backend.sql(
+    `select count(*)::int as docs, count(*) filter (where status = 'signed')::int as signed,
     sum(invoice_total) filter (where kind = 'product')::float as sold, sum(invoice_total) filter (where kind = 'credit')::float as credited
-    from rn_invoice_summary where territory_id = $1`, [territory.id])
+    from rn_invoice_summary where territory_id = $1`,
+    [territory.id],
+  )
   const returns = days.filter(i => i % 3 === 0).length
   const docs = stores + returns + days.filter(i => i % 4 === 0).length
   expect(paper).toEqual({ docs, signed: docs, sold: sum(days.map(billed)), credited: sum([-returns * prices.R]) })
-  const sold = (part: Part) => days.flatMap(i => orderOf(i).flatMap(([one, qty]) => (one === part ? qty : []))).reduce((all, qty) => all + qty, 0)
-  expect(await backend.sql('select part_no, sum(qty)::float as left from rn_stock_moves where location_id = $1 group by part_no order by part_no', [van.id]))
-    .toEqual((['A', 'B', 'R'] as const).map(part => ({ part_no: part, left: 100 - sold(part) })))
-  expect(await backend.sql('select count(*)::int as n, sum(amount)::float as taken from rn_payments where territory_id = $1', [territory.id]))
-    .toEqual([{ n: days.filter(isCash).length, taken: sum(days.filter(isCash).map(billed)) }])
-  expect(await backend.sql('select status, count(*)::int as n from rn_visits where territory_id = $1 group by status', [territory.id]))
-    .toEqual([{ status: 'complete', n: stores }])
+  const sold = (part: Part) =>
+    days.flatMap(i => orderOf(i).flatMap(([one, qty]) => (one === part ? qty : []))).reduce((all, qty) => all + qty, 0)
+  expect(
+    await backend.sql(
+      'select part_no, sum(qty)::float as left from rn_stock_moves where location_id = $1 group by part_no order by part_no',
+      [van.id],
+    ),
+  ).toEqual((['A', 'B', 'R'] as const).map(part => ({ part_no: part, left: 100 - sold(part) })))
+  expect(
+    await backend.sql(
+      'select count(*)::int as n, sum(amount)::float as taken from rn_payments where territory_id = $1',
+      [territory.id],
+    ),
+  ).toEqual([{ n: days.filter(isCash).length, taken: sum(days.filter(isCash).map(billed)) }])
+  expect(
+    await backend.sql('select status, count(*)::int as n from rn_visits where territory_id = $1 group by status', [
+      territory.id,
+    ]),
+  ).toEqual([{ status: 'complete', n: stores }])
 }, 900_000)

@@ -42,7 +42,9 @@ export function frame(): Frame {
   let devices: BrowserContext[] = []
   let trouble: string[] = []
 
-  beforeAll(async () => { Object.assign(site, await testSite()) })
+  beforeAll(async () => {
+    Object.assign(site, await testSite())
+  })
   afterAll(() => site.stop?.())
   afterEach(async () => {
     await Promise.all(devices.map(device => device.close()))
@@ -60,7 +62,9 @@ export function frame(): Frame {
     const made = await site.device(options)
     devices.push(made)
     // What a test prepares for its pages may fail on the blank one before them.
-    made.on('weberror', error => { if (error.page()?.url() !== 'about:blank') trouble.push(String(error.error())) })
+    made.on('weberror', error => {
+      if (error.page()?.url() !== 'about:blank') trouble.push(String(error.error()))
+    })
     const time = now ? instantOf(now, options.timezoneId) : Date.now()
     if (stopped) await stopTime(made, time)
     else if (now) await made.clock.install({ time })
@@ -69,7 +73,8 @@ export function frame(): Frame {
   }
 
   return {
-    site, device,
+    site,
+    device,
     async open(address, on = {}) {
       const page = await ('newPage' in on ? on : await device(on)).newPage()
       await page.goto(address)

@@ -26,10 +26,12 @@ const markup = `${card}<input id="count"><output id="who"></output><output id="s
 function aPage({ client, session }: Tools): void {
   const part = (id: string) => document.getElementById(id) as HTMLInputElement
   sessionStorage.setItem('loads', String(Number(sessionStorage.getItem('loads')) + 1))
-  let me: { id: string, name: string | null } | null = null
+  let me: { id: string; name: string | null } | null = null
   const guard = session.rnSessionGuard(client, () => !!me)
   async function start() {
-    const { data: { session: login } } = await client.auth.getSession()
+    const {
+      data: { session: login },
+    } = await client.auth.getSession()
     if (!login) return guard.showLogin()
     me = (await session.rnProfile(client, login)).data
     guard.hideLogin()
@@ -37,10 +39,19 @@ function aPage({ client, session }: Tools): void {
     const { data } = await client.from('accounts').select('name').order('name')
     part('stores').textContent = data ? data.map(store => store.name).join(', ') || 'none' : 'not read'
   }
-  part('signin').closest('form')!.addEventListener('submit', event => {
-    event.preventDefault()
-    void session.rnSignIn(client, part('email').value, part('pass').value, me?.id, guard.hideLogin, () => void start())
-  })
+  part('signin')
+    .closest('form')!
+    .addEventListener('submit', event => {
+      event.preventDefault()
+      void session.rnSignIn(
+        client,
+        part('email').value,
+        part('pass').value,
+        me?.id,
+        guard.hideLogin,
+        () => void start(),
+      )
+    })
   void start()
 }
 
@@ -48,8 +59,13 @@ const open = async (options?: Device, address?: string) => barePage(site, await 
 /** One more tab of the same device. */
 const another = (page: Page) => barePage(site, page.context(), markup, aPage)
 const loads = (page: Page) => page.evaluate(() => Number(sessionStorage.getItem('loads')))
-const shows = (page: Page) => page.evaluate(() => ['who', 'stores'].map(id => document.getElementById(id)!.textContent).join(': '))
-const cardSays = (page: Page) => page.evaluate(() => document.getElementById('login')!.style.display === 'flex' && document.getElementById('loginMsg')!.textContent)
+const shows = (page: Page) =>
+  page.evaluate(() => ['who', 'stores'].map(id => document.getElementById(id)!.textContent).join(': '))
+const cardSays = (page: Page) =>
+  page.evaluate(
+    () =>
+      document.getElementById('login')!.style.display === 'flex' && document.getElementById('loginMsg')!.textContent,
+  )
 async function signIn(page: Page, { email }: Login): Promise<void> {
   await page.locator('#email').fill(email)
   await page.locator('#pass').fill(password)
@@ -72,15 +88,23 @@ describe('whoever signs in', () => {
     expect(await page.locator('#email').inputValue()).toBe(round.rep.email)
     await signIn(page, round.rep)
     await settles(() => cardSays(page)).toBe(false)
-    expect([await page.locator('#count').inputValue(), await page.locator('#pass').inputValue(), await loads(page)]).toEqual(['5', '', 1])
+    expect([
+      await page.locator('#count').inputValue(),
+      await page.locator('#pass').inputValue(),
+      await loads(page),
+    ]).toEqual(['5', '', 1])
 
     await inPage(second, ({ client }) => client.auth.signOut())
     await settles(() => cardSays(page)).toBe(timedOut)
-    await inPage(second, ({ client }, given) => client.auth.signInWithPassword(given), { email: round.rep.email, password })
+    await inPage(second, ({ client }, given) => client.auth.signInWithPassword(given), {
+      email: round.rep.email,
+      password,
+    })
     await settles(() => cardSays(page)).toBe(false)
     expect([await page.locator('#count').inputValue(), await loads(page)]).toEqual(['5', 1])
 
-    const oneStore = () => inPage(page, async ({ client }) => (await client.from('accounts').select('name').eq('name', 'Birch Auto')).data)
+    const oneStore = () =>
+      inPage(page, async ({ client }) => (await client.from('accounts').select('name').eq('name', 'Birch Auto')).data)
     expect(await oneStore()).toEqual([{ name: 'Birch Auto' }])
     await copied(page)
     await inPage(second, ({ client }) => client.auth.signOut())
@@ -112,7 +136,9 @@ describe('whoever signs in', () => {
     await signIn(page, manager)
     await settles(() => shows(page)).toBe('Sam: none')
     site.line.by(() => new Promise(() => {}))
-    await inPage(page, ({ client, session }) => { void session.rnSignOut(client) })
+    await inPage(page, ({ client, session }) => {
+      void session.rnSignOut(client)
+    })
     await page.clock.runFor(10_000)
     await page.waitForURL('**/app.html')
     site.line.by()
@@ -120,7 +146,16 @@ describe('whoever signs in', () => {
     await page.goto('bare.html')
     await settles(() => cardSays(page)).toBe('')
     await site.line.cut()
-    const refused = await inPage(page, ({ client, session }) => session.rnSignIn(client, 'a@b.com', 'x', null, () => {}, () => {}))
+    const refused = await inPage(page, ({ client, session }) =>
+      session.rnSignIn(
+        client,
+        'a@b.com',
+        'x',
+        null,
+        () => {},
+        () => {},
+      ),
+    )
     expect(refused?.message).toBe('No signal. Try again when you are back in signal.')
   })
 
@@ -139,14 +174,14 @@ describe('whoever signs in', () => {
       }
     })
     const before = await loads(page)
-    const state = async () => [await loads(page) - before, await shows(page)]
+    const state = async () => [(await loads(page)) - before, await shows(page)]
     await signIn(page, round.rep)
     await settles(state).toEqual([1, 'Rae: Alder Ford, Birch Auto'])
     await quiet(page)
     await page.reload()
     await settles(state).toEqual([2, 'Rae: Alder Ford, Birch Auto'])
     await quiet(page)
-    expect(await loads(page) - before).toBe(2)
+    expect((await loads(page)) - before).toBe(2)
   })
 
   test('a browser that keeps nothing lets somebody in for as long as the page stands', async () => {
@@ -170,7 +205,14 @@ describe('whoever signs in', () => {
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
     const refused = await page.evaluate(() => {
       const key = Object.keys(localStorage).find(name => name.endsWith('-auth-token'))!
-      return [key, JSON.stringify({ ...JSON.parse(localStorage.getItem(key)!) as object, expires_at: 1, refresh_token: 'revoked' })] as const
+      return [
+        key,
+        JSON.stringify({
+          ...(JSON.parse(localStorage.getItem(key)!) as object),
+          expires_at: 1,
+          refresh_token: 'revoked',
+        }),
+      ] as const
     })
     const refuse = () => page.evaluate(([key, login]) => localStorage.setItem(key, login), refused)
     const card = async () => [await cardSays(page), await page.locator('#email').inputValue()]
@@ -188,23 +230,36 @@ describe('whoever signs in', () => {
     const page = await open()
     await signIn(page, round.rep)
     await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
-    const { data: { session: theirs } } = await site.backend.anon.auth.signInWithPassword({ email: manager.email, password })
-    const link = new URLSearchParams({ access_token: theirs!.access_token, refresh_token: theirs!.refresh_token, expires_in: '3600', token_type: 'bearer', type: 'recovery' })
+    const {
+      data: { session: theirs },
+    } = await site.backend.anon.auth.signInWithPassword({ email: manager.email, password })
+    const link = new URLSearchParams({
+      access_token: theirs!.access_token,
+      refresh_token: theirs!.refresh_token,
+      expires_in: '3600',
+      token_type: 'bearer',
+      type: 'recovery',
+    })
     const before = await loads(page)
     await page.goto('about:blank')
     await page.goto(`bare.html#${link}`)
     await settles(() => page.evaluate(() => localStorage.getItem('rn.lastUid'))).toBe(manager.id)
     await quiet(page)
     expect(await inPage(page, async ({ session }) => [session.RN_RECOVERY_LINK, location.hash])).toEqual([true, ''])
-    expect(await loads(page) - before).toBe(1)
+    expect((await loads(page)) - before).toBe(1)
   })
 })
 
 test('a profile comes from the device at once, and a fact that changed meanwhile reloads the page once', async () => {
   const page = await open({ who: round.rep })
   await settles(() => shows(page)).toBe('Rae: Alder Ford, Birch Auto')
-  const change = (column: string, value: string) => site.backend.sql(`update profiles set ${column} = $2 where id = $1`, [round.rep.id, value])
-  const state = async () => [await loads(page), await shows(page), await page.evaluate(() => (JSON.parse(localStorage.getItem('rn.me')!) as { emp_id: string }).emp_id)]
+  const change = (column: string, value: string) =>
+    site.backend.sql(`update profiles set ${column} = $2 where id = $1`, [round.rep.id, value])
+  const state = async () => [
+    await loads(page),
+    await shows(page),
+    await page.evaluate(() => (JSON.parse(localStorage.getItem('rn.me')!) as { emp_id: string }).emp_id),
+  ]
   await change('emp_id', '77')
   await page.reload()
   await settles(state).toEqual([2, 'Rae: Alder Ford, Birch Auto', '77'])
@@ -220,7 +275,11 @@ test('a password can be shown and hidden again', async () => {
   const page = await open()
   await page.locator('#pass').fill('secret')
   const eye = page.locator('#pass + button')
-  const state = async () => [await page.locator('#pass').getAttribute('type'), await eye.getAttribute('aria-label'), await page.evaluate(() => document.activeElement?.id)]
+  const state = async () => [
+    await page.locator('#pass').getAttribute('type'),
+    await eye.getAttribute('aria-label'),
+    await page.evaluate(() => document.activeElement?.id),
+  ]
   await eye.click()
   expect(await state()).toEqual(['text', 'Hide the password', 'pass'])
   await eye.click()
@@ -235,36 +294,61 @@ describe('from page to page', () => {
     const from = await inPage(page, ({ session }) => session.rnReturnHere())
     expect(from).toBe(`&from=${encodeURIComponent('bare.html?t=1%202&a=7#shelf')}`)
     await page.goto(`bare.html?i=5${from}`)
-    expect(await inPage(page, ({ session }) => {
-      const before = history.length
-      session.rnPushView({ t: 1, i: 5, a: '' })
-      session.rnPushView({ t: 1, i: 5 })
-      const found = [location.search, history.length - before, session.rnParam('from'), session.rnReturnUrl()]
-      session.rnReturnTo(session.rnReturnUrl()!, 'Submitted.')
-      return found
-    })).toEqual(['?t=1&i=5', 1, null, 'bare.html?t=1 2&a=7#shelf'])
+    expect(
+      await inPage(page, ({ session }) => {
+        const before = history.length
+        session.rnPushView({ t: 1, i: 5, a: '' })
+        session.rnPushView({ t: 1, i: 5 })
+        const found = [location.search, history.length - before, session.rnParam('from'), session.rnReturnUrl()]
+        session.rnReturnTo(session.rnReturnUrl()!, 'Submitted.')
+        return found
+      }),
+    ).toEqual(['?t=1&i=5', 1, null, 'bare.html?t=1 2&a=7#shelf'])
     await page.waitForURL('**/bare.html?t=1%202&a=7#shelf')
-    expect(await inPage(page, ({ session }) => [session.rnTakeArrivalMessage(), session.rnTakeArrivalMessage()])).toEqual(['Submitted.', null])
+    expect(
+      await inPage(page, ({ session }) => [session.rnTakeArrivalMessage(), session.rnTakeArrivalMessage()]),
+    ).toEqual(['Submitted.', null])
   })
 
   test('a territory is picked under the bar, or switched, among those whose stores the login reads', async () => {
-    const page = await barePage(site, await device({ who: round.rep }), '<header><nav></nav></header><div id="scope"></div>')
-    const [other] = await site.backend.sql<{ id: string }>(`insert into territories (distributor_id, name) values ($1, '<b>5') returning id`, [round.distributor])
-    const found = await inPage(page, async ({ client, session }, home) => {
-      const { data } = await client.from('territories').select('id, name')
-      const mine = async (role: string) => (await session.rnMyTerritories(client, data!, role, null)).map(({ id }) => id)
-      session.rnNav('calendar.html', 'fieldhand', null, home)
-      session.rnScopeControl(document.getElementById('scope'), 'bare.html', home, data!, 'sales_manager')
-      const panel = session.rnPickTerritory(data!, 'bare.html', 'A call is made on one account, in one territory')
-      return {
-        all: data!.length, rep: await mine('fieldhand'), admin: (await mine('distributor_admin')).length,
-        lit: [...document.querySelectorAll('nav .on')].map(tab => tab.getAttribute('href')),
-        below: panel.getBoundingClientRect().top === document.querySelector('header')!.getBoundingClientRect().bottom,
-        picks: [...panel.querySelectorAll('.btn')].map(link => link.textContent),
-        shown: document.querySelector<HTMLSelectElement>('#rnScope')!.value,
-      }
-    }, round.territory)
-    expect(found).toMatchObject({ all: 2, rep: [round.territory], admin: 2, lit: [`calendar.html?t=${round.territory}`], below: true, shown: round.territory })
+    const page = await barePage(
+      site,
+      await device({ who: round.rep }),
+      '<header><nav></nav></header><div id="scope"></div>',
+    )
+    const [other] = await site.backend.sql<{ id: string }>(
+      `insert into territories (distributor_id, name) values ($1, '<b>5') returning id`,
+      [round.distributor],
+    )
+    const found = await inPage(
+      page,
+      async ({ client, session }, home) => {
+        const { data } = await client.from('territories').select('id, name')
+        const mine = async (role: string) =>
+          (await session.rnMyTerritories(client, data!, role, null)).map(({ id }) => id)
+        session.rnNav('calendar.html', 'fieldhand', null, home)
+        session.rnScopeControl(document.getElementById('scope'), 'bare.html', home, data!, 'sales_manager')
+        const panel = session.rnPickTerritory(data!, 'bare.html', 'A call is made on one account, in one territory')
+        return {
+          all: data!.length,
+          rep: await mine('fieldhand'),
+          admin: (await mine('distributor_admin')).length,
+          lit: [...document.querySelectorAll('nav .on')].map(tab => tab.getAttribute('href')),
+          below: panel.getBoundingClientRect().top === document.querySelector('header')!.getBoundingClientRect().bottom,
+          picks: [...panel.querySelectorAll('.btn')].map(link => link.textContent),
+          shown: document.querySelector<HTMLSelectElement>('#rnScope')!.value,
+        }
+      },
+      round.territory,
+    )
+    expect(found).toMatchObject({
+      all: 2,
+      rep: [round.territory],
+      admin: 2,
+      lit: [`calendar.html?t=${round.territory}`],
+      below: true,
+      shown: round.territory,
+    })
     expect(found.picks).toContain('Territory <b>5')
     await page.locator('#rnTerrPick .btn', { hasText: '<b>5' }).click()
     await page.waitForURL(`**/bare.html?t=${other!.id}`)

@@ -7,8 +7,20 @@ import type { Tools } from './kit.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
-export interface Store { id: string, name: string, distributor_id: string, territory_id: string, shelf: { id: string, part_no: string }[] }
-export interface Round { distributor: string, territory: string, van: string, rep: Login, stores: Store[] }
+export interface Store {
+  id: string
+  name: string
+  distributor_id: string
+  territory_id: string
+  shelf: { id: string; part_no: string }[]
+}
+export interface Round {
+  distributor: string
+  territory: string
+  van: string
+  rep: Login
+  stores: Store[]
+}
 
 export async function aRound(backend: TestBackend, names: string[]): Promise<Round> {
   const { id: distributor } = await aDistributor(backend)
@@ -16,21 +28,41 @@ export async function aRound(backend: TestBackend, names: string[]): Promise<Rou
   await aGrant(backend, distributor, 'fieldhand', 'invoice')
   const territory = await aTerritory(backend, distributor)
   const van = await aVan(backend, territory)
-  const rep = await backend.login({ role: 'fieldhand', distributor_id: distributor, territory_id: territory.id, name: 'Rae' })
+  const rep = await backend.login({
+    role: 'fieldhand',
+    distributor_id: distributor,
+    territory_id: territory.id,
+    name: 'Rae',
+  })
   const round: Round = { distributor, territory: territory.id, van: van.id, rep, stores: [] }
   for (const name of names) await anotherStore(backend, round, name)
   return round
 }
 
-export async function anotherStore(backend: TestBackend, { distributor, territory, stores }: Round, name: string): Promise<Store> {
+export async function anotherStore(
+  backend: TestBackend,
+  { distributor, territory, stores }: Round,
+  name: string,
+): Promise<Store> {
   const store = await aStore(backend, { id: territory, distributor_id: distributor }, { name })
   const shelf = []
-  for (const part_no of ['K7-5', 'K9-1']) shelf.push(await aRow(backend, 'rn_account_products', { distributor_id: distributor, account_id: store.id, part_no, par: 6 }))
+  for (const part_no of ['K7-5', 'K9-1'])
+    shelf.push(
+      await aRow(backend, 'rn_account_products', {
+        distributor_id: distributor,
+        account_id: store.id,
+        part_no,
+        par: 6,
+      }),
+    )
   stores.push({ ...store, shelf } as unknown as Store)
   return stores.at(-1)!
 }
 
-export interface Count { label: VisitLabel, payload: VisitJob & { born: boolean } }
+export interface Count {
+  label: VisitLabel
+  payload: VisitJob & { born: boolean }
+}
 
 /** A count of a store's shelf: a figure for each part, and the same figure ordered. */
 export function aCount(store: Store, rep: Login, day: string, figures: number[], known?: VisitJob): Count {
@@ -39,39 +71,92 @@ export function aCount(store: Store, rep: Login, day: string, figures: number[],
   const rows = figures.map((figure, i) => {
     const { part_no } = store.shelf[i]!
     return {
-      id: known?.rows.find(row => row.part_no === part_no)?.id ?? randomUUID(), visit_id: visit, distributor_id, part_no, product_id: null, par_at_visit: 6,
-      counted: figure, suggested: 6 - figure, ordered: figure, lost_qty: null, lost_unit_value: null, note: null, sort: i,
+      id: known?.rows.find(row => row.part_no === part_no)?.id ?? randomUUID(),
+      visit_id: visit,
+      distributor_id,
+      part_no,
+      product_id: null,
+      par_at_visit: 6,
+      counted: figure,
+      suggested: 6 - figure,
+      ordered: figure,
+      lost_qty: null,
+      lost_unit_value: null,
+      note: null,
+      sort: i,
     }
   })
   return {
     label: { account: store.name, visit_date: day, lines: rows.length, visit_id: visit },
     payload: {
       head: {
-        id: visit, account_id, distributor_id, territory_id, visit_date: day, week_ending: day, notes: null, source: 'app', status: 'open',
-        visited_by: rep.id, updated_at: new Date().toISOString(), outcome: null, outcome_reason: null,
+        id: visit,
+        account_id,
+        distributor_id,
+        territory_id,
+        visit_date: day,
+        week_ending: day,
+        notes: null,
+        source: 'app',
+        status: 'open',
+        visited_by: rep.id,
+        updated_at: new Date().toISOString(),
+        outcome: null,
+        outcome_reason: null,
       },
-      rows, parRows: [], newShelfRows: [], born: !known,
+      rows,
+      parRows: [],
+      newShelfRows: [],
+      born: !known,
     },
   }
 }
 
-export interface Paper { label: DocumentsLabel, payload: DocumentsJob & { docs: HeldDocument[] } }
+export interface Paper {
+  label: DocumentsLabel
+  payload: DocumentsJob & { docs: HeldDocument[] }
+}
 
 /** The call's paper, made without signal: an invoice, and an OEM slip without prices. */
-export function somePaper({ payload: { head, rows }, label: { account, visit_date, visit_id } }: Count, rep: Login): Paper {
+export function somePaper(
+  { payload: { head, rows }, label: { account, visit_date, visit_id } }: Count,
+  rep: Login,
+): Paper {
   const { account_id, distributor_id, territory_id } = head
   const docs = ['product', 'oem'].map((kind): HeldDocument => {
     const id = randomUUID()
     const unit_price = kind === 'oem' ? null : 10
     return {
-      head: { id, account_id, distributor_id, territory_id, visit_id, raised_by: rep.id, kind, doc_date: visit_date, week_ending: visit_date },
+      head: {
+        id,
+        account_id,
+        distributor_id,
+        territory_id,
+        visit_id,
+        raised_by: rep.id,
+        kind,
+        doc_date: visit_date,
+        week_ending: visit_date,
+      },
       lines: rows.map((row, sort) => ({
-        id: randomUUID(), invoice_id: id, distributor_id, visit_line_id: row.id, part_no: row.part_no, qty: row.ordered ?? 0, unit_price, sort,
+        id: randomUUID(),
+        invoice_id: id,
+        distributor_id,
+        visit_line_id: row.id,
+        part_no: row.part_no,
+        qty: row.ordered ?? 0,
+        unit_price,
+        sort,
       })),
-      ink: null, payment: null, submit: null,
+      ink: null,
+      payment: null,
+      submit: null,
     }
   })
-  return { label: { account, account_id, visit_date, docs: docs.length, visit_id }, payload: { account_id, visitId: visit_id, docs } }
+  return {
+    label: { account, account_id, visit_date, docs: docs.length, visit_id },
+    payload: { account_id, visitId: visit_id, docs },
+  }
 }
 
 /** Signed again, a document keeps its payment and states it anew. */
@@ -80,18 +165,35 @@ export function sign({ head, payment }: HeldDocument, by: string, amount = 25): 
   const received_on = doc_date!
   return {
     ink: { signature: 'data:image/png;base64,AAAA', signed_at: new Date().toISOString(), received_by: by },
-    payment: head.kind === 'oem' ? null : {
-      id: payment?.id ?? randomUUID(), distributor_id, account_id, territory_id, invoice_id: head.id, method: 'check', amount, received_on,
-      week_ending: received_on,
-    },
+    payment:
+      head.kind === 'oem'
+        ? null
+        : {
+            id: payment?.id ?? randomUUID(),
+            distributor_id,
+            account_id,
+            territory_id,
+            invoice_id: head.id,
+            method: 'check',
+            amount,
+            received_on,
+            week_ending: received_on,
+          },
   }
 }
 
-export const submit = ({ head }: HeldDocument, rep: Login): HeldDocument['submit'] =>
-  ({ status: 'signed', delivered_at: new Date().toISOString(), delivered_by: rep.id, doc_date: head.doc_date! })
+export const submit = ({ head }: HeldDocument, rep: Login): HeldDocument['submit'] => ({
+  status: 'signed',
+  delivered_at: new Date().toISOString(),
+  delivered_by: rep.id,
+  doc_date: head.doc_date!,
+})
 
 /** The count sheet's Save, in a page: sent, held for later, refused, or not taken by anybody. */
-export async function save({ data, client }: Tools, { label, payload }: Count): Promise<{ told: 'sent' | 'held' | 'refused' | 'lost', visit: string, why?: string }> {
+export async function save(
+  { data, client }: Tools,
+  { label, payload }: Count,
+): Promise<{ told: 'sent' | 'held' | 'refused' | 'lost'; visit: string; why?: string }> {
   const sent = await data.rnSendVisitJob(client, payload)
   const visit = payload.head.id
   if (sent.ok) return { told: 'sent', visit }
@@ -99,15 +201,29 @@ export async function save({ data, client }: Tools, { label, payload }: Count): 
   // A call that was started anew is the one already held for that store and day. One that was resumed keeps its own id: its
   // lines may be on file, and would leave their call for the other.
   const counts = (await data.rnOutbox.all()).filter(job => job.kind === 'visit-save')
-  const held = counts.find(({ payload: { head } }) => head.id === visit
-    || (payload.born && head.account_id === payload.head.account_id && head.visit_date === payload.head.visit_date))
-  if (!held) return { told: await data.rnOutbox.add('visit-save', label, payload) ? 'held' : 'lost', visit }
-  const { head: { id }, strays = [] } = held.payload
+  const held = counts.find(
+    ({ payload: { head } }) =>
+      head.id === visit ||
+      (payload.born && head.account_id === payload.head.account_id && head.visit_date === payload.head.visit_date),
+  )
+  if (!held) return { told: (await data.rnOutbox.add('visit-save', label, payload)) ? 'held' : 'lost', visit }
+  const {
+    head: { id },
+    strays = [],
+  } = held.payload
   // The answer may have been lost and not the save.
   payload.strays = id === visit ? strays : [...strays, { id: visit, updated_at: payload.head.updated_at! }]
   payload.head.id = label.visit_id = id
   for (const row of payload.rows) row.visit_id = id
-  const taken = await data.rnOutbox.update({ ...held, label, payload, at: Date.now(), status: 'held', attempts: 0, lastError: null })
+  const taken = await data.rnOutbox.update({
+    ...held,
+    label,
+    payload,
+    at: Date.now(),
+    status: 'held',
+    attempts: 0,
+    lastError: null,
+  })
   return { told: taken ? 'held' : 'lost', visit: id }
 }
 
@@ -124,6 +240,8 @@ export async function onFile(backend: TestBackend, { distributor }: Round, store
       array(select p.amount::float from rn_payments p where p.invoice_id = d.id) as paid,
       array(select m.qty::float from rn_stock_moves m where m.invoice_id = d.id order by m.part_no) as moved
       from rn_invoices d where d.distributor_id = $1 and d.account_id = coalesce($2, d.account_id) order by d.document_no`),
-    signers: await read('select distinct name from rn_account_employees where distributor_id = $1 and account_id = coalesce($2, account_id) order by name'),
+    signers: await read(
+      'select distinct name from rn_account_employees where distributor_id = $1 and account_id = coalesce($2, account_id) order by name',
+    ),
   }
 }

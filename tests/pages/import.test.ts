@@ -32,7 +32,11 @@ const choose = (content: Buffer | string, name = 'master.xlsx') =>
   page.locator('#file').setInputFiles({ name, mimeType: 'application/octet-stream', buffer: Buffer.from(content) })
 
 /** Waits for the preview of what was asked for last. */
-const previewed = () => page.waitForFunction(() => !document.getElementById('preview')!.hidden && document.getElementById('applyMsg')!.textContent !== 'Reading…')
+const previewed = () =>
+  page.waitForFunction(
+    () =>
+      !document.getElementById('preview')!.hidden && document.getElementById('applyMsg')!.textContent !== 'Reading…',
+  )
 
 async function read(tabs: Record<string, Cells>, { pricing = false } = {}): Promise<void> {
   if (pricing) await page.getByLabel('Include pricing').check()
@@ -50,17 +54,32 @@ const text = (id: string) => page.locator(`#${id}`).innerText()
 const sum = (what: string) => page.locator('#summary tr', { hasText: what }).locator('td').nth(1).innerText()
 const sql = (query: string) => site.backend.sql(query, [distributor])
 
-const aProduct = (part_no: string, values = {}) => aRow(site.backend, 'rn_products', { distributor_id: distributor, part_no, ...values })
+const aProduct = (part_no: string, values = {}) =>
+  aRow(site.backend, 'rn_products', { distributor_id: distributor, part_no, ...values })
 const aList = (name: string) => aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name })
-const aPrice = (list: Row, product: Row, price: number, values = {}) => aRow(site.backend, 'rn_price_list_items', {
-  distributor_id: distributor, price_list_id: list.id, product_id: product.id, price, price_source: 'master', effective_from: '2020-01-01', ...values })
+const aPrice = (list: Row, product: Row, price: number, values = {}) =>
+  aRow(site.backend, 'rn_price_list_items', {
+    distributor_id: distributor,
+    price_list_id: list.id,
+    product_id: product.id,
+    price,
+    price_source: 'master',
+    effective_from: '2020-01-01',
+    ...values,
+  })
 
-const pricesOnFile = () => sql(`select l.name as list, p.part_no as part, i.effective_from::text as day, i.price::float, i.incentive::float, i.price_source as source
+const pricesOnFile = () =>
+  sql(`select l.name as list, p.part_no as part, i.effective_from::text as day, i.price::float, i.incentive::float, i.price_source as source
   from rn_price_list_items i join rn_price_lists l on l.id = i.price_list_id join rn_products p on p.id = i.product_id
   where i.distributor_id = $1 order by 1, 2, 3`)
 
 test('a dated import changes what moved, keeps what the catalogue knows better, and finds nothing to do the second time', async () => {
-  const [list, a, b, kit] = await Promise.all([aList('West Product List'), aProduct('115', { case_qty: 24 }), aProduct('203'), aProduct('KT-100')])
+  const [list, a, b, kit] = await Promise.all([
+    aList('West Product List'),
+    aProduct('115', { case_qty: 24 }),
+    aProduct('203'),
+    aProduct('KT-100'),
+  ])
   await aPrice(list, a, 9.5, { advisor_spiff: 2, tech_spiff: 1 })
   await aPrice(list, b, 4)
   await aPrice(list, kit, 20)
@@ -75,21 +94,45 @@ test('a dated import changes what moved, keeps what the catalogue knows better, 
   }
   await open()
   await read(tabs, { pricing: true })
-  expect(await text('tabs')).toContain('West Product List — price list, 4 parts — updates the list on file (the tab says “WEST product list”; read as the list on file)')
-  expect(await Promise.all(['Products', 'of which kits', 'Kit components', 'of those, actually changing'].map(sum)))
-    .toEqual(['4', '1', '2', '1 changing · 1 new to a list · 2 unchanged'])
+  expect(await text('tabs')).toContain(
+    'West Product List — price list, 4 parts — updates the list on file (the tab says “WEST product list”; read as the list on file)',
+  )
+  expect(
+    await Promise.all(['Products', 'of which kits', 'Kit components', 'of those, actually changing'].map(sum)),
+  ).toEqual(['4', '1', '2', '1 changing · 1 new to a list · 2 unchanged'])
 
   const log = await applied()
-  for (const line of ['115 keeps 24 a case (the sheet says 12)', '  2 components', '  4 / 4', `dated ${today} — 1 changed, 1 new to a list, 2 unchanged and left alone`, 'Done.']) {
+  for (const line of [
+    '115 keeps 24 a case (the sheet says 12)',
+    '  2 components',
+    '  4 / 4',
+    `dated ${today} — 1 changed, 1 new to a list, 2 unchanged and left alone`,
+    'Done.',
+  ]) {
     expect(log).toContain(line)
   }
-  expect(await sql(`select c.component_part_no as part, c.qty::int, p.part_no as resolved from rn_product_components c
-    left join rn_products p on p.id = c.resolved_id where c.distributor_id = $1 order by position`))
-    .toEqual([{ part: '115', qty: 2, resolved: '115' }, { part: '203', qty: 2, resolved: '203' }])
-  expect(await sql('select part_no, case_qty from rn_products where distributor_id = $1 and part_no in (\'115\', \'310\') order by 1'))
-    .toEqual([{ part_no: '115', case_qty: 24 }, { part_no: '310', case_qty: null }])
-  expect((await pricesOnFile()).filter(({ part }) => part === '203').map(({ day, price }) => [day, price])).toEqual([['2020-01-01', 4], [today, 4.25]])
-  expect(await sql('select name from rn_price_lists where distributor_id = $1')).toEqual([{ name: 'West Product List' }])
+  expect(
+    await sql(`select c.component_part_no as part, c.qty::int, p.part_no as resolved from rn_product_components c
+    left join rn_products p on p.id = c.resolved_id where c.distributor_id = $1 order by position`),
+  ).toEqual([
+    { part: '115', qty: 2, resolved: '115' },
+    { part: '203', qty: 2, resolved: '203' },
+  ])
+  expect(
+    await sql(
+      "select part_no, case_qty from rn_products where distributor_id = $1 and part_no in ('115', '310') order by 1",
+    ),
+  ).toEqual([
+    { part_no: '115', case_qty: 24 },
+    { part_no: '310', case_qty: null },
+  ])
+  expect((await pricesOnFile()).filter(({ part }) => part === '203').map(({ day, price }) => [day, price])).toEqual([
+    ['2020-01-01', 4],
+    [today, 4.25],
+  ])
+  expect(await sql('select name from rn_price_lists where distributor_id = $1')).toEqual([
+    { name: 'West Product List' },
+  ])
 
   await read(tabs)
   expect(await applied()).toContain('0 changed, 0 new to a list, 4 unchanged and left alone')
@@ -97,8 +140,14 @@ test('a dated import changes what moved, keeps what the catalogue knows better, 
 
 describe('a pricing matrix and corporate prices', () => {
   const tabs = {
-    'Group A': [['Product SKU', 'Part Cost on Invoice', 'Advisor', 'Tech'], ['12*5', 10, 2, 1.5]],
-    'OEM Master': [['Item', 'Dealer cost from 09/01', 'Incentive'], ['12-5', 8, 0.5]],
+    'Group A': [
+      ['Product SKU', 'Part Cost on Invoice', 'Advisor', 'Tech'],
+      ['12*5', 10, 2, 1.5],
+    ],
+    'OEM Master': [
+      ['Item', 'Dealer cost from 09/01', 'Incentive'],
+      ['12-5', 8, 0.5],
+    ],
   }
   beforeEach(async () => {
     const [group, fleet, part] = await Promise.all([aList('Group A'), aList('Fleet'), aProduct('12-5')])
@@ -111,10 +160,14 @@ describe('a pricing matrix and corporate prices', () => {
     await open()
     await read(tabs, { pricing: true })
     const warnings = await text('summary')
-    expect(warnings).toContain('Group A is a pricing matrix, read by its headers — the price is Part Cost on Invoice, less the tech and advisor incentives')
+    expect(warnings).toContain(
+      'Group A is a pricing matrix, read by its headers — the price is Part Cost on Invoice, less the tech and advisor incentives',
+    )
     expect(warnings).toContain('12*5 → 12-5')
     await applied()
-    expect(await ofToday()).toEqual([{ list: 'Group A', part: '12-5', day: today, price: 8, incentive: 0.5, source: 'oem' }])
+    expect(await ofToday()).toEqual([
+      { list: 'Group A', part: '12-5', day: today, price: 8, incentive: 0.5, source: 'oem' },
+    ])
   })
 
   test('without its tab each list keeps its own sheet’s price, and the page says so first', async () => {
@@ -124,12 +177,17 @@ describe('a pricing matrix and corporate prices', () => {
     await page.getByText('OEM Master is unticked:').waitFor()
     await previewed()
     await applied()
-    expect(await ofToday()).toEqual([{ list: 'Group A', part: '12-5', day: today, price: 6.5, incentive: null, source: 'master' }])
+    expect(await ofToday()).toEqual([
+      { list: 'Group A', part: '12-5', day: today, price: 6.5, incentive: null, source: 'master' },
+    ])
   })
 })
 
 test('what cannot be read is named, and nothing can be applied', async () => {
-  const rows = [['Item', 'Price'], ['115', 9.5]]
+  const rows = [
+    ['Item', 'Price'],
+    ['115', 9.5],
+  ]
   const lastYear = `West ${Number(today.slice(0, 4)) - 1}`
   const good = workbook({ 'West <b>': rows, [lastYear]: rows })
   await open()
@@ -143,7 +201,11 @@ test('what cannot be read is named, and nothing can be applied', async () => {
   expect(await button.isDisabled()).toBe(true)
 
   for (const [name, content, says] of [
-    ['prices.numbers', good, 'prices.numbers is a Numbers file. In Numbers choose File › Export To › Excel, then pick the .xlsx it makes.'],
+    [
+      'prices.numbers',
+      good,
+      'prices.numbers is a Numbers file. In Numbers choose File › Export To › Excel, then pick the .xlsx it makes.',
+    ],
     ['prices.xlsx', good.subarray(0, good.length / 2), 'prices.xlsx could not be read as a workbook:'],
     ['table.xls', 'Item,Price', 'table.xls could not be read as a workbook:'],
   ] as const) {
@@ -155,15 +217,33 @@ test('what cannot be read is named, and nothing can be applied', async () => {
     expect([await button.isDisabled(), await text('tabs')]).toEqual([true, ''])
   }
 
-  site.line.by(async ({ path }, pass) => (path.includes('/rn_price_lists') ? { status: 500, headers: { 'access-control-allow-origin': '*' }, body: Buffer.from('{"message":"Out of order"}') } : pass()))
+  site.line.by(async ({ path }, pass) =>
+    path.includes('/rn_price_lists')
+      ? {
+          status: 500,
+          headers: { 'access-control-allow-origin': '*' },
+          body: Buffer.from('{"message":"Out of order"}'),
+        }
+      : pass(),
+  )
   await choose(good, 'good.xlsx')
-  await page.getByText('The price lists on file could not be read, so nothing can be imported now: Out of order').waitFor()
+  await page
+    .getByText('The price lists on file could not be read, so nothing can be imported now: Out of order')
+    .waitFor()
   expect(await button.isDisabled()).toBe(true)
 })
 
 test('an emptied date means today, and one before all prices is refused', async () => {
   await open()
-  await read({ A: [['Item', 'Price'], ['115', 9.5]] }, { pricing: true })
+  await read(
+    {
+      A: [
+        ['Item', 'Price'],
+        ['115', 9.5],
+      ],
+    },
+    { pricing: true },
+  )
   const date = page.getByLabel('These prices take effect')
   await date.fill('1899-12-31')
   await page.getByText('Prices cannot take effect before 1900-01-01.').waitFor()
@@ -178,11 +258,24 @@ test('an emptied date means today, and one before all prices is refused', async 
 test('only an admin imports', async () => {
   await open(await site.backend.login({ role: 'fieldhand', distributor_id: distributor }))
   expect(await text('drop')).toBe('Importing needs distributor admin\nYou are signed in as Fieldhand')
-  expect([await page.locator('#drop').isDisabled(), await text('who')]).toEqual([true, expect.stringContaining(' · read-only')])
+  expect([await page.locator('#drop').isDisabled(), await text('who')]).toEqual([
+    true,
+    expect.stringContaining(' · read-only'),
+  ])
 })
 
 test('an import that lost its connection half-way is finished by running it again', async () => {
-  const rows = Array.from({ length: 450 }, (_, n) => [`P${n}`, null, `Cleaner ${n}`, n ? null : 'P101 P102', null, null, null, null, n])
+  const rows = Array.from({ length: 450 }, (_, n) => [
+    `P${n}`,
+    null,
+    `Cleaner ${n}`,
+    n ? null : 'P101 P102',
+    null,
+    null,
+    null,
+    null,
+    n,
+  ])
   await open()
   await read({ A: [headings, ...rows], B: [headings, ...rows] }, { pricing: true })
   let sent = 0
@@ -193,25 +286,47 @@ test('an import that lost its connection half-way is finished by running it agai
   })
   const log = await applied('Failed')
   expect(log).toContain('  500 / 900')
-  expect(log).toContain('FAILED: No signal\nNothing further was written. Fix the cause and run it again — the import is repeatable.')
+  expect(log).toContain(
+    'FAILED: No signal\nNothing further was written. Fix the cause and run it again — the import is repeatable.',
+  )
   site.line.by()
   expect(await applied()).toContain('0 changed, 0 new to a list, 900 unchanged and left alone')
-  expect(await sql(`select (select count(*)::int from rn_products where distributor_id = $1) as products,
+  expect(
+    await sql(`select (select count(*)::int from rn_products where distributor_id = $1) as products,
     (select count(*)::int from rn_product_components where distributor_id = $1) as components,
-    (select count(*)::int from rn_price_list_items where distributor_id = $1) as prices`)).toEqual([{ products: 450, components: 2, prices: 900 }])
+    (select count(*)::int from rn_price_list_items where distributor_id = $1) as prices`),
+  ).toEqual([{ products: 450, components: 2, prices: 900 }])
 })
 
 describe('kit contents', () => {
-  const kits = Array.from({ length: 3 }, (_, n) => [`KT-${n}00`, null, `Service kit ${n}`, '(2) P101 P102', null, null, null, null, 20])
+  const kits = Array.from({ length: 3 }, (_, n) => [
+    `KT-${n}00`,
+    null,
+    `Service kit ${n}`,
+    '(2) P101 P102',
+    null,
+    null,
+    null,
+    null,
+    20,
+  ])
   const tabs = { A: [headings, ...kits] }
-  const contents = () => sql(`select p.part_no || ': ' || string_agg(component_part_no, ' ' order by position) as kit from rn_product_components c
-    join rn_products p on p.id = parent_id where c.distributor_id = $1 group by p.part_no order by 1`).then(rows => rows.map(({ kit }) => kit))
+  const contents = () =>
+    sql(`select p.part_no || ': ' || string_agg(component_part_no, ' ' order by position) as kit from rn_product_components c
+    join rn_products p on p.id = parent_id where c.distributor_id = $1 group by p.part_no order by 1`).then(rows =>
+      rows.map(({ kit }) => kit),
+    )
   beforeEach(async () => {
     await Promise.all(['P101', 'P102'].map(part => aProduct(part)))
     for (const [part] of kits) {
       const kit = await aProduct(String(part), { is_kit: true })
       for (const position of [0, 1, 2]) {
-        await aRow(site.backend, 'rn_product_components', { distributor_id: distributor, parent_id: kit.id, component_part_no: `OLD${position}`, position })
+        await aRow(site.backend, 'rn_product_components', {
+          distributor_id: distributor,
+          parent_id: kit.id,
+          component_part_no: `OLD${position}`,
+          position,
+        })
       }
     }
   })
@@ -257,7 +372,9 @@ describe('kit contents', () => {
     held.go()
     await first.locator('#applyMsg', { hasText: 'Imported' }).waitFor()
     expect(await contents()).toEqual(kits.map(([part]) => `${part}: P101 P102`))
-    expect(await sql('select id from rn_product_components where distributor_id = $1 and resolved_id is null')).toEqual([])
+    expect(await sql('select id from rn_product_components where distributor_id = $1 and resolved_id is null')).toEqual(
+      [],
+    )
   })
 })
 
@@ -267,23 +384,46 @@ test('a price for a coming day is compared with what that day would bring, not w
   await aPrice(list, part, 9.5)
   await aPrice(list, part, 95, { effective_from: coming })
   await open()
-  await read({ West: [['Item', 'Price'], ['115', 9.5]] }, { pricing: true })
+  await read(
+    {
+      West: [
+        ['Item', 'Price'],
+        ['115', 9.5],
+      ],
+    },
+    { pricing: true },
+  )
   expect(await sum('of those, actually changing')).toBe('0 changing · 0 new to a list · 1 unchanged')
   await page.getByLabel('These prices take effect').fill(coming)
   await page.locator('#summary', { hasText: '1 changing · 0 new to a list · 0 unchanged' }).waitFor()
   await applied()
-  expect((await pricesOnFile()).map(({ day, price }) => [day, price])).toEqual([['2020-01-01', 9.5], [coming, 9.5]])
+  expect((await pricesOnFile()).map(({ day, price }) => [day, price])).toEqual([
+    ['2020-01-01', 9.5],
+    [coming, 9.5],
+  ])
 })
 
 test('a part number keeps the zeros that its cell shows, and one that became a date is named and left out', async () => {
   await Promise.all([aProduct('203', { description: 'Cleaner' }), aProduct('00203', { description: 'Assembly' })])
   const cell = (v: number, z: string) => ({ t: 'n' as const, v, z })
   await open()
-  await read({ A: [['Item', 'Description', 'Case'], [cell(203, '00000'), 'Winter assembly', cell(6, '00')], [cell(1204, '#,##0.00'), 'Oil'], [cell(46154, 'd-mmm'), 'Lost']] })
-  expect(await text('summary')).toContain('1 part number(s) were turned into a date by the spreadsheet and are left out: May 12, 2026 (A)')
+  await read({
+    A: [
+      ['Item', 'Description', 'Case'],
+      [cell(203, '00000'), 'Winter assembly', cell(6, '00')],
+      [cell(1204, '#,##0.00'), 'Oil'],
+      [cell(46154, 'd-mmm'), 'Lost'],
+    ],
+  })
+  expect(await text('summary')).toContain(
+    '1 part number(s) were turned into a date by the spreadsheet and are left out: May 12, 2026 (A)',
+  )
   await applied()
-  expect(await sql('select part_no, description, case_qty from rn_products where distributor_id = $1 order by 1')).toEqual([
-    { part_no: '00203', description: 'Winter assembly', case_qty: 6 }, { part_no: '1204', description: 'Oil', case_qty: null },
+  expect(
+    await sql('select part_no, description, case_qty from rn_products where distributor_id = $1 order by 1'),
+  ).toEqual([
+    { part_no: '00203', description: 'Winter assembly', case_qty: 6 },
+    { part_no: '1204', description: 'Oil', case_qty: null },
     { part_no: '203', description: 'Cleaner', case_qty: null },
   ])
 })
@@ -293,16 +433,39 @@ test('the exported workbook, read back, changes nothing', async () => {
     aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'West Product List', oem: true }),
     // Made for spiffs that nobody has typed yet.
     aRow(site.backend, 'rn_price_lists', { distributor_id: distributor, name: 'Fleet', oem: true }),
-    aProduct('115', { part_short: 'B3', description: 'Cleaner', category: 'Fuel', case_qty: 24, oem: 'OEM' }), aProduct('0115', { description: 'Its twin' }),
+    aProduct('115', { part_short: 'B3', description: 'Cleaner', category: 'Fuel', case_qty: 24, oem: 'OEM' }),
+    aProduct('0115', { description: 'Its twin' }),
     aProduct('KT-100', { description: 'Service kit', contains_raw: '(2) 115 0115', is_kit: true }),
-    aProduct('KT-200', { description: '115 by hand', is_kit: true }), aProduct('KT-300', { description: 'Other kit', contains_raw: '115', is_kit: true }),
+    aProduct('KT-200', { description: '115 by hand', is_kit: true }),
+    aProduct('KT-300', { description: 'Other kit', contains_raw: '115', is_kit: true }),
   ])
-  await Promise.all([a, twin].map((part, position) =>
-    aRow(site.backend, 'rn_product_components', { distributor_id: distributor, parent_id: kit.id, component_part_no: part.part_no, qty: 2, position, resolved_id: part.id })))
+  await Promise.all(
+    [a, twin].map((part, position) =>
+      aRow(site.backend, 'rn_product_components', {
+        distributor_id: distributor,
+        parent_id: kit.id,
+        component_part_no: part.part_no,
+        qty: 2,
+        position,
+        resolved_id: part.id,
+      }),
+    ),
+  )
   // Put together on the catalogue's page, of parts and amounts that a sheet's words cannot tell.
-  for (const [parent, component_part_no, qty, position] of [[byHand, '115', 1, 0], [byHand, 'K7', 0.5, 2], [changed, '0115', 3, 0]] as const) {
+  for (const [parent, component_part_no, qty, position] of [
+    [byHand, '115', 1, 0],
+    [byHand, 'K7', 0.5, 2],
+    [changed, '0115', 3, 0],
+  ] as const) {
     const resolved_id = { 115: a.id, '0115': twin.id, K7: null }[component_part_no]
-    await aRow(site.backend, 'rn_product_components', { distributor_id: distributor, parent_id: parent.id, component_part_no, qty, position, resolved_id })
+    await aRow(site.backend, 'rn_product_components', {
+      distributor_id: distributor,
+      parent_id: parent.id,
+      component_part_no,
+      qty,
+      position,
+      resolved_id,
+    })
   }
   await aPrice(west, a, 9.55, { advisor_spiff: 2.5, tech_spiff: 1, incentive: 0.5 })
   for (const each of [kit, byHand, changed]) await aPrice(west, each, 20)
@@ -318,14 +481,24 @@ test('the exported workbook, read back, changes nothing', async () => {
 
   await open()
   await page.goto('catalog.html')
-  const [download] = await Promise.all([page.waitForEvent('download'), page.getByRole('button', { name: 'Export master price list' }).click()])
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('button', { name: 'Export master price list' }).click(),
+  ])
   await page.getByText('Exported 2 price sheets, 5 products, 6 prices in force today.').waitFor()
   expect(download.suggestedFilename()).toBe(`master-price-list-${today}.xlsx`)
   const file = await readFile(await download.path())
   const book = readWorkbook(file, { cellNF: true })
   expect(book.SheetNames).toEqual(['All sheets', 'Fleet', 'West Product List'])
-  expect(['A3', 'B3', 'G3', 'H3'].map(cell => book.Sheets['All sheets']![cell] as unknown)).toMatchObject([{ v: '115' }, { v: 'B3' }, { v: 1.01 }, { v: 9.55, z: '0.00' }])
-  expect(String(CFB.find(CFB.read(file, { type: 'buffer' }), '/xl/worksheets/sheet1.xml')!.content)).toContain('state="frozen"')
+  expect(['A3', 'B3', 'G3', 'H3'].map(cell => book.Sheets['All sheets']![cell] as unknown)).toMatchObject([
+    { v: '115' },
+    { v: 'B3' },
+    { v: 1.01 },
+    { v: 9.55, z: '0.00' },
+  ])
+  expect(String(CFB.find(CFB.read(file, { type: 'buffer' }), '/xl/worksheets/sheet1.xml')!.content)).toContain(
+    'state="frozen"',
+  )
 
   await page.goto('import.html')
   await choose(file)

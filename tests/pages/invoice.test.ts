@@ -13,7 +13,9 @@ let call: PaperCall
 let device: BrowserContext
 let page: Page
 
-beforeEach(async () => { call = await paperCall(site) })
+beforeEach(async () => {
+  call = await paperCall(site)
+})
 
 async function begin(address = '', login: Login = call.rep): Promise<void> {
   device = await aDevice({ who: login, now: THE_DAY })
@@ -24,7 +26,8 @@ const INK = 'data:image/png;base64,iVBORw0KGgo='
 const words = (of: Locator) => of.innerText().then(text => text.replace(/\s+/g, ' ').trim())
 const said = () => words(page.locator('.view.on :is(#docMsg, #listSub)'))
 const arrived = () => words(page.locator('#arrival'))
-const change = (doc: Row, assignment: string) => site.backend.sql(`update rn_invoices set ${assignment} where id = $1`, [doc.id])
+const change = (doc: Row, assignment: string) =>
+  site.backend.sql(`update rn_invoices set ${assignment} where id = $1`, [doc.id])
 const ordered = (...docs: Row[]) => Promise.all(docs.map(doc => change(doc, `status = 'ordered', ordered_at = now()`)))
 const ink = (doc: Row) => change(doc, `signature = '${INK}', signed_at = now(), received_by = 'Pat'`)
 /** As Submit does it: the van's stock moves. */
@@ -39,33 +42,62 @@ const more = async (item: string) => {
   await page.locator('#docMore').click()
   await page.locator('#docMoreMenu').getByRole('button', { name: item }).click()
 }
-const answer = async (button: string) => page.locator('#rnConfirm').getByRole('button', { name: button, exact: true }).click()
-const statuses = async () => (await site.backend.sql('select document_no, status from rn_invoices where account_id = $1 order by document_no', [call.store.id]))
-  .map(({ document_no, status }) => `${document_no} ${status}`)
-const onVan = async () => (await site.backend.sql('select sum(qty)::float as n from rn_stock_moves where location_id = $1', [call.van.id]))[0]!.n
-const theCall = async () => (await site.backend.sql('select status, carried_by_rep from rn_visits where id = $1', [call.call.id]))[0]
+const answer = async (button: string) =>
+  page.locator('#rnConfirm').getByRole('button', { name: button, exact: true }).click()
+const statuses = async () =>
+  (
+    await site.backend.sql('select document_no, status from rn_invoices where account_id = $1 order by document_no', [
+      call.store.id,
+    ])
+  ).map(({ document_no, status }) => `${document_no} ${status}`)
+const onVan = async () =>
+  (await site.backend.sql('select sum(qty)::float as n from rn_stock_moves where location_id = $1', [call.van.id]))[0]!
+    .n
+const theCall = async () =>
+  (await site.backend.sql('select status, carried_by_rep from rn_visits where id = $1', [call.call.id]))[0]
 
 test('the list folds by booked week, month and year, and a filter finds what is folded away', async () => {
   await site.backend.sql('delete from rn_invoices where account_id = $1', [call.store.id])
   const paper: [day: string, week: string, price: number, kind?: string][] = [
-    ['2026-10-13', '2026-10-16', 1], ['2026-10-14', '2026-10-16', 2], ['2026-10-14', '2026-10-23', 3], ['2026-10-06', '2026-10-09', 100],
-    ['2026-10-07', '2026-10-09', -100, 'credit'], ['2026-09-23', '2026-09-25', 5], ['2025-12-16', '2025-12-19', 6],
+    ['2026-10-13', '2026-10-16', 1],
+    ['2026-10-14', '2026-10-16', 2],
+    ['2026-10-14', '2026-10-23', 3],
+    ['2026-10-06', '2026-10-09', 100],
+    ['2026-10-07', '2026-10-09', -100, 'credit'],
+    ['2026-09-23', '2026-09-25', 5],
+    ['2025-12-16', '2025-12-19', 6],
   ]
   for (const [doc_date, week_ending, unit_price, kind = 'product'] of paper) {
     const doc = await aDocument(site.backend, call.store, { doc_date, week_ending, kind })
-    await aRow(site.backend, 'rn_invoice_lines', { distributor_id: call.distributor_id, invoice_id: doc.id, part_no: 'X', qty: 1, unit_price })
+    await aRow(site.backend, 'rn_invoice_lines', {
+      distributor_id: call.distributor_id,
+      invoice_id: doc.id,
+      part_no: 'X',
+      qty: 1,
+      unit_price,
+    })
   }
   await begin()
-  const rows = async () => (await page.locator('#listRows tr').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())
+  const rows = async () =>
+    (await page.locator('#listRows tr').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())
   const folded = [
-    '▸ Week ending 10/23/2026 — upcoming · 1 document · $3.00', 'This week — ending 10/16/2026', 'WEDNESDAY 10/14/2026',
-    '10/14/2026 Main St. Motors Invoice VOD-000004 1 $2.00 draft', 'TUESDAY 10/13/2026', '10/13/2026 Main St. Motors Invoice VOD-000003 1 $1.00 draft',
-    '▸ Week ending 10/09/2026 · 2 documents', '▸ September 2026 · 1 document · $5.00', '▸ 2025 · 1 document · $6.00',
+    '▸ Week ending 10/23/2026 — upcoming · 1 document · $3.00',
+    'This week — ending 10/16/2026',
+    'WEDNESDAY 10/14/2026',
+    '10/14/2026 Main St. Motors Invoice VOD-000004 1 $2.00 draft',
+    'TUESDAY 10/13/2026',
+    '10/13/2026 Main St. Motors Invoice VOD-000003 1 $1.00 draft',
+    '▸ Week ending 10/09/2026 · 2 documents',
+    '▸ September 2026 · 1 document · $5.00',
+    '▸ 2025 · 1 document · $6.00',
   ]
   expect(await rows()).toEqual(folded)
-  for (const group of ['2025', 'December 2025', 'Week ending 12/19/2025']) await page.locator('#listRows').getByRole('button', { name: group }).click()
+  for (const group of ['2025', 'December 2025', 'Week ending 12/19/2025'])
+    await page.locator('#listRows').getByRole('button', { name: group }).click()
   expect((await rows()).slice(8)).toEqual([
-    '▾ 2025 · 1 document · $6.00', '▾ December 2025 · 1 document · $6.00', '▾ Week ending 12/19/2025 · 1 document · $6.00',
+    '▾ 2025 · 1 document · $6.00',
+    '▾ December 2025 · 1 document · $6.00',
+    '▾ Week ending 12/19/2025 · 1 document · $6.00',
     '12/16/2025 Main St. Motors Invoice VOD-000009 1 $6.00 draft',
   ])
   await page.locator('#q').fill('vod-000008')
@@ -81,8 +113,11 @@ test('the list folds by booked week, month and year, and a filter finds what is 
 })
 
 test('a filter with many matches shows the others as the list is scrolled', async () => {
-  await site.backend.sql(`insert into rn_invoices (distributor_id, account_id, territory_id, kind, doc_date)
-    select $1, $2, $3, 'product', '2026-10-12' from generate_series(1, 128)`, [call.distributor_id, call.store.id, call.territory.id])
+  await site.backend.sql(
+    `insert into rn_invoices (distributor_id, account_id, territory_id, kind, doc_date)
+    select $1, $2, $3, 'product', '2026-10-12' from generate_series(1, 128)`,
+    [call.distributor_id, call.store.id, call.territory.id],
+  )
   await begin()
   await page.locator('#q').fill('main')
   const rows = () => page.locator('#listRows tr').count()
@@ -96,9 +131,22 @@ test('a filter with many matches shows the others as the list is scrolled', asyn
 test('printing leaves its mark on committed paper only', async () => {
   await ordered(call.slip)
   await begin(`?i=${call.invoice.id}`)
-  await page.evaluate(() => Object.assign(window, { prints: 0, print: () => { (window as unknown as { prints: number }).prints++ } }))
+  await page.evaluate(() =>
+    Object.assign(window, {
+      prints: 0,
+      print: () => {
+        ;(window as unknown as { prints: number }).prints++
+      },
+    }),
+  )
   const prints = () => page.evaluate('prints')
-  const printed = async () => (await site.backend.sql('select printed_at is not null as yes from rn_invoices where account_id = $1 order by document_no', [call.store.id])).map(({ yes }) => yes)
+  const printed = async () =>
+    (
+      await site.backend.sql(
+        'select printed_at is not null as yes from rn_invoices where account_id = $1 order by document_no',
+        [call.store.id],
+      )
+    ).map(({ yes }) => yes)
   await page.locator('#printDoc').click()
   await settles(prints).toBe(1)
   expect(await printed()).toEqual([false, false])
@@ -116,32 +164,62 @@ test('what a document offers follows its state, and its call shows as steps', as
     [inked, 'Clear signature, Delete draft, Email a copy | ', true],
     [{ signed_on_paper: true }, 'Clear signature, Delete draft, Email a copy | ', true],
     [{ status: 'issued' }, 'Void | Capture signature', false],
-    [{ status: 'ordered', ordered_at: new Date() }, 'Void, Take this delivery myself, Email the warehouse | Capture signature', false],
-    [{ status: 'ordered', ordered_at: new Date(), ...inked }, 'Clear signature, Void, Take this delivery myself, Email the warehouse, Email a copy | ', true],
+    [
+      { status: 'ordered', ordered_at: new Date() },
+      'Void, Take this delivery myself, Email the warehouse | Capture signature',
+      false,
+    ],
+    [
+      { status: 'ordered', ordered_at: new Date(), ...inked },
+      'Clear signature, Void, Take this delivery myself, Email the warehouse, Email a copy | ',
+      true,
+    ],
     [{ status: 'signed', delivered_at: new Date(), ...inked }, 'Clear signature, Void | Email a copy', null],
     [{ status: 'issued', delivered_at: new Date() }, 'Void | Capture signature, Email a copy', false],
     [{ status: 'ordered', kind: 'credit' }, 'Void | Capture signature', false],
   ]
   const docs: Row[] = []
-  for (const [values] of states) docs.push(await aDocument(site.backend, call.store, { visit_id: call.call.id, doc_date: '2026-10-14', ...values }))
+  for (const [values] of states)
+    docs.push(await aDocument(site.backend, call.store, { visit_id: call.call.id, doc_date: '2026-10-14', ...values }))
   await change(call.slip, `status = 'void', voided_at = now()`)
   await begin(`?i=${call.invoice.id}`)
-  const shown = async (within: string, which: string[]) => (await page.locator(`${within} button`).evaluateAll(buttons =>
-    buttons.flatMap(button => (button as HTMLElement).hidden ? [] : button.textContent))).filter(label => which.includes(label))
+  const shown = async (within: string, which: string[]) =>
+    (
+      await page
+        .locator(`${within} button`)
+        .evaluateAll(buttons => buttons.flatMap(button => ((button as HTMLElement).hidden ? [] : button.textContent)))
+    ).filter(label => which.includes(label))
   for (const [i, [, offers, submit]] of states.entries()) {
     const doc = docs[i]!
     await page.locator(`#callStrip [data-doc="${doc.id}"]`).click()
     await settles(() => page.locator('#docTitle').textContent()).toContain(doc.document_no)
-    const menu = await shown('#docMoreMenu', ['Clear signature', 'Delete draft', 'Void', 'Take this delivery myself', 'Email the warehouse', 'Email a copy'])
+    const menu = await shown('#docMoreMenu', [
+      'Clear signature',
+      'Delete draft',
+      'Void',
+      'Take this delivery myself',
+      'Email the warehouse',
+      'Email a copy',
+    ])
     const bar = await shown('#docBar >', ['Capture signature', 'Email a copy'])
     const button = page.locator('#issueDoc')
-    expect([`${menu.join(', ')} | ${bar.join(', ')}`, await button.isVisible() ? await button.isEnabled() : null], doc.document_no).toEqual([offers, submit])
+    expect(
+      [`${menu.join(', ')} | ${bar.join(', ')}`, (await button.isVisible()) ? await button.isEnabled() : null],
+      doc.document_no,
+    ).toEqual([offers, submit])
   }
   const steps = (await page.locator('#callStrip button').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())
   expect(steps).toEqual([
-    '1 Invoice VOD-000001 to sign', '2 Invoice VOD-000003 to sign', '3 Invoice VOD-000004 signed — submit it', '4 Invoice VOD-000005 signed — submit it',
-    '5 Invoice VOD-000006 to sign', '6 Invoice VOD-000007 with the warehouse', '7 Invoice VOD-000008 signed — submit it', '✓ Invoice VOD-000009 done ✔',
-    '9 Invoice VOD-000010 to sign', '10 Credit memo VOD-000011 this one · with the warehouse',
+    '1 Invoice VOD-000001 to sign',
+    '2 Invoice VOD-000003 to sign',
+    '3 Invoice VOD-000004 signed — submit it',
+    '4 Invoice VOD-000005 signed — submit it',
+    '5 Invoice VOD-000006 to sign',
+    '6 Invoice VOD-000007 with the warehouse',
+    '7 Invoice VOD-000008 signed — submit it',
+    '✓ Invoice VOD-000009 done ✔',
+    '9 Invoice VOD-000010 to sign',
+    '10 Credit memo VOD-000011 this one · with the warehouse',
   ])
 })
 
@@ -165,10 +243,17 @@ test('a document that is opened comes up, though the one before it is read again
 test('a purchase order leads on to the slip, waits for nobody twice, and keeps what is typed meanwhile', async () => {
   await begin(`?i=${call.invoice.id}`)
   const box = page.locator('#poBox')
-  const stored = async () => (await site.backend.sql('select customer_po from rn_invoices where account_id = $1 order by document_no', [call.store.id])).map(row => row.customer_po)
+  const stored = async () =>
+    (
+      await site.backend.sql('select customer_po from rn_invoices where account_id = $1 order by document_no', [
+        call.store.id,
+      ])
+    ).map(row => row.customer_po)
   let writes = 0
   let go = () => {}
-  const held = new Promise<void>(resolve => { go = resolve })
+  const held = new Promise<void>(resolve => {
+    go = resolve
+  })
   site.line.by(async ({ method }, pass) => {
     const reply = await pass()
     if (method === 'PATCH' && ++writes === 1) await held
@@ -197,13 +282,20 @@ test('a purchase order leads on to the slip, waits for nobody twice, and keeps w
 })
 
 test('only an administrator changes the purchase order of a closed document where the distributor says so', async () => {
-  await site.backend.sql('update rn_distributor_settings set rep_po_after_close = false where distributor_id = $1', [call.distributor_id])
+  await site.backend.sql('update rn_distributor_settings set rep_po_after_close = false where distributor_id = $1', [
+    call.distributor_id,
+  ])
   await submitted(call.invoice)
   await begin(`?i=${call.invoice.id}`)
-  expect([await page.locator('#poBox').isEditable(), await page.locator('#poBox').getAttribute('title')])
-    .toEqual([false, 'This invoice is closed — only a distributor admin can change its PO here.'])
+  expect([await page.locator('#poBox').isEditable(), await page.locator('#poBox').getAttribute('title')]).toEqual([
+    false,
+    'This invoice is closed — only a distributor admin can change its PO here.',
+  ])
   await device.close()
-  await begin(`?t=${call.territory.id}&i=${call.invoice.id}`, await site.backend.login({ role: 'distributor_admin', distributor_id: call.distributor_id }))
+  await begin(
+    `?t=${call.territory.id}&i=${call.invoice.id}`,
+    await site.backend.login({ role: 'distributor_admin', distributor_id: call.distributor_id }),
+  )
   expect(await page.locator('#poBox').isEditable()).toBe(true)
 })
 
@@ -212,10 +304,18 @@ test('a submitted delivery is taken back by the rep, though another tab has sign
   await begin(`?i=${call.invoice.id}`)
   await ink(call.invoice)
   await more('Take this delivery myself')
-  await settles(() => words(page.locator('#rnConfirm'))).toContain('This call\'s other paper goes with it: the OEM slip VOD-000002 (ordered) — one call, one delivery, voided together.')
+  await settles(() => words(page.locator('#rnConfirm'))).toContain(
+    "This call's other paper goes with it: the OEM slip VOD-000002 (ordered) — one call, one delivery, voided together.",
+  )
   await answer('Yes')
-  await settles(said).toBe('Voided, and voided the OEM slip VOD-000002 (ordered). The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.')
-  expect([await statuses(), await onVan(), await theCall()]).toEqual([['VOD-000001 void', 'VOD-000002 void'], 10, { status: 'open', carried_by_rep: true }])
+  await settles(said).toBe(
+    'Voided, and voided the OEM slip VOD-000002 (ordered). The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.',
+  )
+  expect([await statuses(), await onVan(), await theCall()]).toEqual([
+    ['VOD-000001 void', 'VOD-000002 void'],
+    10,
+    { status: 'open', carried_by_rep: true },
+  ])
 })
 
 test('a void goes on where its answers got lost', async () => {
@@ -238,11 +338,16 @@ test('a void goes on where its answers got lost', async () => {
   await settles(() => page.evaluate(() => window.RN_DATA!.wasOffline)).toBe(false)
   await more('Take this delivery myself')
   await answer('Yes')
-  await settles(said).toBe('Voided, and voided the OEM slip VOD-000002 (ordered). But the call could not be marked as carried by you: out of order Try again')
+  await settles(said).toBe(
+    'Voided, and voided the OEM slip VOD-000002 (ordered). But the call could not be marked as carried by you: out of order Try again',
+  )
   site.line.by()
   await page.locator('#docMsg').getByRole('button', { name: 'Try again' }).click()
   await settles(said).toMatch(/^The call is yours to carry/)
-  expect([await statuses(), await theCall()]).toEqual([['VOD-000001 void', 'VOD-000002 void'], { status: 'open', carried_by_rep: true }])
+  expect([await statuses(), await theCall()]).toEqual([
+    ['VOD-000001 void', 'VOD-000002 void'],
+    { status: 'open', carried_by_rep: true },
+  ])
 })
 
 test('a document that has moved on is neither voided nor deleted, and shows as it now is', async () => {
@@ -259,7 +364,9 @@ test('a document that has moved on is neither voided nor deleted, and shows as i
   await page.locator('#callStrip').getByText('OEM slip').click()
   await settles(() => words(page.locator('#docStatus'))).toBe('ordered')
   await more('Void')
-  await settles(() => words(page.locator('#rnConfirm'))).toContain('the invoice VOD-000001 (signed) is signed — the goods were handed over — and stays.')
+  await settles(() => words(page.locator('#rnConfirm'))).toContain(
+    'the invoice VOD-000001 (signed) is signed — the goods were handed over — and stays.',
+  )
   await submitted(call.slip)
   await answer('Void')
   await settles(said).toBe('This document changed under you — reloading it.')
@@ -268,9 +375,14 @@ test('a document that has moved on is neither voided nor deleted, and shows as i
 
 test('a deleted draft takes its payment along, but not one that void paper left it, and the way leads back to where the call began', async () => {
   await change(call.slip, `status = 'void'`)
-  const paid = (values: Row) => aRow(site.backend, 'rn_payments', {
-    distributor_id: call.distributor_id, account_id: call.store.id, invoice_id: call.invoice.id, received_on: '2026-10-14', ...values,
-  })
+  const paid = (values: Row) =>
+    aRow(site.backend, 'rn_payments', {
+      distributor_id: call.distributor_id,
+      account_id: call.store.id,
+      invoice_id: call.invoice.id,
+      received_on: '2026-10-14',
+      ...values,
+    })
   await paid({ method: 'check', amount: 50 })
   await paid({ method: 'cash', amount: 20, moved_from: call.slip.id })
   const from = encodeURIComponent(`accounts.html?t=${call.territory.id}`)
@@ -281,12 +393,16 @@ test('a deleted draft takes its payment along, but not one that void paper left 
     return method === 'DELETE' ? undefined : reply
   })
   await more('Delete draft')
-  await settles(() => words(page.locator('#rnConfirm'))).toContain('So does the check for $50.00 taken at signing — it comes off the check-in. '
-    + 'The cash for $20.00 stays on the check-in: it was taken on the void document before this one. This cannot be undone.')
+  await settles(() => words(page.locator('#rnConfirm'))).toContain(
+    'So does the check for $50.00 taken at signing — it comes off the check-in. ' +
+      'The cash for $20.00 stays on the check-in: it was taken on the void document before this one. This cannot be undone.',
+  )
   await answer('Delete')
   await settles(arrived).toBe('Deleted the draft invoice VOD-000001.')
-  expect([await statuses(), await site.backend.sql('select invoice_id, method from rn_payments where account_id = $1', [call.store.id])])
-    .toEqual([['VOD-000002 void'], [{ invoice_id: call.slip.id, method: 'cash' }]])
+  expect([
+    await statuses(),
+    await site.backend.sql('select invoice_id, method from rn_payments where account_id = $1', [call.store.id]),
+  ]).toEqual([['VOD-000002 void'], [{ invoice_id: call.slip.id, method: 'cash' }]])
 })
 
 test('Back leads into the call and Done to where it began, until the list was shown', async () => {
@@ -311,7 +427,12 @@ test('Back leads into the call and Done to where it began, until the list was sh
 /** Presses Undo after the invoice and the slip were submitted together; answers where that led. */
 async function undo(): Promise<string> {
   await begin()
-  await page.evaluate(() => sessionStorage.setItem('rn.undo', JSON.stringify({ label: 'Submitted', token: 'abcd1234', until: Date.now() + 60_000, href: '' })))
+  await page.evaluate(() =>
+    sessionStorage.setItem(
+      'rn.undo',
+      JSON.stringify({ label: 'Submitted', token: 'abcd1234', until: Date.now() + 60_000, href: '' }),
+    ),
+  )
   await page.reload()
   await page.locator('#rnUndo').waitFor()
   const address = `invoice.html?t=${call.territory.id}&i=${call.invoice.id}&more=${call.slip.id}&undo=abcd1234`
@@ -323,8 +444,14 @@ test('Undo voids what was submitted under one signature, once', async () => {
   await submitted(call.invoice, call.slip)
   expect([await onVan(), await theCall()]).toEqual([4, { status: 'complete', carried_by_rep: false }])
   const address = await undo()
-  await settles(said).toBe('Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again.')
-  expect([await statuses(), await onVan(), (await theCall())!.status]).toEqual([['VOD-000001 void', 'VOD-000002 void'], 10, 'open'])
+  await settles(said).toBe(
+    'Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again.',
+  )
+  expect([await statuses(), await onVan(), (await theCall())!.status]).toEqual([
+    ['VOD-000001 void', 'VOD-000002 void'],
+    10,
+    'open',
+  ])
   const next = await aDocument(site.backend, call.store, { visit_id: call.call.id })
   await submitted(next)
   await page.goto(address.replace(call.invoice.id, next.id))
@@ -333,12 +460,16 @@ test('Undo voids what was submitted under one signature, once', async () => {
 })
 
 test('Undo of several documents names what else of the call went with them, and what stays', async () => {
-  const [credit, promo] = [await aDocument(site.backend, call.store, { kind: 'credit', visit_id: call.call.id }),
-    await aDocument(site.backend, call.store, { kind: 'product', product_kind: 'promo', visit_id: call.call.id })]
+  const [credit, promo] = [
+    await aDocument(site.backend, call.store, { kind: 'credit', visit_id: call.call.id }),
+    await aDocument(site.backend, call.store, { kind: 'product', product_kind: 'promo', visit_id: call.call.id }),
+  ]
   await submitted(call.invoice, call.slip, promo)
   await undo()
-  await settles(said).toBe(`Undone. Voided VOD-000001 and VOD-000002, and deleted the credit memo ${credit.document_no} (draft). `
-    + `the invoice ${promo.document_no} (signed) stays — the goods were signed for.`)
+  await settles(said).toBe(
+    `Undone. Voided VOD-000001 and VOD-000002, and deleted the credit memo ${credit.document_no} (draft). ` +
+      `the invoice ${promo.document_no} (signed) stays — the goods were signed for.`,
+  )
   expect(await statuses()).toEqual(['VOD-000001 void', 'VOD-000002 void', `${promo.document_no} signed`])
 })
 
@@ -350,32 +481,56 @@ test('Undo says so where it could not open the document', async () => {
 })
 
 test('who may not read the paper is not told that there is none', async () => {
-  const login = (role: string, more: Row = {}) => site.backend.login({ role, distributor_id: call.distributor_id, ...more })
+  const login = (role: string, more: Row = {}) =>
+    site.backend.login({ role, distributor_id: call.distributor_id, ...more })
   const south = await aRow(site.backend, 'territories', { distributor_id: call.distributor_id, name: 'South' })
   await begin(`?t=${call.territory.id}`, await login('fieldhand', { territory_id: south.id }))
-  expect(await words(page.locator('#listEmpty'))).toBe('No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.')
+  expect(await words(page.locator('#listEmpty'))).toBe(
+    'No documents you can see on this territory. If it is not one of yours, your login only shows the territories you cover.',
+  )
   await device.close()
   device = await aDevice({ who: await login('driver'), now: THE_DAY })
   page = await device.newPage()
   await page.goto('invoice.html')
-  await settles(() => words(page.locator('#noAccess'))).toBe('No access Invoices are for reps and distributor admins. Your login is driver. Back')
+  await settles(() => words(page.locator('#noAccess'))).toBe(
+    'No access Invoices are for reps and distributor admins. Your login is driver. Back',
+  )
 })
 
 test('the order of a call goes to the warehouse in one e-mail, and a copy of what was signed to the parts manager', async () => {
   const { distributor_id, store } = call
-  await site.backend.sql(`update rn_distributor_settings set warehouse_email = 'a@x.com; nobody; b@y.com' where distributor_id = $1`, [distributor_id])
-  for (const [role_label, email] of [['Service Manager', 's@m.com'], ['Parts Manager', 'p@m.com'], ['Owner', null]]) {
-    await aRow(site.backend, 'rn_account_contacts', { distributor_id, account_id: store.id, role_label, name: `The ${role_label}`, email })
+  await site.backend.sql(
+    `update rn_distributor_settings set warehouse_email = 'a@x.com; nobody; b@y.com' where distributor_id = $1`,
+    [distributor_id],
+  )
+  for (const [role_label, email] of [
+    ['Service Manager', 's@m.com'],
+    ['Parts Manager', 'p@m.com'],
+    ['Owner', null],
+  ]) {
+    await aRow(site.backend, 'rn_account_contacts', {
+      distributor_id,
+      account_id: store.id,
+      role_label,
+      name: `The ${role_label}`,
+      email,
+    })
   }
   await ordered(call.invoice, call.slip)
   await aDocument(site.backend, store, { visit_id: call.call.id, kind: 'credit', status: 'ordered' })
   await begin(`?i=${call.invoice.id}`)
   await more('Email the warehouse')
   const mail = page.locator('#rnMail')
-  const ticked = () => mail.locator('[name=to]:checked').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))
+  const ticked = () =>
+    mail.locator('[name=to]:checked').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))
   await mail.getByText('— ready').waitFor()
-  expect([await ticked(), await mail.locator('[name=subject]').inputValue(), await mail.locator('[name=text]').inputValue()]).toEqual([
-    ['a@x.com', 'b@y.com'], 'Delivery order — Main St. Motors — VOD-000001, VOD-000002 — territory North',
+  expect([
+    await ticked(),
+    await mail.locator('[name=subject]').inputValue(),
+    await mail.locator('[name=text]').inputValue(),
+  ]).toEqual([
+    ['a@x.com', 'b@y.com'],
+    'Delivery order — Main St. Motors — VOD-000001, VOD-000002 — territory North',
     `Delivery order for Main St. Motors
 Territory North · submitted by Rae · 10/14/2026
 
@@ -390,7 +545,10 @@ It is also on the Warehouse screen in Fieldhand to pull and print.
 Thanks,
 Rae`,
   ])
-  const [download] = await Promise.all([page.waitForEvent('download'), mail.getByRole('button', { name: 'Open in mail' }).click()])
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    mail.getByRole('button', { name: 'Open in mail' }).click(),
+  ])
   expect(download.suggestedFilename()).toBe('Delivery order - Main St. Motors - VOD-000001 VOD-000002.pdf')
   expect((await readFile(await download.path(), 'latin1')).match(/\/Type \/Page\b/g)).toHaveLength(2)
   await mail.getByRole('button', { name: 'Done' }).click()
@@ -399,8 +557,17 @@ Rae`,
   await page.reload()
   await page.locator('#mailDocCopyBar').click()
   await mail.waitFor()
-  expect([await ticked(), await mail.locator('[name=to]').count(), await mail.locator('[name=subject]').inputValue(), await mail.locator('[name=text]').inputValue()]).toEqual([
-    ['p@m.com'], 2, 'Invoice VOD-000001 — Main St. Motors — 10/14/2026',
-    expect.stringMatching(/^Attached is the completed invoice VOD-000001 for Main St\. Motors, dated 10\/14\/2026\.\nSigned for by Pat · delivered [\d/]+\nInvoice total: \$127\.50\n\nThe signed original is on file with Vale of Dee\.\n\nThanks,\nRae$/),
+  expect([
+    await ticked(),
+    await mail.locator('[name=to]').count(),
+    await mail.locator('[name=subject]').inputValue(),
+    await mail.locator('[name=text]').inputValue(),
+  ]).toEqual([
+    ['p@m.com'],
+    2,
+    'Invoice VOD-000001 — Main St. Motors — 10/14/2026',
+    expect.stringMatching(
+      /^Attached is the completed invoice VOD-000001 for Main St\. Motors, dated 10\/14\/2026\.\nSigned for by Pat · delivered [\d/]+\nInvoice total: \$127\.50\n\nThe signed original is on file with Vale of Dee\.\n\nThanks,\nRae$/,
+    ),
   ])
 })

@@ -1,6 +1,13 @@
 // The built application and a backend on two ports, and a real browser in front of them.
 import { join } from 'node:path'
-import { chromium, type Browser, type BrowserContext, type BrowserContextOptions, type Page, type Request } from 'playwright-core'
+import {
+  chromium,
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  type Page,
+  type Request,
+} from 'playwright-core'
 import { expect } from 'vitest'
 import { hashPassword } from '../../backend/auth/passwords.ts'
 import { serveFiles } from '../../backend/files.ts'
@@ -24,15 +31,29 @@ export interface TestSite {
 export const tablet: BrowserContextOptions = { viewport: { width: 820, height: 1180 }, hasTouch: true, isMobile: true }
 
 export async function testSite(options?: Parameters<typeof testBackend>[0]): Promise<TestSite> {
-  const [backend, browser] = await Promise.all([testBackend(options), chromium.launch({ executablePath: findChromium() })])
+  const [backend, browser] = await Promise.all([
+    testBackend(options),
+    chromium.launch({ executablePath: findChromium() }),
+  ])
   const line = await lineTo(backend.url)
   const settings = { url: `http://127.0.0.1:${line.port}`, key: backend.keys.publishable }
   const server = await serveFiles({ dir: join(import.meta.dirname, '../../dist'), settings })
   const files = await lineTo(server.url)
   const url = `http://localhost:${files.port}/`
   return {
-    backend, files, line, browser, url,
-    device: options => browser.newContext({ baseURL: url, viewport: { width: 1280, height: 800 }, locale: 'en-US', timezoneId: 'America/Denver', ...options }),
+    backend,
+    files,
+    line,
+    browser,
+    url,
+    device: options =>
+      browser.newContext({
+        baseURL: url,
+        viewport: { width: 1280, height: 800 },
+        locale: 'en-US',
+        timezoneId: 'America/Denver',
+        ...options,
+      }),
     async stop() {
       await browser.close()
       await Promise.all([files.close(), line.close()])
@@ -47,20 +68,40 @@ export const loginKey = 'sb-127-auth-token'
 
 /** What it stores there. It outlasts every clock that a test sets. */
 export function loginOf({ id, email, token }: Login): Record<string, string> {
-  const user = { id, email, aud: 'authenticated', role: 'authenticated', app_metadata: {}, user_metadata: {}, created_at: new Date().toISOString() }
+  const user = {
+    id,
+    email,
+    aud: 'authenticated',
+    role: 'authenticated',
+    app_metadata: {},
+    user_metadata: {},
+    created_at: new Date().toISOString(),
+  }
   const ends = { expires_in: 3600, expires_at: Date.parse('2100-01-01') / 1000 }
-  return { [loginKey]: JSON.stringify({ access_token: token, refresh_token: `none-${id}`, token_type: 'bearer', ...ends, user }) }
+  return {
+    [loginKey]: JSON.stringify({
+      access_token: token,
+      refresh_token: `none-${id}`,
+      token_type: 'bearer',
+      ...ends,
+      user,
+    }),
+  }
 }
 
 /** Puts this into a device's storage before its first page opens: once, so that pages may change it. */
-export const keep = (device: BrowserContext, items: Record<string, string>) => device.addInitScript(given => {
-  if (location.origin === 'null' || localStorage.getItem('test.kept')) return
-  for (const [key, value] of Object.entries({ ...given, 'test.kept': 'yes' })) localStorage.setItem(key, value)
-}, items)
+export const keep = (device: BrowserContext, items: Record<string, string>) =>
+  device.addInitScript(given => {
+    if (location.origin === 'null' || localStorage.getItem('test.kept')) return
+    for (const [key, value] of Object.entries({ ...given, 'test.kept': 'yes' })) localStorage.setItem(key, value)
+  }, items)
 
 /** Lets a login sign in by typing. */
 export async function givePassword(backend: TestBackend, login: Login, password = 'route 66'): Promise<string> {
-  await backend.sql('update auth.users set encrypted_password = $2 where id = $1', [login.id, await hashPassword(password)])
+  await backend.sql('update auth.users set encrypted_password = $2 where id = $1', [
+    login.id,
+    await hashPassword(password),
+  ])
   return password
 }
 
@@ -72,19 +113,31 @@ export interface Tools {
 }
 
 /** A page of nothing but this markup and the shared scripts, at `/bare.html`; `start` runs at every load. */
-export async function barePage({ files }: TestSite, device: BrowserContext, markup = '', start: (tools: Tools) => unknown = () => {}, address = 'bare.html'): Promise<Page> {
-  const body = Buffer.from(`<!doctype html><title>Bare</title><link rel="stylesheet" href="look.css"><body>${markup}<script src="settings.js"></script><script type="module">
+export async function barePage(
+  { files }: TestSite,
+  device: BrowserContext,
+  markup = '',
+  start: (tools: Tools) => unknown = () => {},
+  address = 'bare.html',
+): Promise<Page> {
+  const body =
+    Buffer.from(`<!doctype html><title>Bare</title><link rel="stylesheet" href="look.css"><body>${markup}<script src="settings.js"></script><script type="module">
     import * as data from './data.js'
     import * as session from './session.js'
     window.tools = { data, session, client: data.rnClient(RN_BACKEND.url, RN_BACKEND.key) };
     (${start.toString()})(window.tools)
   </script>`)
   // Really served: a browser keeps a page that a test makes up from reaching servers on this machine.
-  files.by(async ({ path }, pass) => (path.startsWith('/bare.html') ? { status: 200, headers: { 'content-type': 'text/html; charset=utf-8' }, body } : pass()))
+  files.by(async ({ path }, pass) =>
+    path.startsWith('/bare.html')
+      ? { status: 200, headers: { 'content-type': 'text/html; charset=utf-8' }, body }
+      : pass(),
+  )
   const page = await device.newPage()
   const asked = new Set<Request>()
   page.on('request', request => asked.add(request))
-  for (const end of ['requestfinished', 'requestfailed'] as const) page.on(end as 'requestfinished', request => asked.delete(request))
+  for (const end of ['requestfinished', 'requestfailed'] as const)
+    page.on(end as 'requestfinished', request => asked.delete(request))
   underway.set(page, asked)
   await page.goto(address)
   return page
@@ -133,13 +186,15 @@ export async function pass(page: Page, seconds: number): Promise<void> {
 /** Plays time until something is so, and no longer: what a page says may not stand there for long. */
 export async function passUntil(page: Page, ask: () => Promise<boolean>): Promise<void> {
   await quiet(page)
-  for (let i = 0; i < 200 && !await ask(); i++) await pass(page, .5)
+  for (let i = 0; i < 200 && !(await ask()); i++) await pass(page, 0.5)
 }
 
 /** Plays time for as long as a page needs it for something. */
 export async function during<T>(page: Page, doing: Promise<T>): Promise<T> {
   let done = false
-  const end = () => { done = true }
+  const end = () => {
+    done = true
+  }
   doing.then(end, end)
   await passUntil(page, async () => done)
   return doing

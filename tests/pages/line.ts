@@ -1,10 +1,27 @@
 // The line between a device and a server. Tests cut it, hold it up, and lose answers on it.
-import { Agent, createServer, request as send, type IncomingHttpHeaders, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
+import {
+  Agent,
+  createServer,
+  request as send,
+  type IncomingHttpHeaders,
+  type IncomingMessage,
+  type Server,
+  type ServerResponse,
+} from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 
-export interface Call { method: string, path: string, headers: IncomingHttpHeaders, body: Buffer }
-export interface Reply { status: number, headers: IncomingHttpHeaders, body: Buffer }
+export interface Call {
+  method: string
+  path: string
+  headers: IncomingHttpHeaders
+  body: Buffer
+}
+export interface Reply {
+  status: number
+  headers: IncomingHttpHeaders
+  body: Buffer
+}
 
 /** What the line makes of a call: `pass` takes it to the server. The connection breaks where no reply comes back. */
 export type Way = (call: Call, pass: () => Promise<Reply>) => Promise<Reply | undefined>
@@ -27,16 +44,25 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
   let server: Server | undefined
   let port = 0
 
-  const pass = ({ method, path, headers, body }: Call) => new Promise<Reply>((done, failed) => {
-    const onward = send({ host, port: there, agent, method, path, headers }, answer => {
-      buffer(answer).then(content => done({ status: answer.statusCode ?? 0, headers: answer.headers, body: content }), failed)
+  const pass = ({ method, path, headers, body }: Call) =>
+    new Promise<Reply>((done, failed) => {
+      const onward = send({ host, port: there, agent, method, path, headers }, answer => {
+        buffer(answer).then(
+          content => done({ status: answer.statusCode ?? 0, headers: answer.headers, body: content }),
+          failed,
+        )
+      })
+      onward.on('error', failed).end(body)
     })
-    onward.on('error', failed).end(body)
-  })
 
   async function take(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
-      const call = { method: request.method ?? 'GET', path: request.url ?? '/', headers: request.headers, body: await buffer(request) }
+      const call = {
+        method: request.method ?? 'GET',
+        path: request.url ?? '/',
+        headers: request.headers,
+        body: await buffer(request),
+      }
       const reply = await (way ? way(call, () => pass(call)) : pass(call))
       if (!reply) return void request.socket.destroy()
       response.writeHead(reply.status, reply.headers).end(reply.body)
@@ -46,7 +72,9 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
   }
 
   const line: Line = {
-    get port() { return port },
+    get port() {
+      return port
+    },
     async cut() {
       const closing = server
       server = undefined
@@ -56,11 +84,16 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
     },
     async mend() {
       if (server) return
-      const opening = server = createServer({ maxHeaderSize: 64 * 1024, keepAliveTimeout: 60_000 }, (request, response) => void take(request, response))
+      const opening = (server = createServer(
+        { maxHeaderSize: 64 * 1024, keepAliveTimeout: 60_000 },
+        (request, response) => void take(request, response),
+      ))
       await new Promise<void>((ready, failed) => opening.once('error', failed).listen(port, host, ready))
       port = (opening.address() as AddressInfo).port
     },
-    by(next) { way = next },
+    by(next) {
+      way = next
+    },
     async close() {
       await line.cut()
       agent.destroy()
@@ -71,29 +104,40 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
 }
 
 /** A way on which the database refuses what is asked of this table. */
-export const refusing = (table: string, method = 'GET'): Way => async (call, pass) => {
-  if (call.method !== method || !call.path.startsWith(`/rest/v1/${table}?`)) return pass()
-  const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
-  return { status: 500, headers, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
-}
+export const refusing =
+  (table: string, method = 'GET'): Way =>
+  async (call, pass) => {
+    if (call.method !== method || !call.path.startsWith(`/rest/v1/${table}?`)) return pass()
+    const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
+    return { status: 500, headers, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
+  }
 
 /** A way on which calls arrive and their answers are lost. Browsers may send such a call once more by themselves. */
-export const losing = (what: string, method = 'POST'): Way => async (call, pass) => {
-  const reply = await pass()
-  return call.method === method && call.path.includes(`/v1/${what}`) ? undefined : reply
-}
+export const losing =
+  (what: string, method = 'POST'): Way =>
+  async (call, pass) => {
+    const reply = await pass()
+    return call.method === method && call.path.includes(`/v1/${what}`) ? undefined : reply
+  }
 
-export interface Gate { open: () => void, opened: Promise<void> }
+export interface Gate {
+  open: () => void
+  opened: Promise<void>
+}
 
 /** Something to wait at until a test opens it. */
 export function gate(): Gate {
   let open = () => {}
-  const opened = new Promise<void>(done => { open = done })
+  const opened = new Promise<void>(done => {
+    open = done
+  })
   return { open, opened }
 }
 
 /** A way on which writes wait at a gate. */
-export const holding = ({ opened }: Gate): Way => async ({ method }, pass) => {
-  if (method !== 'GET' && method !== 'OPTIONS') await opened
-  return pass()
-}
+export const holding =
+  ({ opened }: Gate): Way =>
+  async ({ method }, pass) => {
+    if (method !== 'GET' && method !== 'OPTIONS') await opened
+    return pass()
+  }

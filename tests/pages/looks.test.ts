@@ -7,9 +7,12 @@ import { masterHeadings, workbook } from './workbook.ts'
 
 /** What takes more than a press. */
 const steps: Record<string, (page: Page) => Promise<unknown>> = {
-  'choose a workbook': page => page.setInputFiles('#file', {
-    name: 'master.xlsx', mimeType: 'application/zip', buffer: workbook({ West: [masterHeadings, ['12-5', '12-5', 'Chain lube', null, 'Chains', 12, 1, 2, 6.5]] }),
-  }),
+  'choose a workbook': page =>
+    page.setInputFiles('#file', {
+      name: 'master.xlsx',
+      mimeType: 'application/zip',
+      buffer: workbook({ West: [masterHeadings, ['12-5', '12-5', 'Chain lube', null, 'Chains', 12, 1, 2, 6.5]] }),
+    }),
   'sign on paper': async page => {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()
@@ -21,51 +24,99 @@ const warehouse = 'stock.html?w=00000000-0000-4000-8000-000000000600'
 
 /** Who looks, where, and what they press to get there. Nobody is somebody who has not signed in. */
 const sights: [who: string, address: string, ...presses: string[]][] = [
-  ['nobody', 'app.html'], ['nobody', 'app.html', '#forgot'], ['nobody', 'visit.html'],
-  ['nobody', 'install.html'], ['nobody', 'nowhere.html'],
+  ['nobody', 'app.html'],
+  ['nobody', 'app.html', '#forgot'],
+  ['nobody', 'visit.html'],
+  ['nobody', 'install.html'],
+  ['nobody', 'nowhere.html'],
 
-  ['ann', 'app.html'], ['joy', 'app.html'], ['dee', 'app.html'],
+  ['ann', 'app.html'],
+  ['joy', 'app.html'],
+  ['dee', 'app.html'],
   ['ann', 'app.html?v=orgreq'],
-  ['ann', 'app.html?v=orgterr'], ['ann', 'app.html?v=orgterr', '#terrNew'], ['ann', 'app.html?v=orgterr', '#terrRows [data-act=manage]'],
-  ['ann', 'app.html?v=orginv'], ['ann', 'app.html?v=orginv', '#countOpen'],
-  ['ann', 'app.html?v=orgcal'], ['ann', 'app.html?v=orgcal', '#noticeNew'],
-  ['ann', 'app.html?v=orginvoice'], ['ann', 'app.html?v=orgshop'], ['ann', 'app.html?v=orgsettings'], ['ann', 'app.html?v=settings'],
-  ['ann', 'app.html?v=orgequip'], ['ann', 'app.html?v=orgequip', '#eqTree .turn'],
-  ['ann', 'app.html?v=orgusers'], ['ann', 'app.html?v=orgusers', '#userExpand'], ['ann', 'app.html?v=orgusers', '#userAdd'],
+  ['ann', 'app.html?v=orgterr'],
+  ['ann', 'app.html?v=orgterr', '#terrNew'],
+  ['ann', 'app.html?v=orgterr', '#terrRows [data-act=manage]'],
+  ['ann', 'app.html?v=orginv'],
+  ['ann', 'app.html?v=orginv', '#countOpen'],
+  ['ann', 'app.html?v=orgcal'],
+  ['ann', 'app.html?v=orgcal', '#noticeNew'],
+  ['ann', 'app.html?v=orginvoice'],
+  ['ann', 'app.html?v=orgshop'],
+  ['ann', 'app.html?v=orgsettings'],
+  ['ann', 'app.html?v=settings'],
+  ['ann', 'app.html?v=orgequip'],
+  ['ann', 'app.html?v=orgequip', '#eqTree .turn'],
+  ['ann', 'app.html?v=orgusers'],
+  ['ann', 'app.html?v=orgusers', '#userExpand'],
+  ['ann', 'app.html?v=orgusers', '#userAdd'],
   ['ann', 'app.html?v=orgusers', '#userExpand', '[data-person]'],
 
-  ['ann', 'catalog.html'], ['ann', 'catalog.html', '#rows tr'], ['ann', 'catalog.html', '#newList'], ['ann', 'catalog.html', '#newProduct'],
-  ['joy', 'catalog.html', '#rows tr'], ['ann', 'import.html'], ['ann', 'import.html', 'choose a workbook'],
+  ['ann', 'catalog.html'],
+  ['ann', 'catalog.html', '#rows tr'],
+  ['ann', 'catalog.html', '#newList'],
+  ['ann', 'catalog.html', '#newProduct'],
+  ['joy', 'catalog.html', '#rows tr'],
+  ['ann', 'import.html'],
+  ['ann', 'import.html', 'choose a workbook'],
 
-  ['ann', 'accounts.html'], ['joy', 'accounts.html'], ['joy', 'accounts.html', '#newAccount'],
-  ...['Settings', 'Shelf', 'People', 'History'].map((card): [string, string, ...string[]] =>
-    ['joy', 'accounts.html', '#accountList tbody a', `#card${card} h2`]),
+  ['ann', 'accounts.html'],
+  ['joy', 'accounts.html'],
+  ['joy', 'accounts.html', '#newAccount'],
+  ...['Settings', 'Shelf', 'People', 'History'].map((card): [string, string, ...string[]] => [
+    'joy',
+    'accounts.html',
+    '#accountList tbody a',
+    `#card${card} h2`,
+  ]),
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSettings h2', 'type a phone number', '#backBtn'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#f_people [data-login]'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
 
-  ['joy', 'visit.html'], ['joy', 'visit.html', '#pickRows [data-past]'], ['joy', 'visit.html', '#pickRows [data-open]'],
-  ['joy', 'visit.html', '#openList [data-cancel]'], ['joy', 'visit.html', '#pickRows [data-open]', '#noSaleBtn'],
-  ['joy', 'visit.html', '#openList [data-open]', '#toSummary'], ['joy', 'visit.html', '#openList [data-open]', '#toSummary', '#sumMore'],
+  ['joy', 'visit.html'],
+  ['joy', 'visit.html', '#pickRows [data-past]'],
+  ['joy', 'visit.html', '#pickRows [data-open]'],
+  ['joy', 'visit.html', '#openList [data-cancel]'],
+  ['joy', 'visit.html', '#pickRows [data-open]', '#noSaleBtn'],
+  ['joy', 'visit.html', '#openList [data-open]', '#toSummary'],
+  ['joy', 'visit.html', '#openList [data-open]', '#toSummary', '#sumMore'],
 
-  ['joy', 'invoice.html'], ['joy', 'invoice.html', '#listRows .doc a'], ['joy', 'invoice.html', '#listRows .doc a', '#docMore'],
-  ['joy', 'stock.html'], ['joy', 'stock.html', '#handCard h2'], ['joy', 'stock.html', '#soCard h2'], ['joy', 'stock.html', '#loadBtn'],
-  ['joy', 'stock.html', '#xferBtn'], ['joy', 'print-pack.html'],
-  ['gil', 'order.html'], ['gil', 'order.html', '#orderRows .why', '#orderPlace'],
+  ['joy', 'invoice.html'],
+  ['joy', 'invoice.html', '#listRows .doc a'],
+  ['joy', 'invoice.html', '#listRows .doc a', '#docMore'],
+  ['joy', 'stock.html'],
+  ['joy', 'stock.html', '#handCard h2'],
+  ['joy', 'stock.html', '#soCard h2'],
+  ['joy', 'stock.html', '#loadBtn'],
+  ['joy', 'stock.html', '#xferBtn'],
+  ['joy', 'print-pack.html'],
+  ['gil', 'order.html'],
+  ['gil', 'order.html', '#orderRows .why', '#orderPlace'],
 
-  ['gil', warehouse], ['gil', warehouse, '#ordersWait button'], ['gil', warehouse, '#ordersWait button', '#countPost'],
+  ['gil', warehouse],
+  ['gil', warehouse, '#ordersWait button'],
+  ['gil', warehouse, '#ordersWait button', '#countPost'],
   ['gil', 'warehouse.html', '#pullRows [data-load]'],
-  ['dee', 'warehouse.html'], ['dee', 'warehouse.html', 'tr:has-text("pulled")'], ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign'],
+  ['dee', 'warehouse.html'],
+  ['dee', 'warehouse.html', 'tr:has-text("pulled")'],
+  ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign'],
   ['dee', 'warehouse.html', 'tr:has-text("pulled")', '#dropSign', 'sign on paper', '#dropDone'],
 
-  ['joy', 'calendar.html', '.call .freq'], ['joy', 'calendar.html', '#shiftBtn', '.day h2'],
-  ['joy', 'calendar.html'], ['joy', 'calendar.html', '#wknd', '#toggleHidden'],
-  ['joy', 'calendar.html', '#offBtn'], ['joy', 'calendar.html', '#noteBtn'], ['rae', 'calendar.html', '#wknd', '.note'],
-  ['ann', 'calendar.html'], ['ann', 'calendar.html', '#noticeBtn'],
+  ['joy', 'calendar.html', '.call .freq'],
+  ['joy', 'calendar.html', '#shiftBtn', '.day h2'],
+  ['joy', 'calendar.html'],
+  ['joy', 'calendar.html', '#wknd', '#toggleHidden'],
+  ['joy', 'calendar.html', '#offBtn'],
+  ['joy', 'calendar.html', '#noteBtn'],
+  ['rae', 'calendar.html', '#wknd', '.note'],
+  ['ann', 'calendar.html'],
+  ['ann', 'calendar.html', '#noticeBtn'],
 
-  ['joy', 'checkin.html', '#pastHead'], ['joy', 'checkin.html', '#miscAdd', '#print'], ['ann', 'checkin.html', '#orgTbl [aria-expanded]'],
+  ['joy', 'checkin.html', '#pastHead'],
+  ['joy', 'checkin.html', '#miscAdd', '#print'],
+  ['ann', 'checkin.html', '#orgTbl [aria-expanded]'],
 ]
 
 let site: TestSite
@@ -76,7 +127,7 @@ beforeAll(async () => {
   await site.backend.sql('update rn_distributor_settings set promo_budget_show = true')
   for (const who of new Set(sights.map(([name]) => name))) {
     const device = await site.device()
-    await keep(device, { ...who !== 'nobody' && loginOf(await site.backend.person(who)), 'rn.motion': 'off' })
+    await keep(device, { ...(who !== 'nobody' && loginOf(await site.backend.person(who))), 'rn.motion': 'off' })
     devices.set(who, device)
   }
 })
@@ -89,7 +140,9 @@ async function faults(page: Page, preset: string): Promise<string[]> {
     for (const host of document.querySelectorAll('[style*="--panel:"]')) theme.rnApplyTheme({ preset: '${preset}' }, host)
   })`)
   const { violations } = await page.evaluate<import('axe-core').AxeResults>('axe.run()')
-  return violations.map(({ id, nodes }) => `${preset}: ${id} at ${nodes.map(({ target }) => target.join(' ')).join(', ')}`)
+  return violations.map(
+    ({ id, nodes }) => `${preset}: ${id} at ${nodes.map(({ target }) => target.join(' ')).join(', ')}`,
+  )
 }
 
 const calm = (page: Page) => page.waitForLoadState('networkidle')
@@ -113,12 +166,13 @@ for (const [who, address, ...presses] of sights) {
     await page.addStyleTag({ content: '* { transition: none !important; animation: none !important; }' })
     await page.evaluate(source)
     await settles(() => page.locator('#rnLoadBar.on').count()).toBe(0)
-    expect([...await faults(page, 'default'), ...await faults(page, 'light'), ...trouble]).toEqual([])
+    expect([...(await faults(page, 'default')), ...(await faults(page, 'light')), ...trouble]).toEqual([])
     await page.close()
   })
 }
 
-const focused = (page: Page) => page.evaluate(() => document.activeElement!.id || document.activeElement!.textContent.trim())
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement!.id || document.activeElement!.textContent.trim())
 
 test('what the keyboard stands on is never covered, on a window at 200 %', async () => {
   const page = await open('ann', 'app.html?v=orgsettings')

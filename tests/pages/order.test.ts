@@ -27,32 +27,59 @@ beforeEach(async () => {
   warehouse = await aWarehouse(backend, distributor_id)
   keeper = await backend.login({ role: 'warehouse_manager', distributor_id, name: 'Kim Keeper' })
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
-  for (const [part_no, case_qty] of [['P', 12], ['Q9', null], ['Q10', 6]] as const) {
+  for (const [part_no, case_qty] of [
+    ['P', 12],
+    ['Q9', null],
+    ['Q10', 6],
+  ] as const) {
     await aRow(backend, 'rn_products', { distributor_id, part_no, case_qty, description: `Part ${part_no}` })
   }
   await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'P', qty: 7, reason: 'count' })
-  const [waiting, regular] = [await aStore(backend, territory, { name: 'Ridge Auto' }), await aStore(backend, territory)]
+  const [waiting, regular] = [
+    await aStore(backend, territory, { name: 'Ridge Auto' }),
+    await aStore(backend, territory),
+  ]
   await orders(await aCall(backend, waiting, { status: 'open' }), 'P', 4)
   await aRow(backend, 'rn_account_products', { distributor_id, account_id: regular.id, part_no: 'P' })
   await orders(await aCall(backend, regular, { status: 'complete' }), 'P', 6)
-  await aRow(backend, 'rn_planned_calls', { distributor_id, territory_id: territory.id, account_id: regular.id, planned_on: '2026-10-08' })
+  await aRow(backend, 'rn_planned_calls', {
+    distributor_id,
+    territory_id: territory.id,
+    account_id: regular.id,
+    planned_on: '2026-10-08',
+  })
   await wish(waiting, { qty: 10, approved_at: '2026-09-20' })
 })
 
-const orders = (call: Row, part_no: string, ordered: number) => aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, ordered })
+const orders = (call: Row, part_no: string, ordered: number) =>
+  aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, ordered })
 const wish = ({ id: account_id }: Row, values: Row) =>
   aRow(site.backend, 'rn_special_orders', { distributor_id, account_id, part_no: 'P', requested_by: rep.id, ...values })
 
-const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const row = (part: string) => page.locator(`#orderRows [data-id="${part}"]`)
 const box = (part: string) => row(part).locator('input')
-const figures = async (part: string) => (await row(part).locator('td.n').allInnerTexts()).map(text => text.trim()).slice(0, 6).join('|')
-const says = (text: string | RegExp) => settles(() => words('#orderMsg')).toEqual(typeof text === 'string' ? text : expect.stringMatching(text))
-const placed = () => site.backend.sql(`select d.notes, d.location_id, array_agg(l.part_no || ' ' || l.qty_requested::float order by l.sort) as lines,
+const figures = async (part: string) =>
+  (await row(part).locator('td.n').allInnerTexts())
+    .map(text => text.trim())
+    .slice(0, 6)
+    .join('|')
+const says = (text: string | RegExp) =>
+  settles(() => words('#orderMsg')).toEqual(typeof text === 'string' ? text : expect.stringMatching(text))
+const placed = () =>
+  site.backend.sql(
+    `select d.notes, d.location_id, array_agg(l.part_no || ' ' || l.qty_requested::float order by l.sort) as lines,
   (select count(*)::int from rn_special_orders where stock_order_id = d.id) as specials
-  from rn_stock_docs d join rn_stock_doc_lines l on l.stock_doc_id = d.id where d.distributor_id = $1 group by d.id order by specials`, [distributor_id])
+  from rn_stock_docs d join rn_stock_doc_lines l on l.stock_doc_id = d.id where d.distributor_id = $1 group by d.id order by specials`,
+    [distributor_id],
+  )
 
-const built = /^1 line at normal across 2 territories, plus 1 approved special order, for the calls through Fri, 10\/16\.$/
+const built =
+  /^1 line at normal across 2 territories, plus 1 approved special order, for the calls through Fri, 10\/16\.$/
 async function enter(options: Device = {}): Promise<void> {
   page = await open('order.html', { who: keeper, now: '2026-09-28T09:00', ...options })
   await says(built)
@@ -76,16 +103,25 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
   expect(await row('P').locator('li').allInnerTexts()).toEqual(['Wk 10/09 · 12 3', 'special Ridge Auto 10'])
 
   await box('P').fill('30')
-  expect([await words('[data-id=P] .note'), await words('.figures')]).toEqual(['2.5 of 12/case', '1 lines 30 units 2 full cases 10 special-order units'])
+  expect([await words('[data-id=P] .note'), await words('.figures')]).toEqual([
+    '2.5 of 12/case',
+    '1 lines 30 units 2 full cases 10 special-order units',
+  ])
   await slide(2)
   await says(/at heavy/)
-  expect([await figures('P'), await box('P').inputValue(), await row('P').locator('.own').count()]).toEqual(['|6||10|—|16', '30', 1])
+  expect([await figures('P'), await box('P').inputValue(), await row('P').locator('.own').count()]).toEqual([
+    '|6||10|—|16',
+    '30',
+    1,
+  ])
   await row('P').locator('li').first().waitFor()
 
   await page.locator('#oq').fill('nothing like it')
   await page.locator('#orderCopy').click()
   await says('Copied 1 line.')
-  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe('Part\tDescription\tOrder\tCases\nP\tPart P\t30\t2.5')
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
+    'Part\tDescription\tOrder\tCases\nP\tPart P\t30\t2.5',
+  )
   await page.locator('#oq').fill('part p')
 
   await box('P').fill('0')
@@ -105,18 +141,24 @@ test('typed figures stay, and a line at nothing goes until the next suggestion',
 test('an order is placed with its special order, and waits to arrive', async () => {
   await enter()
   await page.locator('#orderPlace').click()
-  expect(await words('#rnConfirm')).toBe('Place a stock order of 1 line, 24 units, buying for 1 special order? It is then waiting to arrive at the '
-    + "warehouse; receive it on the warehouse's Inventory tab when it does. Cancel Place order")
+  expect(await words('#rnConfirm')).toBe(
+    'Place a stock order of 1 line, 24 units, buying for 1 special order? It is then waiting to arrive at the ' +
+      "warehouse; receive it on the warehouse's Inventory tab when it does. Cancel Place order",
+  )
   await page.locator('#rnConfYes').click()
   await says('Placed — 1 line, 24 units, 1 special order riding on it. Receive it at the warehouse when it arrives.')
-  await settles(() => words('#openRows')).toMatch(/^\d\d\/\d\d\/\d{4}, \d+:\d\d [AP]M Kim Keeper 1 24 1 Placed 9\/28\/2026 at Normal padding$/)
+  await settles(() => words('#openRows')).toMatch(
+    /^\d\d\/\d\d\/\d{4}, \d+:\d\d [AP]M Kim Keeper 1 24 1 Placed 9\/28\/2026 at Normal padding$/,
+  )
   expect(await page.locator('#receiveLink').getAttribute('href')).toBe(`stock.html?w=${warehouse.id}`)
 
   await page.locator('#orderSuggest').click()
   await says(/plus 0 approved special orders/)
   expect([await figures('P'), await box('P').inputValue()]).toEqual(['|3|||—|3', '12'])
   await press(false)
-  expect(await placed()).toEqual([{ notes: 'Placed 9/28/2026 at Normal padding', location_id: warehouse.id, lines: ['P 24'], specials: 1 }])
+  expect(await placed()).toEqual([
+    { notes: 'Placed 9/28/2026 at Normal padding', location_id: warehouse.id, lines: ['P 24'], specials: 1 },
+  ])
 })
 
 /** The signal goes with the placing: before it arrives, or with its answer. */
@@ -131,10 +173,17 @@ function goneWithPlacing(lands: boolean): void {
   })
 }
 
-test.each([['landed', true], ['was lost', false]])('an order whose press got no answer and %s is placed once', async (_, lands) => {
+test.each([
+  ['landed', true],
+  ['was lost', false],
+])('an order whose press got no answer and %s is placed once', async (_, lands) => {
   await enter()
   // One like it, of the same login, that has nothing to do with this press.
-  await keeper.client.rpc('rn_stock_order_place', { p_notes: 'Earlier', p_lines: [{ part_no: 'P', qty: 24 }], p_specials: [] })
+  await keeper.client.rpc('rn_stock_order_place', {
+    p_notes: 'Earlier',
+    p_lines: [{ part_no: 'P', qty: 24 }],
+    p_specials: [],
+  })
   goneWithPlacing(lands)
   await press()
   await says('Not placed: No signal')
@@ -148,10 +197,11 @@ test.each([['landed', true], ['was lost', false]])('an order whose press got no 
   await says(/^Placed — 1 line, 24 units\./)
 })
 
-const holdingBack = (what: string, { opened }: Gate) => site.line.by(async (call, pass) => {
-  if (call.method === 'POST' && call.path.includes(what)) await opened
-  return pass()
-})
+const holdingBack = (what: string, { opened }: Gate) =>
+  site.line.by(async (call, pass) => {
+    if (call.method === 'POST' && call.path.includes(what)) await opened
+    return pass()
+  })
 
 test('a suggestion that comes late leaves what was typed and taken off meanwhile, and the one asked for last counts', async () => {
   const store = await aStore(site.backend, territory)
@@ -187,7 +237,13 @@ test('a suggestion that comes late leaves what was typed and taken off meanwhile
 })
 
 test('what could not be read is said, and never counts as nothing', async () => {
-  await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id: warehouse.id, part_no: 'P', qty: 5, reason: 'count' })
+  await aRow(site.backend, 'rn_stock_moves', {
+    distributor_id,
+    location_id: warehouse.id,
+    part_no: 'P',
+    qty: 5,
+    reason: 'count',
+  })
   await enter()
   expect([await figures('P'), await box('P').inputValue()]).toEqual(['|3||10|5|8', '12'])
   await box('P').fill('30')
@@ -209,8 +265,10 @@ test('what could not be read is said, and never counts as nothing', async () => 
 
 test('who may not build it is told so; on a tablet the keypad types', async () => {
   page = await open('order.html', { who: rep })
-  await settles(() => words('#noAccess')).toBe("Not this login The stock order is the distributor's, built across every territory, for a role ticked "
-    + 'Build the stock order on the Users matrix. Your login is Fieldhand. Back')
+  await settles(() => words('#noAccess')).toBe(
+    "Not this login The stock order is the distributor's, built across every territory, for a role ticked " +
+      'Build the stock order on the Users matrix. Your login is Fieldhand. Back',
+  )
   await enter(tablet)
   await box('P').tap()
   for (const key of ['3', '6', 'Done']) await page.locator(`.rn-keypad [data-key="${key}"]`).tap()

@@ -18,11 +18,21 @@ export interface PaperCall {
 }
 
 /** `settings` are the distributor's, `account` the store's. */
-export async function paperCall({ backend }: TestSite, { settings = {}, account = {} }: { settings?: Row, account?: Row } = {}): Promise<PaperCall> {
+export async function paperCall(
+  { backend }: TestSite,
+  { settings = {}, account = {} }: { settings?: Row; account?: Row } = {},
+): Promise<PaperCall> {
   const distributor_id = String((await aDistributor(backend, { name: 'Vale of Dee' })).id)
   await aRow(backend, 'rn_distributor_settings', {
-    distributor_id, document_prefix: 'VOD', short_van_allowance: 2, legal_name: 'Vale of Dee Supply LLC', address: '1 Depot Road', city: 'Laramie', state: 'WY',
-    postal_code: '82070', ...settings,
+    distributor_id,
+    document_prefix: 'VOD',
+    short_van_allowance: 2,
+    legal_name: 'Vale of Dee Supply LLC',
+    address: '1 Depot Road',
+    city: 'Laramie',
+    state: 'WY',
+    postal_code: '82070',
+    ...settings,
   })
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
   const territory = await aTerritory(backend, distributor_id, { name: 'North' })
@@ -34,20 +44,51 @@ export async function paperCall({ backend }: TestSite, { settings = {}, account 
 
   /** A document with the one line that the call ordered of this part. */
   async function ordered(kind: string, part_no: string, qty: number, line: Row): Promise<Row> {
-    const product = await aRow(backend, 'rn_products', { distributor_id, part_no, description: `Part ${part_no}`, oem: kind === 'oem' ? 'Northfield' : null })
-    const counted = await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, product_id: product.id, ordered: qty })
+    const product = await aRow(backend, 'rn_products', {
+      distributor_id,
+      part_no,
+      description: `Part ${part_no}`,
+      oem: kind === 'oem' ? 'Northfield' : null,
+    })
+    const counted = await aRow(backend, 'rn_visit_lines', {
+      distributor_id,
+      visit_id: call.id,
+      part_no,
+      product_id: product.id,
+      ordered: qty,
+    })
     const doc = await aDocument(backend, store, {
-      kind, visit_id: call.id, raised_by: rep.id, doc_date: '2026-10-14', week_ending: '2026-10-16', customer_no: '4410', bill_to_name: store.name,
+      kind,
+      visit_id: call.id,
+      raised_by: rep.id,
+      doc_date: '2026-10-14',
+      week_ending: '2026-10-16',
+      customer_no: '4410',
+      bill_to_name: store.name,
       ship_to_name: store.name,
     })
     await aRow(backend, 'rn_invoice_lines', {
-      distributor_id, invoice_id: doc.id, visit_line_id: counted.id, product_id: product.id, part_no, description: product.description, qty, ...line,
+      distributor_id,
+      invoice_id: doc.id,
+      visit_line_id: counted.id,
+      product_id: product.id,
+      part_no,
+      description: product.description,
+      qty,
+      ...line,
     })
     return doc
   }
   const invoice = await ordered('product', '002310', 6, { unit_price: 20, unit_incentive: 1.25 })
   const slip = await ordered('oem', '500', 12, { oem: true })
-  await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: '002310', product_id: null, qty: 10, reason: 'count' })
+  await aRow(backend, 'rn_stock_moves', {
+    distributor_id,
+    location_id: van.id,
+    part_no: '002310',
+    product_id: null,
+    qty: 10,
+    reason: 'count',
+  })
   return { distributor_id, territory, van, store, call, invoice, slip, rep }
 }
 

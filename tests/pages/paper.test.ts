@@ -7,7 +7,9 @@ type Sheet = [PaperDocument, PaperLine[]]
 
 let site: TestSite
 let page: Page
-beforeAll(async () => { site = await testSite() })
+beforeAll(async () => {
+  site = await testSite()
+})
 afterAll(() => site.stop())
 afterEach(async () => {
   site.files.by()
@@ -18,36 +20,56 @@ afterEach(async () => {
 async function open(options: BrowserContextOptions = {}, start = () => {}): Promise<void> {
   const device = await site.device(options)
   await device.addInitScript(start)
-  page = await barePage(site, device, `<style>@page { size: landscape; }</style><p style="height: 3000px">Words behind</p>
-    <div class="wrap"><div style="position: fixed; width: 300px; overflow: hidden"><button>Print</button><div id="stack"></div></div></div>`)
+  page = await barePage(
+    site,
+    device,
+    `<style>@page { size: landscape; }</style><p style="height: 3000px">Words behind</p>
+    <div class="wrap"><div style="position: fixed; width: 300px; overflow: hidden"><button>Print</button><div id="stack"></div></div></div>`,
+  )
   await page.evaluate(`import('/paper.js').then(paper => { window.paper = paper })`)
 }
 
 const invoice = (document_no: string, lines: number): Sheet => [
   { document_no, received_by: 'Dana', notes: 'By the door' },
-  Array.from({ length: lines }, (_, i) => ({ part_no: `${document_no}-${i}`, description: 'Cleaner', qty: 1, unit_price: 2, amount: 2 })),
+  Array.from({ length: lines }, (_, i) => ({
+    part_no: `${document_no}-${i}`,
+    description: 'Cleaner',
+    qty: 1,
+    unit_price: 2,
+    amount: 2,
+  })),
 ]
 
-const stack = (sheets: Sheet[]) => page.evaluate(sheets => {
-  window.rnPaperStyle!()
-  document.getElementById('stack')!.innerHTML = sheets.map(([inv, lines]) => window.rnPaperHtml!(inv, lines).markup).join('')
-}, sheets)
+const stack = (sheets: Sheet[]) =>
+  page.evaluate(sheets => {
+    window.rnPaperStyle!()
+    document.getElementById('stack')!.innerHTML = sheets
+      .map(([inv, lines]) => window.rnPaperHtml!(inv, lines).markup)
+      .join('')
+  }, sheets)
 
 const pagesOf = (pdf: string) => pdf.match(/\/Type \/Page\b/g)?.length
 
 /** The PDF as text, without the moment at which it was made. */
-const madePdf = (sheets: Sheet[]) => page.evaluate(async sheets => {
-  const { paper } = window as unknown as { paper: typeof import('../../public/paper/index.ts') }
-  const file = await paper.rnPaperPdf(sheets.map(([inv, lines]) => window.rnPaperHtml!(inv, lines)), 'Order.pdf')
-  const text = new TextDecoder('latin1').decode(await file.arrayBuffer())
-  return { name: file.name, type: file.type, text: text.replace(/\/CreationDate.*|\/ID .*/g, '') }
-}, sheets)
+const madePdf = (sheets: Sheet[]) =>
+  page.evaluate(async sheets => {
+    const { paper } = window as unknown as { paper: typeof import('../../public/paper/index.ts') }
+    const file = await paper.rnPaperPdf(
+      sheets.map(([inv, lines]) => window.rnPaperHtml!(inv, lines)),
+      'Order.pdf',
+    )
+    const text = new TextDecoder('latin1').decode(await file.arrayBuffer())
+    return { name: file.name, type: file.type, text: text.replace(/\/CreationDate.*|\/ID .*/g, '') }
+  }, sheets)
 
 test('a page with paper on it prints the paper alone, upright, each document on pages of its own', async () => {
   await open()
   await stack([invoice('A', 1), invoice('B', 60), invoice('C', 1)])
   const paper = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
-  expect([pagesOf(paper), new Set(paper.match(/\/MediaBox \[[^\]]*\]/g))]).toEqual([5, new Set(['/MediaBox [0 0 612 792]'])])
+  expect([pagesOf(paper), new Set(paper.match(/\/MediaBox \[[^\]]*\]/g))]).toEqual([
+    5,
+    new Set(['/MediaBox [0 0 612 792]']),
+  ])
   expect(await page.locator('.rnPrintDoc, .rnSheetPath').count()).toBe(0)
 })
 
@@ -57,7 +79,9 @@ test('on a tablet that never says that it has printed, the page comes back with 
   await stack([invoice('A', 1)])
   const shown = async () => {
     await page.emulateMedia({ media: 'print' })
-    const seen = await page.evaluate(() => ['p', 'button', '.sheet'].map(name => document.querySelector<HTMLElement>(name)!.checkVisibility()))
+    const seen = await page.evaluate(() =>
+      ['p', 'button', '.sheet'].map(name => document.querySelector<HTMLElement>(name)!.checkVisibility()),
+    )
     await page.emulateMedia({ media: 'screen' })
     return seen
   }
@@ -80,43 +104,67 @@ test('a PDF is the same whether a phone or a desk made it, on whatever page, and
   expect([desk.name, desk.type, pagesOf(desk.text)]).toEqual(['Order.pdf', 'application/pdf', 3])
   await page.context().close()
 
-  await open({ viewport: { width: 400, height: 800 } }, () => { window.RN_PAPER_SCOPED = true })
-  await page.evaluate(() => { document.body.className = 'visit' })
+  await open({ viewport: { width: 400, height: 800 } }, () => {
+    window.RN_PAPER_SCOPED = true
+  })
+  await page.evaluate(() => {
+    document.body.className = 'visit'
+  })
   // Overlays rise on this page by now.
-  await settles(() => page.evaluate(async () => {
-    const overlay = document.createElement('div')
-    overlay.style.cssText = 'position: fixed; inset: 0'
-    overlay.append(document.createElement('p'))
-    document.body.append(overlay)
-    await new Promise(requestAnimationFrame)
-    overlay.remove()
-    return overlay.firstElementChild!.className
-  })).toBe('rnRiseIn')
+  await settles(() =>
+    page.evaluate(async () => {
+      const overlay = document.createElement('div')
+      overlay.style.cssText = 'position: fixed; inset: 0'
+      overlay.append(document.createElement('p'))
+      document.body.append(overlay)
+      await new Promise(requestAnimationFrame)
+      overlay.remove()
+      return overlay.firstElementChild!.className
+    }),
+  ).toBe('rnRiseIn')
   expect((await madePdf(sheets)).text === desk.text).toBe(true)
 })
 
 test('a PDF maker that could not be loaded is asked for again', async () => {
   await open()
   let asked = 0
-  site.files.by(async ({ path }, pass) => (path.includes('html2pdf') && ++asked <= 2 ? { status: 503, headers: {}, body: Buffer.from('') } : pass()))
-  const make = () => madePdf([invoice('A', 1)]).then(({ name }) => name, (error: Error) => error.message)
-  expect([await make(), await make(), await make()])
-    .toEqual([expect.stringContaining('the PDF maker could not be loaded'), expect.stringContaining('the PDF maker could not be loaded'), 'Order.pdf'])
+  site.files.by(async ({ path }, pass) =>
+    path.includes('html2pdf') && ++asked <= 2 ? { status: 503, headers: {}, body: Buffer.from('') } : pass(),
+  )
+  const make = () =>
+    madePdf([invoice('A', 1)]).then(
+      ({ name }) => name,
+      (error: Error) => error.message,
+    )
+  expect([await make(), await make(), await make()]).toEqual([
+    expect.stringContaining('the PDF maker could not be loaded'),
+    expect.stringContaining('the PDF maker could not be loaded'),
+    'Order.pdf',
+  ])
 })
 
 test('where a page has its own use for the name, paper keeps to its wrapper', async () => {
-  await open({}, () => { window.RN_PAPER_SCOPED = true })
+  await open({}, () => {
+    window.RN_PAPER_SCOPED = true
+  })
   const look = await page.evaluate(() => {
     const host = document.getElementById('stack')!
     host.innerHTML = '<table class="sheet"><tbody><tr><td class="num">1</td></tr></tbody></table>'
-    const own = () => JSON.stringify([...host.querySelectorAll('.sheet, .sheet *')].map(each => Object.values(getComputedStyle(each)).map(name => getComputedStyle(each).getPropertyValue(name))))
+    const own = () =>
+      JSON.stringify(
+        [...host.querySelectorAll('.sheet, .sheet *')].map(each =>
+          Object.values(getComputedStyle(each)).map(name => getComputedStyle(each).getPropertyValue(name)),
+        ),
+      )
     const before = own()
     window.rnPaperStyle!()
     window.rnPaperStyle!()
     const after = own()
     host.innerHTML += `<div class="rnPdf">${window.rnPaperHtml!({}).markup}</div>`
     return {
-      isKept: before === after, isMarked: window.rnPrintPrep!(), styles: document.querySelectorAll('#rnPaperCss').length,
+      isKept: before === after,
+      isMarked: window.rnPrintPrep!(),
+      styles: document.querySelectorAll('#rnPaperCss').length,
       paper: getComputedStyle(host.querySelector('.rnPdf h1')!).textAlign,
     }
   })

@@ -22,7 +22,15 @@ beforeAll(async () => {
     await aRow(backend, 'rn_invoice_lines', { distributor_id, invoice_id: doc.id, part_no, qty: 2, unit_price: 5 })
     docs.push(doc)
   }
-  await aRow(backend, 'rn_payments', { distributor_id, account_id: store.id, invoice_id: docs[0]!.id, method: 'check', amount: 10, reference: '77', received_on: '2026-03-02' })
+  await aRow(backend, 'rn_payments', {
+    distributor_id,
+    account_id: store.id,
+    invoice_id: docs[0]!.id,
+    method: 'check',
+    amount: 10,
+    reference: '77',
+    received_on: '2026-03-02',
+  })
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
 })
 
@@ -32,7 +40,14 @@ async function open(pack: unknown, login: Login | null = rep): Promise<Page> {
   await device.addInitScript(given => {
     if (!sessionStorage.getItem('handed')) localStorage.setItem('rn.printPack', given)
     sessionStorage.setItem('handed', '1')
-    Object.assign(window, { prints: 0, RNPrintBridge: { print: () => { (window as unknown as { prints: number }).prints++ } } })
+    Object.assign(window, {
+      prints: 0,
+      RNPrintBridge: {
+        print: () => {
+          ;(window as unknown as { prints: number }).prints++
+        },
+      },
+    })
   }, JSON.stringify(pack))
   const page = await device.newPage()
   await page.goto('print-pack.html')
@@ -40,27 +55,49 @@ async function open(pack: unknown, login: Login | null = rep): Promise<Page> {
   return page
 }
 const prints = (page: Page) => page.evaluate('prints')
-const says = async (page: Page) => [await page.locator('#what').innerText(), (await page.locator('#msg').innerText()).replace(/\s+/g, ' ')]
+const says = async (page: Page) => [
+  await page.locator('#what').innerText(),
+  (await page.locator('#msg').innerText()).replace(/\s+/g, ' '),
+]
 const parts = (page: Page) => page.locator('.sheet tbody td:first-child .mono').allInnerTexts()
 
 const ids = (...order: number[]) => order.map(i => docs[i]!.id)
-const missing = (m: number, n: number) => `${m} of ${n} could not be loaded and are NOT in this pack. Open them individually from the Invoices screen.`
+const missing = (m: number, n: number) =>
+  `${m} of ${n} could not be loaded and are NOT in this pack. Open them individually from the Invoices screen.`
 
 test('a pack prints by itself, once, in the order of its list', async () => {
-  const page = await open({ ids: ids(2, 0, 1), label: 'Week ending 3/6/2026 · 01 · 3 documents', from: 'catalog.html?t=1' })
-  expect([...await says(page), ...await parts(page)]).toEqual(['Week ending 3/6/2026 · 01 · 3 documents', '3 documents, one per page.', 'C1', 'A1', 'B1'])
+  const page = await open({
+    ids: ids(2, 0, 1),
+    label: 'Week ending 3/6/2026 · 01 · 3 documents',
+    from: 'catalog.html?t=1',
+  })
+  expect([...(await says(page)), ...(await parts(page))]).toEqual([
+    'Week ending 3/6/2026 · 01 · 3 documents',
+    '3 documents, one per page.',
+    'C1',
+    'A1',
+    'B1',
+  ])
   const sheets = await page.locator('.sheet').allInnerTexts()
-  expect(sheets.map(text => [text.includes('Marsh LLC'), /Paid by .*|Balance.*/g.exec(text)?.[0].replace(/\s+/g, ' ')]))
-    .toEqual([[true, 'Paid by Check: $0.00'], [true, 'Paid by Check #77: -$10.00'], [true, 'Paid by Check: $0.00']])
+  expect(
+    sheets.map(text => [text.includes('Marsh LLC'), /Paid by .*|Balance.*/g.exec(text)?.[0].replace(/\s+/g, ' ')]),
+  ).toEqual([
+    [true, 'Paid by Check: $0.00'],
+    [true, 'Paid by Check #77: -$10.00'],
+    [true, 'Paid by Check: $0.00'],
+  ])
   await settles(() => prints(page)).toBe(1)
   await page.reload()
   await page.getByText('Nothing to print.').waitFor()
-  expect(await says(page)).toEqual(['Nothing to print.', 'Open this with the "Print all invoices" button on the check-in sheet.'])
+  expect(await says(page)).toEqual([
+    'Nothing to print.',
+    'Open this with the "Print all invoices" button on the check-in sheet.',
+  ])
 })
 
 test('a pack that is not whole says so and waits for the button', async () => {
   const page = await open({ ids: [...ids(1), crypto.randomUUID(), ...ids(0)] })
-  expect([...await says(page), ...await parts(page)]).toEqual(['', missing(1, 3), 'B1', 'A1'])
+  expect([...(await says(page)), ...(await parts(page))]).toEqual(['', missing(1, 3), 'B1', 'A1'])
   await page.waitForTimeout(600)
   expect(await prints(page)).toBe(0)
   await page.click('#print')
@@ -86,7 +123,9 @@ test('nobody signed in leaves the pack for who comes', async () => {
 })
 
 test.each([
-  ['catalog.html?t=1', 'catalog.html?t=1'], ['catalog.html?u=https://elsewhere.example', 'checkin.html'], [{}, 'checkin.html'],
+  ['catalog.html?t=1', 'catalog.html?t=1'],
+  ['catalog.html?u=https://elsewhere.example', 'checkin.html'],
+  [{}, 'checkin.html'],
 ])('back from a tab of its own, to %o', async (from, to) => {
   const page = await open({ ids: [], from })
   // A tab that a test opens has a blank page behind it.

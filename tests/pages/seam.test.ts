@@ -2,7 +2,19 @@ import type { BrowserContext, Page, Request } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { signToken, type Claims } from '../../backend/auth/tokens.ts'
 import { frame } from './frame.ts'
-import { aCount, anotherStore, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Round } from './held.ts'
+import {
+  aCount,
+  anotherStore,
+  aRound,
+  onFile,
+  save,
+  sign,
+  somePaper,
+  submit,
+  type Count,
+  type Paper,
+  type Round,
+} from './held.ts'
 import { barePage, copied, during, givePassword, inPage, loginKey, pass, passUntil, settles, stopTime } from './kit.ts'
 import { refusing, type Call } from './line.ts'
 
@@ -38,8 +50,9 @@ const never = () => new Promise<undefined>(() => {})
 function slowLine(page: Page, secondsFor: (call: Call) => number) {
   const out = new Set<Request>()
   page.on('request', request => out.add(request))
-  for (const end of ['requestfinished', 'requestfailed'] as const) page.on(end as 'requestfinished', request => out.delete(request))
-  const waiting: { left: number, go: () => void }[] = []
+  for (const end of ['requestfinished', 'requestfailed'] as const)
+    page.on(end as 'requestfinished', request => out.delete(request))
+  const waiting: { left: number; go: () => void }[] = []
   site.line.by(async (call, go) => {
     const left = call.method === 'OPTIONS' ? 0 : secondsFor(call)
     if (left) await new Promise<void>(done => waiting.push({ left, go: done }))
@@ -58,9 +71,15 @@ function slowLine(page: Page, secondsFor: (call: Call) => number) {
   return Object.assign(later, { waiting: () => waiting.length })
 }
 
-interface StoredLogin { access_token: string, refresh_token: string, expires_at: number }
-const storedLogin = (page: Page) => page.evaluate(key => JSON.parse(localStorage.getItem(key)!) as StoredLogin, loginKey)
-const storeLogin = (page: Page, login: StoredLogin | null) => page.evaluate(([key, value]) => localStorage.setItem(key!, value!), [loginKey, JSON.stringify(login)])
+interface StoredLogin {
+  access_token: string
+  refresh_token: string
+  expires_at: number
+}
+const storedLogin = (page: Page) =>
+  page.evaluate(key => JSON.parse(localStorage.getItem(key)!) as StoredLogin, loginKey)
+const storeLogin = (page: Page, login: StoredLogin | null) =>
+  page.evaluate(([key, value]) => localStorage.setItem(key!, value!), [loginKey, JSON.stringify(login)])
 
 /** Signs in for real, and lets the hour of that login pass. */
 async function endLogin(page: Page): Promise<void> {
@@ -69,7 +88,11 @@ async function endLogin(page: Page): Promise<void> {
   const { access_token: token, ...login } = await storedLogin(page)
   const claims = JSON.parse(Buffer.from(token.split('.')[1]!, 'base64url').toString()) as Claims
   const ended = Math.floor(Date.now() / 1000) - 60
-  await storeLogin(page, { ...login, expires_at: ended, access_token: signToken({ ...claims, exp: ended }, site.backend.keys.signing) })
+  await storeLogin(page, {
+    ...login,
+    expires_at: ended,
+    access_token: signToken({ ...claims, exp: ended }, site.backend.keys.signing),
+  })
 }
 
 test('a write that the database undid for another one is sent once more', async () => {
@@ -80,10 +103,19 @@ test('a write that the database undid for another one is sent once more', async 
     const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
     return { status: 500, headers, body: Buffer.from('{"message":"deadlock detected","code":"40P01"}') }
   })
-  const write = () => inPage(page, async ({ client }, id) => {
-    const { data, error } = await client.from('accounts').update({ name: 'Alder Ford West' }).eq('id', id).select('name')
-    return error?.message ?? data
-  }, round.stores[0]!.id)
+  const write = () =>
+    inPage(
+      page,
+      async ({ client }, id) => {
+        const { data, error } = await client
+          .from('accounts')
+          .update({ name: 'Alder Ford West' })
+          .eq('id', id)
+          .select('name')
+        return error?.message ?? data
+      },
+      round.stores[0]!.id,
+    )
   expect(await write()).toEqual([{ name: 'Alder Ford West' }])
   refusals = 2
   expect(await write()).toBe('deadlock detected')
@@ -92,41 +124,78 @@ test('a write that the database undid for another one is sent once more', async 
 describe('reads', () => {
   test('without signal each is answered as it last was, or fails', async () => {
     const page = await open()
-    const ask = () => inPage(page, async ({ client }) => {
-      const stores = () => client.from('accounts').select('name').order('name')
-      const answers = {
-        list: await stores(), first: await stores().limit(1).maybeSingle(), one: await stores().limit(1).single(), count: await client.from('accounts').select('id', { count: 'exact', head: true }),
-        refused: await client.from('accounts').select('nonsense' as 'id'), open: await client.from('rn_invoices').select('id'), can: await client.rpc('rn_can', { cap: 'invoice' }),
-      }
-      return Object.fromEntries(Object.entries(answers).map(([name, { status, statusText, data, count }]) => [name, [status, statusText === 'cached', data, count]]))
-    })
+    const ask = () =>
+      inPage(page, async ({ client }) => {
+        const stores = () => client.from('accounts').select('name').order('name')
+        const answers = {
+          list: await stores(),
+          first: await stores().limit(1).maybeSingle(),
+          one: await stores().limit(1).single(),
+          count: await client.from('accounts').select('id', { count: 'exact', head: true }),
+          refused: await client.from('accounts').select('nonsense' as 'id'),
+          open: await client.from('rn_invoices').select('id'),
+          can: await client.rpc('rn_can', { cap: 'invoice' }),
+        }
+        return Object.fromEntries(
+          Object.entries(answers).map(([name, { status, statusText, data, count }]) => [
+            name,
+            [status, statusText === 'cached', data, count],
+          ]),
+        )
+      })
     const live = await ask()
     expect(live).toMatchObject({
-      list: [200, false, [{ name: 'Alder Ford' }, { name: 'Birch Auto' }], null], first: [200, false, { name: 'Alder Ford' }, null],
-      count: [200, false, null, 2], refused: [400, false, null, null], can: [200, false, true, null],
+      list: [200, false, [{ name: 'Alder Ford' }, { name: 'Birch Auto' }], null],
+      first: [200, false, { name: 'Alder Ford' }, null],
+      count: [200, false, null, 2],
+      refused: [400, false, null, null],
+      can: [200, false, true, null],
     })
     await site.line.cut()
     const kept = (name: string) => [200, true, live[name]![2], live[name]![3]]
     const none = [0, false, null, null]
-    expect(await ask()).toEqual({ list: kept('list'), first: kept('first'), one: kept('one'), count: kept('count'), refused: none, open: none, can: none })
+    expect(await ask()).toEqual({
+      list: kept('list'),
+      first: kept('first'),
+      one: kept('one'),
+      count: kept('count'),
+      refused: none,
+      open: none,
+      can: none,
+    })
     const said = await heard(page)
     expect(said.map(([name, { what, served, at }]) => [name, what, served, typeof at])).toEqual([
       ...Array.from({ length: 4 }, () => ['rn-data-offline', 'accounts', true, 'number']),
       ...['accounts', 'rn_invoices', 'rpc:rn_can'].map(what => ['rn-data-offline', what, false, 'object']),
     ])
-    expect(await inPage(page, ({ data }) => data.RN_DATA.stats())).toMatchObject({ requests: 14, failed: 8, from_cache: 4 })
+    expect(await inPage(page, ({ data }) => data.RN_DATA.stats())).toMatchObject({
+      requests: 14,
+      failed: 8,
+      from_cache: 4,
+    })
   })
 
   test('a list finds names that hold anything', async () => {
     const odd = [' first', 'last ', '1/2", (brass)', '"Quoted"', 'C:\\parts', 'a\\,b"', ',']
     for (const name of odd) await anotherStore(site.backend, round, name)
     const page = await open()
-    expect(await inPage(page, async ({ client }, names) => {
-      const stores = () => client.from('accounts').select('name').order('name')
-      const alone = []
-      for (const name of names) alone.push((await stores().in('name', [name, 'nobody'])).data?.map(found => found.name).join('|'))
-      return [alone, (await stores().in('name', names)).data?.length, (await stores().notIn('name', names)).data?.map(({ name }) => name)]
-    }, odd)).toEqual([odd, odd.length, ['Alder Ford', 'Birch Auto']])
+    expect(
+      await inPage(
+        page,
+        async ({ client }, names) => {
+          const stores = () => client.from('accounts').select('name').order('name')
+          const alone = []
+          for (const name of names)
+            alone.push((await stores().in('name', [name, 'nobody'])).data?.map(found => found.name).join('|'))
+          return [
+            alone,
+            (await stores().in('name', names)).data?.length,
+            (await stores().notIn('name', names)).data?.map(({ name }) => name),
+          ]
+        },
+        odd,
+      ),
+    ).toEqual([odd, odd.length, ['Alder Ford', 'Birch Auto']])
   })
 
   test('that are refused are worth another try in a while', async () => {
@@ -134,25 +203,31 @@ describe('reads', () => {
     const page = await open()
     site.line.by(refusing('accounts'))
     await inPage(page, async ({ client }) => {
-      const read = async () => { document.title = (await client.from('accounts').select('name')).error?.message ?? 'read' }
+      const read = async () => {
+        document.title = (await client.from('accounts').select('name')).error?.message ?? 'read'
+      }
       window.addEventListener('rn-data-again', () => void read())
       await read()
     })
     await pass(page, 20)
     expect(await page.title()).toBe('out of order')
     site.line.by()
-    await passUntil(page, async () => await page.title() === 'read')
+    await passUntil(page, async () => (await page.title()) === 'read')
     expect(await page.title()).toBe('read')
   })
 
   test('a login that has run out costs no wait without signal, and no refusal with a poor one', async () => {
     await stopTime(device)
     const page = await open()
-    const read = () => during(page, inPage(page, async ({ client }) => {
-      const start = performance.now()
-      const { statusText } = await client.from('accounts').select('name')
-      return [statusText, performance.now() - start < 4000]
-    }))
+    const read = () =>
+      during(
+        page,
+        inPage(page, async ({ client }) => {
+          const start = performance.now()
+          const { statusText } = await client.from('accounts').select('name')
+          return [statusText, performance.now() - start < 4000]
+        }),
+      )
     await read()
     await endLogin(page)
     await copied(page)
@@ -170,7 +245,9 @@ describe('reads', () => {
   test('wifi that leads nowhere costs one wait, and a write has more time than a read', async () => {
     await stopTime(device)
     const page = await open()
-    await inPage(page, async ({ client }) => { await client.from('accounts').select('name') })
+    await inPage(page, async ({ client }) => {
+      await client.from('accounts').select('name')
+    })
     await copied(page)
     const calls: string[] = []
     const onStores = () => calls.filter(path => path.startsWith('/rest/v1/accounts')).length
@@ -181,10 +258,33 @@ describe('reads', () => {
     await page.reload()
     await inPage(page, ({ client }) => {
       const answers: Record<string, number | string> = {}
-      Object.assign(window, { answers, heard: [], again: () => client.from('accounts').select('name').then(({ statusText }) => { answers.again = statusText }) })
-      window.addEventListener('rn-data-offline', event => (window as unknown as { heard: unknown[] }).heard.push(event.detail.what))
-      void client.from('accounts').select('name').then(({ statusText }) => { answers.read = statusText })
-      void client.from('rn_visits').delete().eq('id', crypto.randomUUID()).then(({ status }) => { answers.write = status })
+      Object.assign(window, {
+        answers,
+        heard: [],
+        again: () =>
+          client
+            .from('accounts')
+            .select('name')
+            .then(({ statusText }) => {
+              answers.again = statusText
+            }),
+      })
+      window.addEventListener('rn-data-offline', event =>
+        (window as unknown as { heard: unknown[] }).heard.push(event.detail.what),
+      )
+      void client
+        .from('accounts')
+        .select('name')
+        .then(({ statusText }) => {
+          answers.read = statusText
+        })
+      void client
+        .from('rn_visits')
+        .delete()
+        .eq('id', crypto.randomUUID())
+        .then(({ status }) => {
+          answers.write = status
+        })
     })
     const answers = () => page.evaluate('answers')
     await settles(() => calls.length).toBe(2)
@@ -208,10 +308,14 @@ describe('reads', () => {
 
     site.line.by()
     let probes = 0
-    page.on('request', request => { if (request.url().endsWith('/auth/v1/health')) probes += 1 })
+    page.on('request', request => {
+      if (request.url().endsWith('/auth/v1/health')) probes += 1
+    })
     while (!probes) await page.clock.runFor(500)
     await settles(() => inPage(page, ({ data }) => data.RN_DATA.wasOffline)).toBe(false)
-    expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe('OK')
+    expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe(
+      'OK',
+    )
   })
 })
 
@@ -229,43 +333,76 @@ describe('the device database', () => {
       old.onsuccess = () => old.result.close()
     })
     const page = await open()
-    expect(await inPage(page, async ({ data: { rnReads, rnOutbox } }) => {
-      const before = [await rnReads.size(), await rnOutbox.count(), await rnReads.prune(), await rnReads.prune(), await rnReads.size()]
-      return [...before, await rnReads.get('read 11'), (await rnReads.get('read 12'))?.v.data]
-    })).toEqual([812, 0, 12, 0, 800, undefined, 12])
+    expect(
+      await inPage(page, async ({ data: { rnReads, rnOutbox } }) => {
+        const before = [
+          await rnReads.size(),
+          await rnOutbox.count(),
+          await rnReads.prune(),
+          await rnReads.prune(),
+          await rnReads.size(),
+        ]
+        return [...before, await rnReads.get('read 11'), (await rnReads.get('read 12'))?.v.data]
+      }),
+    ).toEqual([812, 0, 12, 0, 800, undefined, 12])
 
     const browser = await device.newCDPSession(page)
     await browser.send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
     const [store] = round.stores
-    expect(await inPage(page, async ({ data: { rnOutbox } }, { label, payload }) => {
-      const job = await rnOutbox.add('visit-save', label, payload)
-      return !!job && await rnOutbox.count()
-    }, aCount(store!, round.rep, day, [1, 2]))).toBe(1)
+    expect(
+      await inPage(
+        page,
+        async ({ data: { rnOutbox } }, { label, payload }) => {
+          const job = await rnOutbox.add('visit-save', label, payload)
+          return !!job && (await rnOutbox.count())
+        },
+        aCount(store!, round.rep, day, [1, 2]),
+      ),
+    ).toBe(1)
   })
 
   test('where there is none, reads fail honestly and nobody is told that work is safe', async () => {
-    await device.addInitScript(() => { IDBFactory.prototype.open = () => { throw new DOMException('Not here.', 'SecurityError') } })
+    await device.addInitScript(() => {
+      IDBFactory.prototype.open = () => {
+        throw new DOMException('Not here.', 'SecurityError')
+      }
+    })
     const page = await open()
     const read = () => inPage(page, async ({ client }) => (await client.from('accounts').select('name')).status)
     expect(await read()).toBe(200)
     await site.line.cut()
     expect(await read()).toBe(0)
     expect(await inPage(page, save, aCount(round.stores[0]!, round.rep, day, [1]))).toMatchObject({ told: 'lost' })
-    expect(await inPage(page, ({ data }) => data.rnOutbox.summary())).toEqual({ held: 0, oldest: null, failed: 0, docs: 0 })
+    expect(await inPage(page, ({ data }) => data.rnOutbox.summary())).toEqual({
+      held: 0,
+      oldest: null,
+      failed: 0,
+      docs: 0,
+    })
   })
 })
 
 describe('held work', () => {
-  const hold = (page: Page, jobs: (Count | Paper)[]) => inPage(page, async ({ data: { rnOutbox } }, held) => {
-    for (const [i, { label, payload }] of held.entries()) {
-      const job = await ('docs' in label ? rnOutbox.add('invoice', label, payload as never) : rnOutbox.add('visit-save', label, payload as never))
-      // Nobody does two things in one millisecond, but a test may.
-      await rnOutbox.update({ ...job!, at: job!.at + i + 1 })
-    }
-  }, jobs)
+  const hold = (page: Page, jobs: (Count | Paper)[]) =>
+    inPage(
+      page,
+      async ({ data: { rnOutbox } }, held) => {
+        for (const [i, { label, payload }] of held.entries()) {
+          const job = await ('docs' in label
+            ? rnOutbox.add('invoice', label, payload as never)
+            : rnOutbox.add('visit-save', label, payload as never))
+          // Nobody does two things in one millisecond, but a test may.
+          await rnOutbox.update({ ...job!, at: job!.at + i + 1 })
+        }
+      },
+      jobs,
+    )
   const allGone = (page: Page) => passUntil(page, async () => !(await jobs(page)).length)
   const drain = (page: Page) => inPage(page, ({ data }) => data.rnOutboxDrain('a test'))
-  const jobs = (page: Page) => inPage(page, async ({ data }) => (await data.rnOutbox.all()).map(({ label, status, attempts }) => [label.account, status, attempts]))
+  const jobs = (page: Page) =>
+    inPage(page, async ({ data }) =>
+      (await data.rnOutbox.all()).map(({ label, status, attempts }) => [label.account, status, attempts]),
+    )
 
   function aWholeCall(store = round.stores[0]!): [Count, Paper] {
     const count = aCount(store, round.rep, day, [2, 3])
@@ -276,8 +413,24 @@ describe('held work', () => {
   const landed = {
     visits: [{ day, status: 'complete', counted: [2, 3] }],
     documents: [
-      { kind: 'product', status: 'signed', document_no: expect.stringMatching(/^MS-\d{6}$/), received_by: 'Pat', lines: [2, 3], paid: [25], moved: [-2, -3] },
-      { kind: 'oem', status: 'signed', document_no: expect.stringMatching(/^MS-\d{6}$/), received_by: 'Pat', lines: [2, 3], paid: [], moved: [] },
+      {
+        kind: 'product',
+        status: 'signed',
+        document_no: expect.stringMatching(/^MS-\d{6}$/),
+        received_by: 'Pat',
+        lines: [2, 3],
+        paid: [25],
+        moved: [-2, -3],
+      },
+      {
+        kind: 'oem',
+        status: 'signed',
+        document_no: expect.stringMatching(/^MS-\d{6}$/),
+        received_by: 'Pat',
+        lines: [2, 3],
+        paid: [],
+        moved: [],
+      },
     ],
   }
 
@@ -289,15 +442,24 @@ describe('held work', () => {
     expect(await inPage(page, save, count)).toMatchObject({ told: 'held' })
     await hold(page, [paper, aCount(round.stores[1]!, round.rep, day, [4])])
     await pass(page, 30)
-    expect(await jobs(page)).toEqual([['Alder Ford', 'held', 0], ['Alder Ford', 'held', 0], ['Birch Auto', 'held', 0]])
+    expect(await jobs(page)).toEqual([
+      ['Alder Ford', 'held', 0],
+      ['Alder Ford', 'held', 0],
+      ['Birch Auto', 'held', 0],
+    ])
     await heard(page)
     await site.line.mend()
     await allGone(page)
     await settles(() => page.evaluate('heard')).toEqual([
-      ['rn-data-online', undefined], ['rn-outbox-sent', { sent: 3, refused: 0, names: ['Alder Ford', 'Birch Auto'], docs: 2, why: 'back online' }],
+      ['rn-data-online', undefined],
+      ['rn-outbox-sent', { sent: 3, refused: 0, names: ['Alder Ford', 'Birch Auto'], docs: 2, why: 'back online' }],
     ])
     const file = await onFile(site.backend, round)
-    expect(file).toMatchObject({ ...landed, visits: [...landed.visits, { store: 'Birch Auto', counted: [4] }], signers: [{ name: 'Pat' }] })
+    expect(file).toMatchObject({
+      ...landed,
+      visits: [...landed.visits, { store: 'Birch Auto', counted: [4] }],
+      signers: [{ name: 'Pat' }],
+    })
   })
 
   test.each([
@@ -355,12 +517,18 @@ describe('held work', () => {
       await inPage(page, ({ data, client }, given) => data.rnSendInvoiceJob(client, given), paper.payload)
       await drain(page)
       const { documents } = await onFile(site.backend, round, store)
-      expect(documents[0], `after ${last} calls`).toMatchObject({ status: 'signed', received_by: 'Sue', paid: [250], moved: [-2, -3] })
+      expect(documents[0], `after ${last} calls`).toMatchObject({
+        status: 'signed',
+        received_by: 'Sue',
+        paid: [250],
+        moved: [-2, -3],
+      })
     }
     expect(all).toBeGreaterThan(10)
   })
 
-  const isSave = ({ method, path }: Pick<Call, 'method' | 'path'>) => method === 'POST' && path.startsWith('/rest/v1/rpc/rn_visit_save')
+  const isSave = ({ method, path }: Pick<Call, 'method' | 'path'>) =>
+    method === 'POST' && path.startsWith('/rest/v1/rpc/rn_visit_save')
 
   test.each([
     ['the signal is gone again', 'held'],
@@ -374,7 +542,9 @@ describe('held work', () => {
     await inPage(page, save, five)
     await site.line.mend()
     let release = () => {}
-    const held = new Promise<void>(done => { release = done })
+    const held = new Promise<void>(done => {
+      release = done
+    })
     const sending = new Promise<void>(reached => {
       site.line.by(async ({ method, path }, go) => {
         if (!isSave({ method, path })) return go()
@@ -409,7 +579,9 @@ describe('held work', () => {
   ])('takes a save that gets no answer, and sends it later: %s', async (_, isLost, seconds) => {
     await stopTime(device)
     const page = await open()
-    await inPage(page, async ({ client }) => { await client.from('rn_invoices').select('id') })
+    await inPage(page, async ({ client }) => {
+      await client.from('rn_invoices').select('id')
+    })
     const later = slowLine(page, call => (isLost(call) ? Infinity : 0))
     const saving = inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5]))
     await settles(later.waiting).toBe(1)
@@ -425,10 +597,14 @@ describe('held work', () => {
   test('is not made of a save on a slow line', async () => {
     await stopTime(device)
     const page = await open()
-    await inPage(page, async ({ client }) => { await client.from('rn_invoices').select('id') })
+    await inPage(page, async ({ client }) => {
+      await client.from('rn_invoices').select('id')
+    })
     const later = slowLine(page, () => 7)
     let told = ''
-    const saving = inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5])).then(outcome => { told = outcome.told })
+    const saving = inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5])).then(outcome => {
+      told = outcome.told
+    })
     while (!told) await later(1)
     await saving
     expect([told, await heard(page)]).toEqual(['sent', []])
@@ -454,7 +630,9 @@ describe('held work', () => {
     const both = aCount(store!, round.rep, day, [5, 6])
     expect(await inPage(page, save, both)).toMatchObject({ told: 'sent' })
     await copied(page)
-    site.line.by(async ({ method, path }, go) => (method === 'GET' && path.startsWith('/rest/v1/rn_visit_lines') ? undefined : go()))
+    site.line.by(async ({ method, path }, go) =>
+      method === 'GET' && path.startsWith('/rest/v1/rn_visit_lines') ? undefined : go(),
+    )
     expect(await inPage(page, save, aCount(store!, round.rep, day, [5], both.payload))).toMatchObject({ told: 'sent' })
     site.line.by()
     await allGone(page)
@@ -472,7 +650,19 @@ describe('held work', () => {
     })
     const page = await open()
     const password = await givePassword(site.backend, round.rep)
-    await inPage(page, ({ client, session }, { email, password }) => session.rnSignIn(client, email, password, null, () => {}, () => {}), { email: round.rep.email, password })
+    await inPage(
+      page,
+      ({ client, session }, { email, password }) =>
+        session.rnSignIn(
+          client,
+          email,
+          password,
+          null,
+          () => {},
+          () => {},
+        ),
+      { email: round.rep.email, password },
+    )
     await settles(() => page.evaluate('held')).toEqual([0])
     await hold(page, [aCount(round.stores[0]!, round.rep, day, [5])])
     await settles(() => page.evaluate('held.slice(0, 2)')).toEqual([0, 0])
@@ -492,7 +682,13 @@ describe('held work', () => {
       }
       expect(await jobs(page)).toEqual([['Alder Ford', 'held', 0]])
     }
-    await inPage(page, async ({ client }, stored) => { await client.auth.setSession(stored) }, login)
+    await inPage(
+      page,
+      async ({ client }, stored) => {
+        await client.auth.setSession(stored)
+      },
+      login,
+    )
     await allGone(page)
     expect(await jobs(page)).toEqual([])
   })
@@ -502,34 +698,55 @@ describe('held work', () => {
     const [count, paper] = aWholeCall()
     count.payload.head.account_id = round.distributor
     await hold(page, [count, paper, aCount(round.stores[1]!, round.rep, day, [4])])
-    expect([await drain(page), await drain(page), await drain(page), await drain(page)])
-      .toEqual([{ sent: 1, refused: 1 }, { sent: 0, refused: 1 }, { sent: 0, refused: 1 }, { sent: 0, refused: 0 }])
-    expect(await jobs(page)).toEqual([['Alder Ford', 'failed', 3], ['Alder Ford', 'held', 0]])
-    expect(await inPage(page, async ({ data }) => [(await data.rnOutbox.all())[0]!.lastError, (await data.rnOutbox.summary()).failed])).toEqual(['That store is outside your reach.', 1])
+    expect([await drain(page), await drain(page), await drain(page), await drain(page)]).toEqual([
+      { sent: 1, refused: 1 },
+      { sent: 0, refused: 1 },
+      { sent: 0, refused: 1 },
+      { sent: 0, refused: 0 },
+    ])
+    expect(await jobs(page)).toEqual([
+      ['Alder Ford', 'failed', 3],
+      ['Alder Ford', 'held', 0],
+    ])
+    expect(
+      await inPage(page, async ({ data }) => [
+        (await data.rnOutbox.all())[0]!.lastError,
+        (await data.rnOutbox.summary()).failed,
+      ]),
+    ).toEqual(['That store is outside your reach.', 1])
   })
 
   // The auth client tries for half a minute, rests for one, and tries again.
-  test.each([40, 95])('an hour without signal ends the login: %i s later the signal brings a new one, and nobody is refused', async seconds => {
-    await stopTime(device)
-    const page = await open()
-    await endLogin(page)
-    await site.line.cut()
-    await page.reload()
-    await inPage(page, ({ client, session }) => {
-      document.body.innerHTML = '<div id="login"><p id="loginMsg"></p></div>'
-      session.rnSessionGuard(client, () => true)
-      void client.from('accounts').select('name').then()
-    })
-    await pass(page, seconds)
-    expect(await page.locator('#login').getAttribute('style')).toBeNull()
-    expect(await during(page, inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5])))).toMatchObject({ told: 'held' })
+  test.each([40, 95])(
+    'an hour without signal ends the login: %i s later the signal brings a new one, and nobody is refused',
+    async seconds => {
+      await stopTime(device)
+      const page = await open()
+      await endLogin(page)
+      await site.line.cut()
+      await page.reload()
+      await inPage(page, ({ client, session }) => {
+        document.body.innerHTML = '<div id="login"><p id="loginMsg"></p></div>'
+        session.rnSessionGuard(client, () => true)
+        void client.from('accounts').select('name').then()
+      })
+      await pass(page, seconds)
+      expect(await page.locator('#login').getAttribute('style')).toBeNull()
+      expect(await during(page, inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5])))).toMatchObject({
+        told: 'held',
+      })
 
-    const refused: string[] = []
-    page.on('response', answer => { if (answer.status() === 401) refused.push(answer.url()) })
-    await site.line.mend()
-    await allGone(page)
-    expect(await jobs(page)).toEqual([])
-    expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe('OK')
-    expect(refused).toEqual([])
-  })
+      const refused: string[] = []
+      page.on('response', answer => {
+        if (answer.status() === 401) refused.push(answer.url())
+      })
+      await site.line.mend()
+      await allGone(page)
+      expect(await jobs(page)).toEqual([])
+      expect(await inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)).toBe(
+        'OK',
+      )
+      expect(refused).toEqual([])
+    },
+  )
 })

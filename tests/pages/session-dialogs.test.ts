@@ -18,7 +18,12 @@ beforeAll(async () => {
   territories = []
   for (const name of ['12', '01', '05']) territories.push(await aTerritory(site.backend, marsh.id, { name }))
   alder = await aStore(site.backend, territories[0]!, { name: 'Alder Ford' })
-  rep = await site.backend.login({ role: 'fieldhand', distributor_id: marsh.id, territory_id: territories[0]!.id, name: 'Rae' })
+  rep = await site.backend.login({
+    role: 'fieldhand',
+    distributor_id: marsh.id,
+    territory_id: territories[0]!.id,
+    name: 'Rae',
+  })
   admin = await site.backend.login({ role: 'distributor_admin', distributor_id: marsh.id, name: 'Ann' })
 })
 
@@ -26,7 +31,9 @@ beforeAll(async () => {
 async function open(who: Login, markup = '', options: Device = {}, start?: (tools: Tools) => unknown): Promise<Page> {
   const on = await device({ who, ...options })
   // A dialog loses its patience with a shop's wifi, not with a busy machine.
-  await on.addInitScript(() => { AbortSignal.timeout = () => new AbortController().signal })
+  await on.addInitScript(() => {
+    AbortSignal.timeout = () => new AbortController().signal
+  })
   return barePage(site, on, `<div class="wrap">${markup}</div>`, start)
 }
 
@@ -39,24 +46,33 @@ const said = (page: Page, words: string) => page.locator('.modal.on .acts > .msg
 
 describe('the number keypad', () => {
   /** A column of boxes, the second of which takes nothing below 0; a button lies under the keypad, and one beside the column. */
-  const grid = (rows: number) => `<button id="under" style="position:fixed;inset:auto 0 0;height:80px">Under</button><button id="beside">Beside</button>
-    <table><tbody>${Array.from({ length: rows }, (_, i) => `<tr style="height:30px"><td>
+  const grid = (
+    rows: number,
+  ) => `<button id="under" style="position:fixed;inset:auto 0 0;height:80px">Under</button><button id="beside">Beside</button>
+    <table><tbody>${Array.from(
+      { length: rows },
+      (_, i) => `<tr style="height:30px"><td>
       <input class="num" type="number" id="b${i}" value="${i || 12}"${i === 1 ? ' min="0"' : ''}>
-    </td></tr>`).join('')}</tbody></table>`
+    </td></tr>`,
+    ).join('')}</tbody></table>`
   /** Writes down what the page hears, and walks the column at Enter as the count sheet does. */
   const listen = ({ session }: Tools) => {
     session.rnKeypad.claim()
-    const heard: string[] = (window as unknown as { heard: string[] }).heard = []
+    const heard: string[] = ((window as unknown as { heard: string[] }).heard = [])
     for (const type of ['input', 'change', 'keydown', 'click']) {
       document.addEventListener(type, event => {
         const { id, value } = event.target as HTMLInputElement
         if (id) heard.push(`${type} ${id} ${event instanceof KeyboardEvent ? event.key : value}`.trim())
-        if (event instanceof KeyboardEvent && event.key === 'Enter') document.getElementById(`b${Number(id.slice(1)) + 1}`)?.focus()
+        if (event instanceof KeyboardEvent && event.key === 'Enter')
+          document.getElementById(`b${Number(id.slice(1)) + 1}`)?.focus()
       })
     }
   }
-  const keys = async (page: Page, ...labels: string[]) => { for (const label of labels) await page.locator(`.rn-keypad [data-key="${label}"]`).tap() }
-  const heard = (page: Page) => page.evaluate<string>('heard.splice(0).filter(it => !/^click b\\d/.test(it)).join(", ")')
+  const keys = async (page: Page, ...labels: string[]) => {
+    for (const label of labels) await page.locator(`.rn-keypad [data-key="${label}"]`).tap()
+  }
+  const heard = (page: Page) =>
+    page.evaluate<string>('heard.splice(0).filter(it => !/^click b\\d/.test(it)).join(", ")')
   const shown = (page: Page) => page.locator('.rn-keypad').isVisible()
 
   test('fires what typing would, and one change for each new value', async () => {
@@ -85,7 +101,11 @@ describe('the number keypad', () => {
     await stopTime(page)
     await page.tap('#b0')
     await keys(page, '9', 'Done')
-    expect([await heard(page), await shown(page), await page.evaluate(() => document.activeElement!.id)]).toEqual(['input b0 9, change b0 9', false, ''])
+    expect([await heard(page), await shown(page), await page.evaluate(() => document.activeElement!.id)]).toEqual([
+      'input b0 9, change b0 9',
+      false,
+      '',
+    ])
     const leave = async () => {
       await page.tap('#b1')
       await page.focus('#beside')
@@ -100,15 +120,19 @@ describe('the number keypad', () => {
   })
 
   test('keeps the box that it types into in view, with the rows that come next', async () => {
-    const low = '<style>td { padding: 0; border: 0 } td input { height: 24px; min-height: 0 !important; padding: 0 !important }</style>'
+    const low =
+      '<style>td { padding: 0; border: 0 } td input { height: 24px; min-height: 0 !important; padding: 0 !important }</style>'
     const page = await open(rep, low + grid(80), tablet, listen)
-    const gap = () => page.evaluate(() => {
-      const [keypad, box] = [document.querySelector('.rn-keypad')!, document.activeElement!].map(part => part.getBoundingClientRect())
-      return Math.floor(keypad!.top - box!.bottom)
-    })
+    const gap = () =>
+      page.evaluate(() => {
+        const [keypad, box] = [document.querySelector('.rn-keypad')!, document.activeElement!].map(part =>
+          part.getBoundingClientRect(),
+        )
+        return Math.floor(keypad!.top - box!.bottom)
+      })
     await page.tap('#b5')
     await keys(page, 'Enter')
-    expect([await gap() > 72, await page.evaluate(() => scrollY)]).toEqual([true, 0])
+    expect([(await gap()) > 72, await page.evaluate(() => scrollY)]).toEqual([true, 0])
     await page.evaluate(() => document.getElementById('b40')!.focus())
     await settles(gap).toBe(72)
     await keys(page, 'Enter')
@@ -121,19 +145,34 @@ describe('the number keypad', () => {
 
   test('comes where it is wanted: on touch screens, or where somebody said so', async () => {
     const page = await open(rep, grid(2))
-    const claims = (wish?: boolean) => inPage(page, ({ session }, wish) => {
-      if (wish !== null) session.rnKeypad.on = wish
-      return session.rnKeypad.claim()
-    }, wish ?? null)
+    const claims = (wish?: boolean) =>
+      inPage(
+        page,
+        ({ session }, wish) => {
+          if (wish !== null) session.rnKeypad.on = wish
+          return session.rnKeypad.claim()
+        },
+        wish ?? null,
+      )
     const type = () => page.getAttribute('#b0', 'type')
-    expect([await claims(), await type(), await claims(true), await type(), await claims(false)]).toEqual([0, 'number', 2, 'text', 0])
+    expect([await claims(), await type(), await claims(true), await type(), await claims(false)]).toEqual([
+      0,
+      'number',
+      2,
+      'text',
+      0,
+    ])
   })
 })
 
 test('a step can be taken back from the next page too, once, and only while the offer stands', async () => {
   const page = await open(rep)
   await stopTime(page)
-  const bar = () => page.locator('#rnUndo').allInnerTexts().then(texts => texts.join().replace(/\s+/g, ' '))
+  const bar = () =>
+    page
+      .locator('#rnUndo')
+      .allInnerTexts()
+      .then(texts => texts.join().replace(/\s+/g, ' '))
   const take = () => inPage(page, ({ session }) => session.rnUndoTake(session.rnParam('undo')))
   await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html'))
   const first = await page.getAttribute('#rnUndo a', 'href')
@@ -142,11 +181,19 @@ test('a step can be taken back from the next page too, once, and only while the 
   expect(await bar()).toBe('Submitted <i>MS-1</i>. Undo')
   await page.click('#rnUndo a')
   await page.waitForURL(/bare\.html\?t=12&undo=[0-9a-z]{8}$/)
-  expect([await bar(), await take(), await bar(), await take()]).toEqual(['Submitted <i>MS-1</i>. Undo', true, '', false])
+  expect([await bar(), await take(), await bar(), await take()]).toEqual([
+    'Submitted <i>MS-1</i>. Undo',
+    true,
+    '',
+    false,
+  ])
   await inPage(page, ({ session }) => session.rnOfferUndo('Verified', 'bare.html'))
   await page.goto(first!)
   expect([await take(), await inPage(page, ({ session }) => session.rnUndoPending())]).toEqual([false, null])
-  for (const [given, stays] of [[0, 10_000], [300, 300]] as const) {
+  for (const [given, stays] of [
+    [0, 10_000],
+    [300, 300],
+  ] as const) {
     await inPage(page, ({ session }, ms) => session.rnOfferUndo('Verified', 'bare.html', ms), given)
     await page.clock.runFor(stays - 1)
     expect(await bar()).toBe('Verified Undo')
@@ -160,17 +207,23 @@ test('Back closes a dialog and not the page, and so does one Cancel tapped twice
   await page.evaluate(() => history.pushState(null, '', '?view=store'))
   const options = { accountId: alder.id, distributorId: marsh.id, receivedBy: rep.id }
   const leaveBy: Record<string, () => Promise<unknown>> = {
-    Back: () => page.goBack(), Escape: () => page.keyboard.press('Escape'),
-    Cancel: () => page.locator('[name=cancel]').evaluate((cancel: HTMLElement) => {
-      cancel.click()
-      cancel.click()
-    }),
+    Back: () => page.goBack(),
+    Escape: () => page.keyboard.press('Escape'),
+    Cancel: () =>
+      page.locator('[name=cancel]').evaluate((cancel: HTMLElement) => {
+        cancel.click()
+        cancel.click()
+      }),
   }
   for (const leave of Object.values(leaveBy)) {
     await page.focus('#opener')
     await ask(page, ({ session, client }, options) => session.rnRoaDialog(client, options), options)
     await leave()
-    expect([await answerOf(page), new URL(page.url()).search, await page.evaluate(() => document.activeElement!.id)]).toEqual([null, '?view=store', 'opener'])
+    expect([
+      await answerOf(page),
+      new URL(page.url()).search,
+      await page.evaluate(() => document.activeElement!.id),
+    ]).toEqual([null, '?view=store', 'opener'])
   }
 })
 
@@ -181,9 +234,26 @@ describe('a short pick', () => {
     const call = await aCall(site.backend, alder)
     document = await aDocument(site.backend, alder, { visit_id: call.id, status: 'ordered' })
     lines = []
-    for (const [sort, [part_no, qty]] of [['115', 6], ['2040', 12]].entries()) {
-      const counted = await aRow(site.backend, 'rn_visit_lines', { visit_id: call.id, distributor_id: marsh.id, part_no, ordered: qty })
-      lines.push(await aRow(site.backend, 'rn_invoice_lines', { invoice_id: document.id, distributor_id: marsh.id, part_no, qty, sort, visit_line_id: counted.id }))
+    for (const [sort, [part_no, qty]] of [
+      ['115', 6],
+      ['2040', 12],
+    ].entries()) {
+      const counted = await aRow(site.backend, 'rn_visit_lines', {
+        visit_id: call.id,
+        distributor_id: marsh.id,
+        part_no,
+        ordered: qty,
+      })
+      lines.push(
+        await aRow(site.backend, 'rn_invoice_lines', {
+          invoice_id: document.id,
+          distributor_id: marsh.id,
+          part_no,
+          qty,
+          sort,
+          visit_line_id: counted.id,
+        }),
+      )
     }
   }
   const pick = async (page: Page, going: string[], why?: string) => {
@@ -192,15 +262,22 @@ describe('a short pick', () => {
     await press(page, 'record')
   }
   const start = (page: Page) => ask(page, ({ session, client }, id) => session.rnShortPick(client, id), document.id)
-  const stored = () => site.backend.sql(`select l.part_no, l.qty::float, l.qty_asked::float asked, l.short_note note, v.delivered::float
-    from rn_invoice_lines l join rn_visit_lines v on v.id = l.visit_line_id where l.invoice_id = $1 order by l.sort`, [document.id])
+  const stored = () =>
+    site.backend.sql(
+      `select l.part_no, l.qty::float, l.qty_asked::float asked, l.short_note note, v.delivered::float
+    from rn_invoice_lines l join rn_visit_lines v on v.id = l.visit_line_id where l.invoice_id = $1 order by l.sort`,
+      [document.id],
+    )
 
   test('only goes down, and keeps what was asked', async () => {
     await aDelivery()
     const page = await open(rep)
     await start(page)
     await pick(page, ['7'])
-    await said(page, '115: the order asked for 6 — a short pick only goes down. To send more, change the order on the visit.')
+    await said(
+      page,
+      '115: the order asked for 6 — a short pick only goes down. To send more, change the order on the visit.',
+    )
     await pick(page, ['6', ''])
     await said(page, 'Nothing changed.')
     await pick(page, ['5.4'], 'one kit short')
@@ -212,15 +289,17 @@ describe('a short pick', () => {
     await pick(page, [], 'two kits short')
     expect(await answerOf(page)).toEqual({ n: 0, said: '', visitNote: '' })
     expect(await stored()).toEqual([
-      { part_no: '115', qty: 4, asked: 6, note: 'two kits short', delivered: 4 }, { part_no: '2040', qty: 0, asked: 12, note: 'two kits short', delivered: 0 },
+      { part_no: '115', qty: 4, asked: 6, note: 'two kits short', delivered: 4 },
+      { part_no: '2040', qty: 0, asked: 12, note: 'two kits short', delivered: 0 },
     ])
   })
 
   /** On its way back, as a dying signal leaves it: the write is on file. */
-  const loseAnswers = (isLost: (path: string) => boolean) => site.line.by(async (call, pass) => {
-    const answer = await pass()
-    return call.method === 'PATCH' && isLost(call.path) ? undefined : answer
-  })
+  const loseAnswers = (isLost: (path: string) => boolean) =>
+    site.line.by(async (call, pass) => {
+      const answer = await pass()
+      return call.method === 'PATCH' && isLost(call.path) ? undefined : answer
+    })
   const noSignal = 'No signal. Try again when you are back in signal.'
 
   test('goes on where an answer was lost, and leaves out what is emptied', async () => {
@@ -238,36 +317,50 @@ describe('a short pick', () => {
     await pick(page, ['', '10'], 'two kits short')
     expect(await answerOf(page)).toEqual({ n: 1, said: '2040 12 → 10', visitNote: '' })
     expect(await stored()).toEqual([
-      { part_no: '115', qty: 5, asked: 6, note: 'one kit short', delivered: 5 }, { part_no: '2040', qty: 10, asked: 12, note: 'two kits short', delivered: 10 },
+      { part_no: '115', qty: 5, asked: 6, note: 'one kit short', delivered: 5 },
+      { part_no: '2040', qty: 10, asked: 12, note: 'two kits short', delivered: 10 },
     ])
   })
 
   test('that somebody leaves after a lost answer is told as it is on file', async () => {
     await aDelivery()
     const page = await open(rep)
-    for (const [asked, going, there] of [[6, '5', true], [6, '4', false]] as const) {
+    for (const [asked, going, there] of [
+      [6, '5', true],
+      [6, '4', false],
+    ] as const) {
       await start(page)
       loseAnswers(path => path.includes('rn_invoice_lines'))
       await pick(page, [going])
       await said(page, `115: ${noSignal}`)
       site.line.by(there ? undefined : async () => undefined)
       await press(page, 'cancel')
-      expect(await answerOf(page)).toEqual(there ? { n: 1, said: `115 ${asked} → ${going}`, visitNote: '' }
-        : { error: `${noSignal} Whether all of the short pick was recorded is not known: look at the document before anybody signs it.` })
+      expect(await answerOf(page)).toEqual(
+        there
+          ? { n: 1, said: `115 ${asked} → ${going}`, visitNote: '' }
+          : {
+              error: `${noSignal} Whether all of the short pick was recorded is not known: look at the document before anybody signs it.`,
+            },
+      )
       site.line.by()
     }
     await inPage(page, ({ data }) => data.rnBackOnline())
     await start(page)
     await press(page, 'record')
     expect(await answerOf(page)).toEqual({ n: 0, said: '', visitNote: '' })
-    expect(await stored()).toMatchObject([{ qty: 4, delivered: 4 }, { qty: 12, delivered: null }])
+    expect(await stored()).toMatchObject([
+      { qty: 4, delivered: 4 },
+      { qty: 12, delivered: null },
+    ])
   })
 
   test('tells honestly what half of it came to', async () => {
     await aDelivery()
     const page = await open(rep)
     await start(page)
-    site.line.by(async (call, pass) => (call.method === 'PATCH' && call.path.includes(lines[1]!.id) ? undefined : pass()))
+    site.line.by(async (call, pass) =>
+      call.method === 'PATCH' && call.path.includes(lines[1]!.id) ? undefined : pass(),
+    )
     await pick(page, ['5', '10'])
     await said(page, '2040: No signal. Try again when you are back in signal. (1 line already recorded)')
     site.line.by()
@@ -282,8 +375,10 @@ describe('a short pick', () => {
     await start(there)
     await pick(there, ['3', '11'])
     expect(await answerOf(there)).toEqual({
-      n: 2, said: '115 6 → 3, 2040 12 → 11',
-      visitNote: "2 count lines could not be updated from this login — the delivery is right; the call's history still says the asked quantity.",
+      n: 2,
+      said: '115 6 → 3, 2040 12 → 11',
+      visitNote:
+        "2 count lines could not be updated from this login — the delivery is right; the call's history still says the asked quantity.",
     })
     await site.backend.sql(`update rn_invoices set status = 'void', voided_at = now() where id = $1`, [document.id])
     await start(there)
@@ -295,11 +390,21 @@ describe('a short pick', () => {
 })
 
 describe('a payment on account', () => {
-  const start = (page: Page) => ask(page, ({ session, client }, options) => session.rnRoaDialog(client, options), {
-    accountId: alder.id, accountName: 'Alder Ford', distributorId: marsh.id, receivedBy: rep.id, receivedByName: 'Rae', week: '2026-03-06',
-  })
-  const payments = () => site.backend.sql(`select amount::float, method, reference, notes, week_ending::text, invoice_id, received_by = $1 mine
-    from rn_payments`, [rep.id])
+  const start = (page: Page) =>
+    ask(page, ({ session, client }, options) => session.rnRoaDialog(client, options), {
+      accountId: alder.id,
+      accountName: 'Alder Ford',
+      distributorId: marsh.id,
+      receivedBy: rep.id,
+      receivedByName: 'Rae',
+      week: '2026-03-06',
+    })
+  const payments = () =>
+    site.backend.sql(
+      `select amount::float, method, reference, notes, week_ending::text, invoice_id, received_by = $1 mine
+    from rn_payments`,
+      [rep.id],
+    )
 
   const loseTheAnswer = async (page: Page) => {
     site.line.by(async ({ method, path }, pass) => {
@@ -321,11 +426,15 @@ describe('a payment on account', () => {
     }
     await page.fill('[name=amount]', '12.346')
     await page.selectOption('[name=method]', 'card')
-    expect(await page.getByLabel('Card reference').getAttribute('placeholder')).toBe('last 4 digits or approval code (optional)')
+    expect(await page.getByLabel('Card reference').getAttribute('placeholder')).toBe(
+      'last 4 digits or approval code (optional)',
+    )
     await loseTheAnswer(page)
     let answer = () => {}
     site.line.by(async (_, pass) => {
-      await new Promise<void>(go => { answer = go })
+      await new Promise<void>(go => {
+        answer = go
+      })
       return pass()
     })
     await press(page, 'record')
@@ -335,7 +444,15 @@ describe('a payment on account', () => {
     answer()
     expect(await answerOf(page)).toEqual({ amount: 12.35, how: 'card', ref: '', week: '2026-03-06', applied: '' })
     expect(await payments()).toEqual([
-      { amount: 12.35, method: 'card', reference: null, notes: null, week_ending: '2026-03-06', invoice_id: null, mine: true },
+      {
+        amount: 12.35,
+        method: 'card',
+        reference: null,
+        notes: null,
+        week_ending: '2026-03-06',
+        invoice_id: null,
+        mine: true,
+      },
     ])
   })
 
@@ -366,7 +483,10 @@ describe('a payment on account', () => {
     await page.reload()
     await page.waitForFunction('window.tools')
     await start(page)
-    await said(page, 'The earlier payment went through after all: $30.00 is recorded. Record only what came on top of it.')
+    await said(
+      page,
+      'The earlier payment went through after all: $30.00 is recorded. Record only what came on top of it.',
+    )
     await page.fill('[name=amount]', '5')
     await press(page, 'record')
     expect([await answerOf(page), await amounts()]).toMatchObject([{ amount: 5 }, [25, 30, 5]])
@@ -377,7 +497,9 @@ describe('a payment on account', () => {
     await start(page)
     await page.fill('[name=amount]', '5')
     site.line.by(async () => {
-      await page.evaluate(() => document.body.appendChild(Object.assign(document.createElement('input'), { id: 'pass' })).focus())
+      await page.evaluate(() =>
+        document.body.appendChild(Object.assign(document.createElement('input'), { id: 'pass' })).focus(),
+      )
       return undefined
     })
     await press(page, 'record')
@@ -404,7 +526,12 @@ describe('a payment on account', () => {
 
   test('gives a receipt that prints alone, on one page', async () => {
     await aRow(site.backend, 'rn_account_settings', {
-      distributor_id: marsh.id, account_id: alder.id, account_no: '0419', bill_to_address: 'PO Box 9', bill_to_city: 'Boise', address: '12 Service Lane',
+      distributor_id: marsh.id,
+      account_id: alder.id,
+      account_no: '0419',
+      bill_to_address: 'PO Box 9',
+      bill_to_city: 'Boise',
+      address: '12 Service Lane',
     })
     const page = await open(rep, '<p style="height: 3000px">The page behind</p>')
     await page.evaluate(`import('/paper.js')`)
@@ -418,10 +545,17 @@ describe('a payment on account', () => {
     await said(page, 'The first try went through after all: $1200.00 is what is recorded.')
     const sheet = page.locator('#rnRoa .sheet')
     const text = (await sheet.innerText()).replace(/\s+/g, ' ')
-    for (const words of ['Distributor [no remit-to address on file', 'Customer No: 0419 Check No: 77 Received by: Rae',
-      'Received from: Alder Ford PO Box 9 Boise Payment', 'Check #77 <b>oldest</b> $1,200.00 Amount received: $1,200.00',
-      'applied to the account as shown above. Keep']) expect(text).toContain(words)
-    await page.evaluate(() => { window.print = () => {} })
+    for (const words of [
+      'Distributor [no remit-to address on file',
+      'Customer No: 0419 Check No: 77 Received by: Rae',
+      'Received from: Alder Ford PO Box 9 Boise Payment',
+      'Check #77 <b>oldest</b> $1,200.00 Amount received: $1,200.00',
+      'applied to the account as shown above. Keep',
+    ])
+      expect(text).toContain(words)
+    await page.evaluate(() => {
+      window.print = () => {}
+    })
     await press(page, 'print')
     const paper = (await page.pdf({ format: 'Letter' })).toString('latin1')
     expect(paper.match(/\/Type \/Page\b/g)).toHaveLength(1)
@@ -436,35 +570,54 @@ describe('a payment on account', () => {
 })
 
 describe('an e-mail', () => {
-  const withPdf = ({ session }: Tools, fails: unknown) => session.rnMailDialog({
-    to: [{ label: 'Dana', detail: 'Parts', email: 'dana@alder.com' }, { email: 'office@alder.com', checked: false }, { label: 'Lee' }],
-    subject: 'Order — Alder', body: 'Attached.', bodyPlain: '6 of 115',
-    attach: { name: 'Order.PDF', make: () => {
-      if (fails) throw new Error('no paper')
-      return new Blob(['%PDF'])
-    } },
-  }).done
+  const withPdf = ({ session }: Tools, fails: unknown) =>
+    session.rnMailDialog({
+      to: [
+        { label: 'Dana', detail: 'Parts', email: 'dana@alder.com' },
+        { email: 'office@alder.com', checked: false },
+        { label: 'Lee' },
+      ],
+      subject: 'Order — Alder',
+      body: 'Attached.',
+      bodyPlain: '6 of 115',
+      attach: {
+        name: 'Order.PDF',
+        make: () => {
+          if (fails) throw new Error('no paper')
+          return new Blob(['%PDF'])
+        },
+      },
+    }).done
   /** Where the page was sent, since no mail program is here to take it. */
-  const links = (page: Page) => page.evaluate(() => {
-    const sent: string[] = []
-    window.navigation.addEventListener('navigate', event => {
-      if (event.destination.url.startsWith('mailto:')) sent.push(decodeURIComponent(event.destination.url))
+  const links = (page: Page) =>
+    page.evaluate(() => {
+      const sent: string[] = []
+      window.navigation.addEventListener('navigate', event => {
+        if (event.destination.url.startsWith('mailto:')) sent.push(decodeURIComponent(event.destination.url))
+      })
+      return void Object.assign(window, { sent })
     })
-    return void Object.assign(window, { sent })
-  })
 
   test('goes from a computer as a draft with its PDF, as a link beside a download, or by hand', async () => {
     const page = await open(rep, '', { permissions: ['clipboard-read', 'clipboard-write'], acceptDownloads: true })
     await links(page)
     await ask(page, withPdf)
-    expect((await page.locator('#rnMail .tick').allInnerTexts()).join()).toBe('Dana — Parts, dana@alder.com,office@alder.com')
+    expect((await page.locator('#rnMail .tick').allInnerTexts()).join()).toBe(
+      'Dana — Parts, dana@alder.com,office@alder.com',
+    )
     const [draft] = await Promise.all([page.waitForEvent('download'), press(page, 'draft')])
-    expect([draft.suggestedFilename(), readFileSync(await draft.path(), 'utf8').split('\r\n')[1]]).toEqual(['Order.eml', 'To: dana@alder.com'])
+    expect([draft.suggestedFilename(), readFileSync(await draft.path(), 'utf8').split('\r\n')[1]]).toEqual([
+      'Order.eml',
+      'To: dana@alder.com',
+    ])
     await said(page, 'Downloaded Order.eml.')
     const [pdf] = await Promise.all([page.waitForEvent('download'), press(page, 'open')])
     expect(pdf.suggestedFilename()).toBe('Order.PDF')
-    await said(page, 'Your mail program has the email, with the order written in it — press Send there. '
-      + 'The PDF is in your Downloads as Order.PDF if you want to attach it too.')
+    await said(
+      page,
+      'Your mail program has the email, with the order written in it — press Send there. ' +
+        'The PDF is in your Downloads as Order.PDF if you want to attach it too.',
+    )
     expect(await page.evaluate('sent')).toEqual(['mailto:dana@alder.com?subject=Order — Alder&body=6 of 115'])
     await page.locator('[name=to]').first().uncheck()
     await press(page, 'copy')
@@ -478,10 +631,13 @@ describe('an e-mail', () => {
   test('goes from a tablet through the shell or the share sheet, and not at all without its PDF', async () => {
     const page = await open(rep, '', tablet)
     await page.evaluate(() => {
-      Object.assign(navigator, { canShare: () => true, share: async ({ files, text }: ShareData) => {
-        if (text !== 'Attached.') throw new DOMException('', text)
-        document.title = `${files![0]!.name} ${text}`
-      } })
+      Object.assign(navigator, {
+        canShare: () => true,
+        share: async ({ files, text }: ShareData) => {
+          if (text !== 'Attached.') throw new DOMException('', text)
+          document.title = `${files![0]!.name} ${text}`
+        },
+      })
     })
     await ask(page, withPdf)
     // The browser's answers to a second press before the sheet is there, and to somebody who closes it.
@@ -496,10 +652,12 @@ describe('an e-mail', () => {
     await said(page, 'Shared — address it to dana@alder.com in your mail app.')
     expect(await page.title()).toBe('Order.PDF Attached.')
     await page.evaluate(() => {
-      window.RNShareBridge = { emailPdf: (to, subject, text, name, pdf) => {
-        document.title = [to, subject, text, name, atob(pdf)].join()
-        return true
-      } }
+      window.RNShareBridge = {
+        emailPdf: (to, subject, text, name, pdf) => {
+          document.title = [to, subject, text, name, atob(pdf)].join()
+          return true
+        },
+      }
     })
     await press(page, 'open')
     await said(page, 'Handed to your mail app with the PDF attached — press Send there.')
@@ -512,10 +670,14 @@ describe('an e-mail', () => {
 })
 
 describe('a notice', () => {
-  const start = (page: Page, options: object) => ask(page, ({ session, client }, options) => session.rnNoticeDialog(client, options), {
-    distributorId: marsh.id, terrs: territories.map(({ id, name }) => ({ id, name })), ...options,
-  })
-  const notices = () => site.backend.sql(`select id, title, note, from_date::text, to_date::text, territory_ids, repeat, repeat_until::text
+  const start = (page: Page, options: object) =>
+    ask(page, ({ session, client }, options) => session.rnNoticeDialog(client, options), {
+      distributorId: marsh.id,
+      terrs: territories.map(({ id, name }) => ({ id, name })),
+      ...options,
+    })
+  const notices = () =>
+    site.backend.sql(`select id, title, note, from_date::text, to_date::text, territory_ids, repeat, repeat_until::text
     from rn_calendar_events`)
   const fill = async (page: Page, { repeat, ...values }: Record<string, string>) => {
     if (repeat !== undefined) await page.selectOption('[name=repeat]', repeat)
@@ -527,7 +689,13 @@ describe('a notice', () => {
     await start(page, { date: '2026-03-02', groups: [{ name: 'Jess', ids: [territories[2]!.id, territories[0]!.id] }] })
     await press(page, 'save')
     await said(page, 'What should the reps see?')
-    await fill(page, { title: ' Sales meeting ', from: '2026-03-03', to: '2026-03-10', repeat: 'weekly', until: '2026-03-01' })
+    await fill(page, {
+      title: ' Sales meeting ',
+      from: '2026-03-03',
+      to: '2026-03-10',
+      repeat: 'weekly',
+      until: '2026-03-01',
+    })
     await press(page, 'save')
     await said(page, 'A notice that repeats every week cannot run longer than 7 days, or it would overlap itself.')
     await fill(page, { to: '2026-03-04' })
@@ -540,12 +708,23 @@ describe('a notice', () => {
     await page.getByText('Jess’ territories').click()
     await press(page, 'save')
     expect(await answerOf(page)).toEqual({
-      action: 'saved', edited: false, title: 'Sales meeting', forWho: '05, 12', when: '3/3/2026 – 3/4/2026, every week until 3/31/2026', plural: true,
+      action: 'saved',
+      edited: false,
+      title: 'Sales meeting',
+      forWho: '05, 12',
+      when: '3/3/2026 – 3/4/2026, every week until 3/31/2026',
+      plural: true,
     })
     const [notice] = await notices()
     expect(notice).toEqual({
-      id: notice!.id, title: 'Sales meeting', note: null, from_date: '2026-03-03', to_date: '2026-03-04',
-      territory_ids: [territories[2]!.id, territories[0]!.id], repeat: 'weekly', repeat_until: '2026-03-31',
+      id: notice!.id,
+      title: 'Sales meeting',
+      note: null,
+      from_date: '2026-03-03',
+      to_date: '2026-03-04',
+      territory_ids: [territories[2]!.id, territories[0]!.id],
+      repeat: 'weekly',
+      repeat_until: '2026-03-31',
     })
 
     await start(page, { notice })
@@ -553,8 +732,17 @@ describe('a notice', () => {
     expect(await page.inputValue('[name=to]')).toBe('2026-03-05')
     await page.check('[name=all]')
     await press(page, 'save')
-    expect(await answerOf(page)).toEqual({ action: 'saved', edited: true, title: 'Sales meeting', forWho: 'every territory', when: '3/5/2026', plural: true })
-    expect(await notices()).toMatchObject([{ from_date: '2026-03-05', territory_ids: null, repeat: null, repeat_until: null }])
+    expect(await answerOf(page)).toEqual({
+      action: 'saved',
+      edited: true,
+      title: 'Sales meeting',
+      forWho: 'every territory',
+      when: '3/5/2026',
+      plural: true,
+    })
+    expect(await notices()).toMatchObject([
+      { from_date: '2026-03-05', territory_ids: null, repeat: null, repeat_until: null },
+    ])
 
     const asked: string[] = []
     page.on('dialog', dialog => {
@@ -563,7 +751,11 @@ describe('a notice', () => {
     })
     await start(page, { notice })
     await press(page, 'remove')
-    expect([await answerOf(page), asked, await notices()]).toEqual([{ action: 'deleted', title: 'Sales meeting' }, ['Take "Sales meeting" off the calendars?'], []])
+    expect([await answerOf(page), asked, await notices()]).toEqual([
+      { action: 'deleted', title: 'Sales meeting' },
+      ['Take "Sales meeting" off the calendars?'],
+      [],
+    ])
     // Somebody else was quicker.
     await start(page, { notice })
     await press(page, 'remove')
@@ -572,8 +764,17 @@ describe('a notice', () => {
 
   test('of somebody else stays as it is, and the form stays open without signal', async () => {
     const day = { from_date: '2026-03-02', to_date: '2026-03-02' }
-    const notice = await aRow(site.backend, 'rn_calendar_events', { distributor_id: marsh.id, title: 'Stock count', ...day, territory_ids: [territories[0]!.id] })
-    const manager = await site.backend.login({ role: 'sales_manager', distributor_id: marsh.id, territory_id: territories[0]!.id })
+    const notice = await aRow(site.backend, 'rn_calendar_events', {
+      distributor_id: marsh.id,
+      title: 'Stock count',
+      ...day,
+      territory_ids: [territories[0]!.id],
+    })
+    const manager = await site.backend.login({
+      role: 'sales_manager',
+      distributor_id: marsh.id,
+      territory_id: territories[0]!.id,
+    })
     const page = await open(manager)
     page.on('dialog', dialog => void dialog.accept())
     await start(page, { notice: { ...notice, ...day }, mine: true })
@@ -585,13 +786,20 @@ describe('a notice', () => {
     site.line.by(async () => undefined)
     await press(page, 'save')
     await said(page, 'No connection — nothing was written.')
-    expect([await page.inputValue('[name=title]'), (await notices()).map(({ title }) => title)]).toEqual(['remove', ['Stock count']])
+    expect([await page.inputValue('[name=title]'), (await notices()).map(({ title }) => title)]).toEqual([
+      'remove',
+      ['Stock count'],
+    ])
   })
 })
 
 test('a notice whose answer was lost is put up once, as it was written last', async () => {
   const page = await open(admin)
-  await ask(page, ({ session, client }, options) => session.rnNoticeDialog(client, options), { distributorId: marsh.id, terrs: [], date: '2026-03-09' })
+  await ask(page, ({ session, client }, options) => session.rnNoticeDialog(client, options), {
+    distributorId: marsh.id,
+    terrs: [],
+    date: '2026-03-09',
+  })
   await page.fill('[name=title]', 'Price change')
   let isLost = false
   site.line.by(async ({ method }, pass) => {
@@ -605,19 +813,44 @@ test('a notice whose answer was lost is put up once, as it was written last', as
   await page.fill('[name=title]', 'New prices')
   await press(page, 'save')
   expect(await answerOf(page)).toMatchObject({ action: 'saved', title: 'New prices' })
-  expect(await site.backend.sql('select title from rn_calendar_events where from_date = $1', ['2026-03-09'])).toEqual([{ title: 'New prices' }])
+  expect(await site.backend.sql('select title from rn_calendar_events where from_date = $1', ['2026-03-09'])).toEqual([
+    { title: 'New prices' },
+  ])
 })
 
 test('a store’s parts people are a tap away, without signal too, and whoever signs newly joins them', async () => {
-  for (const [sort, [name, kind]] of [['Dana Whitlock 4471', 'parts'], ['Ana Ruiz', 'advisor'], ['Kim Lee', 'parts']].entries()) {
-    await aRow(site.backend, 'rn_account_employees', { distributor_id: marsh.id, account_id: alder.id, name, kind, sort })
+  for (const [sort, [name, kind]] of [
+    ['Dana Whitlock 4471', 'parts'],
+    ['Ana Ruiz', 'advisor'],
+    ['Kim Lee', 'parts'],
+  ].entries()) {
+    await aRow(site.backend, 'rn_account_employees', {
+      distributor_id: marsh.id,
+      account_id: alder.id,
+      name,
+      kind,
+      sort,
+    })
   }
   const page = await open(rep, '<input id="who"><div id="names"></div>')
-  const draw = () => inPage(page, async ({ data, session, client }, id) => {
-    const roster = await data.rnLoadSigners(client, id)
-    session.rnSignerChips(document.getElementById('names'), document.getElementById('who') as HTMLInputElement, data.rnSignerNames(roster))
-  }, alder.id)
-  const names = () => page.locator('#names').innerText().then(text => text.replace(/\s+/g, ' '))
+  const draw = () =>
+    inPage(
+      page,
+      async ({ data, session, client }, id) => {
+        const roster = await data.rnLoadSigners(client, id)
+        session.rnSignerChips(
+          document.getElementById('names'),
+          document.getElementById('who') as HTMLInputElement,
+          data.rnSignerNames(roster),
+        )
+      },
+      alder.id,
+    )
+  const names = () =>
+    page
+      .locator('#names')
+      .innerText()
+      .then(text => text.replace(/\s+/g, ' '))
   await draw()
   expect(await names()).toBe('Tap a name: Dana Whitlock Kim Lee')
   site.line.by(async () => undefined)
@@ -627,7 +860,10 @@ test('a store’s parts people are a tap away, without signal too, and whoever s
   await page.fill('#who', 'kim')
   expect(await names()).toBe('Tap a name: Kim Lee')
   await page.click('text=Kim Lee')
-  expect([await page.inputValue('#who'), await page.locator('.rnSigner.on').innerText()]).toEqual(['Kim Lee', 'Kim Lee'])
+  expect([await page.inputValue('#who'), await page.locator('.rnSigner.on').innerText()]).toEqual([
+    'Kim Lee',
+    'Kim Lee',
+  ])
   await page.fill('#who', 'Zoe')
   expect(await names()).toBe('No parts person by that name — it is added when this is signed.')
   // As browsers do when the first answer is lost.
@@ -636,15 +872,23 @@ test('a store’s parts people are a tap away, without signal too, and whoever s
     return pass()
   })
 
-  const answers = await inPage(page, async ({ data, client }, { account, distributor }) => {
-    const roster = await data.rnLoadSigners(client, account)
-    const answers = []
-    for (const name of ['dana whitlock', 'Ana Ruiz', '77', ' Zoe   Park ', 'zoe park']) {
-      answers.push(await data.rnRememberSigner(client, roster, account, distributor, name))
-    }
-    return answers
-  }, { account: alder.id, distributor: marsh.id })
+  const answers = await inPage(
+    page,
+    async ({ data, client }, { account, distributor }) => {
+      const roster = await data.rnLoadSigners(client, account)
+      const answers = []
+      for (const name of ['dana whitlock', 'Ana Ruiz', '77', ' Zoe   Park ', 'zoe park']) {
+        answers.push(await data.rnRememberSigner(client, roster, account, distributor, name))
+      }
+      return answers
+    },
+    { account: alder.id, distributor: marsh.id },
+  )
   expect(answers).toEqual([null, null, null, '', null])
-  expect(await site.backend.sql(`select name, kind, sort, source, active from rn_account_employees where account_id = $1 and source = 'signature'`, [alder.id]))
-    .toEqual([{ name: 'Zoe Park', kind: 'parts', sort: 3, source: 'signature', active: true }])
+  expect(
+    await site.backend.sql(
+      `select name, kind, sort, source, active from rn_account_employees where account_id = $1 and source = 'signature'`,
+      [alder.id],
+    ),
+  ).toEqual([{ name: 'Zoe Park', kind: 'parts', sort: 3, source: 'signature', active: true }])
 })

@@ -23,21 +23,46 @@ async function open({ id }: Row, more = ''): Promise<Page> {
   return page
 }
 
-const words = (selector: string, on = page) => on.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string, on = page) =>
+  on
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const said = (on = page) => words('#docMsg', on)
 const value = (box: string) => page.locator(box).inputValue()
 const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, values)
-const stands = async ({ id }: Row) => (await sql(
-  'select status, received_by, paid_by, doc_date::text, week_ending::text, delivered_at, signature from rn_invoices where id = $1', id))[0]!
-const statuses = async () => (await sql('select status from rn_invoices where account_id = $1 order by document_no', call.store.id)).map(({ status }) => status as string)
-const onVan = async () => (await sql('select sum(qty)::float as n from rn_stock_moves where location_id = $1', call.van.id))[0]!.n
-const payments = () => sql('select invoice_id, method, amount::float, reference from rn_payments where account_id = $1', call.store.id)
+const stands = async ({ id }: Row) =>
+  (
+    await sql(
+      'select status, received_by, paid_by, doc_date::text, week_ending::text, delivered_at, signature from rn_invoices where id = $1',
+      id,
+    )
+  )[0]!
+const statuses = async () =>
+  (await sql('select status from rn_invoices where account_id = $1 order by document_no', call.store.id)).map(
+    ({ status }) => status as string,
+  )
+const onVan = async () =>
+  (await sql('select sum(qty)::float as n from rn_stock_moves where location_id = $1', call.van.id))[0]!.n
+const payments = () =>
+  sql('select invoice_id, method, amount::float, reference from rn_payments where account_id = $1', call.store.id)
 const callStatus = async () => (await sql('select status from rn_visits where id = $1', call.call.id))[0]!.status
 
 async function another(values: Row = {}, line: Row = {}): Promise<Row> {
-  const doc = await aDocument(site.backend, call.store, { visit_id: call.call.id, doc_date: '2026-10-14', week_ending: '2026-10-16', ...values })
+  const doc = await aDocument(site.backend, call.store, {
+    visit_id: call.call.id,
+    doc_date: '2026-10-14',
+    week_ending: '2026-10-16',
+    ...values,
+  })
   await aRow(site.backend, 'rn_invoice_lines', {
-    distributor_id: call.distributor_id, invoice_id: doc.id, part_no: '002310', qty: 6, unit_price: 20, unit_incentive: 1.25, ...line,
+    distributor_id: call.distributor_id,
+    invoice_id: doc.id,
+    part_no: '002310',
+    qty: 6,
+    unit_price: 20,
+    unit_incentive: 1.25,
+    ...line,
   })
   return doc
 }
@@ -68,11 +93,16 @@ async function sign(button = '#signSave'): Promise<void> {
 
 test('one signature covers the call, Undo takes it back, and its money moves to the paper raised anew', async () => {
   await begin({ account: { terms: 'COD' } })
-  await open(call.invoice, `&from=${encodeURIComponent(`visit.html?t=${call.territory.id}`)}&v=${encodeURIComponent(`visit.html?a=${call.store.id}`)}`)
+  await open(
+    call.invoice,
+    `&from=${encodeURIComponent(`visit.html?t=${call.territory.id}`)}&v=${encodeURIComponent(`visit.html?a=${call.store.id}`)}`,
+  )
   await openWindow()
   await settles(() => words('#signDocs')).toBe('Invoice VOD-000001 $127.50 OEM slip VOD-000002')
   expect(await page.locator('#signDocs input[type=checkbox]:disabled').count()).toBe(1)
-  expect(await words('#payHow')).toBe('This account is COD — collect at signature. Leave the amount blank if nothing was handed over.')
+  expect(await words('#payHow')).toBe(
+    'This account is COD — collect at signature. Leave the amount blank if nothing was handed over.',
+  )
   expect([await value('#payMethod'), await value('#payAmount')]).toEqual(['check', '127.50'])
 
   await page.locator('#signPad').click()
@@ -83,15 +113,22 @@ test('one signature covers the call, Undo takes it back, and its money moves to 
   await page.locator('#payRef').fill('77')
   await page.locator('#signSubmit').click()
   await page.waitForURL('**/visit.html*')
-  await settles(() => words('#v-pick')).toContain('Submitted and signed. All of this call’s paper is settled — the visit is complete.')
+  await settles(() => words('#v-pick')).toContain(
+    'Submitted and signed. All of this call’s paper is settled — the visit is complete.',
+  )
   expect(await words('#rnUndo')).toBe('Submitted 2 documents: VOD-000001, VOD-000002. Undo')
-  for (const doc of [call.invoice, call.slip]) expect(await stands(doc)).toMatchObject({ status: 'signed', received_by: 'Pat Lee', doc_date: '2026-10-14' })
+  for (const doc of [call.invoice, call.slip])
+    expect(await stands(doc)).toMatchObject({ status: 'signed', received_by: 'Pat Lee', doc_date: '2026-10-14' })
   expect([await onVan(), await callStatus()]).toEqual([4, 'complete'])
   expect(await payments()).toEqual([{ invoice_id: call.invoice.id, method: 'check', amount: 127.5, reference: '77' }])
-  expect(await sql('select name, kind from rn_account_employees where account_id = $1', call.store.id)).toEqual([{ name: 'Pat Lee', kind: 'parts' }])
+  expect(await sql('select name, kind from rn_account_employees where account_id = $1', call.store.id)).toEqual([
+    { name: 'Pat Lee', kind: 'parts' },
+  ])
 
   await page.locator('#rnUndo a').click()
-  await settles(said).toBe('Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again.')
+  await settles(said).toBe(
+    'Undone. Voided VOD-000001 and VOD-000002. The call is open again: back to the visit to correct it and raise the paper again.',
+  )
   expect([await onVan(), await callStatus()]).toEqual([10, 'open'])
 
   const again = await another()
@@ -117,10 +154,19 @@ test('what was done lands once, though no write is ever answered', async () => {
   await page.locator('#signSubmit').click()
   // Whatever is still to be done is offered, and another press does it.
   const offers = page.locator('#mSign.on #signSubmit:enabled, #payAgain, #v-doc.on:not([inert]) #issueDoc:enabled')
-  await expect.poll(async () => {
-    if (await offers.count() && !await page.locator('#v-doc[inert]').count()) await offers.first().click({ timeout: 2000 }).catch(() => {})
-    return statuses()
-  }, { timeout: 80_000, interval: 1500 }).toEqual(['signed', 'signed'])
+  await expect
+    .poll(
+      async () => {
+        if ((await offers.count()) && !(await page.locator('#v-doc[inert]').count()))
+          await offers
+            .first()
+            .click({ timeout: 2000 })
+            .catch(() => {})
+        return statuses()
+      },
+      { timeout: 80_000, interval: 1500 },
+    )
+    .toEqual(['signed', 'signed'])
   expect(await onVan()).toBe(4)
   expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, amount: 127.5 }])
 }, 150_000)
@@ -134,7 +180,9 @@ test('money that could not be recorded is said, holds back Submit, and is taken 
   expect(await statuses()).toEqual(['draft', 'draft'])
   site.line.by()
   await page.locator('#payAgain').click()
-  await settles(said).toBe('Submitted. Signed and on file. Email a copy is on the document if the store wants one. Now the OEM slip from the same call.')
+  await settles(said).toBe(
+    'Submitted. Signed and on file. Email a copy is on the document if the store wants one. Now the OEM slip from the same call.',
+  )
   expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, method: 'check', amount: 127.5 }])
   expect(await statuses()).toEqual(['signed', 'draft'])
 })
@@ -159,7 +207,9 @@ test('Submit takes along the money that is still missing: it waits for an answer
   await sign()
   await page.locator('#payAgain').waitFor()
   await page.locator('#issueDoc').click()
-  await settles(() => words('#listSub')).toBe('Submitted and signed. The signature saved but the payment did not: out of order')
+  await settles(() => words('#listSub')).toBe(
+    'Submitted and signed. The signature saved but the payment did not: out of order',
+  )
   expect((await payments()).length).toBe(1)
 })
 
@@ -186,7 +236,9 @@ test('a signature is not brushed away, and one that landed unheard is not left w
   await settles(said).toBe('Signed. The signature saved but the payment did not. Try again')
   await page.locator('#payAgain').click()
   await settles(said).toBe('Signed. Submit commits it.')
-  expect(await payments()).toEqual([{ invoice_id: call.invoice.id, method: 'cash', amount: 127.5, reference: 'till 2' }])
+  expect(await payments()).toEqual([
+    { invoice_id: call.invoice.id, method: 'cash', amount: 127.5, reference: 'till 2' },
+  ])
 })
 
 test('two tabs and hasty fingers sign and submit once', async () => {
@@ -197,9 +249,10 @@ test('two tabs and hasty fingers sign and submit once', async () => {
     await openWindow(tab)
     await draw(tab)
   }
-  const twice = (tab: Page, button: string) => tab.evaluate(id => {
-    for (let i = 0; i < 2; i++) document.querySelector<HTMLElement>(id)!.click()
-  }, button)
+  const twice = (tab: Page, button: string) =>
+    tab.evaluate(id => {
+      for (let i = 0; i < 2; i++) document.querySelector<HTMLElement>(id)!.click()
+    }, button)
   await twice(first, '#signSave')
   await settles(() => said(first)).toBe('Signed. Submit commits it.')
   await second.locator('#signSave').click()
@@ -215,21 +268,34 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   await begin()
   const holds = async (n: number) => {
     await sql('delete from rn_stock_moves where location_id = $1', call.van.id)
-    if (n) await aRow(site.backend, 'rn_stock_moves', { distributor_id: call.distributor_id, location_id: call.van.id, part_no: '2310', qty: n, reason: 'count' })
+    if (n)
+      await aRow(site.backend, 'rn_stock_moves', {
+        distributor_id: call.distributor_id,
+        location_id: call.van.id,
+        part_no: '2310',
+        qty: n,
+        reason: 'count',
+      })
   }
   await holds(4)
   await open(call.invoice)
   await sign('#signSubmit')
   await page.locator('#mSubmit.on').waitFor()
-  expect(await page.locator('#submitAsk').textContent()).toBe('This takes the inventory below zero on 1 line:\n\n  002310 — short 2\n\nSubmit it anyway?')
-  expect(await words('#submitFacts')).toBe('Lines 1 line, 6 units Total $127.50 Customer PO none — you can still add one after submitting '
-    + 'Signed by nobody named Date 10/14/2026 · week ending 10/16/2026')
+  expect(await page.locator('#submitAsk').textContent()).toBe(
+    'This takes the inventory below zero on 1 line:\n\n  002310 — short 2\n\nSubmit it anyway?',
+  )
+  expect(await words('#submitFacts')).toBe(
+    'Lines 1 line, 6 units Total $127.50 Customer PO none — you can still add one after submitting ' +
+      'Signed by nobody named Date 10/14/2026 · week ending 10/16/2026',
+  )
   await page.locator('#submitBack').click()
   const submit = page.locator('#issueDoc')
   await holds(3)
   await submit.click()
-  await settles(said).toBe('Not enough on hand for 1 line: 002310 (short 3) — more than the 2 the distributor allows. '
-    + 'Count the inventory first, or the distributor can allow negative stock.')
+  await settles(said).toBe(
+    'Not enough on hand for 1 line: 002310 (short 3) — more than the 2 the distributor allows. ' +
+      'Count the inventory first, or the distributor can allow negative stock.',
+  )
   site.line.by(refusing('rn_stock_on_hand'))
   await submit.click()
   await settles(said).toBe("Could not read the van's stock: out of order")
@@ -245,7 +311,9 @@ test('cleared and signed again, a document keeps its first handover and moves no
   await sql('delete from rn_invoices where id = $1', call.slip.id)
   await open(call.invoice)
   await sign('#signSubmit')
-  await settles(() => words('#listSub')).toBe('Submitted and signed. All of this call’s paper is settled — the visit is complete.')
+  await settles(() => words('#listSub')).toBe(
+    'Submitted and signed. All of this call’s paper is settled — the visit is complete.',
+  )
   const before = await stands(call.invoice)
   await page.clock.setSystemTime(new Date('2026-10-20T10:00:00-06:00'))
   await page.locator('#listRows .doc').click()
@@ -256,8 +324,10 @@ test('cleared and signed again, a document keeps its first handover and moves no
   expect([await statuses(), await callStatus()]).toEqual([['issued'], 'open'])
   await sign('#signSubmit')
   // The money was taken the first time.
-  await settles(() => words('#listSub')).toBe('Submitted and signed. All of this call’s paper is settled — the visit is complete. '
-    + 'A payment of $127.50 is already recorded against this document, so nothing was taken again.')
+  await settles(() => words('#listSub')).toBe(
+    'Submitted and signed. All of this call’s paper is settled — the visit is complete. ' +
+      'A payment of $127.50 is already recorded against this document, so nothing was taken again.',
+  )
   const { delivered_at, doc_date, week_ending } = before
   expect(await stands(call.invoice)).toMatchObject({ status: 'signed', delivered_at, doc_date, week_ending })
   expect([await onVan(), (await payments()).length]).toEqual([4, 1])
@@ -276,12 +346,18 @@ test('a delivery is signed by the rep without touching the van, and not once it 
   await sql(`update rn_invoices set status = 'void' where id = $1`, call.invoice.id)
   await page.locator('#issueDoc').click()
   await settles(said).toBe('This document changed under you — reloading it.')
-  expect([await words('#docStatus'), await page.locator('#rnUndo', { hasText: 'VOD-000001' }).count()]).toEqual(['void', 0])
+  expect([await words('#docStatus'), await page.locator('#rnUndo', { hasText: 'VOD-000001' }).count()]).toEqual([
+    'void',
+    0,
+  ])
 })
 
 test('an independent shop says how it paid, and is offered the same answer next time', async () => {
   await begin()
-  const type = await aRow(site.backend, 'rn_account_types', { distributor_id: call.distributor_id, name: 'Independent shop' })
+  const type = await aRow(site.backend, 'rn_account_types', {
+    distributor_id: call.distributor_id,
+    name: 'Independent shop',
+  })
   await sql('update rn_account_settings set account_type_id = $1 where account_id = $2', type.id, call.store.id)
   await open(call.invoice)
   await openWindow()
@@ -309,7 +385,9 @@ test('a billed store may pay now, and a credit memo collects nothing', async () 
   await begin()
   await open(call.invoice)
   await openWindow()
-  expect(await words('#payHow')).toBe('Billed — this account is Net 30. Nothing is collected at signature. Paid now instead…')
+  expect(await words('#payHow')).toBe(
+    'Billed — this account is Net 30. Nothing is collected at signature. Paid now instead…',
+  )
   await page.locator('#payHow button').click()
   await draw()
   await page.locator('#signSave').click()
@@ -322,7 +400,11 @@ test('a billed store may pay now, and a credit memo collects nothing', async () 
 
 test('machines have their serial numbers read before the ink', async () => {
   await begin()
-  const machine = await aRow(site.backend, 'rn_products', { distributor_id: call.distributor_id, part_no: 'FM-4', kind: 'equipment' })
+  const machine = await aRow(site.backend, 'rn_products', {
+    distributor_id: call.distributor_id,
+    part_no: 'FM-4',
+    kind: 'equipment',
+  })
   const sold = await another({ visit_id: null }, { part_no: 'FM-4', product_id: machine.id, qty: 2, unit_price: 900 })
   await open(sold)
   await page.locator('#mSerial.on input:focus').waitFor()
@@ -333,14 +415,17 @@ test('machines have their serial numbers read before the ink', async () => {
   await page.keyboard.press('Enter')
   await page.keyboard.press('Enter')
   await page.locator('#mSerial.on').waitFor({ state: 'hidden' })
-  expect(await sql('select serials from rn_invoice_lines where invoice_id = $1', sold.id)).toEqual([{ serials: ['A-1', ''] }])
+  expect(await sql('select serials from rn_invoice_lines where invoice_id = $1', sold.id)).toEqual([
+    { serials: ['A-1', ''] },
+  ])
   expect(await words('#serialsBtn')).toBe('Serial numbers needed')
   await page.locator('#signDoc').click()
   await page.locator('#serialSkip').click()
   await page.locator('#mSign.on').waitFor()
   await draw()
   await page.locator('#signSubmit').click()
-  const owned = () => sql('select serial_no from rn_account_equipment where invoice_id = $1 order by serial_no', sold.id)
+  const owned = () =>
+    sql('select serial_no from rn_account_equipment where invoice_id = $1 order by serial_no', sold.id)
   await settles(owned).toEqual([{ serial_no: 'A-1' }, { serial_no: null }])
 })
 
@@ -349,8 +434,11 @@ test('goods that are written off keep a note of what became of them', async () =
   await open(call.invoice)
   await sign('#signSubmit')
   await page.locator('#submitNote').fill('Damaged in the van')
-  site.line.by(async ({ method, path, body }, pass) => (method === 'PATCH' && path.startsWith('/rest/v1/rn_invoices?') && String(body).includes('notes')
-    ? refusing('rn_invoices', 'PATCH')({ method, path, body, headers: {} }, pass) : pass()))
+  site.line.by(async ({ method, path, body }, pass) =>
+    method === 'PATCH' && path.startsWith('/rest/v1/rn_invoices?') && String(body).includes('notes')
+      ? refusing('rn_invoices', 'PATCH')({ method, path, body, headers: {} }, pass)
+      : pass(),
+  )
   await page.locator('#submitGo').click()
   await settles(said).toBe('The note was not saved, so nothing was submitted: out of order Try Submit again.')
   expect(await statuses()).toEqual(['draft', 'draft'])
@@ -359,7 +447,9 @@ test('goods that are written off keep a note of what became of them', async () =
   await page.locator('#submitNote').fill('Damaged in the van')
   await page.locator('#submitGo').click()
   await settles(statuses).toEqual(['signed', 'draft'])
-  expect(await sql('select notes from rn_invoices where id = $1', call.invoice.id)).toEqual([{ notes: 'Damaged in the van' }])
+  expect(await sql('select notes from rn_invoices where id = $1', call.invoice.id)).toEqual([
+    { notes: 'Damaged in the van' },
+  ])
 })
 
 test('a finger draws what a mouse draws: dark strokes on nothing', async () => {
@@ -370,13 +460,15 @@ test('a finger draws what a mouse draws: dark strokes on nothing', async () => {
   await page.locator('#signPad').scrollIntoViewIfNeeded()
   const { x, y, width, height } = (await page.locator('#signPad').boundingBox())!
   const touch = await device.newCDPSession(page)
-  const finger = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...places: [across: number, down: number][]) => touch.send('Input.dispatchTouchEvent', {
-    type, touchPoints: places.map(([across, down], id) => ({ id, x: x + width * across, y: y + height * down })),
-  })
-  await finger('touchStart', [.1, .5])
+  const finger = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...places: [across: number, down: number][]) =>
+    touch.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: places.map(([across, down], id) => ({ id, x: x + width * across, y: y + height * down })),
+    })
+  await finger('touchStart', [0.1, 0.5])
   // A hand comes to rest beside the finger.
-  await finger('touchStart', [.1, .5], [.9, .9])
-  for (const across of [.2, .35, .5]) await finger('touchMove', [across, .5], [.9, .9])
+  await finger('touchStart', [0.1, 0.5], [0.9, 0.9])
+  for (const across of [0.2, 0.35, 0.5]) await finger('touchMove', [across, 0.5], [0.9, 0.9])
   await finger('touchEnd')
   await page.locator('#signSave').click()
   await settles(said).toBe('Signed. Submit commits it.')
@@ -387,8 +479,10 @@ test('a finger draws what a mouse draws: dark strokes on nothing', async () => {
     const canvas = Object.assign(document.createElement('canvas'), { width: image.width, height: image.height })
     const pen = canvas.getContext('2d')!
     pen.drawImage(image, 0, 0)
-    const at = (across: number, down: number) => [...pen.getImageData(image.width * across, image.height * down, 1, 1).data]
-    return { size: [image.width, image.height], stroke: at(.3, .5), beyond: at(.7, .7), line: at(.5, .76) }
+    const at = (across: number, down: number) => [
+      ...pen.getImageData(image.width * across, image.height * down, 1, 1).data,
+    ]
+    return { size: [image.width, image.height], stroke: at(0.3, 0.5), beyond: at(0.7, 0.7), line: at(0.5, 0.76) }
   }, signature as string)
   expect(seen).toEqual({ size: [1040, 300], stroke: [17, 17, 17, 255], beyond: [0, 0, 0, 0], line: [0, 0, 0, 0] })
 })

@@ -8,12 +8,16 @@ const played = frame()
 const minutes = Number(process.env.SOAK_MINUTES ?? 0)
 const named = Number(process.env.SOAK_SEED ?? 0)
 
-test('what the visit page told a rep is what the database holds', async () => {
-  const end = Date.now() + minutes * 60_000
-  const first = named || (minutes ? Date.now() % 1_000_000 : 7)
-  for (let seed = first; seed === first || Date.now() < end; seed++) {
-    const told = await playVisits(played, seed, minutes || named ? 60 : 25)
-    if (minutes) console.log(`Calls ${seed}: ${told} saves stand as they were told.`)
-    expect(told).toBeGreaterThan(0)
-  }
-}, (minutes + 10) * 60_000)
+test(
+  'what the visit page told a rep is what the database holds',
+  async () => {
+    const end = Date.now() + minutes * 60_000
+    const first = named || (minutes ? Date.now() % 1_000_000 : 7)
+    for (let seed = first; seed === first || Date.now() < end; seed++) {
+      const told = await playVisits(played, seed, minutes || named ? 60 : 25)
+      if (minutes) console.log(`Calls ${seed}: ${told} saves stand as they were told.`)
+      expect(told).toBeGreaterThan(0)
+    }
+  },
+  (minutes + 10) * 60_000,
+)

@@ -21,18 +21,29 @@ beforeEach(async () => {
   van = await aVan(backend, territory)
   admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id: territory.id })
   const store = await aStore(backend, territory)
-  for (const part_no of ['A', 'B', 'C', '0071', '71', 'D']) await aRow(backend, 'rn_products', { distributor_id, part_no, description: `Part ${part_no}` })
+  for (const part_no of ['A', 'B', 'C', '0071', '71', 'D'])
+    await aRow(backend, 'rn_products', { distributor_id, part_no, description: `Part ${part_no}` })
   await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no: 'c' })
-  for (const [part_no, qty] of [['A', 5], ['B', -3]]) await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason: 'count' })
+  for (const [part_no, qty] of [
+    ['A', 5],
+    ['B', -3],
+  ])
+    await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason: 'count' })
   await aRow(backend, 'rn_territory_counts', { distributor_id, territory_id: territory.id })
 })
 
-const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
-const row = (part: string) => page.locator('#countRows tr', { has: page.locator('td:first-child', { hasText: new RegExp(`^${part}$`) }) })
+const words = (selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
+const row = (part: string) =>
+  page.locator('#countRows tr', { has: page.locator('td:first-child', { hasText: new RegExp(`^${part}$`) }) })
 const shows = (view: string) => page.locator(`#v-${view}.on`).waitFor()
 
 async function startCount(figures: Record<string, string> = {}): Promise<void> {
-  if (!page || page.isClosed()) page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  if (!page || page.isClosed())
+    page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
   await page.locator('#countBtn').click()
   await shows('count')
   for (const [part, figure] of Object.entries(figures)) await row(part).locator('input').fill(figure)
@@ -43,9 +54,16 @@ async function post(): Promise<void> {
   await page.locator('#rnConfYes').click()
 }
 
-const counts = () => site.backend.sql('select notes from rn_stock_docs where location_id = $1', [van.id]).then(docs => docs.map(({ notes }) => notes))
-const moves = () => site.backend.sql(`select part_no, qty::float, counted::float, expected::float from rn_stock_moves
-  where location_id = $1 and stock_doc_id is not null order by part_no, created_at`, [van.id])
+const counts = () =>
+  site.backend
+    .sql('select notes from rn_stock_docs where location_id = $1', [van.id])
+    .then(docs => docs.map(({ notes }) => notes))
+const moves = () =>
+  site.backend.sql(
+    `select part_no, qty::float, counted::float, expected::float from rn_stock_moves
+  where location_id = $1 and stock_doc_id is not null order by part_no, created_at`,
+    [van.id],
+  )
 
 /** An insert arrives, its answer does not, and from then on there is no signal. */
 function loseAnswer(table: string): void {
@@ -60,13 +78,21 @@ function loseAnswer(table: string): void {
 
 test('a count, and the way out through a tab that asks for it to be posted', async () => {
   await startCount({ A: '0', B: '2' })
-  expect(await page.locator('#countRows tr').evaluateAll(rows => rows.map(row => (row as HTMLElement).innerText.trim().split(/\s+/).at(-1)))).toEqual(['-5', '+5', '0'])
+  expect(
+    await page
+      .locator('#countRows tr')
+      .evaluateAll(rows => rows.map(row => (row as HTMLElement).innerText.trim().split(/\s+/).at(-1))),
+  ).toEqual(['-5', '+5', '0'])
   expect(await words('#v-count .figures')).toBe('2 counted 2 lines differ 0 net units')
   await page.locator('nav a', { hasText: 'Visits' }).click()
-  expect(await words('#countAsk')).toBe('Post this count before you leave? 2 lines have a number typed and nothing is posted yet. '
-    + 'Leaving this sheet loses what you typed — it is not kept anywhere. Keep counting Leave without posting Post the count')
+  expect(await words('#countAsk')).toBe(
+    'Post this count before you leave? 2 lines have a number typed and nothing is posted yet. ' +
+      'Leaving this sheet loses what you typed — it is not kept anywhere. Keep counting Leave without posting Post the count',
+  )
   await page.locator('#countAsk [value=post]').click()
-  expect(await words('#rnConfirm')).toMatch(/^Post this count\? 2 lines counted, 2 differ from what the ledger expected\. Lines you left blank are untouched\./)
+  expect(await words('#rnConfirm')).toMatch(
+    /^Post this count\? 2 lines counted, 2 differ from what the ledger expected\. Lines you left blank are untouched\./,
+  )
   // Who thinks again stays, with the figures.
   await page.locator('#rnConfNo').click()
   expect(await row('B').locator('input').inputValue()).toBe('2')
@@ -75,25 +101,38 @@ test('a count, and the way out through a tab that asks for it to be posted', asy
   await page.locator('#rnConfYes').click()
   await page.waitForURL(/visit\.html/)
   expect(await counts()).toEqual(['2 counted, 2 adjusted'])
-  expect(await moves()).toEqual([{ part_no: 'A', qty: -5, counted: 0, expected: 5 }, { part_no: 'B', qty: 5, counted: 2, expected: -3 }])
+  expect(await moves()).toEqual([
+    { part_no: 'A', qty: -5, counted: 0, expected: 5 },
+    { part_no: 'B', qty: 5, counted: 2, expected: -3 },
+  ])
 })
 
-test.each([['rn_stock_docs'], ['rn_stock_moves']])('the answer to the insert into %s is lost: nothing moves twice', async table => {
-  await startCount({ A: '0', B: '2' })
-  loseAnswer(table)
-  await post()
-  await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
-  site.line.by()
-  // Somebody looks again before pressing once more.
-  await row('B').locator('input').fill('1')
-  await post()
-  await shows('hand')
-  expect(await counts()).toHaveLength(1)
-  expect(await site.backend.sql('select part_no, sum(qty)::float as n from rn_stock_moves where location_id = $1 group by 1 order by 1', [van.id]))
-    .toEqual([{ part_no: 'A', n: 0 }, { part_no: 'B', n: 1 }])
-  await startCount()
-  expect(await words('#countMsg')).toBe('')
-})
+test.each([['rn_stock_docs'], ['rn_stock_moves']])(
+  'the answer to the insert into %s is lost: nothing moves twice',
+  async table => {
+    await startCount({ A: '0', B: '2' })
+    loseAnswer(table)
+    await post()
+    await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
+    site.line.by()
+    // Somebody looks again before pressing once more.
+    await row('B').locator('input').fill('1')
+    await post()
+    await shows('hand')
+    expect(await counts()).toHaveLength(1)
+    expect(
+      await site.backend.sql(
+        'select part_no, sum(qty)::float as n from rn_stock_moves where location_id = $1 group by 1 order by 1',
+        [van.id],
+      ),
+    ).toEqual([
+      { part_no: 'A', n: 0 },
+      { part_no: 'B', n: 1 },
+    ])
+    await startCount()
+    expect(await words('#countMsg')).toBe('')
+  },
+)
 
 test('a sheet left after a lost answer says, when it opens again, what became of the count', async () => {
   await startCount({ A: '0' })
@@ -121,14 +160,24 @@ test('a count whose document alone has arrived did not go through', async () => 
   await shows('hand')
   site.line.by()
   await startCount()
-  expect([await words('#countMsg'), await row('A').locator('td').nth(3).innerText(), await counts()]).toEqual(['', '5', []])
+  expect([await words('#countMsg'), await row('A').locator('td').nth(3).innerText(), await counts()]).toEqual([
+    '',
+    '5',
+    [],
+  ])
 })
 
 test('the sheet waits for the newest reading of the ledger, whoever has asked for it', async () => {
   page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
   await page.locator('#handHead').click()
   await page.locator('#setLevels').waitFor()
-  await aRow(site.backend, 'rn_stock_moves', { distributor_id: van.distributor_id, location_id: van.id, part_no: 'A', qty: -2, reason: 'sale' })
+  await aRow(site.backend, 'rn_stock_moves', {
+    distributor_id: van.distributor_id,
+    location_id: van.id,
+    part_no: 'A',
+    qty: -2,
+    reason: 'sale',
+  })
   const gates = [gate(), gate()]
   let asked = 0
   site.line.by(async ({ path }, pass) => {
@@ -244,7 +293,10 @@ test('lines are added, found, and walked by keys and wheel', async () => {
   expect(await page.locator('#countRows td:first-child').allInnerTexts()).toEqual(['A', 'B', 'C', 'D'])
 
   const box = row('D').locator('input')
-  const has = (part: string) => row(part).locator('input').evaluate(input => input === document.activeElement)
+  const has = (part: string) =>
+    row(part)
+      .locator('input')
+      .evaluate(input => input === document.activeElement)
   expect(await has('D')).toBe(true)
   await box.hover()
   await page.mouse.wheel(0, -100)

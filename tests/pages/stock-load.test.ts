@@ -29,16 +29,34 @@ beforeEach(async () => {
   admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id: territory.id })
   puller = await backend.login({ role: 'warehouse_manager', distributor_id })
   checker = await backend.login({ role: 'warehouse_manager', distributor_id })
-  for (const [part_no, case_qty, oem] of [['A', 12], ['B', null], ['C', null], ['D', 12], ['X1', 12, 'Northfield']] as const) {
-    await aRow(backend, 'rn_products', { distributor_id, part_no, case_qty, oem: oem ?? null, description: `Part ${part_no}` })
+  for (const [part_no, case_qty, oem] of [
+    ['A', 12],
+    ['B', null],
+    ['C', null],
+    ['D', 12],
+    ['X1', 12, 'Northfield'],
+  ] as const) {
+    await aRow(backend, 'rn_products', {
+      distributor_id,
+      part_no,
+      case_qty,
+      oem: oem ?? null,
+      description: `Part ${part_no}`,
+    })
   }
 })
 
-const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
-const row = (part: string, rows = '#loadRows') => page.locator(`${rows} tr`, { has: page.locator('td:first-child', { hasText: new RegExp(`^\\s*${part}\\s*$`) }) })
+const words = (selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
+const row = (part: string, rows = '#loadRows') =>
+  page.locator(`${rows} tr`, { has: page.locator('td:first-child', { hasText: new RegExp(`^\\s*${part}\\s*$`) }) })
 const box = (part: string, rows?: string) => row(part, rows).locator('[data-box]')
 const shows = (view: string) => page.locator(`#v-${view}.on`).waitFor()
-const says = (text: string | RegExp) => settles(() => words('#loadMsg')).toEqual(typeof text === 'string' ? text : expect.stringMatching(text))
+const says = (text: string | RegExp) =>
+  settles(() => words('#loadMsg')).toEqual(typeof text === 'string' ? text : expect.stringMatching(text))
 
 const enter = async () => {
   page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
@@ -59,12 +77,22 @@ async function save(): Promise<void> {
   await says(saved)
 }
 
-const tickets = () => site.backend.sql(`select d.id, d.status, d.notes, d.doc_date::text, d.counterparty_location_id from rn_stock_docs d
-  where location_id = $1 and kind = 'load' order by created_at`, [van.id])
-const lines = () => site.backend.sql(`select part_no, qty_requested::float as asked, qty_received::float as received, added_at is not null as later
-  from rn_stock_doc_lines where distributor_id = $1 order by sort`, [distributor_id])
-const moved = (place: Row) => site.backend.sql('select part_no, qty::float from rn_stock_moves where location_id = $1 order by part_no', [place.id])
-  .then(rows => rows.map(({ part_no, qty }) => `${part_no} ${qty}`).join(', '))
+const tickets = () =>
+  site.backend.sql(
+    `select d.id, d.status, d.notes, d.doc_date::text, d.counterparty_location_id from rn_stock_docs d
+  where location_id = $1 and kind = 'load' order by created_at`,
+    [van.id],
+  )
+const lines = () =>
+  site.backend.sql(
+    `select part_no, qty_requested::float as asked, qty_received::float as received, added_at is not null as later
+  from rn_stock_doc_lines where distributor_id = $1 order by sort`,
+    [distributor_id],
+  )
+const moved = (place: Row) =>
+  site.backend
+    .sql('select part_no, qty::float from rn_stock_moves where location_id = $1 order by part_no', [place.id])
+    .then(rows => rows.map(({ part_no, qty }) => `${part_no} ${qty}`).join(', '))
 
 /** The signal goes with the answer to such a request. */
 function goneWith(method: string, table: string): void {
@@ -79,15 +107,22 @@ function goneWith(method: string, table: string): void {
 
 /** The warehouse fetches a ticket: everything that was asked for, or these quantities of it. */
 async function pull(quantities: Record<string, number> = {}): Promise<string> {
-  const [{ id }] = await tickets() as [Row]
-  const { data } = await puller.client.from('rn_stock_doc_lines').select('id, part_no, qty_requested').eq('stock_doc_id', id)
+  const [{ id }] = (await tickets()) as [Row]
+  const { data } = await puller.client
+    .from('rn_stock_doc_lines')
+    .select('id, part_no, qty_requested')
+    .eq('stock_doc_id', id)
   for (const line of data!) {
-    await puller.client.from('rn_stock_doc_lines').update({ qty_received: quantities[line.part_no] ?? line.qty_requested }).eq('id', line.id)
+    await puller.client
+      .from('rn_stock_doc_lines')
+      .update({ qty_received: quantities[line.part_no] ?? line.qty_requested })
+      .eq('id', line.id)
   }
   await puller.client.from('rn_stock_docs').update({ pulled_by: puller.id }).eq('id', id)
   return id
 }
-const verify = (id: string) => checker.client.from('rn_stock_docs').update({ verified_by: checker.id }).eq('id', id).select('id')
+const verify = (id: string) =>
+  checker.client.from('rn_stock_docs').update({ verified_by: checker.id }).eq('id', id).select('id')
 
 const receive = async () => {
   await page.locator('#loadReceive').click()
@@ -98,7 +133,9 @@ test('a load is asked for, pulled short, and received line by line', async () =>
   await enter()
   await ask({ A: '12', B: '3', C: '2', D: '24' })
   await save()
-  expect(await tickets()).toMatchObject([{ status: 'draft', notes: '4 lines requested', doc_date: '2026-10-13', counterparty_location_id: warehouse.id }])
+  expect(await tickets()).toMatchObject([
+    { status: 'draft', notes: '4 lines requested', doc_date: '2026-10-13', counterparty_location_id: warehouse.id },
+  ])
   await page.locator('#loadCancel').click()
   await settles(() => words('#loadsWait li')).toBe('Written 2026-10-13 · 4 lines on it Discard Open')
 
@@ -110,20 +147,32 @@ test('a load is asked for, pulled short, and received line by line', async () =>
   expect(await box('A').inputValue()).toBe('10')
   for (const part of ['A', 'B', 'C']) await row(part).locator('[data-tick]').click()
   await page.locator('#loadReceive').click()
-  await says('Tick each line as it goes on the van — 3 of 4 ticked. Change the number on any that came short, or tick Select all at the top if it is all there.')
+  await says(
+    'Tick each line as it goes on the van — 3 of 4 ticked. Change the number on any that came short, or tick Select all at the top if it is all there.',
+  )
   await row('D').locator('[data-tick]').click()
   await page.locator('#loadReceive').click()
-  expect(await words('#rnConfirm')).toBe('Receive this load? 4 lines onto the van, 1 short of what was asked. The stock goes on hand now. Cancel Receive')
+  expect(await words('#rnConfirm')).toBe(
+    'Receive this load? 4 lines onto the van, 1 short of what was asked. The stock goes on hand now. Cancel Receive',
+  )
   await page.locator('#rnConfYes').click()
   await shows('hand')
   expect(await moved(van)).toBe('A 10, B 3, C 2, D 24')
   expect(await moved(warehouse)).toBe('A -10, B -3, C -2, D -24')
-  expect(await lines()).toMatchObject([{ part_no: 'A', asked: 12, received: 10 }, { part_no: 'B' }, { part_no: 'C' }, { part_no: 'D' }])
+  expect(await lines()).toMatchObject([
+    { part_no: 'A', asked: 12, received: 10 },
+    { part_no: 'B' },
+    { part_no: 'C' },
+    { part_no: 'D' },
+  ])
   expect(await tickets()).toMatchObject([{ status: 'posted' }])
   await page.locator('#loadsWait').waitFor({ state: 'hidden' })
 })
 
-test.each([['the ticket', 'rn_stock_docs'], ['its lines', 'rn_stock_doc_lines']])('a save that lost the answer about %s is finished by the next press', async (_, table) => {
+test.each([
+  ['the ticket', 'rn_stock_docs'],
+  ['its lines', 'rn_stock_doc_lines'],
+])('a save that lost the answer about %s is finished by the next press', async (_, table) => {
   await enter()
   await ask({ A: '12', B: '3' })
   goneWith('POST', table)
@@ -136,10 +185,12 @@ test.each([['the ticket', 'rn_stock_docs'], ['its lines', 'rn_stock_doc_lines']]
   await box('C', '#lpBody').fill('5')
   await save()
   expect(await tickets()).toHaveLength(1)
-  expect(await lines()).toEqual(['A 24', 'B 3', 'C 5'].map(line => {
-    const [part_no, asked] = line.split(' ')
-    return { part_no, asked: Number(asked), received: null, later: false }
-  }))
+  expect(await lines()).toEqual(
+    ['A 24', 'B 3', 'C 5'].map(line => {
+      const [part_no, asked] = line.split(' ')
+      return { part_no, asked: Number(asked), received: null, later: false }
+    }),
+  )
 })
 
 test('a ticket that was left after a lost answer is told of when the next one begins', async () => {
@@ -166,9 +217,18 @@ test('a later save takes off what the rep took off, and nothing that others put 
   await page.locator('#loadCancel').click()
   await page.locator('#loadsWait [data-act=open]').click()
   await shows('load')
-  const [{ id }] = await tickets() as [Row]
-  await aRow(site.backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: id, part_no: 'X1', qty_requested: 12, sort: 3, added_at: '2026-10-13' })
-  await site.backend.sql(`update rn_stock_doc_lines set qty_requested = 7 where stock_doc_id = $1 and part_no = 'A'`, [id])
+  const [{ id }] = (await tickets()) as [Row]
+  await aRow(site.backend, 'rn_stock_doc_lines', {
+    distributor_id,
+    stock_doc_id: id,
+    part_no: 'X1',
+    qty_requested: 12,
+    sort: 3,
+    added_at: '2026-10-13',
+  })
+  await site.backend.sql(`update rn_stock_doc_lines set qty_requested = 7 where stock_doc_id = $1 and part_no = 'A'`, [
+    id,
+  ])
   await box('B').fill('0')
   await box('C').focus()
   await row('B').waitFor({ state: 'detached' })
@@ -177,7 +237,11 @@ test('a later save takes off what the rep took off, and nothing that others put 
   await box('D', '#lpBody').fill('12')
   await page.locator('#loadSave').click()
   await says('Ticket saved. C had no quantity, so it was not saved — type how many to ask for and save again.')
-  expect(await lines()).toMatchObject([{ part_no: 'A', asked: 7, later: false }, { part_no: 'D', asked: 12, later: true }, { part_no: 'X1', asked: 12 }])
+  expect(await lines()).toMatchObject([
+    { part_no: 'A', asked: 7, later: false },
+    { part_no: 'D', asked: 12, later: true },
+    { part_no: 'X1', asked: 12 },
+  ])
   expect(await tickets()).toMatchObject([{ notes: '2 lines requested' }])
   // Nothing is unsaved, so nobody is asked.
   await page.locator('#loadCancel').click()
@@ -196,7 +260,10 @@ test('what the warehouse has pulled meanwhile is not taken off any more, and com
   }
   await page.locator('#loadSave').click()
   await says('Ticket saved. The warehouse has pulled B already, so it stays on the ticket.')
-  expect(await lines()).toMatchObject([{ part_no: 'A', received: 12 }, { part_no: 'B', received: 2 }])
+  expect(await lines()).toMatchObject([
+    { part_no: 'A', received: 12 },
+    { part_no: 'B', received: 2 },
+  ])
   await save()
   await page.locator('#loadCancel').click()
   await page.locator('#loadsWait [data-act=open]').click()
@@ -215,8 +282,13 @@ test('a ticket that was discarded while it was open is not called saved, and can
   await page.locator('#loadSave').click()
   await says('Could not save: this ticket was discarded meanwhile — save again to ask for it anew')
   await save()
-  expect(await tickets()).toMatchObject([{ status: 'draft', notes: '2 lines requested', counterparty_location_id: warehouse.id }])
-  expect(await lines()).toMatchObject([{ part_no: 'A', asked: 12, later: false }, { part_no: 'B', asked: 3, later: false }])
+  expect(await tickets()).toMatchObject([
+    { status: 'draft', notes: '2 lines requested', counterparty_location_id: warehouse.id },
+  ])
+  expect(await lines()).toMatchObject([
+    { part_no: 'A', asked: 12, later: false },
+    { part_no: 'B', asked: 3, later: false },
+  ])
   await verify(await pull())
   await site.backend.sql(`update rn_stock_docs set status = 'posted' where location_id = $1`, [van.id])
   await page.locator('#loadSave').click()
@@ -227,7 +299,9 @@ test('what is typed while a save runs stays, with its box, and is not saved yet'
   await enter()
   await ask({ A: '12', B: '3' })
   let go = () => {}
-  const held = new Promise<void>(done => { go = done })
+  const held = new Promise<void>(done => {
+    go = done
+  })
   site.line.by(async ({ method }, pass) => {
     if (method === 'POST') await held
     return pass()
@@ -241,12 +315,19 @@ test('what is typed while a save runs stays, with its box, and is not saved yet'
   await says(saved)
   await page.keyboard.type('5')
   expect(await box('B').inputValue()).toBe('45')
-  expect(await lines()).toMatchObject([{ part_no: 'A', asked: 12 }, { part_no: 'B', asked: 3 }])
+  expect(await lines()).toMatchObject([
+    { part_no: 'A', asked: 12 },
+    { part_no: 'B', asked: 3 },
+  ])
   await page.locator('#loadCancel').click()
   expect(await words('#rnConfirm h2')).toBe('Leave this load ticket without saving?')
   await page.locator('#rnConfNo').click()
   await save()
-  expect(await lines()).toMatchObject([{ asked: 12 }, { part_no: 'B', asked: 45 }, { part_no: 'D', asked: 12, later: true }])
+  expect(await lines()).toMatchObject([
+    { asked: 12 },
+    { part_no: 'B', asked: 45 },
+    { part_no: 'D', asked: 12, later: true },
+  ])
 })
 
 /** Opens the pulled load and ticks all of it. */
@@ -259,17 +340,33 @@ async function atReceipt(): Promise<void> {
 
 async function aPulledLoad(quantities: Record<string, number>): Promise<string> {
   const doc = await aRow(site.backend, 'rn_stock_docs', {
-    distributor_id, location_id: van.id, counterparty_location_id: warehouse.id, kind: 'load', status: 'draft', doc_date: '2026-10-12', notes: '2 lines requested',
+    distributor_id,
+    location_id: van.id,
+    counterparty_location_id: warehouse.id,
+    kind: 'load',
+    status: 'draft',
+    doc_date: '2026-10-12',
+    notes: '2 lines requested',
   })
   for (const [sort, [part_no, qty_requested]] of Object.entries(quantities).entries()) {
-    await aRow(site.backend, 'rn_stock_doc_lines', { distributor_id, stock_doc_id: doc.id, part_no, qty_requested, sort })
+    await aRow(site.backend, 'rn_stock_doc_lines', {
+      distributor_id,
+      stock_doc_id: doc.id,
+      part_no,
+      qty_requested,
+      sort,
+    })
   }
   return pull()
 }
 
 test.each([
   ['the stock that it moves', () => goneWith('POST', 'rn_stock_moves'), 'Failed: No signal'],
-  ['its end', () => site.line.by(refusing('rn_stock_docs', 'PATCH')), 'Stock is on hand, but the ticket did not close: out of order'],
+  [
+    'its end',
+    () => site.line.by(refusing('rn_stock_docs', 'PATCH')),
+    'Stock is on hand, but the ticket did not close: out of order',
+  ],
 ])('a receipt that failed at %s moves nothing twice', async (_, fail, why) => {
   await aPulledLoad({ A: 12, B: 3 })
   await atReceipt()
@@ -290,14 +387,27 @@ test.each([
 test('a load that moved on while it was open', async () => {
   const id = await aPulledLoad({ A: 12 })
   await atReceipt()
-  await puller.client.from('rn_stock_doc_lines').insert({ distributor_id, stock_doc_id: id, part_no: 'B', qty_requested: 2, qty_received: 2, sort: 1, added_at: '2026-10-13' })
+  await puller.client.from('rn_stock_doc_lines').insert({
+    distributor_id,
+    stock_doc_id: id,
+    part_no: 'B',
+    qty_requested: 2,
+    qty_received: 2,
+    sort: 1,
+    added_at: '2026-10-13',
+  })
   await receive()
   await says('The warehouse added 1 line — tick them too.')
-  expect([await row('A').locator('[data-tick]').isChecked(), await row('B').locator('[data-tick]').isChecked()]).toEqual([true, false])
+  expect([
+    await row('A').locator('[data-tick]').isChecked(),
+    await row('B').locator('[data-tick]').isChecked(),
+  ]).toEqual([true, false])
   expect(await moved(van)).toBe('')
 
   await row('B').locator('[data-tick]').click()
-  await site.backend.sql('update rn_distributor_settings set load_posts_on_verify = true where distributor_id = $1', [distributor_id])
+  await site.backend.sql('update rn_distributor_settings set load_posts_on_verify = true where distributor_id = $1', [
+    distributor_id,
+  ])
   await verify(id)
   await receive()
   await shows('hand')
@@ -306,7 +416,9 @@ test('a load that moved on while it was open', async () => {
 })
 
 test('a rep who pulls alone counts in what the ticket asks for by then', async () => {
-  await site.backend.sql('update rn_distributor_settings set reps_pull_own_loads = true where distributor_id = $1', [distributor_id])
+  await site.backend.sql('update rn_distributor_settings set reps_pull_own_loads = true where distributor_id = $1', [
+    distributor_id,
+  ])
   await enter()
   await ask({ A: '12', B: '3' })
   expect(await page.locator('#loadReceive').isVisible()).toBe(false)
@@ -346,35 +458,57 @@ test('goods that came unasked are put on, and received with the rest', async () 
   await receive()
   await shows('hand')
   expect(await moved(van)).toBe('A 12, B 4')
-  expect(await lines()).toMatchObject([{ part_no: 'A' }, { part_no: 'C', asked: 5, received: 0 }, { part_no: 'B', asked: 0, received: 4 }])
+  expect(await lines()).toMatchObject([
+    { part_no: 'A' },
+    { part_no: 'C', asked: 5, received: 0 },
+    { part_no: 'B', asked: 0, received: 4 },
+  ])
 })
 
 test('the picker lists what was ordered before and what the calls ahead stock, and tells no failure as none', async () => {
   const { backend } = site
-  const [near, far] = [await aStore(backend, territory, { name: 'Main St.' }), await aStore(backend, territory, { name: 'Far Out' })]
+  const [near, far] = [
+    await aStore(backend, territory, { name: 'Main St.' }),
+    await aStore(backend, territory, { name: 'Far Out' }),
+  ]
   await aRow(backend, 'rn_account_settings', { distributor_id, account_id: far.id, is_delivery: true })
   const ordered = async (account: Row, visit_date: string, quantities: Record<string, number>) => {
     const call = await aCall(backend, account, { visit_date })
-    for (const [part_no, qty] of Object.entries(quantities)) await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, ordered: qty })
+    for (const [part_no, qty] of Object.entries(quantities))
+      await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, ordered: qty })
   }
   await ordered(near, '2026-09-28', { A: 4, B: 4 })
   await ordered(far, '2026-10-12', { A: 50, C: 1 })
   await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'A', qty: 3, reason: 'count' })
   await aRow(backend, 'rn_account_products', { distributor_id, account_id: near.id, part_no: 'A', par: 6 })
   await aRow(backend, 'rn_account_products', { distributor_id, account_id: far.id, part_no: 'a' })
-  for (const [account, planned_on] of [[near, '2026-10-15'], [far, '2026-10-14'], [far, '2026-10-17']] as const) {
-    await aRow(backend, 'rn_planned_calls', { distributor_id, territory_id: territory.id, account_id: account.id, planned_on })
+  for (const [account, planned_on] of [
+    [near, '2026-10-15'],
+    [far, '2026-10-14'],
+    [far, '2026-10-17'],
+  ] as const) {
+    await aRow(backend, 'rn_planned_calls', {
+      distributor_id,
+      territory_id: territory.id,
+      account_id: account.id,
+      planned_on,
+    })
   }
-  const list = async () => Promise.all((await page.locator('#lpBody tr').all()).map(async one => {
-    const [part, about, , , van] = await one.locator('td').all()
-    return [await part!.innerText(), await about!.getAttribute('title'), await van!.innerText()]
-  }))
+  const list = async () =>
+    Promise.all(
+      (await page.locator('#lpBody tr').all()).map(async one => {
+        const [part, about, , , van] = await one.locator('td').all()
+        return [await part!.innerText(), await about!.getAttribute('title'), await van!.innerText()]
+      }),
+    )
 
   await enter()
   await page.locator('#loadBtn').click()
   await shows('load')
   expect(await list()).toEqual([
-    ['A', 'Main St., 4, 2 weeks ago', '3 on the van'], ['B', 'Main St., 4, 2 weeks ago', 'not counted'], ['C', 'delivery accounts only', ''],
+    ['A', 'Main St., 4, 2 weeks ago', '3 on the van'],
+    ['B', 'Main St., 4, 2 weeks ago', 'not counted'],
+    ['C', 'delivery accounts only', ''],
   ])
   site.line.by(refusing('rn_planned_calls'))
   await page.locator('[data-pool=coming]').click()
@@ -383,7 +517,9 @@ test('the picker lists what was ordered before and what the calls ahead stock, a
   site.line.by()
   await page.locator('[data-pool=coming]').click()
   await settles(() => words('#lpMsg')).toBe('2 calls on the calendar through Fri, 10/16 — 1 part on their cards.')
-  expect(await list()).toEqual([['A', 'Far Out (Wed, 10/14, delivery account); Main St. (Thu, 10/15, stock level 6)', '3 on the van']])
+  expect(await list()).toEqual([
+    ['A', 'Far Out (Wed, 10/14, delivery account); Main St. (Thu, 10/15, stock level 6)', '3 on the van'],
+  ])
 
   site.line.by(refusing('rn_stock_on_hand'))
   await page.locator('#loadRestock').click()
@@ -395,7 +531,11 @@ test('OEM goods go by the case, in the picker and on the ticket', async () => {
   await ask({ X1: '2' })
   await page.locator('#lps').focus()
   await says('X1 is Northfield — whole cases of 12, so 2 became 12.')
-  expect([await box('X1').inputValue(), await box('X1', '#lpBody').inputValue(), await box('X1').getAttribute('readonly')]).toEqual(['12', '12', ''])
+  expect([
+    await box('X1').inputValue(),
+    await box('X1', '#lpBody').inputValue(),
+    await box('X1').getAttribute('readonly'),
+  ]).toEqual(['12', '12', ''])
   const arrow = (step: 1 | -1) => row('X1').locator(`[data-step="${step}"]`)
   await arrow(1).click()
   expect([await box('X1').inputValue(), await words('#loadRows .note')]).toEqual(['24', '2 cases'])
@@ -406,8 +546,10 @@ test('OEM goods go by the case, in the picker and on the ticket', async () => {
 
   await box('A', '#lpBody').fill('5')
   await page.locator('#loadCancel').click()
-  expect(await words('#rnConfirm')).toBe('Leave this load ticket without saving? 1 line is on it and the changes are not saved. '
-    + 'Leaving throws them away — press Save ticket first to keep them. Keep working Leave without saving')
+  expect(await words('#rnConfirm')).toBe(
+    'Leave this load ticket without saving? 1 line is on it and the changes are not saved. ' +
+      'Leaving throws them away — press Save ticket first to keep them. Keep working Leave without saving',
+  )
   await page.locator('#rnConfNo').click()
   expect([await box('A').inputValue(), await words('#v-load .figures')]).toEqual(['5', '1 lines 5 units 0 full cases'])
   await page.locator('nav a', { hasText: 'Home' }).click()
@@ -417,34 +559,62 @@ test('OEM goods go by the case, in the picker and on the ticket', async () => {
 
 test('Suggest and Restock fill the ticket, each its own lines, and leave the rep’s alone', async () => {
   const { backend } = site
-  const [store, driven] = [await aStore(backend, territory, { name: 'Main St.' }), await aStore(backend, territory, { name: 'Far Out' })]
+  const [store, driven] = [
+    await aStore(backend, territory, { name: 'Main St.' }),
+    await aStore(backend, territory, { name: 'Far Out' }),
+  ]
   await aRow(backend, 'rn_account_settings', { distributor_id, account_id: driven.id, is_delivery: true })
   const orders = async (account: Row, quantities: Record<string, number>, values: Row = {}) => {
     const call = await aCall(backend, account, { status: 'open', visit_date: '2026-10-12', ...values })
-    for (const [part_no, ordered] of Object.entries(quantities)) await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, ordered })
+    for (const [part_no, ordered] of Object.entries(quantities))
+      await aRow(backend, 'rn_visit_lines', { distributor_id, visit_id: call.id, part_no, ordered })
   }
   await orders(store, { A: 13, B: 4 })
   await orders(driven, { A: 7, C: 2, D: 1 }, { carried_by_rep: true })
-  for (const [part_no, qty] of [['A', 1], ['C', 10]]) await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason: 'count' })
-  for (const [part_no, par] of [['B', 9], ['D', 13], ['C', 10]]) await aRow(backend, 'rn_van_par', { distributor_id, location_id: van.id, part_no, par })
+  for (const [part_no, qty] of [
+    ['A', 1],
+    ['C', 10],
+  ])
+    await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason: 'count' })
+  for (const [part_no, par] of [
+    ['B', 9],
+    ['D', 13],
+    ['C', 10],
+  ])
+    await aRow(backend, 'rn_van_par', { distributor_id, location_id: van.id, part_no, par })
 
   await enter()
   await ask({ B: '2' })
   expect(await page.locator('#loadThru').inputValue()).toBe('2026-10-16')
   await page.locator('#loadSuggest').click()
-  await says('2 lines, normal (×1.0), for the calls through Fri, 10/16, 1 of yours left alone.'
-    + ' 1 call you are carrying yourself: 2 parts counted against the van, 1 already covered by it.')
-  const figures = async (part: string) => [...(await row(part).locator('td.n:not(:has(input))').allInnerTexts()).map(text => text.trim()), await box(part).inputValue()]
+  await says(
+    '2 lines, normal (×1.0), for the calls through Fri, 10/16, 1 of yours left alone.' +
+      ' 1 call you are carrying yourself: 2 parts counted against the van, 1 already covered by it.',
+  )
+  const figures = async (part: string) => [
+    ...(await row(part).locator('td.n:not(:has(input))').allInnerTexts()).map(text => text.trim()),
+    await box(part).inputValue(),
+  ]
   // A fits 19 units into two cases; the database alone would have sent 12 for the 12 that the store wants.
-  expect([await figures('A'), await figures('B'), await figures('D')]).toEqual([['20', '0', '1', '19', '24'], ['0', '0', '—', '0', '2'], ['1', '0', '0', '1', '1']])
+  expect([await figures('A'), await figures('B'), await figures('D')]).toEqual([
+    ['20', '0', '1', '19', '24'],
+    ['0', '0', '—', '0', '2'],
+    ['1', '0', '0', '1', '1'],
+  ])
   await row('A').locator('.why').click()
-  expect(await words('#loadRows .reason:not([hidden])')).toBe('13 ordered on 1 call · 1 on the van · Far Out ordered 7 on Oct 12 — you are carrying it')
+  expect(await words('#loadRows .reason:not([hidden])')).toBe(
+    '13 ordered on 1 call · 1 on the van · Far Out ordered 7 on Oct 12 — you are carrying it',
+  )
 
   await page.locator('#loadRestock').click()
-  await says('Everything below its stock level is already on the ticket; 1 part at or above stock level. Restock reads the van; Suggest reads the calls ahead.')
+  await says(
+    'Everything below its stock level is already on the ticket; 1 part at or above stock level. Restock reads the van; Suggest reads the calls ahead.',
+  )
   await row('D').locator('[data-step="-1"]').click()
   await page.locator('#loadRestock').click()
-  await says('1 line to bring the van back to its stock levels, 1 already on the ticket and left alone; 1 part at or above stock level. Restock reads the van; Suggest reads the calls ahead.')
+  await says(
+    '1 line to bring the van back to its stock levels, 1 already on the ticket and left alone; 1 part at or above stock level. Restock reads the van; Suggest reads the calls ahead.',
+  )
   expect(await box('D').inputValue()).toBe('24')
 
   // Through yesterday there are no calls: it becomes today. An answer that fails changes nothing.
@@ -452,5 +622,8 @@ test('Suggest and Restock fill the ticket, each its own lines, and leave the rep
   goneWith('POST', 'rpc/rn_suggest_load')
   await page.locator('#loadSuggest').click()
   await says('Could not suggest: No signal')
-  expect([await page.locator('#loadThru').inputValue(), await words('#v-load .figures')]).toEqual(['2026-10-13', '3 lines 50 units 4 full cases'])
+  expect([await page.locator('#loadThru').inputValue(), await words('#v-load .figures')]).toEqual([
+    '2026-10-13',
+    '3 lines 50 units 4 full cases',
+  ])
 })

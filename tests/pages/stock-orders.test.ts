@@ -25,8 +25,17 @@ beforeEach(async () => {
   warehouse = await aRow(backend, 'rn_stock_locations', { distributor_id, kind: 'warehouse', name: 'Main warehouse' })
   store = await aStore(backend, territory, { name: 'Main St. Motors' })
   await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify', 'build_stock_order')
-  for (const [part_no, bill_no] of [['P', '0055'], ['Q', null]]) {
-    await aRow(backend, 'rn_products', { distributor_id, part_no, bill_no, description: `Part ${part_no}`, case_qty: 12 })
+  for (const [part_no, bill_no] of [
+    ['P', '0055'],
+    ['Q', null],
+  ]) {
+    await aRow(backend, 'rn_products', {
+      distributor_id,
+      part_no,
+      bill_no,
+      description: `Part ${part_no}`,
+      case_qty: 12,
+    })
   }
   await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no: 'P', qty: 7, reason: 'count' })
   pia = await backend.login({ role: 'warehouse_manager', distributor_id, name: 'Pia' })
@@ -34,18 +43,39 @@ beforeEach(async () => {
   admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id: territory.id })
 })
 
-const words = (page: Page, selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const shows = (page: Page, view: string) => page.locator(`#v-${view}.on`).waitFor()
 const box = (page: Page, i: number) => page.locator('#countRows input').nth(i)
-const onHand = async (place: Row) => Object.fromEntries((await site.backend.sql(
-  'select part_no, sum(qty)::float as n from rn_stock_moves where location_id = $1 group by 1 order by 1', [place.id])).map(({ part_no, n }) => [part_no, n]))
+const onHand = async (place: Row) =>
+  Object.fromEntries(
+    (
+      await site.backend.sql(
+        'select part_no, sum(qty)::float as n from rn_stock_moves where location_id = $1 group by 1 order by 1',
+        [place.id],
+      )
+    ).map(({ part_no, n }) => [part_no, n]),
+  )
 
 async function place(...lines: [part_no: string, qty: number][]): Promise<string> {
-  const special = await aRow(site.backend, 'rn_special_orders',
-    { distributor_id, account_id: store.id, part_no: 'P', qty: 10, requested_by: admin.id, approved_at: '2026-09-27' })
-  const { data } = await pia.client.rpc('rn_stock_order_place', {
-    p_notes: 'Placed 9/28/2026 at Normal padding', p_lines: lines.map(([part_no, qty]) => ({ part_no, qty })), p_specials: [special.id],
-  }).throwOnError()
+  const special = await aRow(site.backend, 'rn_special_orders', {
+    distributor_id,
+    account_id: store.id,
+    part_no: 'P',
+    qty: 10,
+    requested_by: admin.id,
+    approved_at: '2026-09-27',
+  })
+  const { data } = await pia.client
+    .rpc('rn_stock_order_place', {
+      p_notes: 'Placed 9/28/2026 at Normal padding',
+      p_lines: lines.map(([part_no, qty]) => ({ part_no, qty })),
+      p_specials: [special.id],
+    })
+    .throwOnError()
   await site.backend.sql(`update rn_stock_docs set created_at = '2026-09-28 09:00-06' where id = $1`, [data])
   return data
 }
@@ -68,19 +98,27 @@ test('an order is received once, and what a store waits for is carried on to it'
   const other = await open(`stock.html?w=${warehouse.id}`, page.context())
   for (const tab of [page, other]) {
     await settles(() => words(tab, '#ordersWait .words')).toBe(
-      'Placed 9/28/2026 · 1 line, 24 units · 1 special order riding on it · Placed 9/28/2026 at Normal padding')
+      'Placed 9/28/2026 · 1 line, 24 units · 1 special order riding on it · Placed 9/28/2026 at Normal padding',
+    )
   }
   await unpack(page)
   expect(await words(page, '#crumbCount')).toBe('Home › Main warehouse › Receive the stock order')
   expect(await words(page, '#countRows tr')).toBe('0055 Part P 24')
-  expect([await box(page, 0).inputValue(), await words(page, '#v-count .figures')]).toEqual(['24', '1 lines 24 units arrived'])
+  expect([await box(page, 0).inputValue(), await words(page, '#v-count .figures')]).toEqual([
+    '24',
+    '1 lines 24 units arrived',
+  ])
   expect(await page.locator('#addStrip').isVisible()).toBe(false)
   await page.locator('#countPost').click()
-  expect(await words(page, '#rnConfirmText')).toBe('1 of 1 line arrived, 24 units onto Main warehouse. The order is then received and cannot be received '
-    + 'again; approved special orders whose part arrived go onto their reps\' load tickets.')
+  expect(await words(page, '#rnConfirmText')).toBe(
+    '1 of 1 line arrived, 24 units onto Main warehouse. The order is then received and cannot be received ' +
+      "again; approved special orders whose part arrived go onto their reps' load tickets.",
+  )
   await page.locator('#rnConfYes').click()
   await shows(page, 'hand')
-  expect(await words(page, '#stockMsg')).toBe('Received 1 line, 24 units. 1 special order put on a load ticket: 10 × P for Main St. Motors.')
+  expect(await words(page, '#stockMsg')).toBe(
+    'Received 1 line, 24 units. 1 special order put on a load ticket: 10 × P for Main St. Motors.',
+  )
   expect([await words(page, '#hUnits'), await page.locator('#ordersWait').isVisible()]).toEqual(['24', false])
 
   await other.locator('#ordersWait button').click()
@@ -90,13 +128,24 @@ test('an order is received once, and what a store waits for is carried on to it'
   await other.locator('#countBtn').click()
   await other.locator('#addStrip').waitFor()
 
-  const { data: ticket } = await admin.client.from('rn_stock_docs').select('id, rn_stock_doc_lines(count)').eq('kind', 'load').single().throwOnError()
-  const line = await vic.client.from('rn_stock_doc_lines').update({ qty_received: 10 }).eq('stock_doc_id', ticket.id).select('part_no, qty_requested, note')
+  const { data: ticket } = await admin.client
+    .from('rn_stock_docs')
+    .select('id, rn_stock_doc_lines(count)')
+    .eq('kind', 'load')
+    .single()
+    .throwOnError()
+  const line = await vic.client
+    .from('rn_stock_doc_lines')
+    .update({ qty_received: 10 })
+    .eq('stock_doc_id', ticket.id)
+    .select('part_no, qty_requested, note')
   expect(line.data).toEqual([{ part_no: 'P', qty_requested: 10, note: 'Special order for Main St. Motors' }])
   await pia.client.from('rn_stock_docs').update({ pulled_by: pia.id }).eq('id', ticket.id).throwOnError()
   await vic.client.from('rn_stock_docs').update({ verified_by: vic.id }).eq('id', ticket.id).throwOnError()
   expect([await onHand(warehouse), await onHand(van)]).toEqual([{ P: 14 }, { P: 17 }])
-  expect((await admin.client.from('rn_visits').select('status').eq('account_id', store.id)).data).toEqual([{ status: 'open' }])
+  expect((await admin.client.from('rn_visits').select('status').eq('account_id', store.id)).data).toEqual([
+    { status: 'open' },
+  ])
 })
 
 test('what came up short is named, a figure below none is refused, and of two people one receives', async () => {
@@ -113,8 +162,9 @@ test('what came up short is named, a figure below none is refused, and of two pe
   expect(await page.locator('#countRows .diff').allInnerTexts()).toEqual(['15 short', '+1 over'])
   await box(page, 1).fill('')
   await page.locator('#countPost').click()
-  expect(await page.locator('#rnConfirmText p').first().innerText())
-    .toBe('1 of 2 lines arrived, 9 units onto Main warehouse.\n2 lines short of what was asked: 0055, Q.')
+  expect(await page.locator('#rnConfirmText p').first().innerText()).toBe(
+    '1 of 2 lines arrived, 9 units onto Main warehouse.\n2 lines short of what was asked: 0055, Q.',
+  )
   const way = gate()
   site.line.by(holding(way))
   await page.locator('#rnConfYes').click()
@@ -124,7 +174,9 @@ test('what came up short is named, a figure below none is refused, and of two pe
   expect(await box(page, 0).inputValue()).toBe('9')
   way.open()
   await shows(page, 'hand')
-  expect(await words(page, '#stockMsg')).toBe('Received 1 line, 9 units. Not loaded: 10 × P for Main St. Motors — it did not arrive.')
+  expect(await words(page, '#stockMsg')).toBe(
+    'Received 1 line, 9 units. Not loaded: 10 × P for Main St. Motors — it did not arrive.',
+  )
 
   await post(late)
   await settles(() => words(late, '#countMsg')).toBe('Failed: That order has already been received.')
@@ -137,7 +189,10 @@ const repeating: Way = async (call, pass) => {
   return pass()
 }
 
-test.each([['is lost', losing('rpc/rn_stock_order_receive')], ['is that of a second call', repeating]])('the answer %s: the receipt stands', async (_, way) => {
+test.each([
+  ['is lost', losing('rpc/rn_stock_order_receive')],
+  ['is that of a second call', repeating],
+])('the answer %s: the receipt stands', async (_, way) => {
   await place(['P', 24])
   const page = await look(pia)
   await unpack(page)
@@ -169,9 +224,16 @@ test.each(['post', 'leave'])('the signal goes with the answer, and later somebod
   }
   site.line.by()
   if (next === 'post') await post(page)
-  await settles(() => words(page, '#stockMsg')).toBe(`Received 1 line, 24 units.${
-    next === 'post' ? ' It had been received before, and what was changed since did not go along.' : ''}`)
-  expect([await words(page, '#hUnits'), await page.locator('#ordersWait').isVisible(), await onHand(warehouse)]).toEqual(['24', false, { P: 24 }])
+  await settles(() => words(page, '#stockMsg')).toBe(
+    `Received 1 line, 24 units.${
+      next === 'post' ? ' It had been received before, and what was changed since did not go along.' : ''
+    }`,
+  )
+  expect([
+    await words(page, '#hUnits'),
+    await page.locator('#ordersWait').isVisible(),
+    await onHand(warehouse),
+  ]).toEqual(['24', false, { P: 24 }])
 })
 
 test('posted on the way out, the receipt says on the next page what became of it', async () => {
@@ -182,5 +244,7 @@ test('posted on the way out, the receipt says on the next page what became of it
   await page.locator('#countAsk [value=post]').click()
   await page.locator('#rnConfYes').click()
   await page.waitForURL(/accounts\.html/)
-  await settles(() => words(page, '#arrival')).toBe('Received 1 line, 24 units. 1 special order put on a load ticket: 10 × P for Main St. Motors.')
+  await settles(() => words(page, '#arrival')).toBe(
+    'Received 1 line, 24 units. 1 special order put on a load ticket: 10 × P for Main St. Motors.',
+  )
 })

@@ -26,7 +26,11 @@ beforeEach(async () => {
   for (const part_no of ['0071', '71']) await aRow(backend, 'rn_products', { distributor_id, part_no })
 })
 
-const words = (page: Page, selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 
 async function card(who: Login): Promise<Page> {
   const page = await open(`stock.html?t=${territory.id}`, { who, now: '2026-10-13T09:00' })
@@ -49,15 +53,24 @@ test('asked for in a rep’s name, once, changed and withdrawn', async () => {
   await page.locator('#soAcct').selectOption(store.id)
   await page.locator('#soFor').selectOption('Rae')
   await page.locator('#soRaise').click()
-  await settles(() => words(page, '#soMsg')).toBe("Special order requested: 2 × S1 for Main St. Motors in Rae's name — waiting for a distributor admin to approve it.")
-  expect(await words(page, '#soRows')).toMatch(/^Main St\. Motors S1 Drum pump 2 — [\d/]+ Rae entered by you waiting for approval Change…$/)
+  await settles(() => words(page, '#soMsg')).toBe(
+    "Special order requested: 2 × S1 for Main St. Motors in Rae's name — waiting for a distributor admin to approve it.",
+  )
+  expect(await words(page, '#soRows')).toMatch(
+    /^Main St\. Motors S1 Drum pump 2 — [\d/]+ Rae entered by you waiting for approval Change…$/,
+  )
   expect(await words(page, '#soHead')).toBe('Special orders · 1 open')
   await ask(page, 's1', '5')
-  await settles(() => words(page, '#soMsg')).toMatch(/^Already asked for: 2 × s1 on [\d/]+ — waiting for approval\. Nothing was raised again\.$/)
+  await settles(() => words(page, '#soMsg')).toMatch(
+    /^Already asked for: 2 × s1 on [\d/]+ — waiting for approval\. Nothing was raised again\.$/,
+  )
 
-  const hints = { S1: 'S1 — Drum pump', '0071': '0071 — not marked special order in the catalogue; the request will still go',
+  const hints = {
+    S1: 'S1 — Drum pump',
+    '0071': '0071 — not marked special order in the catalogue; the request will still go',
     '00071': 'More than one product answers to “00071” — type the full number, or it goes as typed.',
-    nix: 'The catalogue cannot place “nix” — it will be sent exactly as typed.' }
+    nix: 'The catalogue cannot place “nix” — it will be sent exactly as typed.',
+  }
   for (const [part, hint] of Object.entries(hints)) {
     await page.locator('#soPart').fill(part)
     expect(await words(page, '#soHint')).toBe(hint)
@@ -79,8 +92,16 @@ test('an order is open until the store has signed for it, and what could not be 
   const { backend } = site
   await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD' })
   const paper = (ink: Row) => aDocument(backend, store, ink)
-  const order = (part_no: string, values: Row) => aRow(backend, 'rn_special_orders',
-    { distributor_id, account_id: store.id, part_no, qty: 1, requested_by: rae.id, requested_at: '2026-10-12T12:00:00Z', ...values })
+  const order = (part_no: string, values: Row) =>
+    aRow(backend, 'rn_special_orders', {
+      distributor_id,
+      account_id: store.id,
+      part_no,
+      qty: 1,
+      requested_by: rae.id,
+      requested_at: '2026-10-12T12:00:00Z',
+      ...values,
+    })
   const filled = { status: 'fulfilled', fulfilled_at: '2026-10-12T12:00:00Z', invoiced_at: '2026-10-12T12:00:00Z' }
   await order('P1', { ...filled, invoice_id: (await paper({ signed_on_paper: true })).id })
   const unsigned = await paper({})
@@ -94,8 +115,18 @@ test('an order is open until the store has signed for it, and what could not be 
   site.line.by()
   await page.reload()
   await page.locator('#soHead').click()
-  const rows = () => page.locator('#soRows tr').evaluateAll(all => all.map(row => [row.children[1], row.children[6]].map(cell => (cell as HTMLElement).innerText.trim()).join(': ')).sort())
-  const outstanding = [`P2: filled · on invoice ${unsigned.document_no ?? ''}, not signed yet`, 'P4: filled · in the warehouse, to deliver']
+  const rows = () =>
+    page
+      .locator('#soRows tr')
+      .evaluateAll(all =>
+        all
+          .map(row => [row.children[1], row.children[6]].map(cell => (cell as HTMLElement).innerText.trim()).join(': '))
+          .sort(),
+      )
+  const outstanding = [
+    `P2: filled · on invoice ${unsigned.document_no ?? ''}, not signed yet`,
+    'P4: filled · in the warehouse, to deliver',
+  ]
   await settles(rows).toEqual(outstanding)
   expect(await words(page, '#soAll')).toBe('Show finished and declined too (2)')
   await page.locator('#soAll').click()

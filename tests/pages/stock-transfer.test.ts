@@ -17,18 +17,37 @@ let cole: Login
 beforeEach(async () => {
   const { backend } = site
   const { id: distributor_id } = await aDistributor(backend)
-  territories = [await aTerritory(backend, distributor_id, { name: '12' }), await aTerritory(backend, distributor_id, { name: '14' })]
+  territories = [
+    await aTerritory(backend, distributor_id, { name: '12' }),
+    await aTerritory(backend, distributor_id, { name: '14' }),
+  ]
   vans = [await aVan(backend, territories[0]!), await aVan(backend, territories[1]!)]
-  admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id: territories[0]!.id, name: 'Ada' })
+  admin = await backend.login({
+    role: 'distributor_admin',
+    distributor_id,
+    territory_id: territories[0]!.id,
+    name: 'Ada',
+  })
   cole = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territories[1]!.id, name: 'Cole' })
   for (const part_no of ['A', 'B']) {
     await aRow(backend, 'rn_products', { distributor_id, part_no })
-    await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: vans[0]!.id, part_no, qty: part_no === 'A' ? 10 : -1, reason: 'count' })
+    await aRow(backend, 'rn_stock_moves', {
+      distributor_id,
+      location_id: vans[0]!.id,
+      part_no,
+      qty: part_no === 'A' ? 10 : -1,
+      reason: 'count',
+    })
   }
 })
 
-const inventory = (i: 0 | 1) => open(`stock.html?t=${territories[i]!.id}`, { who: i ? cole : admin, now: '2026-10-13T09:00' })
-const words = (page: Page, selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const inventory = (i: 0 | 1) =>
+  open(`stock.html?t=${territories[i]!.id}`, { who: i ? cole : admin, now: '2026-10-13T09:00' })
+const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const shows = (page: Page, view: string) => page.locator(`#v-${view}.on`).waitFor()
 
 async function fillTransfer(page: Page, figure: string): Promise<void> {
@@ -51,14 +70,26 @@ async function sent(): Promise<Page> {
   return page
 }
 
-const stock = async () => (await site.backend.sql(`select l.name, m.part_no, sum(m.qty)::float as n, count(*)::int as moves from rn_stock_moves m
-  join rn_stock_locations l on l.id = m.location_id where l.id = any ($1) and m.part_no = 'A' group by 1, 2 order by 1`, [vans.map(({ id }) => id)]))
-  .map(({ name, n, moves }) => [name, n, moves])
-const transfers = () => site.backend.sql(`select d.status, l.qty_requested::float as qty, d.sent_at is not null as sent from rn_stock_docs d
-  join rn_stock_doc_lines l on l.stock_doc_id = d.id where d.location_id = $1 and d.kind = 'transfer'`, [vans[0]!.id])
+const stock = async () =>
+  (
+    await site.backend.sql(
+      `select l.name, m.part_no, sum(m.qty)::float as n, count(*)::int as moves from rn_stock_moves m
+  join rn_stock_locations l on l.id = m.location_id where l.id = any ($1) and m.part_no = 'A' group by 1, 2 order by 1`,
+      [vans.map(({ id }) => id)],
+    )
+  ).map(({ name, n, moves }) => [name, n, moves])
+const transfers = () =>
+  site.backend.sql(
+    `select d.status, l.qty_requested::float as qty, d.sent_at is not null as sent from rn_stock_docs d
+  join rn_stock_doc_lines l on l.stock_doc_id = d.id where d.location_id = $1 and d.kind = 'transfer'`,
+    [vans[0]!.id],
+  )
 
 const untouched = [['12', 10, 1]]
-const moved = [['12', 7, 2], ['14', 3, 1]]
+const moved = [
+  ['12', 7, 2],
+  ['14', 3, 1],
+]
 
 /** The signal goes before this call arrives, or right after. */
 function breakAt(matches: (call: Call) => boolean, arrives = false): void {
@@ -72,31 +103,46 @@ function breakAt(matches: (call: Call) => boolean, arrives = false): void {
   })
 }
 
-const writes = (method: string, table: string) => (call: Call) => call.method === method && call.path.split('?')[0]!.endsWith(`/${table}`)
+const writes = (method: string, table: string) => (call: Call) =>
+  call.method === method && call.path.split('?')[0]!.endsWith(`/${table}`)
 
 test('one van sends, the other signs, and both move once', async () => {
   const ada = await inventory(0)
   await fillTransfer(ada, '12')
   await ada.locator('#countPost').click()
-  await settles(() => words(ada, '#countMsg')).toBe('More than is on hand: A (12 of 10). Count the van first if the ledger is wrong.')
+  await settles(() => words(ada, '#countMsg')).toBe(
+    'More than is on hand: A (12 of 10). Count the van first if the ledger is wrong.',
+  )
   await ada.locator('#countRows input').fill('3')
   expect(await words(ada, '#countRows')).toBe('A 10 7')
   await ada.locator('#countPost').click()
-  expect(await words(ada, '#rnConfirm')).toMatch(/^Send this transfer to 14\? 1 line, 3 units off 12\. This is YOUR sign-off\./)
+  expect(await words(ada, '#rnConfirm')).toMatch(
+    /^Send this transfer to 14\? 1 line, 3 units off 12\. This is YOUR sign-off\./,
+  )
   await ada.locator('#rnConfYes').click()
   await shows(ada, 'xfer')
   expect(await words(ada, '#xferState')).toBe('waiting for territory 14 to sign')
-  expect([await ada.locator('#xferSign').isVisible(), await ada.locator('#xferVoid').isVisible()]).toEqual([false, true])
-  expect(await words(ada, '#xferSheet')).toMatch(/^Stock transfer between territories 2026-10-13 · 1 line, 3 units .*✓ Ada · 10\/13\/2026, 9:\d\d AM Received by \(territory 14\) not yet signed$/)
+  expect([await ada.locator('#xferSign').isVisible(), await ada.locator('#xferVoid').isVisible()]).toEqual([
+    false,
+    true,
+  ])
+  expect(await words(ada, '#xferSheet')).toMatch(
+    /^Stock transfer between territories 2026-10-13 · 1 line, 3 units .*✓ Ada · 10\/13\/2026, 9:\d\d AM Received by \(territory 14\) not yet signed$/,
+  )
   expect(await stock()).toEqual(untouched)
 
   const page = await inventory(1)
-  await settles(() => words(page, '#openXferList')).toBe('From territory 12 — 1 line, 3 units to 14 · waiting for your sign-off Sign for it')
+  await settles(() => words(page, '#openXferList')).toBe(
+    'From territory 12 — 1 line, 3 units to 14 · waiting for your sign-off Sign for it',
+  )
   await page.locator('#openXferList button').click()
   await shows(page, 'xfer')
   await press(page, '#xferSign')
   await settles(() => words(page, '#xferMsg')).toBe('Signed. 3 units are on your van.')
-  expect([await words(page, '#xferState'), await page.locator('#xferSign, #xferVoid').filter({ visible: true }).count()]).toEqual(['complete — stock moved', 0])
+  expect([
+    await words(page, '#xferState'),
+    await page.locator('#xferSign, #xferVoid').filter({ visible: true }).count(),
+  ]).toEqual(['complete — stock moved', 0])
   expect(await stock()).toEqual(moved)
   await page.locator('#xferBack').click()
   expect(await page.locator('#openXfers').isVisible()).toBe(false)
@@ -109,9 +155,24 @@ test('one van sends, the other signs, and both move once', async () => {
 })
 
 test.each([
-  ['the movements', writes('GET', 'rn_stock_moves'), false, /^Signed, but the movements could not be read — press again/],
-  ['the movements’ answer', writes('POST', 'rn_stock_moves'), true, /^Signed, but No signal — press again to write what is missing/],
-  ['the closing', (call: Call) => writes('PATCH', 'rn_stock_docs')(call) && call.body.includes('posted'), false, /^Moved, but the document did not post: /],
+  [
+    'the movements',
+    writes('GET', 'rn_stock_moves'),
+    false,
+    /^Signed, but the movements could not be read — press again/,
+  ],
+  [
+    'the movements’ answer',
+    writes('POST', 'rn_stock_moves'),
+    true,
+    /^Signed, but No signal — press again to write what is missing/,
+  ],
+  [
+    'the closing',
+    (call: Call) => writes('PATCH', 'rn_stock_docs')(call) && call.body.includes('posted'),
+    false,
+    /^Moved, but the document did not post: /,
+  ],
 ] as const)('the signal goes at %s, and the next press does what is missing', async (_, at, arrives, says) => {
   await sent()
   for (const reopened of [false, true]) {
@@ -148,7 +209,9 @@ test.each([
   await press(page, '#countPost')
   await shows(page, 'xfer')
   const isSigned = what === 'the signature'
-  expect(await words(page, '#xferMsg')).toBe(isSigned ? 'This had been sent before, as it stands here. What you changed since did not go along.' : '')
+  expect(await words(page, '#xferMsg')).toBe(
+    isSigned ? 'This had been sent before, as it stands here. What you changed since did not go along.' : '',
+  )
   expect(await transfers()).toEqual([{ status: 'draft', qty: isSigned ? 3 : 4, sent: true }])
 })
 
@@ -200,9 +263,16 @@ test('a transfer that is slow to come does not take the place of what was begun 
 
 test('a van that somebody else covers is not called empty, and opens to whoever stands in', async () => {
   const page = await open(`stock.html?t=${territories[0]!.id}`, { who: cole })
-  await settles(() => words(page, 'main')).toBe('Not your territory Territory 12 is not one of yours: its van is counted and loaded by whoever covers it. Back')
+  await settles(() => words(page, 'main')).toBe(
+    'Not your territory Territory 12 is not one of yours: its van is counted and loaded by whoever covers it. Back',
+  )
   await aRow(site.backend, 'role_assignments', {
-    distributor_id: vans[0]!.distributor_id, person_id: cole.id, role: 'fieldhand', scope_kind: 'territory', scope_id: territories[0]!.id, starts_on: '2020-01-01',
+    distributor_id: vans[0]!.distributor_id,
+    person_id: cole.id,
+    role: 'fieldhand',
+    scope_kind: 'territory',
+    scope_id: territories[0]!.id,
+    starts_on: '2020-01-01',
   })
   await page.reload()
   await shows(page, 'hand')

@@ -22,47 +22,93 @@ const shelf = { A: [20, 2.5], B: [10, null], R: [32.15, null], S: [5, null], Q: 
 beforeEach(async () => {
   const { backend } = site
   distributor_id = String((await aDistributor(backend)).id)
-  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD', short_van_allowance: 2, warehouse_email: 'a@x.com; b@y.com' })
+  await aRow(backend, 'rn_distributor_settings', {
+    distributor_id,
+    document_prefix: 'VOD',
+    short_van_allowance: 2,
+    warehouse_email: 'a@x.com; b@y.com',
+  })
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
   territory = await aTerritory(backend, distributor_id, { name: '12' })
   van = await aVan(backend, territory)
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
   store = await aStore(backend, territory, { name: 'Main St. Motors' })
   const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
-  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id, account_no: '4410' })
+  await aRow(backend, 'rn_account_settings', {
+    distributor_id,
+    account_id: store.id,
+    price_list_id: list.id,
+    account_no: '4410',
+  })
   products = {}
   for (const [sort, [part_no, [price, container_incentive]]] of Object.entries(shelf).entries()) {
     const product = await aRow(backend, 'rn_products', {
-      distributor_id, part_no, oem: part_no === 'Q' ? 'Northfield' : null, case_qty: part_no === 'Q' ? 24 : null, special_order: part_no === 'S',
+      distributor_id,
+      part_no,
+      oem: part_no === 'Q' ? 'Northfield' : null,
+      case_qty: part_no === 'Q' ? 24 : null,
+      special_order: part_no === 'S',
     })
     products[part_no] = product
-    if (price) await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id: list.id, product_id: product.id, price, effective_from: '2026-01-01' })
-    await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, product_id: product.id, part_no, sort, container_incentive })
+    if (price)
+      await aRow(backend, 'rn_price_list_items', {
+        distributor_id,
+        price_list_id: list.id,
+        product_id: product.id,
+        price,
+        effective_from: '2026-01-01',
+      })
+    await aRow(backend, 'rn_account_products', {
+      distributor_id,
+      account_id: store.id,
+      product_id: product.id,
+      part_no,
+      sort,
+      container_incentive,
+    })
   }
 })
 
 const onVan = async (stock: Record<string, number>) => {
-  for (const [part_no, qty] of Object.entries(stock)) await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason: 'count' })
+  for (const [part_no, qty] of Object.entries(stock))
+    await aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty, reason: 'count' })
 }
 
 async function aSavedCall(orders: Record<string, number>): Promise<Row> {
-  const visit = await aCall(site.backend, store, { visit_date: '2026-10-13', week_ending: '2026-10-16', visited_by: rep.id })
+  const visit = await aCall(site.backend, store, {
+    visit_date: '2026-10-13',
+    week_ending: '2026-10-16',
+    visited_by: rep.id,
+  })
   for (const [sort, [part_no, ordered]] of Object.entries(orders).entries()) {
-    await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id: visit.id, part_no, product_id: products[part_no]!.id, ordered, sort })
+    await aRow(site.backend, 'rn_visit_lines', {
+      distributor_id,
+      visit_id: visit.id,
+      part_no,
+      product_id: products[part_no]!.id,
+      ordered,
+      sort,
+    })
   }
   return visit
 }
 
 let page: Page
-const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
-const row = (part: string, table = '#sumRows') => page.locator(`${table} tr`, { has: page.locator('.part b', { hasText: new RegExp(`^${part}$`) }) })
+const words = (selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
+const row = (part: string, table = '#sumRows') =>
+  page.locator(`${table} tr`, { has: page.locator('.part b', { hasText: new RegExp(`^${part}$`) }) })
 const button = () => page.locator('#sumInvoice').innerText()
 
 /** The store's call on its sheet, with these orders typed. */
 async function onSheet(orders: Record<string, number> = {}): Promise<void> {
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00' })
   await page.locator('#v-sheet.on').waitFor()
-  for (const [part, qty] of Object.entries(orders)) await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
+  for (const [part, qty] of Object.entries(orders))
+    await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
 }
 
 async function summary(): Promise<void> {
@@ -77,9 +123,17 @@ async function raised(): Promise<string> {
   return words('#arrive')
 }
 
-const papers = () => site.backend.sql(`select i.kind, i.status, i.document_no, l.part_no, l.qty::float, l.amount::float from rn_invoices i
-  left join rn_invoice_lines l on l.invoice_id = i.id where i.account_id = $1 order by i.created_at, i.document_no, l.sort`, [store.id])
-const held = (part: string) => site.backend.sql('select sum(qty)::float as n from rn_stock_moves where location_id = $1 and part_no = $2', [van.id, part])
+const papers = () =>
+  site.backend.sql(
+    `select i.kind, i.status, i.document_no, l.part_no, l.qty::float, l.amount::float from rn_invoices i
+  left join rn_invoice_lines l on l.invoice_id = i.id where i.account_id = $1 order by i.created_at, i.document_no, l.sort`,
+    [store.id],
+  )
+const held = (part: string) =>
+  site.backend.sql('select sum(qty)::float as n from rn_stock_moves where location_id = $1 and part_no = $2', [
+    van.id,
+    part,
+  ])
 
 /** At the store's sheet, and the signal has gone since the list stood open. */
 async function countInTheDark(): Promise<void> {
@@ -96,7 +150,9 @@ test('OEM parts go out in whole cases, on a slip of their own', async () => {
   await onSheet()
   await summary()
   expect(await row('Q').locator('[data-box]').inputValue()).toBe('24')
-  expect(await words('#v-sum .figures')).toBe('33 items 3 lines $165.00 invoice total $150.00 without spiffs 1 OEM line → own OEM slip')
+  expect(await words('#v-sum .figures')).toBe(
+    '33 items 3 lines $165.00 invoice total $150.00 without spiffs 1 OEM line → own OEM slip',
+  )
   expect(await words('#sumBlock')).toBe('1 OEM line rounded to whole cases — OEM never goes out as individuals.')
   await settles(button).toBe('Generate invoice (2 lines) + OEM slip (1 line)')
   await page.locator('#sumInvoice').click()
@@ -113,7 +169,9 @@ test('what the van lacks is invoiced all the same or lost, and beyond the allowa
   await onVan({ A: 4 })
   await onSheet({ A: 6, R: -2 })
   await summary()
-  await settles(() => words('#sumBlock')).toBe('Van is short 2 across 1 line (A) — within the 2 the distributor allows; you will be asked when you invoice.')
+  await settles(() => words('#sumBlock')).toBe(
+    'Van is short 2 across 1 line (A) — within the 2 the distributor allows; you will be asked when you invoice.',
+  )
   expect(await words('#sRetWrap')).toBe('2 returning · $64.30 credit memo')
   expect(await words('#sumRows tr:nth-child(2) .back')).toBe('coming back — goes on the credit memo')
   expect([await words('#sTotal'), await row('R').locator('.total').innerText()]).toEqual(['$135.00', '-$64.30'])
@@ -124,16 +182,23 @@ test('what the van lacks is invoiced all the same or lost, and beyond the allowa
   await page.locator('#mShort label', { hasText: 'Lost sale — take 2 off and record it' }).click()
   await page.locator('#shortGo').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $90.00 · credit memo, 1 line, $64.30.')
-  expect(await site.backend.sql(`select ordered::float, lost_qty::float, lost_unit_value::float from rn_visit_lines l
-    join rn_visits v on v.id = visit_id where v.account_id = $1 and part_no = 'A'`, [store.id])).toEqual([{ ordered: 4, lost_qty: 2, lost_unit_value: 22.5 }])
+  expect(
+    await site.backend.sql(
+      `select ordered::float, lost_qty::float, lost_unit_value::float from rn_visit_lines l
+    join rn_visits v on v.id = visit_id where v.account_id = $1 and part_no = 'A'`,
+      [store.id],
+    ),
+  ).toEqual([{ ordered: 4, lost_qty: 2, lost_unit_value: 22.5 }])
 })
 
 test('a van that is short by more than the distributor allows', async () => {
   await onVan({ A: 3 })
   await onSheet({ A: 6 })
   await summary()
-  expect(await words('#sumBlock')).toBe('Van is short by more than the 2 allowed on A (short 3) — Invoice is refused until the van\'s count is corrected. '
-    + 'Submit for delivery still works: the warehouse pulls it.')
+  expect(await words('#sumBlock')).toBe(
+    "Van is short by more than the 2 allowed on A (short 3) — Invoice is refused until the van's count is corrected. " +
+      'Submit for delivery still works: the warehouse pulls it.',
+  )
   expect(await page.locator('#sumInvoice').isDisabled()).toBe(true)
   await row('A').locator('[data-box]').fill('5')
   expect(await page.locator('#sumInvoice').isEnabled()).toBe(true)
@@ -155,7 +220,9 @@ test('the signal goes between two documents, and the next press makes the other 
   await settles(() => words('#sumMsg')).toMatch(/^Could not raise: /)
   site.line.by()
   await page.locator('#sumInvoice').click()
-  expect(await raised()).toBe('Generated — OEM slip, 1 line. The invoice VOD-000001 already stands for this call (draft), so its 2 lines were not raised again.')
+  expect(await raised()).toBe(
+    'Generated — OEM slip, 1 line. The invoice VOD-000001 already stands for this call (draft), so its 2 lines were not raised again.',
+  )
   expect(new Set((await papers()).map(({ document_no }) => document_no)).size).toBe(2)
 })
 
@@ -167,8 +234,13 @@ test('a change that is saved later is written onto paper that is still the rep�
   await raised()
   await onSheet({ A: 4, B: 0, R: 2 })
   await page.locator('#saveVisit').click()
-  await settles(() => words('#sheetMsg')).toMatch(/^Saved .*\. Delivery paper updated — Invoice VOD-000001: A 6 → 4, R added, 2, B taken off\.$/)
-  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 4], ['R', 2]])
+  await settles(() => words('#sheetMsg')).toMatch(
+    /^Saved .*\. Delivery paper updated — Invoice VOD-000001: A 6 → 4, R added, 2, B taken off\.$/,
+  )
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
+    ['A', 4],
+    ['R', 2],
+  ])
 })
 
 test('paper that refuses a change is not called up to date, and the next press writes it', async () => {
@@ -181,10 +253,14 @@ test('paper that refuses a change is not called up to date, and the next press w
   await summary()
   site.line.by(refusing('rn_invoice_lines', 'PATCH'))
   await page.locator('#sumInvoice').click()
-  await settles(() => words('#sumMsg')).toBe('The sheet is saved. Invoice VOD-000001: A could NOT be changed — out of order')
+  await settles(() => words('#sumMsg')).toBe(
+    'The sheet is saved. Invoice VOD-000001: A could NOT be changed — out of order',
+  )
   site.line.by()
   await page.locator('#sumInvoice').click()
-  expect(await raised()).toBe('The paper already raised on this call now says what the sheet says. Delivery paper updated — Invoice VOD-000001: A 6 → 4.')
+  expect(await raised()).toBe(
+    'The paper already raised on this call now says what the sheet says. Delivery paper updated — Invoice VOD-000001: A 6 → 4.',
+  )
   expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 4]])
 })
 
@@ -193,16 +269,28 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await backend.sql('update rn_account_settings set terms = $2 where account_id = $1', [store.id, 'cod'])
   await onVan({ A: 10 })
   await countInTheDark()
-  for (const [part, qty] of [['A', 2], ['Q', 24], ['R', -1]] as const) await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
+  for (const [part, qty] of [
+    ['A', 2],
+    ['Q', 24],
+    ['R', -1],
+  ] as const)
+    await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
   await summary()
   await page.locator('#sumInvoice').click()
   await page.locator('#v-held.on').waitFor()
-  await settles(() => words('#heldDocMsg')).toBe('No signal — made 3 documents on this device. Sign and submit here; they send when the signal returns.')
+  await settles(() => words('#heldDocMsg')).toBe(
+    'No signal — made 3 documents on this device. Sign and submit here; they send when the signal returns.',
+  )
   expect(await page.locator('#heldDocs h2').allInnerTexts()).toEqual(['Invoice', 'OEM slip', 'Credit memo'])
-  expect((await page.locator('#heldDocs .paper').allInnerTexts()).every(paper => paper.includes('not yet assigned'))).toBe(true)
+  expect(
+    (await page.locator('#heldDocs .paper').allInnerTexts()).every(paper => paper.includes('not yet assigned')),
+  ).toBe(true)
 
   await page.locator('#heldDocs [data-act=sign]').first().click()
-  expect([await page.locator('#hsMethod').inputValue(), await page.locator('#hsAmount').inputValue()]).toEqual(['check', '45.00'])
+  expect([await page.locator('#hsMethod').inputValue(), await page.locator('#hsAmount').inputValue()]).toEqual([
+    'check',
+    '45.00',
+  ])
   await page.locator('#hsPad').click()
   await page.locator('#hsSave').click()
   await settles(() => words('#hsMsg')).toBe('Sign in the white box first.')
@@ -222,13 +310,19 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await settles(() => words('#heldDocMsg')).toBe('Submitted on this device — it is committed when the signal returns.')
 
   await page.locator('#heldBack').click()
-  await settles(() => words('#heldDocsLine')).toBe('held 3 documents for this call are on this device, not sent yet. Open them')
+  await settles(() => words('#heldDocsLine')).toBe(
+    'held 3 documents for this call are on this device, not sent yet. Open them',
+  )
   await page.locator('#cancelVisit').click()
-  await settles(() => words('#askBody')).toMatch(/^invoice \(signed\) is signed for or delivered — the goods changed hands, so this visit cannot be discarded/)
+  await settles(() => words('#askBody')).toMatch(
+    /^invoice \(signed\) is signed for or delivered — the goods changed hands, so this visit cannot be discarded/,
+  )
   await page.locator('#mAsk [data-back]').click()
   await row('A', '#sheetRows').locator('[data-box=order]').fill('3')
   await page.locator('#saveVisit').click()
-  await settles(() => words('#sheetMsg')).toMatch(/^This call's documents are held on this device, so its order is fixed until they send/)
+  await settles(() => words('#sheetMsg')).toMatch(
+    /^This call's documents are held on this device, so its order is fixed until they send/,
+  )
   await row('A', '#sheetRows').locator('[data-box=order]').fill('2')
   await page.locator('#heldDocsLine a').click()
   await page.locator('#v-held.on').waitFor()
@@ -236,9 +330,20 @@ test('a whole call without signal: made, signed, paid and submitted here, and se
   await line.mend()
   await page.locator('#heldSendNow').click()
   expect(await raised()).toBe('Sent — this is the document as the server holds it, with its number.')
-  expect((await papers()).map(({ kind, status, qty }) => [kind, status, qty])).toEqual([['product', 'signed', 2], ['oem', 'draft', 24], ['credit', 'draft', -1]])
-  expect(await backend.sql('select reason, qty::float from rn_stock_moves where location_id = $1 and reason = $2', [van.id, 'sale'])).toEqual([{ reason: 'sale', qty: -2 }])
-  expect(await backend.sql('select method, amount::float from rn_payments where account_id = $1', [store.id])).toEqual([{ method: 'check', amount: 45 }])
+  expect((await papers()).map(({ kind, status, qty }) => [kind, status, qty])).toEqual([
+    ['product', 'signed', 2],
+    ['oem', 'draft', 24],
+    ['credit', 'draft', -1],
+  ])
+  expect(
+    await backend.sql('select reason, qty::float from rn_stock_moves where location_id = $1 and reason = $2', [
+      van.id,
+      'sale',
+    ]),
+  ).toEqual([{ reason: 'sale', qty: -2 }])
+  expect(await backend.sql('select method, amount::float from rn_payments where account_id = $1', [store.id])).toEqual([
+    { method: 'check', amount: 45 },
+  ])
 })
 
 test('what has arrived for the store is billed once, and comes back when its paper is voided', async () => {
@@ -250,7 +355,14 @@ test('what has arrived for the store is billed once, and comes back when its pap
   await page.locator('#sumInvoice').click()
   await raised()
   await aRow(backend, 'rn_special_orders', {
-    distributor_id, territory_id: territory.id, account_id: store.id, product_id: products.S!.id, part_no: 'S', qty: 12, status: 'fulfilled', requested_by: rep.id,
+    distributor_id,
+    territory_id: territory.id,
+    account_id: store.id,
+    product_id: products.S!.id,
+    part_no: 'S',
+    qty: 12,
+    status: 'fulfilled',
+    requested_by: rep.id,
     fulfilled_at: '2026-10-12T12:00:00Z',
   })
   await onSheet()
@@ -259,7 +371,9 @@ test('what has arrived for the store is billed once, and comes back when its pap
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(/Invoice VOD-000001: S added, 12\.$/)
 
-  await backend.sql(`update rn_invoices set signed_on_paper = true, signed_at = now() where account_id = $1`, [store.id])
+  await backend.sql(`update rn_invoices set signed_on_paper = true, signed_at = now() where account_id = $1`, [
+    store.id,
+  ])
   await backend.sql(`update rn_invoices set status = 'issued' where account_id = $1`, [store.id])
   await backend.sql(`update rn_invoices set status = 'signed', delivered_at = now() where account_id = $1`, [store.id])
   await onSheet()
@@ -271,21 +385,35 @@ test('what has arrived for the store is billed once, and comes back when its pap
   await summary()
   await page.locator('#sumInvoice').click()
   expect(await raised()).toBe('Generated — invoice, 2 lines, $195.00. Special order delivered off the request: 12 × S.')
-  expect(await backend.sql('select count(*)::int as n from rn_special_orders where account_id = $1', [store.id])).toEqual([{ n: 1 }])
+  expect(
+    await backend.sql('select count(*)::int as n from rn_special_orders where account_id = $1', [store.id]),
+  ).toEqual([{ n: 1 }])
 })
 
 test('an order that a driver delivers goes to the warehouse, and what comes back stays a draft', async () => {
   const { backend } = site
-  await aRow(backend, 'rn_territory_settings', { distributor_id, territory_id: territory.id, delivery_mode: 'rep_orders' })
+  await aRow(backend, 'rn_territory_settings', {
+    distributor_id,
+    territory_id: territory.id,
+    delivery_mode: 'rep_orders',
+  })
   await backend.sql('update rn_account_settings set is_delivery = true where account_id = $1', [store.id])
   await aSavedCall({ A: 6, Q: 24, R: -1 })
   await onSheet()
   await summary()
   await page.locator('#sumDeliver').click()
-  expect(await words('#rnConfirm')).toMatch(/^Submit 2 lines for delivery\? This raises TWO documents — an invoice for 1 line and an OEM slip for 1 and hands them to the warehouse\./)
+  expect(await words('#rnConfirm')).toMatch(
+    /^Submit 2 lines for delivery\? This raises TWO documents — an invoice for 1 line and an OEM slip for 1 and hands them to the warehouse\./,
+  )
   await page.locator('#rnConfYes').click()
-  expect(await raised()).toMatch(/^Sent to the warehouse — invoice, 1 line, \$135\.00 · OEM slip, 1 line · credit memo, 1 line, \$32\.15\. The credit memo was NOT sent/)
-  expect((await papers()).map(({ kind, status }) => [kind, status])).toEqual([['product', 'ordered'], ['oem', 'ordered'], ['credit', 'draft']])
+  expect(await raised()).toMatch(
+    /^Sent to the warehouse — invoice, 1 line, \$135\.00 · OEM slip, 1 line · credit memo, 1 line, \$32\.15\. The credit memo was NOT sent/,
+  )
+  expect((await papers()).map(({ kind, status }) => [kind, status])).toEqual([
+    ['product', 'ordered'],
+    ['oem', 'ordered'],
+    ['credit', 'draft'],
+  ])
 })
 
 test('the warehouse hears of an order for the next load, and the store of its call', async () => {
@@ -303,9 +431,17 @@ test('the warehouse hears of an order for the next load, and the store of its ca
   }
   const text = () => page.locator('#rnMail [name=text]').inputValue()
   await more('#sumWh')
-  expect(await page.locator('#rnMail [name=to]:checked').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value))).toEqual(['a@x.com', 'b@y.com'])
-  expect(await page.locator('#rnMail [name=subject]').inputValue()).toBe('Order for a load — Main St. Motors — territory 12')
-  expect(await text()).toMatch(/^Order for Main St\. Motors — saved for my next load, not a delivery\.\nTerritory 12 · from Rae · 10\/13\/2026\n\nAttached: the order and the OEM order — 33 units on 3 lines\.\n/)
+  expect(
+    await page
+      .locator('#rnMail [name=to]:checked')
+      .evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value)),
+  ).toEqual(['a@x.com', 'b@y.com'])
+  expect(await page.locator('#rnMail [name=subject]').inputValue()).toBe(
+    'Order for a load — Main St. Motors — territory 12',
+  )
+  expect(await text()).toMatch(
+    /^Order for Main St\. Motors — saved for my next load, not a delivery\.\nTerritory 12 · from Rae · 10\/13\/2026\n\nAttached: the order and the OEM order — 33 units on 3 lines\.\n/,
+  )
   await settles(() => words('#rnMail')).toContain('Order for a load - Main St. Motors - 2026-10-13.pdf — ready')
   expect(await words('#sumMsg')).toBe('Saved — it will show up when you build a load.')
   await page.locator('#rnMail [name=cancel]').click()
@@ -325,46 +461,95 @@ test('a connection that breaks after each write bills no line twice, and asks fo
   }
   site.line.by(loseOnce)
   // Where the browser does not send it again by itself, the rep presses again.
-  await expect.poll(async () => {
-    await page.locator('#v-sum:not([inert]) #sumInvoice:enabled').click({ timeout: 1000 }).catch(() => {})
-    return page.url()
-  }, { timeout: 60_000, interval: 1000 }).toContain('/invoice.html')
-  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 6], ['B', 3]])
-  expect(await site.backend.sql('select part_no, qty::float from rn_special_orders where account_id = $1', [store.id])).toEqual([{ part_no: 'S', qty: 12 }])
+  await expect
+    .poll(
+      async () => {
+        await page
+          .locator('#v-sum:not([inert]) #sumInvoice:enabled')
+          .click({ timeout: 1000 })
+          .catch(() => {})
+        return page.url()
+      },
+      { timeout: 60_000, interval: 1000 },
+    )
+    .toContain('/invoice.html')
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
+    ['A', 6],
+    ['B', 3],
+  ])
+  expect(
+    await site.backend.sql('select part_no, qty::float from rn_special_orders where account_id = $1', [store.id]),
+  ).toEqual([{ part_no: 'S', qty: 12 }])
 
   site.line.by()
   await onSheet({ B: 0, R: 2 })
   lost.clear()
   site.line.by(loseOnce)
   await settles(async () => {
-    await page.locator('#saveVisit:enabled').click({ timeout: 1000 }).catch(() => {})
+    await page
+      .locator('#saveVisit:enabled')
+      .click({ timeout: 1000 })
+      .catch(() => {})
     return (await papers()).map(({ part_no, qty }) => [part_no, qty])
-  }).toEqual([['A', 6], ['R', 2]])
+  }).toEqual([
+    ['A', 6],
+    ['R', 2],
+  ])
   await settles(() => words('#sheetMsg')).toMatch(/^Saved (?!.*NOT)/)
 }, 120_000)
 
 test('what has arrived since the summary was opened is billed and not asked for again, and a new price is named first', async () => {
   const { backend } = site
-  const [{ id: price_list_id }] = await backend.sql('select id from rn_price_lists where distributor_id = $1', [distributor_id]) as [Row]
-  await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id, product_id: products.Q!.id, price: 50, effective_from: '2026-01-01' })
+  const [{ id: price_list_id }] = (await backend.sql('select id from rn_price_lists where distributor_id = $1', [
+    distributor_id,
+  ])) as [Row]
+  await aRow(backend, 'rn_price_list_items', {
+    distributor_id,
+    price_list_id,
+    product_id: products.Q!.id,
+    price: 50,
+    effective_from: '2026-01-01',
+  })
   const { id: visit_id } = await aSavedCall({ A: 6, Q: 24, S: 12 })
-  await aRow(backend, 'rn_special_orders', { distributor_id, account_id: store.id, product_id: products.S!.id, part_no: 'S', qty: 12, requested_by: rep.id, visit_id })
+  await aRow(backend, 'rn_special_orders', {
+    distributor_id,
+    account_id: store.id,
+    product_id: products.S!.id,
+    part_no: 'S',
+    qty: 12,
+    requested_by: rep.id,
+    visit_id,
+  })
   await onSheet()
   await summary()
-  await backend.sql(`update rn_special_orders set status = 'fulfilled', fulfilled_at = now() where account_id = $1`, [store.id])
-  await backend.sql('update rn_price_list_items set price = price + 5 where product_id = any($1)', [[products.A!.id, products.Q!.id]])
+  await backend.sql(`update rn_special_orders set status = 'fulfilled', fulfilled_at = now() where account_id = $1`, [
+    store.id,
+  ])
+  await backend.sql('update rn_price_list_items set price = price + 5 where product_id = any($1)', [
+    [products.A!.id, products.Q!.id],
+  ])
   await page.locator('#sumInvoice').click()
-  expect(await words('#rnConfirm')).toMatch(/^The price changed since this screen was loaded: A: \$22\.50 → \$27\.50 The invoice will use the NEW prices\./)
+  expect(await words('#rnConfirm')).toMatch(
+    /^The price changed since this screen was loaded: A: \$22\.50 → \$27\.50 The invoice will use the NEW prices\./,
+  )
   await page.locator('#rnConfYes').click()
-  expect(await raised()).toBe('Generated — invoice, 2 lines, $225.00 · OEM slip, 1 line. Special order delivered off the request: 12 × S.')
-  expect(await backend.sql('select count(*)::int as n from rn_special_orders where account_id = $1', [store.id])).toEqual([{ n: 1 }])
+  expect(await raised()).toBe(
+    'Generated — invoice, 2 lines, $225.00 · OEM slip, 1 line. Special order delivered off the request: 12 × S.',
+  )
+  expect(
+    await backend.sql('select count(*)::int as n from rn_special_orders where account_id = $1', [store.id]),
+  ).toEqual([{ n: 1 }])
 })
 
 test('paper that was partly sent when the signal went is not made a second time without signal', async () => {
   const { line } = site
   await onVan({ A: 10 })
   await countInTheDark()
-  for (const [part, qty] of [['A', 2], ['Q', 24]] as const) await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
+  for (const [part, qty] of [
+    ['A', 2],
+    ['Q', 24],
+  ] as const)
+    await row(part, '#sheetRows').locator('[data-box=order]').fill(String(qty))
   await summary()
   await page.locator('#sumInvoice').click()
   await page.locator('#v-held.on').waitFor()
@@ -379,7 +564,16 @@ test('paper that was partly sent when the signal went is not made a second time 
   await page.locator('#heldSendNow').click()
   await settles(() => isGone).toBe(true)
   // The page may leave at any moment: no customer is to be signing by then.
-  expect(await page.locator('#heldDocs [data-act=sign]').first().click({ timeout: 500 }).then(() => 'signing', () => 'out of reach')).toBe('out of reach')
+  expect(
+    await page
+      .locator('#heldDocs [data-act=sign]')
+      .first()
+      .click({ timeout: 500 })
+      .then(
+        () => 'signing',
+        () => 'out of reach',
+      ),
+  ).toBe('out of reach')
   slip.open()
   await settles(() => words('#heldDocMsg')).toBe('Still no signal — they are safe here.')
   await page.locator('#heldDiscard').click()
@@ -387,11 +581,16 @@ test('paper that was partly sent when the signal went is not made a second time 
   await settles(() => words('#sheetMsg')).toBe('Held documents discarded.')
   await summary()
   await page.locator('#sumInvoice').click()
-  await settles(() => words('#sumMsg')).toMatch(/^No signal, and this call .* cannot be checked for paper already raised on it\./)
+  await settles(() => words('#sumMsg')).toMatch(
+    /^No signal, and this call .* cannot be checked for paper already raised on it\./,
+  )
   line.by()
   await page.locator('#sumInvoice').click()
   expect(await raised()).toMatch(/^Generated — OEM slip, 1 line\. The invoice VOD-000001 already stands/)
-  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 2], ['Q', 24]])
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
+    ['A', 2],
+    ['Q', 24],
+  ])
 }, 60_000)
 
 test('on a finished call a document whose lines never landed makes way for a whole one', async () => {
@@ -407,7 +606,10 @@ test('on a finished call a document whose lines never landed makes way for a who
   await aDocument(backend, store, { visit_id, raised_by: rep.id })
   await page.locator('#sumInvoice').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $135.00 · credit memo, 1 line, $32.15.')
-  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 6], ['R', -1]])
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
+    ['A', 6],
+    ['R', -1],
+  ])
 })
 
 test('a tap on the main button counts, though the box that it leaves has something to say', async () => {
@@ -430,7 +632,9 @@ test('two tabs that raise the same call at once make its paper once', async () =
     await tab.locator('#toSummary').click()
     await tab.locator('#v-sum.on').waitFor()
   }
-  const isDone = async (tab: Page) => tab.url().includes('/invoice.html') || tab.locator('#sumMsg', { hasText: 'already stands for this call' }).isVisible()
+  const isDone = async (tab: Page) =>
+    tab.url().includes('/invoice.html') ||
+    tab.locator('#sumMsg', { hasText: 'already stands for this call' }).isVisible()
   await Promise.all(tabs.map(tab => tab.locator('#sumInvoice').click()))
   await settles(async () => (await Promise.all(tabs.map(isDone))).every(Boolean)).toBe(true)
   expect((await papers()).map(({ document_no, qty }) => [document_no, qty])).toEqual([['VOD-000001', 6]])
@@ -484,5 +688,10 @@ test('who has gone on to another store while paper is written stays there', asyn
   await enter('Ridge Auto')
   lines.open()
   await settles(async () => (await papers()).map(({ part_no }) => part_no)).toEqual(['A'])
-  expect(await page.waitForURL('**/invoice.html*', { timeout: 1500 }).then(() => 'taken away', () => words('#v-sheet.on #sheetTitle'))).toBe('Ridge Auto')
+  expect(
+    await page.waitForURL('**/invoice.html*', { timeout: 1500 }).then(
+      () => 'taken away',
+      () => words('#v-sheet.on #sheetTitle'),
+    ),
+  ).toBe('Ridge Auto')
 })

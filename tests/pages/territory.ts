@@ -7,7 +7,11 @@ import type { Device, Frame } from './frame.ts'
 
 export const now = '2026-09-28T09:00'
 
-export const words = (page: Page, selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+export const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 export const onDay = (page: Page, day: string) => words(page, `[data-day="2026-${day}"] .body`)
 
 /** Both are new for each test. */
@@ -17,26 +21,51 @@ export function onTerritory({ site, open }: Frame) {
   beforeEach(async () => {
     const { id: distributor_id } = await aDistributor(site.backend)
     here.territory = await aTerritory(site.backend, distributor_id, { name: '32' })
-    here.rep = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: here.territory.id, name: 'Rae' })
+    here.rep = await site.backend.login({
+      role: 'fieldhand',
+      distributor_id,
+      territory_id: here.territory.id,
+      name: 'Rae',
+    })
   })
 
   return Object.assign(here, {
     planned: ({ id: account_id, distributor_id }: Row, planned_on: string, values: Row = {}) =>
-      aRow(site.backend, 'rn_planned_calls', { distributor_id, territory_id: here.territory.id, account_id, planned_on, ...values }),
+      aRow(site.backend, 'rn_planned_calls', {
+        distributor_id,
+        territory_id: here.territory.id,
+        account_id,
+        planned_on,
+        ...values,
+      }),
 
     /** A store called every so many weeks, from a Monday on. */
-    repeating: async (name: string, call_frequency_weeks: number | null, call_anchor: string | null = null): Promise<Row> => {
+    repeating: async (
+      name: string,
+      call_frequency_weeks: number | null,
+      call_anchor: string | null = null,
+    ): Promise<Row> => {
       const store = await aStore(site.backend, here.territory, { name })
       const { id: account_id, distributor_id } = store
-      await aRow(site.backend, 'rn_account_settings', { distributor_id, account_id, call_frequency_weeks, call_anchor, call_dow: call_anchor && 1 })
+      await aRow(site.backend, 'rn_account_settings', {
+        distributor_id,
+        account_id,
+        call_frequency_weeks,
+        call_anchor,
+        call_dow: call_anchor && 1,
+      })
       return store
     },
 
     calendar: (query = '', device: Device = {}) => open(`calendar.html${query}`, { who: here.rep, now, ...device }),
 
-    plan: async () => (await site.backend.sql(
-      `select to_char(planned_on, 'MM-DD') as day, status from rn_planned_calls where territory_id = $1 order by planned_on`, [here.territory.id]))
-      .map(({ day, status }) => (status === 'planned' ? day : `${day} ${status}`)),
+    plan: async () =>
+      (
+        await site.backend.sql(
+          `select to_char(planned_on, 'MM-DD') as day, status from rn_planned_calls where territory_id = $1 order by planned_on`,
+          [here.territory.id],
+        )
+      ).map(({ day, status }) => (status === 'planned' ? day : `${day} ${status}`)),
 
     /** What a page sends to the tables that it may change. */
     writes: (): string[] => {

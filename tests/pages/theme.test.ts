@@ -5,17 +5,30 @@ import { has, open, use, type Trial } from './trial.ts'
 
 describe('the first frame of a page', () => {
   test('wears the look and the tabs, and holds the content back', async () => {
-    const page = await open({ accounts: 'Accounts', stock: 'Stock' }, { moves: true, stored: { 'rn.theme': '{"preset":"light","accent":"#8c2f2f"}' } })
-    await page.addInitScript(() => requestAnimationFrame(() => {
-      const seen = (selector: string) => getComputedStyle(document.querySelector(selector)!)
-      Object.assign(window, { firstFrame: {
-        ground: seen('body').backgroundColor, accent: seen('body').getPropertyValue('--accent'), content: seen('.wrap').visibility,
-        tabs: [...document.querySelectorAll('nav a')].map(tab => tab.textContent + (tab.classList.contains('on') ? '*' : '')).join(' '), who: document.getElementById('who')!.innerHTML,
-      } })
-    }))
+    const page = await open(
+      { accounts: 'Accounts', stock: 'Stock' },
+      { moves: true, stored: { 'rn.theme': '{"preset":"light","accent":"#8c2f2f"}' } },
+    )
+    await page.addInitScript(() =>
+      requestAnimationFrame(() => {
+        const seen = (selector: string) => getComputedStyle(document.querySelector(selector)!)
+        Object.assign(window, {
+          firstFrame: {
+            ground: seen('body').backgroundColor,
+            accent: seen('body').getPropertyValue('--accent'),
+            content: seen('.wrap').visibility,
+            tabs: [...document.querySelectorAll('nav a')]
+              .map(tab => tab.textContent + (tab.classList.contains('on') ? '*' : ''))
+              .join(' '),
+            who: document.getElementById('who')!.innerHTML,
+          },
+        })
+      }),
+    )
     await page.goto('accounts.html')
     await page.evaluate(() => {
-      document.querySelector('nav')!.innerHTML = '<a href="app.html">Home</a><a href="accounts.html?t=12" class="on">Accounts</a><a href="stock.html?t=12">Inventory</a>'
+      document.querySelector('nav')!.innerHTML =
+        '<a href="app.html">Home</a><a href="accounts.html?t=12" class="on">Accounts</a><a href="stock.html?t=12">Inventory</a>'
       document.getElementById('who')!.innerHTML = '<b>sam@marsh.example</b>Fieldhand'
     })
     // A slow script must not let the browser paint without it.
@@ -27,7 +40,11 @@ describe('the first frame of a page', () => {
     await page.waitForURL('**/stock.html?t=12')
     await page.waitForFunction(() => 'firstFrame' in window)
     expect(await page.evaluate(() => (window as unknown as { firstFrame: unknown }).firstFrame)).toEqual({
-      ground: 'rgb(244, 246, 249)', accent: '#8c2f2f', content: 'hidden', tabs: 'Home Accounts Inventory*', who: '<b>sam@marsh.example</b>Fieldhand',
+      ground: 'rgb(244, 246, 249)',
+      accent: '#8c2f2f',
+      content: 'hidden',
+      tabs: 'Home Accounts Inventory*',
+      who: '<b>sam@marsh.example</b>Fieldhand',
     })
   })
 })
@@ -36,7 +53,17 @@ test('the header stands on one row, on two for a tablet, and leaves out who is s
   const page = await open({ trial: '' })
   await page.goto('trial.html')
   await page.evaluate(() => {
-    const tabs = ['Home', 'Accounts', 'Inventory', 'Calendar', 'Visits', 'Invoices', 'Incentives', 'Check-in', 'Warehouse']
+    const tabs = [
+      'Home',
+      'Accounts',
+      'Inventory',
+      'Calendar',
+      'Visits',
+      'Invoices',
+      'Incentives',
+      'Check-in',
+      'Warehouse',
+    ]
     document.querySelector('nav')!.innerHTML = tabs.map(tab => `<a href="#">${tab}</a>`).join('')
     document.getElementById('who')!.innerHTML = '<b>sam.ortega@marshsupply.example</b>Fieldhand'
   })
@@ -46,7 +73,12 @@ test('the header stands on one row, on two for a tablet, and leaves out who is s
       const box = (selector: string) => document.querySelector(selector)!.getBoundingClientRect()
       const out = box('#signout')
       const beside = box('nav a:last-child').right <= box('#who').left
-      return { tabs: box('nav').top >= out.bottom ? 'below' : beside && 'beside', who: box('#who').width > 0, right: innerWidth - out.right < 30, wide: document.documentElement.scrollWidth > innerWidth }
+      return {
+        tabs: box('nav').top >= out.bottom ? 'below' : beside && 'beside',
+        who: box('#who').width > 0,
+        right: innerWidth - out.right < 30,
+        wide: document.documentElement.scrollWidth > innerWidth,
+      }
     })
   }
   expect(await stands(1201)).toEqual({ tabs: 'beside', who: true, right: true, wide: false })
@@ -56,8 +88,10 @@ test('the header stands on one row, on two for a tablet, and leaves out who is s
 })
 
 describe('an arriving page', () => {
-  const loading = '<script type="module">import { rnLoading } from "./theme.js"; rnLoading(true); window.answered = () => rnLoading(false); window.again = () => rnLoading(true)</script>'
-  const answer = (page: Page, what = 'answered') => page.evaluate(name => (window as unknown as Record<string, () => void>)[name]!(), what)
+  const loading =
+    '<script type="module">import { rnLoading } from "./theme.js"; rnLoading(true); window.answered = () => rnLoading(false); window.again = () => rnLoading(true)</script>'
+  const answer = (page: Page, what = 'answered') =>
+    page.evaluate(name => (window as unknown as Record<string, () => void>)[name]!(), what)
 
   test('is shown once its reads are in, and no sooner', async () => {
     const page = await open({ trial: loading }, { moves: true })
@@ -103,7 +137,8 @@ describe('an arriving page', () => {
   })
 
   test('counts the starts that never finish, and after two of them goes without motion', async () => {
-    const stored = (page: Page) => page.evaluate(() => [localStorage.getItem('rn.motion'), localStorage.getItem('rn.motion.boot')])
+    const stored = (page: Page) =>
+      page.evaluate(() => [localStorage.getItem('rn.motion'), localStorage.getItem('rn.motion.boot')])
     const once = await open({ trial: loading }, { moves: true, stored: { 'rn.motion.boot': '1' } })
     await stopTime(once)
     await once.goto('trial.html')
@@ -113,21 +148,23 @@ describe('an arriving page', () => {
     await once.context().close()
     const twice = await open({ trial: loading }, { moves: true, stored: { 'rn.motion.boot': '2' } })
     await twice.goto('trial.html')
-    expect([...await stored(twice), await has(twice, '.rnArriving, #rnMotion')]).toEqual(['tripped', null, false])
+    expect([...(await stored(twice)), await has(twice, '.rnArriving, #rnMotion')]).toEqual(['tripped', null, false])
   })
 })
 
 describe('the load bar', () => {
-  const bar = (page: Page) => page.evaluate(() => {
-    const bar = document.getElementById('rnLoadBar')!
-    return `${bar.classList.contains('on') ? 'shown' : 'hidden'} ${(bar.firstElementChild as HTMLElement).style.width}`
-  })
+  const bar = (page: Page) =>
+    page.evaluate(() => {
+      const bar = document.getElementById('rnLoadBar')!
+      return `${bar.classList.contains('on') ? 'shown' : 'hidden'} ${(bar.firstElementChild as HTMLElement).style.width}`
+    })
 
   test('shows only for a load that lasts, and ends with the last one', async () => {
     const page = await open({ trial: '<button>Open</button>' })
     await stopTime(page)
     await page.goto('trial.html')
-    const load = (on: boolean) => on ? use(page, theme => theme.rnLoading(true)) : use(page, theme => theme.rnLoading(false))
+    const load = (on: boolean) =>
+      on ? use(page, theme => theme.rnLoading(true)) : use(page, theme => theme.rnLoading(false))
     await load(false)
     await page.click('button')
     await load(true)
@@ -184,11 +221,15 @@ describe('the load bar', () => {
     const page = await open({ trial: '' })
     await stopTime(page)
     await page.goto('trial.html')
-    await page.evaluate(() => { window.name = '' })
+    await page.evaluate(() => {
+      window.name = ''
+    })
     await use(page, async theme => {
       await theme.rnBarDone()
       theme.rnBarStart(0, true)
-      void theme.rnBarDone().then(() => { window.name += ` edge:${document.getElementById('rnLoadBar')!.className}` })
+      void theme.rnBarDone().then(() => {
+        window.name += ` edge:${document.getElementById('rnLoadBar')!.className}`
+      })
     })
     await page.clock.runFor(129)
     expect(await page.evaluate(() => window.name)).toBe('')
@@ -196,15 +237,26 @@ describe('the load bar', () => {
     expect(await page.evaluate(() => window.name)).toBe(' edge:')
     await use(page, theme => {
       theme.rnBarStart(0, true)
-      void theme.rnBarDone().then(() => { window.name += ' cut' })
+      void theme.rnBarDone().then(() => {
+        window.name += ' cut'
+      })
       theme.rnLoading(true)
     })
     expect(await page.evaluate(() => window.name)).toBe(' edge: cut')
   })
 
   test('spans a change of page', async () => {
-    const page = await open({ one: '<a href="two.html">On</a> <a href="#here">Here</a>', two: 'Arrived' }, { moves: true })
-    await page.addInitScript(() => addEventListener('pagereveal', () => setTimeout(() => { window.name = document.querySelector<HTMLElement>('#rnLoadBar.on .fill')?.style.width ?? 'none' })))
+    const page = await open(
+      { one: '<a href="two.html">On</a> <a href="#here">Here</a>', two: 'Arrived' },
+      { moves: true },
+    )
+    await page.addInitScript(() =>
+      addEventListener('pagereveal', () =>
+        setTimeout(() => {
+          window.name = document.querySelector<HTMLElement>('#rnLoadBar.on .fill')?.style.width ?? 'none'
+        }),
+      ),
+    )
     await page.goto('one.html')
     await page.waitForFunction(() => window.name === 'none' && !document.querySelector('.rnArriving, .rnViewIn'))
     await page.click('text=Here')
@@ -239,9 +291,17 @@ describe('the load bar', () => {
 })
 
 describe('inside a page', () => {
-  const views = '<div class="view on" id="a">A</div><div class="view" id="b">B</div><div class="modal" id="dialog"><div class="box">Box</div></div>'
+  const views =
+    '<div class="view on" id="a">A</div><div class="view" id="b">B</div><div class="modal" id="dialog"><div class="box">Box</div></div>'
   /** Lets the page's own timers run so far: those due earlier have fired then, however slow the machine is. */
-  const rest = (page: Page, ms: number) => page.evaluate(ms => new Promise(done => { setTimeout(done, ms) }), ms)
+  const rest = (page: Page, ms: number) =>
+    page.evaluate(
+      ms =>
+        new Promise(done => {
+          setTimeout(done, ms)
+        }),
+      ms,
+    )
   /** Notes every slide and rise as it is set off, which needs no frame to be drawn in time. */
   async function watched(body: string, stored: Record<string, string> = {}, options: Trial = {}): Promise<Page> {
     const page = await open({ trial: body }, { moves: true, stored, ...options })
@@ -272,10 +332,11 @@ describe('inside a page', () => {
 
   test('a view slides in when it is shown, a dialog rises, and nothing moves twice', async () => {
     const page = await watched(views)
-    const flip = (show: string) => page.evaluate(show => {
-      for (const view of document.querySelectorAll('.view')) view.classList.remove('on')
-      document.getElementById(show)!.classList.add('on')
-    }, show)
+    const flip = (show: string) =>
+      page.evaluate(show => {
+        for (const view of document.querySelectorAll('.view')) view.classList.remove('on')
+        document.getElementById(show)!.classList.add('on')
+      }, show)
     await flip('b')
     expect(await moved(page)).toBe('b:rnSlideIn')
     await flip('b')
@@ -284,11 +345,18 @@ describe('inside a page', () => {
     await page.evaluate(() => document.getElementById('dialog')!.classList.add('on'))
     expect(await moved(page)).toBe('box:rnRise')
     for (const _ of [1, 2]) {
-      await use(page, theme => { void theme.rnSay('Look') })
+      await use(page, theme => {
+        void theme.rnSay('Look')
+      })
       expect(await moved(page)).toBe('box:rnRise')
       await page.click('#rnSayOk')
     }
-    await page.evaluate(() => document.body.insertAdjacentHTML('beforeend', '<div class="rn-keypad" style="position:fixed;inset:0"><i>7</i></div><div style="position:fixed;width:80%"><i>Note</i></div>'))
+    await page.evaluate(() =>
+      document.body.insertAdjacentHTML(
+        'beforeend',
+        '<div class="rn-keypad" style="position:fixed;inset:0"><i>7</i></div><div style="position:fixed;width:80%"><i>Note</i></div>',
+      ),
+    )
     expect(await moved(page)).toBe('')
   })
 
@@ -298,7 +366,9 @@ describe('inside a page', () => {
     expect(await moved(page)).toBe('wrap:rnSlideIn')
     await page.evaluate(() => history.replaceState({}, '', '?a=2'))
     expect(await moved(page)).toBe('')
-    await page.evaluate(() => { window.RN_CARD_SCREENS = true })
+    await page.evaluate(() => {
+      window.RN_CARD_SCREENS = true
+    })
     await use(page, theme => {
       theme.rnMakeCollapsible('one')
       theme.rnScreenOpen(document.getElementById('one')!)
@@ -312,10 +382,11 @@ describe('inside a page', () => {
 
   test('only the pieces named move, and none where the system asks for stillness', async () => {
     const page = await watched(views, { 'rn.motion': 'dialogs' })
-    const act = (on: Page) => on.evaluate(() => {
-      document.getElementById('b')!.classList.add('on')
-      document.getElementById('dialog')!.classList.add('on')
-    })
+    const act = (on: Page) =>
+      on.evaluate(() => {
+        document.getElementById('b')!.classList.add('on')
+        document.getElementById('dialog')!.classList.add('on')
+      })
     await act(page)
     expect(await moved(page)).toBe('box:rnRise')
     await page.context().close()

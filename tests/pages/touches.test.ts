@@ -4,8 +4,15 @@ import { stopTime, tablet } from './kit.ts'
 import { has, open } from './trial.ts'
 
 describe('a list', () => {
-  const rows = [['MS-3', '2/24/2026', '($12.50)', 'Alder'], ['MS-10', '—', '$1,200.00', 'bluff'], ['MS-2', '9/30', '$88', 'Copper']]
-  const table = (attributes = '', cell = (text: string) => text) => `<table ${attributes}><thead><tr><th colspan="2">Paper</th><th colspan="2">Rest</th></tr><tr><th>Number</th><th>Date</th><th>Total</th><th>Store</th></tr></thead>
+  const rows = [
+    ['MS-3', '2/24/2026', '($12.50)', 'Alder'],
+    ['MS-10', '—', '$1,200.00', 'bluff'],
+    ['MS-2', '9/30', '$88', 'Copper'],
+  ]
+  const table = (
+    attributes = '',
+    cell = (text: string) => text,
+  ) => `<table ${attributes}><thead><tr><th colspan="2">Paper</th><th colspan="2">Rest</th></tr><tr><th>Number</th><th>Date</th><th>Total</th><th>Store</th></tr></thead>
     <tbody>${rows.map(row => `<tr>${row.map(text => `<td>${cell(text)}</td>`).join('')}</tr>`).join('')}</tbody><tfoot><tr><td colspan="4">3</td></tr></tfoot></table>`
 
   test('sorts by its headings, biggest or A first, and the other way at a second click', async () => {
@@ -24,7 +31,10 @@ describe('a list', () => {
     expect(await page.locator('th', { hasText: 'Total' }).getAttribute('title')).toBe('Sort by this column')
     const sorted = () => page.locator('tr:last-child > th').evaluateAll(cells => cells.map(cell => cell.ariaSort))
     await page.locator('th[tabindex]', { hasText: 'Number' }).press('Enter')
-    expect([await page.locator('tbody td:first-child').allInnerTexts(), await sorted()]).toEqual([['MS-2', 'MS-3', 'MS-10'], ['ascending', 'none', 'none', 'none']])
+    expect([await page.locator('tbody td:first-child').allInnerTexts(), await sorted()]).toEqual([
+      ['MS-2', 'MS-3', 'MS-10'],
+      ['ascending', 'none', 'none', 'none'],
+    ])
   })
 
   test.each([
@@ -37,14 +47,22 @@ describe('a list', () => {
     await page.goto('trial.html')
     await page.click('text=Store')
     await page.click('text=Total')
-    expect([await page.locator('tbody td:first-child').allInnerTexts(), await has(page, '.rnSortMark')]).toEqual([['MS-3', 'MS-10', 'MS-2'], false])
+    expect([await page.locator('tbody td:first-child').allInnerTexts(), await has(page, '.rnSortMark')]).toEqual([
+      ['MS-3', 'MS-10', 'MS-2'],
+      false,
+    ])
   })
 
   test('widens the page’s column while it would scroll and the window has room', async () => {
-    const wide = '<div class="scroll"><div id="wide" style="width:1500px"><table><tr><td>Wide</td></tr></table></div></div>'
+    const wide =
+      '<div class="scroll"><div id="wide" style="width:1500px"><table><tr><td>Wide</td></tr></table></div></div>'
     const page = await open({ trial: wide }, { viewport: { width: 1920, height: 900 } })
     await page.goto('trial.html')
-    const width = (expected: number) => page.waitForFunction(expected => document.querySelector('.wrap')!.getBoundingClientRect().width === expected, expected)
+    const width = (expected: number) =>
+      page.waitForFunction(
+        expected => document.querySelector('.wrap')!.getBoundingClientRect().width === expected,
+        expected,
+      )
     await width(1542)
     await page.setViewportSize({ width: 1280, height: 900 })
     await width(1240)
@@ -58,17 +76,31 @@ describe('a list', () => {
 describe('under a finger', () => {
   /** Ends only when the page has had the click that the browser makes of a tap. */
   async function tap(page: Page, selector: string): Promise<void> {
-    const clicked = page.evaluate(() => new Promise<void>(done => { addEventListener('click', () => done(), { once: true }) }))
+    const clicked = page.evaluate(
+      () =>
+        new Promise<void>(done => {
+          addEventListener('click', () => done(), { once: true })
+        }),
+    )
     await page.tap(selector)
     await clicked
   }
 
   test('a tap tells what hovering would, unless it does something already', async () => {
-    const page = await open({ trial: `<p id="top">Top</p><b title="Counted on Monday" id="fact">12</b> <button title="Prints">Print</button>
-      <input class="pending" title="Waits for approval" id="held"> <input title="Digits only" id="plain"><div style="height:2000px"></div>` }, tablet)
+    const page = await open(
+      {
+        trial: `<p id="top">Top</p><b title="Counted on Monday" id="fact">12</b> <button title="Prints">Print</button>
+      <input class="pending" title="Waits for approval" id="held"> <input title="Digits only" id="plain"><div style="height:2000px"></div>`,
+      },
+      tablet,
+    )
     await stopTime(page)
     await page.goto('trial.html')
-    const tip = () => page.locator('.rnTip').allInnerTexts().then(texts => texts.join())
+    const tip = () =>
+      page
+        .locator('.rnTip')
+        .allInnerTexts()
+        .then(texts => texts.join())
     await tap(page, '#fact')
     expect(await tip()).toBe('Counted on Monday')
     await tap(page, '#fact')
@@ -89,14 +121,20 @@ describe('under a finger', () => {
   })
 
   test('a script raises no keyboard that nobody asked for', async () => {
-    const page = await open({ trial: `<label>Note <input id="note"></label><input id="find" placeholder="Find"><input id="count" data-rn-keypad><button id="go">Go</button>` }, tablet)
+    const page = await open(
+      {
+        trial: `<label>Note <input id="note"></label><input id="find" placeholder="Find"><input id="count" data-rn-keypad><button id="go">Go</button>`,
+      },
+      tablet,
+    )
     await stopTime(page)
     await page.goto('trial.html')
-    const focused = (id: string) => page.evaluate(id => {
-      (document.activeElement as HTMLElement).blur()
-      document.getElementById(id)!.focus()
-      return document.activeElement!.id
-    }, id)
+    const focused = (id: string) =>
+      page.evaluate(id => {
+        ;(document.activeElement as HTMLElement).blur()
+        document.getElementById(id)!.focus()
+        return document.activeElement!.id
+      }, id)
     expect([await focused('find'), await focused('count'), await focused('go')]).toEqual(['', 'count', 'go'])
     await tap(page, 'text=Note')
     expect([await focused('note'), await focused('find')]).toEqual(['note', ''])
@@ -108,9 +146,15 @@ describe('under a finger', () => {
 })
 
 test('a search box that holds text is ready to be typed over', async () => {
-  const page = await open({ trial: '<input id="find" placeholder="Filter the accounts" value="alder ford"><input id="name" placeholder="Searchable name" value="alder ford">' })
+  const page = await open({
+    trial:
+      '<input id="find" placeholder="Filter the accounts" value="alder ford"><input id="name" placeholder="Searchable name" value="alder ford">',
+  })
   await page.goto('trial.html')
-  for (const [id, text] of [['find', 'x'], ['name', 'alder fordx']] as const) {
+  for (const [id, text] of [
+    ['find', 'x'],
+    ['name', 'alder fordx'],
+  ] as const) {
     await page.click(`#${id}`)
     if (id === 'name') await page.keyboard.press('End')
     await page.keyboard.type('x')
@@ -120,20 +164,31 @@ test('a search box that holds text is ready to be typed over', async () => {
 
 test('print prepares the page, then takes the shell’s bridge, or the browser when that fails', async () => {
   const page = await open({ trial: '' }, { title: 'Invoices — Fieldhand' })
-  await page.addInitScript(() => { window.print = () => { window.name += 'browser ' } })
-  await page.goto('trial.html')
-  const printed = (bridge?: 'works' | 'fails') => page.evaluate(bridge => {
-    window.name = ''
-    window.rnPrintPrep = () => {
-      window.name += 'prepared '
-      throw new Error('No sheet')
+  await page.addInitScript(() => {
+    window.print = () => {
+      window.name += 'browser '
     }
-    window.RNPrintBridge = bridge && { print: job => {
-      if (bridge === 'fails') throw new Error('No printer')
-      window.name += job
-    } }
-    window.print()
-    return window.name
-  }, bridge)
-  expect([await printed(), await printed('works'), await printed('fails')]).toEqual(['prepared browser ', 'prepared Invoices Fieldhand', 'prepared browser '])
+  })
+  await page.goto('trial.html')
+  const printed = (bridge?: 'works' | 'fails') =>
+    page.evaluate(bridge => {
+      window.name = ''
+      window.rnPrintPrep = () => {
+        window.name += 'prepared '
+        throw new Error('No sheet')
+      }
+      window.RNPrintBridge = bridge && {
+        print: job => {
+          if (bridge === 'fails') throw new Error('No printer')
+          window.name += job
+        },
+      }
+      window.print()
+      return window.name
+    }, bridge)
+  expect([await printed(), await printed('works'), await printed('fails')]).toEqual([
+    'prepared browser ',
+    'prepared Invoices Fieldhand',
+    'prepared browser ',
+  ])
 })

@@ -10,19 +10,32 @@ const part = (name: string) => readFileSync(join(import.meta.dirname, `../../pub
 
 const { device } = frame()
 
-export interface Trial extends Device { title?: string }
+export interface Trial extends Device {
+  title?: string
+}
 
 /** A device that knows these pages: the real head and header around some markup. */
-export async function open(pages: Record<string, string>, { title = 'Trial — Fieldhand', ...options }: Trial = {}): Promise<Page> {
+export async function open(
+  pages: Record<string, string>,
+  { title = 'Trial — Fieldhand', ...options }: Trial = {},
+): Promise<Page> {
   const on = await device(options)
   for (const [name, body] of Object.entries(pages)) {
     const page = `<!doctype html><html lang="en"><head><title>${title}</title>${part('head')}</head><body>${part('header')}<div class="wrap">${body}</div></body></html>`
-    await on.route(url => url.pathname === `/${name}.html`, route => route.fulfill({ contentType: 'text/html; charset=utf-8', body: page }))
+    await on.route(
+      url => url.pathname === `/${name}.html`,
+      route => route.fulfill({ contentType: 'text/html; charset=utf-8', body: page }),
+    )
   }
   return on.newPage()
 }
 
 /** Runs something with the page's own theme script. */
-export const use = <R>(page: Page, act: (theme: Theme) => R): Promise<Awaited<R>> => page.evaluate(`import('/theme.js').then(${act.toString()})`)
+export const use = <R>(page: Page, act: (theme: Theme) => R): Promise<Awaited<R>> =>
+  page.evaluate(`import('/theme.js').then(${act.toString()})`)
 
-export const has = (page: Page, selector: string) => page.locator(selector).count().then(count => count > 0)
+export const has = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .count()
+    .then(count => count > 0)

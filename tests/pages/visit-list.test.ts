@@ -23,10 +23,17 @@ async function begin(): Promise<void> {
   await page.locator('#v-pick.on').waitFor()
 }
 
-const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const rowOf = ({ id }: Store) => `#pickRows tr[data-account="${id}"]`
 const openStore = async (store: Store) => {
-  await page.locator(`${rowOf(store)} td`).nth(2).click()
+  await page
+    .locator(`${rowOf(store)} td`)
+    .nth(2)
+    .click()
   await page.locator('#v-sheet.on').waitFor()
 }
 const toList = async () => {
@@ -81,21 +88,31 @@ test('a store is ready for no signal while all that it opens with is on the devi
   expect(await words('#sheetHead')).toMatch(/Order 10\/12 9\/21 /)
   await site.line.mend()
 
-  const other = await site.backend.login({ role: 'fieldhand', distributor_id: round.distributor, territory_id: round.territory })
-  await page.evaluate(login => { for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value) }, loginOf(other))
+  const other = await site.backend.login({
+    role: 'fieldhand',
+    distributor_id: round.distributor,
+    territory_id: round.territory,
+  })
+  await page.evaluate(login => {
+    for (const [key, value] of Object.entries(login)) localStorage.setItem(key, value)
+  }, loginOf(other))
   await page.goto('visit.html')
   await settles(() => words('#warmMsg')).toBe('0 of 2 ready for no signal')
 })
 
 test('a territory that is too large for the device still opens there: the stores that have no room are not ready', async () => {
   await begin()
-  await page.evaluate(() => new Promise(done => {
-    indexedDB.open('runsheet').onsuccess = ({ target }) => {
-      const kept = (target as IDBOpenDBRequest).result.transaction('reads', 'readwrite')
-      for (let i = 0; i < 700; i++) kept.objectStore('reads').put({ k: `another store ${i}`, at: Date.now(), v: { data: [], count: null } })
-      kept.oncomplete = done
-    }
-  }))
+  await page.evaluate(
+    () =>
+      new Promise(done => {
+        indexedDB.open('runsheet').onsuccess = ({ target }) => {
+          const kept = (target as IDBOpenDBRequest).result.transaction('reads', 'readwrite')
+          for (let i = 0; i < 700; i++)
+            kept.objectStore('reads').put({ k: `another store ${i}`, at: Date.now(), v: { data: [], count: null } })
+          kept.oncomplete = done
+        }
+      }),
+  )
   const asked = page.waitForResponse(/rn_planned_calls/)
   await page.clock.runFor(3000)
   await asked
@@ -112,14 +129,19 @@ test('what could not be read is not said to be none, and comes by itself', async
   for (const [table, says] of [
     ['accounts', 'Could not read the accounts: out of order'],
     ['rn_account_products', 'Alder — never Birch — never Could not read the shelves: out of order'],
-    ['rn_visits', 'Alder 2 lines — Start a visit Birch 2 lines — Start a visit Could not read the visits: out of order'],
+    [
+      'rn_visits',
+      'Alder 2 lines — Start a visit Birch 2 lines — Start a visit Could not read the visits: out of order',
+    ],
   ]) {
     site.line.by(refusing(table!))
     await begin()
     expect(await words('#v-pick .stores')).toMatch(new RegExp(`${says}$`))
     site.line.by()
     await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
-    await settles(() => words('#v-pick .stores')).toMatch(/Alder 2 lines never Start a visit Birch 2 lines never Start a visit$/)
+    await settles(() => words('#v-pick .stores')).toMatch(
+      /Alder 2 lines never Start a visit Birch 2 lines never Start a visit$/,
+    )
   }
 })
 
@@ -139,7 +161,9 @@ test('a call that leaves the device while its rep is at the next store stands on
   for (const tab of [page, other]) {
     page = tab
     if (await page.locator('#v-sheet.on').count()) await toList()
-    await settles(() => words('#v-pick')).toMatch(/In progress Alder · started 10\/13.* Alder 2 lines 10\/13 open Start new/)
+    await settles(() => words('#v-pick')).toMatch(
+      /In progress Alder · started 10\/13.* Alder 2 lines 10\/13 open Start new/,
+    )
   }
 })
 
@@ -150,8 +174,11 @@ test('held work is refused nothing while nobody is signed in', async () => {
   await hold()
   await toList()
   const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
-  site.line.by(async ({ method, path }, pass) => (method === 'POST' && path.startsWith('/rest/')
-    ? { status: 401, headers, body: Buffer.from('{"message":"JWT expired","code":"PGRST303"}') } : pass()))
+  site.line.by(async ({ method, path }, pass) =>
+    method === 'POST' && path.startsWith('/rest/')
+      ? { status: 401, headers, body: Buffer.from('{"message":"JWT expired","code":"PGRST303"}') }
+      : pass(),
+  )
   await site.line.mend()
   for (let i = 0; i < 3; i++) {
     await page.locator('#heldList [data-send]').click()
@@ -166,7 +193,9 @@ test('held work is refused nothing while nobody is signed in', async () => {
 test('past visits that come late take nobody off a sheet, and a finished call shows nothing of the one before', async () => {
   await ended(birch, '2026-09-29')
   await ended(alder, '2026-09-29')
-  await aDocument(site.backend, alder, { visit_id: (await aCall(site.backend, alder, { visit_date: '2026-10-13' })).id })
+  await aDocument(site.backend, alder, {
+    visit_id: (await aCall(site.backend, alder, { visit_date: '2026-10-13' })).id,
+  })
   await begin()
   const late = gate()
   site.line.by(async ({ path }, pass) => {
@@ -202,7 +231,13 @@ test('at every key in the filter the open calls say what is on them by now, and 
   await aDocument(site.backend, alder, { visit_id: call.id })
   await begin()
   await settles(() => words('#openList')).toMatch(/nothing counted yet · 1 document not signed yet/)
-  await aRow(site.backend, 'rn_visit_lines', { distributor_id: round.distributor, visit_id: call.id, part_no: 'K7-5', counted: 2, ordered: 4 })
+  await aRow(site.backend, 'rn_visit_lines', {
+    distributor_id: round.distributor,
+    visit_id: call.id,
+    part_no: 'K7-5',
+    counted: 2,
+    ordered: 4,
+  })
   site.line.by(refusing('rn_invoice_summary'))
   await page.locator('#q').fill('b')
   await settles(() => words('#openList')).toMatch(/1 counted, 4 items to order on 1 line · 1 document not signed yet/)

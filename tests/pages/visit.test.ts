@@ -17,16 +17,48 @@ beforeEach(async () => {
   const { id: distributor_id } = await aDistributor(backend)
   territory = await aTerritory(backend, String(distributor_id), { name: 'North' })
   await aVan(backend, territory)
-  rep = await backend.login({ role: 'fieldhand', distributor_id: String(distributor_id), territory_id: territory.id, name: 'Rae' })
+  rep = await backend.login({
+    role: 'fieldhand',
+    distributor_id: String(distributor_id),
+    territory_id: territory.id,
+    name: 'Rae',
+  })
   store = await aStore(backend, territory, { name: 'Main St. Motors' })
   const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
-  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id, call_frequency_weeks: 2 })
-  const shelf: [part: string, par: number, price: number | null][] = [['002310', 6, 20], ['109', 3, 20], ['500', 12, null]]
+  await aRow(backend, 'rn_account_settings', {
+    distributor_id,
+    account_id: store.id,
+    price_list_id: list.id,
+    call_frequency_weeks: 2,
+  })
+  const shelf: [part: string, par: number, price: number | null][] = [
+    ['002310', 6, 20],
+    ['109', 3, 20],
+    ['500', 12, null],
+  ]
   for (const [sort, [part_no, par, price]] of shelf.entries()) {
-    const product = await aRow(backend, 'rn_products', { distributor_id, part_no, oem: price ? null : 'Northfield', case_qty: price ? null : 12 })
-    if (price) await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id: list.id, product_id: product.id, price, effective_from: '2026-01-01' })
+    const product = await aRow(backend, 'rn_products', {
+      distributor_id,
+      part_no,
+      oem: price ? null : 'Northfield',
+      case_qty: price ? null : 12,
+    })
+    if (price)
+      await aRow(backend, 'rn_price_list_items', {
+        distributor_id,
+        price_list_id: list.id,
+        product_id: product.id,
+        price,
+        effective_from: '2026-01-01',
+      })
     await aRow(backend, 'rn_account_products', {
-      distributor_id, account_id: store.id, product_id: product.id, part_no, par, sort, container_incentive: price ? 1.25 : null,
+      distributor_id,
+      account_id: store.id,
+      product_id: product.id,
+      part_no,
+      par,
+      sort,
+      container_incentive: price ? 1.25 : null,
     })
   }
 })
@@ -37,10 +69,21 @@ async function begin(address = ''): Promise<void> {
 }
 
 /** A call with what it counted and ordered of each part. */
-async function called(visit_date: string, lines: Record<string, [counted: number | null, ordered: number | null]>, values: Row = {}): Promise<Row> {
+async function called(
+  visit_date: string,
+  lines: Record<string, [counted: number | null, ordered: number | null]>,
+  values: Row = {},
+): Promise<Row> {
   const visit = await aCall(site.backend, store, { visit_date, week_ending: '2026-10-16', ...values })
   for (const [sort, [part_no, [counted, ordered]]] of Object.entries(lines).entries()) {
-    await aRow(site.backend, 'rn_visit_lines', { distributor_id: territory.distributor_id, visit_id: visit.id, part_no, counted, ordered, sort })
+    await aRow(site.backend, 'rn_visit_lines', {
+      distributor_id: territory.distributor_id,
+      visit_id: visit.id,
+      part_no,
+      counted,
+      ordered,
+      sort,
+    })
   }
   return visit
 }
@@ -52,7 +95,11 @@ const openStore = async () => {
 const row = (part: string) => page.locator('#sheetRows tr', { hasText: part })
 const box = (part: string, what: 'par' | 'count' | 'order') => row(part).locator(`[data-box=${what}]`)
 const order = (part: string) => box(part, 'order').inputValue()
-const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const said = () => words('#sheetMsg')
 const save = async (says: RegExp) => {
   await page.locator('#saveVisit').click()
@@ -62,29 +109,52 @@ const toList = async () => {
   await page.locator('.view.on .toPick').click()
   await page.locator('#v-pick.on').waitFor()
 }
-const stored = () => site.backend.sql(
-  'select v.status, l.part_no, l.counted::float, l.ordered::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1 order by l.sort, v.id', [store.id])
+const stored = () =>
+  site.backend.sql(
+    'select v.status, l.part_no, l.counted::float, l.ordered::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1 order by l.sort, v.id',
+    [store.id],
+  )
 
 test('a count proposes what fills the shelf, of OEM parts whole cases that the store will sell', async () => {
-  for (const [date, counted, ordered] of [['2026-09-01', 10, 6], ['2026-09-15', 8, 0], ['2026-09-29', 5, 0]] as const) {
+  for (const [date, counted, ordered] of [
+    ['2026-09-01', 10, 6],
+    ['2026-09-15', 8, 0],
+    ['2026-09-29', 5, 0],
+  ] as const) {
     await called(date, { 500: [counted, ordered] }, { status: 'complete', week_ending: null })
   }
   await begin()
   await openStore()
-  expect([await words('#sheetHead'), await words('#sheetRows tr:last-child td:nth-child(6)')]).toEqual(['Part Stock level Count Fill Order 9/29 9/15 9/1', '5 0'])
+  expect([await words('#sheetHead'), await words('#sheetRows tr:last-child td:nth-child(6)')]).toEqual([
+    'Part Stock level Count Fill Order 9/29 9/15 9/1',
+    '5 0',
+  ])
   await box('002310', 'count').click()
   await page.keyboard.type('2.5')
   await page.keyboard.press('Enter')
   await page.keyboard.type('2.5')
-  expect([await words('[data-line="0"] .fill'), await order('002310'), await words('[data-line="1"] .fill'), await order('109')]).toEqual(['3.5', '4', '0.5', '1'])
+  expect([
+    await words('[data-line="0"] .fill'),
+    await order('002310'),
+    await words('[data-line="1"] .fill'),
+    await order('109'),
+  ]).toEqual(['3.5', '4', '0.5', '1'])
   await box('500', 'count').fill('8')
-  expect([await order('500'), await words('[data-line="2"] .notes')]).toEqual(['0', 'sells about 5.5 a call — a case of 12 is 2 calls of stock'])
+  expect([await order('500'), await words('[data-line="2"] .notes')]).toEqual([
+    '0',
+    'sells about 5.5 a call — a case of 12 is 2 calls of stock',
+  ])
   await box('500', 'count').fill('5')
   expect([await order('500'), await row('500').locator('.notes').innerText()]).toEqual(['12', ''])
-  expect(await words('#v-sheet .figures')).toBe('3 of 3 counted 17 items to order 3 lines $106.25 sale $100.00 without spiffs')
+  expect(await words('#v-sheet .figures')).toBe(
+    '3 of 3 counted 17 items to order 3 lines $106.25 sale $100.00 without spiffs',
+  )
   await box('500', 'order').fill('20')
   await box('500', 'order').blur()
-  expect([await order('500'), await said()]).toEqual(['24', '500 is OEM — ordered in whole cases, so 20 became 24 (2 × 12).'])
+  expect([await order('500'), await said()]).toEqual([
+    '24',
+    '500 is OEM — ordered in whole cases, so 20 became 24 (2 × 12).',
+  ])
   await save(/^Saved \d/)
   await page.reload()
   await settles(() => order('500')).toBe('24')
@@ -93,14 +163,24 @@ test('a count proposes what fills the shelf, of OEM parts whole cases that the s
 })
 
 test('on a long sheet each line shows as soon as somebody gets there', async () => {
-  await site.backend.sql(`insert into rn_account_products (distributor_id, account_id, part_no, par, sort)
-    select $1, $2, 'L' || n, 1, 10 + n from generate_series(1, 150) n`, [territory.distributor_id, store.id])
+  await site.backend.sql(
+    `insert into rn_account_products (distributor_id, account_id, part_no, par, sort)
+    select $1, $2, 'L' || n, 1, 10 + n from generate_series(1, 150) n`,
+    [territory.distributor_id, store.id],
+  )
   await begin()
   await openStore()
-  const shown = () => page.evaluate(() => {
-    const { left, top, bottom } = document.getElementById('sheetBox')!.getBoundingClientRect()
-    return [top + 60, bottom - 30].map(y => document.elementFromPoint(left + 20, y)?.closest('tr')?.querySelector('b')?.textContent)
-  })
+  const shown = () =>
+    page.evaluate(() => {
+      const { left, top, bottom } = document.getElementById('sheetBox')!.getBoundingClientRect()
+      return [top + 60, bottom - 30].map(
+        y =>
+          document
+            .elementFromPoint(left + 20, y)
+            ?.closest('tr')
+            ?.querySelector('b')?.textContent,
+      )
+    })
   const scroll = (to: number) => page.locator('#sheetBox').evaluate((box, top) => box.scrollTo(0, top), to)
   await scroll(1e6)
   await settles(shown).toEqual([expect.stringMatching(/^L14/), 'L150'])
@@ -126,14 +206,23 @@ test('a store is counted without signal, twice, opened again, and sent when the 
   await toList()
   expect(await words('#heldList')).toContain('Main St. Motors · 2026-10-13 · 2 lines')
   await openStore()
-  expect([await box('002310', 'count').inputValue(), await box('109', 'count').inputValue(), await box('109', 'par').inputValue()]).toEqual(['1', '2', '4'])
+  expect([
+    await box('002310', 'count').inputValue(),
+    await box('109', 'count').inputValue(),
+    await box('109', 'par').inputValue(),
+  ]).toEqual(['1', '2', '4'])
   await toList()
   await site.line.mend()
   await settles(() => words('#pickMsg')).toBe('Signal is back — sent 1 held visit: Main St. Motors.')
   expect(await stored()).toEqual([
-    { status: 'open', part_no: '002310', counted: 1, ordered: 5 }, { status: 'open', part_no: '109', counted: 2, ordered: 2 },
+    { status: 'open', part_no: '002310', counted: 1, ordered: 5 },
+    { status: 'open', part_no: '109', counted: 2, ordered: 2 },
   ])
-  expect(await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = '109'`, [store.id])).toEqual([{ par: 4 }])
+  expect(
+    await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = '109'`, [
+      store.id,
+    ]),
+  ).toEqual([{ par: 4 }])
 })
 
 test('what is typed while a save runs stays, is asked about, and goes with the next one', async () => {
@@ -169,7 +258,11 @@ test('a page that is left during the first save of a call finds what had not arr
   await settles(said).toMatch(/^Restored 1 line/)
   cutOff.open()
   await save(/^Saved \d/)
-  expect(await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = '109'`, [store.id])).toEqual([{ par: 4 }])
+  expect(
+    await site.backend.sql(`select par::float from rn_account_products where account_id = $1 and part_no = '109'`, [
+      store.id,
+    ]),
+  ).toEqual([{ par: 4 }])
 
   await toList()
   await page.locator('#pickRows [data-new]').click()
@@ -199,7 +292,9 @@ test('a first save that was refused half way is the same call when it is tried a
   await save(/^Visit saved, but the stock level changes failed: out of order/)
   site.line.by()
   await save(/^Saved \d/)
-  expect(await site.backend.sql('select count(*)::int as calls from rn_visits where account_id = $1', [store.id])).toEqual([{ calls: 1 }])
+  expect(
+    await site.backend.sql('select count(*)::int as calls from rn_visits where account_id = $1', [store.id]),
+  ).toEqual([{ calls: 1 }])
 })
 
 test('what is typed while the device keeps a count stays, too', async () => {
@@ -256,7 +351,10 @@ test('a call in two tabs holds what either of them saved, with signal and withou
   const both = ['002310 1 9', '109 2 1']
   const lines = async () => (await stored()).map(({ part_no, counted, ordered }) => `${part_no} ${counted} ${ordered}`)
   expect(await lines()).toEqual(both)
-  expect([await box('002310', 'count').inputValue(), await page.locator('#visitNotes').inputValue()]).toEqual(['1', 'ask for Pat'])
+  expect([await box('002310', 'count').inputValue(), await page.locator('#visitNotes').inputValue()]).toEqual([
+    '1',
+    'ask for Pat',
+  ])
 
   await site.line.cut()
   await box('109', 'order').fill('7')
@@ -295,10 +393,15 @@ test('what was typed on one call outlives a look at another', async () => {
   await page.locator('#crumbSheet .toPick').click()
   await page.locator('#mAsk.on').getByRole('button', { name: 'Leave without saving' }).click()
   const { id } = await called('2026-10-13', { '002310': [9, 9] })
-  await Promise.all([openStore(), page.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click()])
+  await Promise.all([
+    openStore(),
+    page.locator('#mAsk.on').getByRole('button', { name: 'Open the most recent' }).click(),
+  ])
   expect(await box('109', 'count').inputValue()).toBe('')
   // The sheet is reckoned anew with the signal, and with what it writes down.
-  await page.evaluate(() => { dispatchEvent(new Event('rn-data-online')) })
+  await page.evaluate(() => {
+    dispatchEvent(new Event('rn-data-online'))
+  })
   await page.clock.runFor(1000)
   await toList()
   await site.backend.sql('delete from rn_visits where id = $1', [id])
@@ -308,7 +411,11 @@ test('what was typed on one call outlives a look at another', async () => {
 })
 
 test('a draft brings back what was typed, an emptied box too, and leaves what another tab has saved since', async () => {
-  await called('2026-10-13', { '002310': [9, 9], 109: [2, 2] }, { updated_at: '2026-10-13T09:00-06:00', notes: 'ask for Pat' })
+  await called(
+    '2026-10-13',
+    { '002310': [9, 9], 109: [2, 2] },
+    { updated_at: '2026-10-13T09:00-06:00', notes: 'ask for Pat' },
+  )
   await begin()
   const [first, second] = [page, await open(`visit.html?a=${store.id}`, page.context())]
   await second.locator('#v-sheet.on').waitFor()
@@ -321,7 +428,10 @@ test('a draft brings back what was typed, an emptied box too, and leaves what an
   page.on('dialog', dialog => void dialog.accept())
   await page.reload()
   await settles(said).toMatch(/^Restored/)
-  expect([await page.locator('#visitNotes').inputValue(), await page.locator('#visitDate').inputValue()]).toEqual(['ask for Sue', '2026-10-12'])
+  expect([await page.locator('#visitNotes').inputValue(), await page.locator('#visitDate').inputValue()]).toEqual([
+    'ask for Sue',
+    '2026-10-12',
+  ])
   await save(/^Saved \d/)
   expect((await stored()).map(({ part_no }) => part_no)).toEqual(['109'])
   await first.close()
@@ -334,7 +444,9 @@ test('two saved calls become one, unless their weeks differ', async () => {
   await page.locator('#openList [data-open]').first().click()
   const ask = page.locator('#mAsk.on')
   await ask.waitFor()
-  expect(await words('#mAsk')).toContain('Main St. Motors has 2 visits saved 2026-10-13 → week ending 2026-10-16 — 3 lines')
+  expect(await words('#mAsk')).toContain(
+    'Main St. Motors has 2 visits saved 2026-10-13 → week ending 2026-10-16 — 3 lines',
+  )
   await ask.getByRole('button', { name: 'Go back' }).click()
   await site.backend.sql(`update rn_visits set week_ending = '2026-10-09' where id = $1`, [older.id])
   await page.locator('#openList [data-open]').first().click()
@@ -344,8 +456,16 @@ test('two saved calls become one, unless their weeks differ', async () => {
   await site.backend.sql(`update rn_visits set week_ending = '2026-10-16' where id = $1`, [older.id])
   await page.locator('#openList [data-open]').first().click()
   await ask.getByRole('button', { name: 'Merge the 2 into one' }).click()
-  await settles(said).toBe("Merged 2 saved visits into one — 2 lines carried across, 1 where both had the part and this visit's figure was kept.")
-  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual(['002310 1', '109 1', '500 12', 'X1 1', 'X2 2'])
+  await settles(said).toBe(
+    "Merged 2 saved visits into one — 2 lines carried across, 1 where both had the part and this visit's figure was kept.",
+  )
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual([
+    '002310 1',
+    '109 1',
+    '500 12',
+    'X1 1',
+    'X2 2',
+  ])
 })
 
 test('what comes onto a call by merging outlives a sheet that had it open before', async () => {
@@ -361,7 +481,11 @@ test('what comes onto a call by merging outlives a sheet that had it open before
   page = second
   await box('500', 'count').fill('12')
   await save(/^Saved \d/)
-  expect((await stored()).map(({ part_no, ordered }) => `${part_no} ${ordered}`).sort()).toEqual(['002310 9', '109 7', '500 0'])
+  expect((await stored()).map(({ part_no, ordered }) => `${part_no} ${ordered}`).sort()).toEqual([
+    '002310 9',
+    '109 7',
+    '500 0',
+  ])
   expect(await page.locator('#visitNotes').inputValue()).toBe('closed on Monday\nask for Pat')
   await first.close()
 })
@@ -383,10 +507,17 @@ test('a stop where nothing was sold is closed with its reason and what the van l
     await dialog.locator('[data-qty]').nth(i).fill(qty)
   }
   await dialog.locator('#saveLost').click()
-  await settles(() => words('#pickMsg')).toBe('Main St. Motors: no sale recorded and the call closed. Lost: 5 units, $106.25.')
-  expect(await site.backend.sql(
-    'select status, outcome, outcome_reason, lost_qty::float, lost_unit_value::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1', [store.id],
-  )).toEqual([{ status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed', lost_qty: 5, lost_unit_value: 21.25 }])
+  await settles(() => words('#pickMsg')).toBe(
+    'Main St. Motors: no sale recorded and the call closed. Lost: 5 units, $106.25.',
+  )
+  expect(
+    await site.backend.sql(
+      'select status, outcome, outcome_reason, lost_qty::float, lost_unit_value::float from rn_visits v join rn_visit_lines l on l.visit_id = v.id where v.account_id = $1',
+      [store.id],
+    ),
+  ).toEqual([
+    { status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed', lost_qty: 5, lost_unit_value: 21.25 },
+  ])
 })
 
 test('without signal, a stop where nothing was sold leaves the count that another tab holds', async () => {
@@ -405,7 +536,10 @@ test('without signal, a stop where nothing was sold leaves the count that anothe
   await settles(() => words('#pickMsg')).toContain('no sale recorded and the call closed on this device')
   await site.line.mend()
   await expect.poll(() => page.evaluate(() => window.rnOutbox!.count()), { timeout: 60_000 }).toBe(0)
-  expect((await stored()).map(({ status, part_no, counted }) => `${status} ${part_no} ${counted}`).sort()).toEqual(['complete 500 12', 'open 002310 1'])
+  expect((await stored()).map(({ status, part_no, counted }) => `${status} ${part_no} ${counted}`).sort()).toEqual([
+    'complete 500 12',
+    'open 002310 1',
+  ])
 })
 
 test('a call begun anew without signal leaves the one that is on file', async () => {
@@ -425,11 +559,19 @@ test('a call begun anew without signal leaves the one that is on file', async ()
   await toList()
   await site.line.mend()
   await expect.poll(() => page.evaluate(() => window.rnOutbox!.count()), { timeout: 60_000 }).toBe(0)
-  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual(['002310 9', '109 2', '500 12'])
+  expect((await stored()).map(({ part_no, counted }) => `${part_no} ${counted}`).sort()).toEqual([
+    '002310 9',
+    '109 2',
+    '500 12',
+  ])
 })
 
-const shelf = () => site.backend.sql('select part_no, par::float, active from rn_account_products where account_id = $1 order by part_no', [store.id])
-  .then(rows => rows.map(row => Object.values(row).join(' ')))
+const shelf = () =>
+  site.backend
+    .sql('select part_no, par::float, active from rn_account_products where account_id = $1 order by part_no', [
+      store.id,
+    ])
+    .then(rows => rows.map(row => Object.values(row).join(' ')))
 const allSent = () => expect.poll(() => page.evaluate(() => window.rnOutbox!.count()), { timeout: 60_000 }).toBe(0)
 
 test('a part that was taken off the shelf or put onto it without signal can be put back before it is sent', async () => {
@@ -483,7 +625,10 @@ test('a call begun anew without signal replaces the one held for that day, but n
   await openStore()
   await toList()
   await site.line.cut()
-  for (const [part, says] of [['002310', /^Saved on this device/], ['500', /^Updated the count already saved on this device/]] as const) {
+  for (const [part, says] of [
+    ['002310', /^Saved on this device/],
+    ['500', /^Updated the count already saved on this device/],
+  ] as const) {
     await page.locator('#pickRows [data-new]').click()
     await page.locator('#v-sheet.on').waitFor()
     await box(part, 'count').fill('1')
@@ -498,7 +643,10 @@ test('a call begun anew without signal replaces the one held for that day, but n
 })
 
 test('on a device’s first page a reading that fails turns nobody away, and the page comes later by itself', async () => {
-  for (const [table, unread] of [['profiles', 'who you are'], ['territories', 'the territories']]) {
+  for (const [table, unread] of [
+    ['profiles', 'who you are'],
+    ['territories', 'the territories'],
+  ]) {
     site.line.by(refusing(table!, 'GET'))
     page = await open('visit.html', { who: rep })
     await settles(() => words('#noAccess')).toContain(`Could not read ${unread}: `)
@@ -506,7 +654,9 @@ test('on a device’s first page a reading that fails turns nobody away, and the
     // What it reads again with the signal has no place here.
     await page.evaluate(() => {
       dispatchEvent(new Event('rn-data-online'))
-      return new Promise(done => { setTimeout(done, 500) })
+      return new Promise(done => {
+        setTimeout(done, 500)
+      })
     })
     await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
     await page.locator('#v-pick.on').waitFor()

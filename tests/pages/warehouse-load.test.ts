@@ -2,7 +2,17 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
+import {
+  aDistributor,
+  aDocument,
+  aGrant,
+  aRow,
+  aStore,
+  aTerritory,
+  aVan,
+  aWarehouse,
+  type Row,
+} from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, refusing, type Way } from './line.ts'
@@ -21,7 +31,11 @@ const products = new Map<string, Row>()
 beforeEach(async () => {
   const { backend } = site
   distributor_id = String((await aDistributor(backend)).id)
-  await aRow(backend, 'rn_distributor_settings', { distributor_id, load_posts_on_verify: false, document_prefix: 'VOD' })
+  await aRow(backend, 'rn_distributor_settings', {
+    distributor_id,
+    load_posts_on_verify: false,
+    document_prefix: 'VOD',
+  })
   await aGrant(backend, distributor_id, 'warehouse_manager', 'pull_bulk', 'verify')
   territory = await aTerritory(backend, distributor_id, { name: 'North' })
   van = await aVan(backend, territory)
@@ -29,28 +43,52 @@ beforeEach(async () => {
   admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id: territory.id, name: 'Ann' })
   pia = await backend.login({ role: 'warehouse_manager', distributor_id, name: 'Pia' })
   vic = await backend.login({ role: 'warehouse_manager', distributor_id, name: 'Vic' })
-  for (const [part_no, case_qty] of [['A', 12], ['B', null], ['K-100', null]] as const) {
-    products.set(part_no, await aRow(backend, 'rn_products', { distributor_id, part_no, case_qty, description: `Part ${part_no}` }))
+  for (const [part_no, case_qty] of [
+    ['A', 12],
+    ['B', null],
+    ['K-100', null],
+  ] as const) {
+    products.set(
+      part_no,
+      await aRow(backend, 'rn_products', { distributor_id, part_no, case_qty, description: `Part ${part_no}` }),
+    )
   }
 })
 
 /** A ticket that asks for this, written on the page's own day; what `values` says of it besides. */
 async function aLoad(quantities: Record<string, number>, values: Row = {}): Promise<string> {
   const doc = await aRow(site.backend, 'rn_stock_docs', {
-    distributor_id, location_id: van.id, counterparty_location_id: warehouse.id, kind: 'load', status: 'draft', doc_date: '2026-09-28',
-    created_by: admin.id, notes: `${Object.keys(quantities).length} lines requested`, ...values,
+    distributor_id,
+    location_id: van.id,
+    counterparty_location_id: warehouse.id,
+    kind: 'load',
+    status: 'draft',
+    doc_date: '2026-09-28',
+    created_by: admin.id,
+    notes: `${Object.keys(quantities).length} lines requested`,
+    ...values,
   })
   for (const [sort, [part_no, qty_requested]] of Object.entries(quantities).entries()) {
     await aRow(site.backend, 'rn_stock_doc_lines', {
-      distributor_id, stock_doc_id: doc.id, part_no, product_id: products.get(part_no)?.id ?? null, qty_requested, sort,
+      distributor_id,
+      stock_doc_id: doc.id,
+      part_no,
+      product_id: products.get(part_no)?.id ?? null,
+      qty_requested,
+      sort,
     })
   }
   return String(doc.id)
 }
 
-const words = (page: Page, selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const says = (page: Page, text: string, line = '#sheetMsg') => settles(() => words(page, line)).toBe(text)
-const rows = (page: Page, part: string) => page.locator('#pullSheet tbody tr', { has: page.locator('td:first-child', { hasText: new RegExp(`^${part}$`) }) })
+const rows = (page: Page, part: string) =>
+  page.locator('#pullSheet tbody tr', { has: page.locator('td:first-child', { hasText: new RegExp(`^${part}$`) }) })
 const box = (page: Page, part: string, nth = 0) => rows(page, part).nth(nth).locator('input')
 const yes = (page: Page) => page.locator('#rnConfYes').click()
 
@@ -78,19 +116,31 @@ async function addPart(page: Page, part: string, qty: string): Promise<void> {
 }
 
 /** What is on file of each line: asked, pulled, and whether it is an addition that was fetched. */
-const lines = () => site.backend.sql(`select part_no, qty_requested::float as asked, qty_received::float as pulled, pulled_by
-  from rn_stock_doc_lines where distributor_id = $1 order by sort, created_at`, [distributor_id])
-  .then(all => all.map(({ part_no, asked, pulled, pulled_by }) => `${part_no} ${asked} ${pulled}${pulled_by ? ' fetched' : ''}`))
-const docOf = async (id: string) => (await site.backend.sql('select status, pulled_by, verified_by from rn_stock_docs where id = $1', [id]))[0]
-const moved = (place: Row) => site.backend.sql('select part_no, qty::float from rn_stock_moves where location_id = $1 order by part_no', [place.id])
-  .then(all => all.map(({ part_no, qty }) => `${part_no} ${qty}`).join(', '))
+const lines = () =>
+  site.backend
+    .sql(
+      `select part_no, qty_requested::float as asked, qty_received::float as pulled, pulled_by
+  from rn_stock_doc_lines where distributor_id = $1 order by sort, created_at`,
+      [distributor_id],
+    )
+    .then(all =>
+      all.map(({ part_no, asked, pulled, pulled_by }) => `${part_no} ${asked} ${pulled}${pulled_by ? ' fetched' : ''}`),
+    )
+const docOf = async (id: string) =>
+  (await site.backend.sql('select status, pulled_by, verified_by from rn_stock_docs where id = $1', [id]))[0]
+const moved = (place: Row) =>
+  site.backend
+    .sql('select part_no, qty::float from rn_stock_moves where location_id = $1 order by part_no', [place.id])
+    .then(all => all.map(({ part_no, qty }) => `${part_no} ${qty}`).join(', '))
 
 /** No such request gets an answer; whether it arrives is another matter. A browser may send it once more by itself. */
-const unanswered = (method: string, table: string, arrives = true): Way => async (call, pass) => {
-  if (call.method !== method || !call.path.startsWith(`/rest/v1/${table}?`)) return pass()
-  if (arrives) await pass()
-  return undefined
-}
+const unanswered =
+  (method: string, table: string, arrives = true): Way =>
+  async (call, pass) => {
+    if (call.method !== method || !call.path.startsWith(`/rest/v1/${table}?`)) return pass()
+    if (arrives) await pass()
+    return undefined
+  }
 
 test('one pulls, another verifies, takes it back for ten seconds, and then puts it on the van', async () => {
   const id = await aLoad({ A: 48, B: 10 })
@@ -105,8 +155,11 @@ test('one pulls, another verifies, takes it back for ten seconds, and then puts 
   await says(first, 'Pulled — somebody else verifies it.')
   expect(await lines()).toEqual(['A 48 36', 'B 10 10'])
   const verify = first.locator('#sheetVerify')
-  expect([await verify.isDisabled(), await verify.getAttribute('title'), await first.locator('#sheetPull').isVisible()])
-    .toEqual([true, 'You pulled this load, so somebody else verifies it.', false])
+  expect([
+    await verify.isDisabled(),
+    await verify.getAttribute('title'),
+    await first.locator('#sheetPull').isVisible(),
+  ]).toEqual([true, 'You pulled this load, so somebody else verifies it.', false])
 
   const second = await atSheet(vic)
   await second.locator('#sheetVerify').click()
@@ -126,11 +179,15 @@ test('one pulls, another verifies, takes it back for ten seconds, and then puts 
   expect([new URL(second.url()).search, (await docOf(id))!.verified_by]).toEqual(['', vic.id])
 
   await site.backend.sql('update rn_stock_docs set verified_by = null, verified_at = null where id = $1', [id])
-  await site.backend.sql('update rn_distributor_settings set load_posts_on_verify = true where distributor_id = $1', [distributor_id])
+  await site.backend.sql('update rn_distributor_settings set load_posts_on_verify = true where distributor_id = $1', [
+    distributor_id,
+  ])
   await second.reload()
   await openLoad(second)
   await second.locator('#sheetVerify').click()
-  expect(await words(second, '#rnConfirm')).toBe('Verify this load? The stock goes onto the rep’s van now. Cancel Verify')
+  expect(await words(second, '#rnConfirm')).toBe(
+    'Verify this load? The stock goes onto the rep’s van now. Cancel Verify',
+  )
   await yes(second)
   await says(second, 'Verified — it is on the van.')
   expect(await words(second, '#sheetSub')).toBe('Posted — this load is on the van.')
@@ -167,16 +224,18 @@ test('the rep rings: what is added stands apart until it is fetched, and what is
   await says(page, 'K-100 added as a second line — 48 was already on this load.', '#extraMsg')
   expect(await page.locator('small', { hasText: 'K-100 totals 60 on this load' }).count()).toBe(2)
   expect([await box(page, 'K-100').inputValue(), await box(page, 'K-100', 1).inputValue()]).toEqual(['40', '12'])
-  expect(await words(page, '#addedCard .head'))
-    .toBe('Added since this load was pulled 1 line to fetch. Marking them pulled moves them up into the sheet above.')
+  expect(await words(page, '#addedCard .head')).toBe(
+    'Added since this load was pulled 1 line to fetch. Marking them pulled moves them up into the sheet above.',
+  )
 
   await box(page, 'K-100', 1).fill('')
   await page.locator('#addedPull').click()
   await says(page, 'Type what you pulled for K-100 first — 0 is fine if none of it was there.', '#addedMsg')
   await box(page, 'K-100', 1).fill('8')
   await page.locator('#addedPull').click()
-  expect(await words(page, '#rnConfirm'))
-    .toBe('Mark 1 addition pulled? K-100 — 8 of 12 1 short of what was asked. They move up into the sheet above. Cancel Mark pulled')
+  expect(await words(page, '#rnConfirm')).toBe(
+    'Mark 1 addition pulled? K-100 — 8 of 12 1 short of what was asked. They move up into the sheet above. Cancel Mark pulled',
+  )
   await yes(page)
   await says(page, '1 addition pulled and folded into the sheet.')
   expect(await words(page, '#sheetRows tr >> nth=2')).toContain('added later, pulled by Pia')
@@ -199,12 +258,18 @@ test('parts that can’t be added are refused, and a lost answer adds nothing tw
   await aRow(site.backend, 'rn_products', { distributor_id, part_no: '077' })
   const page = await atSheet(pia)
   for (const [part, qty, why] of [
-    ['', '3', 'Which part?'], ['B', '', 'How many?'], ['B', '0', 'How many?'], ['77', '1', 'Two products answer to "77" — type the full number.'],
+    ['', '3', 'Which part?'],
+    ['B', '', 'How many?'],
+    ['B', '0', 'How many?'],
+    ['77', '1', 'Two products answer to "77" — type the full number.'],
     ['nope', '1', 'Nothing in the catalogue answers to "nope".'],
   ] as const) {
     await addPart(page, part, qty)
     await says(page, why, '#extraMsg')
-    expect([await page.locator('#extraPart').inputValue(), await page.locator('#extraQty').inputValue()]).toEqual([part, qty])
+    expect([await page.locator('#extraPart').inputValue(), await page.locator('#extraQty').inputValue()]).toEqual([
+      part,
+      qty,
+    ])
   }
   site.line.by(refusing('rn_part_canon'))
   await addPart(page, 'B', '3')
@@ -233,10 +298,14 @@ test('parts that can’t be added are refused, and a lost answer adds nothing tw
 
 describe('a stamp whose answer was lost', () => {
   test.each([
-    ['pulled', true, 'Pulled — somebody else verifies it.'], ['pulled', false, 'No signal'],
-    ['verified', true, 'Verified — it is on the van.'], ['verified', false, 'No signal'],
+    ['pulled', true, 'Pulled — somebody else verifies it.'],
+    ['pulled', false, 'No signal'],
+    ['verified', true, 'Verified — it is on the van.'],
+    ['verified', false, 'No signal'],
   ] as const)('%s, landed: %s', async (what, arrives, said) => {
-    await site.backend.sql('update rn_distributor_settings set load_posts_on_verify = true where distributor_id = $1', [distributor_id])
+    await site.backend.sql('update rn_distributor_settings set load_posts_on_verify = true where distributor_id = $1', [
+      distributor_id,
+    ])
     const id = await aLoad({ A: 12 }, what === 'verified' ? { pulled_by: pia.id, pulled_at: '2026-09-28T14:00Z' } : {})
     const page = await atSheet(vic)
     const press = async () => {
@@ -268,7 +337,11 @@ test('whoever signs has seen what somebody else has changed meanwhile', async ()
   await second.locator('#sheetVerify').click()
   await says(second, 'This load changed under you — reloading it.')
   expect((await docOf(id))!.verified_by).toBeNull()
-  expect([await box(second, 'A').inputValue(), await box(second, 'B').inputValue(), await box(second, 'K-100').inputValue()]).toEqual(['7', '9', '2'])
+  expect([
+    await box(second, 'A').inputValue(),
+    await box(second, 'B').inputValue(),
+    await box(second, 'K-100').inputValue(),
+  ]).toEqual(['7', '9', '2'])
   await second.locator('#sheetVerify').click()
   await says(second, 'Verified — the rep receives it from Inventory.')
   expect(await lines()).toEqual(['A 12 7', 'B 10 9', 'K-100 2 2'])
@@ -382,21 +455,34 @@ describe('deliveries that ride along', () => {
   let load: string
   beforeEach(async () => {
     load = await aLoad({ A: 12 })
-    for (const [n, name] of [[1, 'Main St.'], [2, 'Far Out']] as const) {
+    for (const [n, name] of [
+      [1, 'Main St.'],
+      [2, 'Far Out'],
+    ] as const) {
       const doc = await aDocument(site.backend, await aStore(site.backend, territory, { name }), {
-        status: 'ordered', ordered_at: '2026-09-27T15:00Z', doc_date: `2026-09-2${n}`, rides_on: load, ship_to_name: name, kind: n > 1 ? 'oem' : 'product',
+        status: 'ordered',
+        ordered_at: '2026-09-27T15:00Z',
+        doc_date: `2026-09-2${n}`,
+        rides_on: load,
+        ship_to_name: name,
+        kind: n > 1 ? 'oem' : 'product',
       })
       for (const [sort, part_no] of ['B10', 'b9'].slice(0, n).entries()) {
         await aRow(site.backend, 'rn_invoice_lines', { distributor_id, invoice_id: doc.id, part_no, qty: n, sort })
       }
     }
   })
-  const pulled = async () => (await site.backend.sql('select pulled_by from rn_invoices where rides_on = $1 order by doc_date', [load])).map(row => row.pulled_by)
+  const pulled = async () =>
+    (await site.backend.sql('select pulled_by from rn_invoices where rides_on = $1 order by doc_date', [load])).map(
+      row => row.pulled_by,
+    )
 
   test('are pulled with it, and the next press does what was left', async () => {
     await aGrant(site.backend, distributor_id, 'warehouse_manager', 'pull_orders', 'deliver')
     const page = await atSheet(pia)
-    expect(await words(page, '#riderRows')).toBe('Invoice VOD-000001 Main St. 1 to pull B10 × 1 OEM slip VOD-000002 Far Out 2 to pull B10 × 2 · b9 × 2')
+    expect(await words(page, '#riderRows')).toBe(
+      'Invoice VOD-000001 Main St. 1 to pull B10 × 1 OEM slip VOD-000002 Far Out 2 to pull B10 × 2 · b9 × 2',
+    )
     expect(await words(page, '#riderPartRows')).toBe('b9 2 VOD-000002 2 B10 3 VOD-000001 1 · VOD-000002 2')
     site.line.by(refusing('rn_invoices', 'PATCH'))
     await page.locator('#sheetPull').click()
@@ -412,9 +498,16 @@ describe('deliveries that ride along', () => {
   test('stay as they are where the role may not record it, and the load is pulled all the same', async () => {
     const page = await atSheet(pia)
     await page.locator('#sheetPull').click()
-    await says(page, 'Pulled — somebody else verifies it. 0 of 2 deliveries riding along marked pulled — the rest could not be; '
-      + 'your role may not record a pull on a delivery.')
-    expect([await pulled(), (await docOf(load))!.pulled_by, await page.locator('#sheetPull').isVisible()]).toEqual([[null, null], pia.id, false])
+    await says(
+      page,
+      'Pulled — somebody else verifies it. 0 of 2 deliveries riding along marked pulled — the rest could not be; ' +
+        'your role may not record a pull on a delivery.',
+    )
+    expect([await pulled(), (await docOf(load))!.pulled_by, await page.locator('#sheetPull').isVisible()]).toEqual([
+      [null, null],
+      pia.id,
+      false,
+    ])
     expect(await page.locator('#riderRows button').count()).toBe(0)
   })
 
@@ -429,7 +522,10 @@ describe('deliveries that ride along', () => {
 
   test('are to be pulled by themselves once the load is discarded', async () => {
     await aGrant(site.backend, distributor_id, 'warehouse_manager', 'deliver')
-    await site.backend.sql(`update rn_stock_docs set discard_requested_by = $2, discard_requested_at = now() where id = $1`, [load, admin.id])
+    await site.backend.sql(
+      `update rn_stock_docs set discard_requested_by = $2, discard_requested_at = now() where id = $1`,
+      [load, admin.id],
+    )
     const page = await atSheet(pia)
     await page.locator('#sheetDiscard').click()
     await yes(page)
@@ -442,18 +538,31 @@ describe('deliveries that ride along', () => {
     const page = await atSheet(pia)
     await says(page, 'Could not read all that goes out with this load: out of order', '#ridersMsg')
     await page.locator('#sheetPull').click()
-    await says(page, 'Pulled — somebody else verifies it. The deliveries riding along could not be read, so they are not marked pulled: out of order')
+    await says(
+      page,
+      'Pulled — somebody else verifies it. The deliveries riding along could not be read, so they are not marked pulled: out of order',
+    )
     expect(await page.locator('#sheetPull').isVisible()).toBe(true)
   })
 })
 
 test('a load that its rep does not want is discarded, once, and only while that is still so', async () => {
-  const asked = { discard_requested_by: admin.id, discard_requested_at: '2026-09-28T14:05Z', discard_requested_by_name: 'Ann' }
-  const [unwanted, wanted] = [await aLoad({ A: 12 }, { ...asked, pulled_by: pia.id, pulled_at: '2026-09-28T14:00Z' }), await aLoad({ B: 1 }, { ...asked, doc_date: '2026-09-27' })]
+  const asked = {
+    discard_requested_by: admin.id,
+    discard_requested_at: '2026-09-28T14:05Z',
+    discard_requested_by_name: 'Ann',
+  }
+  const [unwanted, wanted] = [
+    await aLoad({ A: 12 }, { ...asked, pulled_by: pia.id, pulled_at: '2026-09-28T14:00Z' }),
+    await aLoad({ B: 1 }, { ...asked, doc_date: '2026-09-27' }),
+  ]
   const page = await enter(pia)
   await openLoad(page, 1)
   expect(await words(page, '#sheetSub b')).toBe('Ann asked to discard this load on 9/28, 8:05 AM.')
-  await site.backend.sql('update rn_stock_docs set discard_requested_by = null, discard_requested_at = null where id = $1', [wanted])
+  await site.backend.sql(
+    'update rn_stock_docs set discard_requested_by = null, discard_requested_at = null where id = $1',
+    [wanted],
+  )
   await page.locator('#sheetDiscard').click()
   await yes(page)
   await says(page, 'Not discarded — it may have been received or discarded already.')
@@ -461,8 +570,10 @@ test('a load that its rep does not want is discarded, once, and only while that 
   await page.locator('#sheetBack').click()
   await openLoad(page)
   await page.locator('#sheetDiscard').click()
-  expect(await words(page, '#rnConfirm')).toBe('Discard this load? Ann asked for it. It has been pulled, so put what was pulled back on the shelf. '
-    + 'Nothing has moved in the app, so no stock changes here. Cancel Discard')
+  expect(await words(page, '#rnConfirm')).toBe(
+    'Discard this load? Ann asked for it. It has been pulled, so put what was pulled back on the shelf. ' +
+      'Nothing has moved in the app, so no stock changes here. Cancel Discard',
+  )
   site.line.by(unanswered('DELETE', 'rn_stock_docs'))
   await yes(page)
   await page.locator('#v-queue.on').waitFor()
@@ -472,8 +583,10 @@ test('a load that its rep does not want is discarded, once, and only while that 
 test('a ticket whose lines were never written is not taken for a load of nothing', async () => {
   await aLoad({}, { notes: '4 lines requested' })
   const page = await atSheet(pia)
-  expect(await words(page, '#sheetSub')).toBe('This ticket was saved as 4 lines and holds NONE — its lines were never written. There is nothing to pull; '
-    + 'the rep has to open it on the Inventory tab, add the parts again and save (or discard it and build the load again).')
+  expect(await words(page, '#sheetSub')).toBe(
+    'This ticket was saved as 4 lines and holds NONE — its lines were never written. There is nothing to pull; ' +
+      'the rep has to open it on the Inventory tab, add the parts again and save (or discard it and build the load again).',
+  )
 })
 
 test('a load is worth what most stores of its territory pay, and what their list lacks is counted', async () => {
@@ -481,13 +594,23 @@ test('a load is worth what most stores of its territory pay, and what their list
   const list = async (name: string, prices: Record<string, number>) => {
     const { id: price_list_id } = await aRow(backend, 'rn_price_lists', { distributor_id, name })
     for (const [part, price] of Object.entries(prices)) {
-      await aRow(backend, 'rn_price_list_items', { distributor_id, price_list_id, product_id: products.get(part)!.id, price, effective_from: '2026-01-01' })
+      await aRow(backend, 'rn_price_list_items', {
+        distributor_id,
+        price_list_id,
+        product_id: products.get(part)!.id,
+        price,
+        effective_from: '2026-01-01',
+      })
     }
     return price_list_id
   }
   const [usual, other] = [await list('Usual', { A: 2.5 }), await list('Other', { A: 100, B: 100 })]
   for (const price_list_id of [other, usual, usual, null]) {
-    await aRow(backend, 'rn_account_settings', { distributor_id, account_id: (await aStore(backend, territory)).id, price_list_id })
+    await aRow(backend, 'rn_account_settings', {
+      distributor_id,
+      account_id: (await aStore(backend, territory)).id,
+      price_list_id,
+    })
   }
   await aLoad({ A: 12, B: 3, 'K-100': 1 })
   const page = await atSheet(pia)

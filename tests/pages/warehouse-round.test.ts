@@ -18,7 +18,12 @@ let driver: Login
 beforeEach(async () => {
   const { backend } = site
   distributor_id = String((await aDistributor(backend)).id)
-  await aRow(backend, 'rn_distributor_settings', { distributor_id, document_prefix: 'VOD', legal_name: 'Vale of Dee Supply', address: '1 Depot Road' })
+  await aRow(backend, 'rn_distributor_settings', {
+    distributor_id,
+    document_prefix: 'VOD',
+    legal_name: 'Vale of Dee Supply',
+    address: '1 Depot Road',
+  })
   await aGrant(backend, distributor_id, 'driver', 'deliver', 'pull_orders')
   territory = await aTerritory(backend, distributor_id, { name: 'North' })
   store = await aStore(backend, territory)
@@ -32,19 +37,44 @@ const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, value
 /** Six of one part for $120, pulled by the driver. */
 async function order(values: Row = {}): Promise<Row> {
   const doc = await aDocument(site.backend, store, {
-    status: 'ordered', ordered_at: '2026-09-25T15:00:00Z', doc_date: '2026-09-25', week_ending: '2026-09-25', visit_id: call.id,
-    ship_to_name: 'Main St. Motors', ship_to_city: 'Laramie', pulled_by: driver.id, pulled_at: '2026-10-02T15:00:00Z', ...values,
+    status: 'ordered',
+    ordered_at: '2026-09-25T15:00:00Z',
+    doc_date: '2026-09-25',
+    week_ending: '2026-09-25',
+    visit_id: call.id,
+    ship_to_name: 'Main St. Motors',
+    ship_to_city: 'Laramie',
+    pulled_by: driver.id,
+    pulled_at: '2026-10-02T15:00:00Z',
+    ...values,
   })
-  await aRow(site.backend, 'rn_invoice_lines', { distributor_id, invoice_id: doc.id, part_no: 'K7', qty: 6, unit_price: 20 })
+  await aRow(site.backend, 'rn_invoice_lines', {
+    distributor_id,
+    invoice_id: doc.id,
+    part_no: 'K7',
+    qty: 6,
+    unit_price: 20,
+  })
   return doc
 }
 
-const stands = async ({ id }: Row) => (await sql(`select status, doc_date::text, week_ending::text, customer_po, pulled_by, received_by, signed_on_paper,
-  delivered_by, signature is not null as drawn from rn_invoices where id = $1`, id))[0]!
+const stands = async ({ id }: Row) =>
+  (
+    await sql(
+      `select status, doc_date::text, week_ending::text, customer_po, pulled_by, received_by, signed_on_paper,
+  delivered_by, signature is not null as drawn from rn_invoices where id = $1`,
+      id,
+    )
+  )[0]!
 
-const words = (page: Page, selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const said = (page: Page) => words(page, '#dropMsg')
-const round = async (page: Page) => (await page.locator('#roundRows tr:visible').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())
+const round = async (page: Page) =>
+  (await page.locator('#roundRows tr:visible').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())
 const enter = (who = driver, on = {}) => open('warehouse.html', { who, now: SATURDAY, ...on })
 
 async function openOrder(page: Page, { id }: Row): Promise<void> {
@@ -91,10 +121,17 @@ test('a delivery on a Saturday is signed, completed, and booked in the week that
   expect(await page.locator('#dropSheet .sigimg').count()).toBe(1)
 
   await page.locator('#dropDoneTop').click()
-  expect(await words(page, '#dropAsk .facts')).toMatch(/^Lines 1 line, 6 units Total \$120\.00 Customer PO none — you can still add one after completing Signed by Jo — signed on the pad Pulled 10\/2\/2026, .* by Dee$/)
+  expect(await words(page, '#dropAsk .facts')).toMatch(
+    /^Lines 1 line, 6 units Total \$120\.00 Customer PO none — you can still add one after completing Signed by Jo — signed on the pad Pulled 10\/2\/2026, .* by Dee$/,
+  )
   await page.locator('#dropAsk [name=complete]').click()
   await settles(() => said(page)).toBe('Delivered.')
-  expect(await stands(early)).toMatchObject({ status: 'signed', doc_date: '2026-10-03', week_ending: '2026-10-02', delivered_by: driver.id })
+  expect(await stands(early)).toMatchObject({
+    status: 'signed',
+    doc_date: '2026-10-03',
+    week_ending: '2026-10-02',
+    delivered_by: driver.id,
+  })
   expect(await sql('select status from rn_visits where id = $1', call.id)).toEqual([{ status: 'complete' }])
   await page.locator('#dropBack').click()
   await settles(() => round(page)).toEqual(['▸ Sat, 10/03/2026 · 1'])
@@ -106,7 +143,12 @@ test('a delivery on a Saturday is signed, completed, and booked in the week that
   await sign(page, '')
   await complete(page)
   await settles(() => words(page, '#roundMsg')).toBe(`Delivered — ${later.document_no} to Main St. Motors.`)
-  expect(await stands(later)).toMatchObject({ status: 'signed', doc_date: '2026-10-03', week_ending: '2026-10-09', received_by: null })
+  expect(await stands(later)).toMatchObject({
+    status: 'signed',
+    doc_date: '2026-10-03',
+    week_ending: '2026-10-09',
+    received_by: null,
+  })
   await page.locator('[data-group]').click()
   await page.locator('[data-drop]:visible').first().click()
   await page.locator('#v-drop.on').waitFor()
@@ -131,20 +173,30 @@ test('of two drivers on one order the second is told, and sees what the first ha
 
 test('the round says what is to go, and a pull is taken back or told of by somebody else', async () => {
   const van = await aVan(site.backend, territory)
-  const load = await aRow(site.backend, 'rn_stock_docs', { distributor_id, location_id: van.id, kind: 'load', status: 'draft' })
+  const load = await aRow(site.backend, 'rn_stock_docs', {
+    distributor_id,
+    location_id: van.id,
+    kind: 'load',
+    status: 'draft',
+  })
   const rider = await order({ pulled_by: null, pulled_at: null, rides_on: load.id })
   await order({ doc_date: '2026-09-24', territory_id: null, customer_po: 'PO-7' })
   await order({ status: 'signed', signed_on_paper: true, delivered_at: '2026-09-18T15:00:00Z' })
   const page = await enter(driver, tablet)
   await page.locator('#roundCard h2').click()
   expect(await words(page, '#roundSub')).toBe('2 to deliver, 1 still to pull. · $240.00 to go out.')
-  const [first, ...others] = ['2026-09-25 Main St. Motors Laramie North 1 $120.00 — with a load',
-    '2026-09-24 Main St. Motors Laramie — 1 $120.00 PO-7 pulled', '▸ Week ending 09/18/2026 · 1']
+  const [first, ...others] = [
+    '2026-09-25 Main St. Motors Laramie North 1 $120.00 — with a load',
+    '2026-09-24 Main St. Motors Laramie — 1 $120.00 PO-7 pulled',
+    '▸ Week ending 09/18/2026 · 1',
+  ]
   expect(await round(page)).toEqual([first, ...others])
   await page.locator('[data-group]').click()
 
   await openOrder(page, rider)
-  expect(await words(page, '#dropSub')).toBe('Going out with a load — the warehouse pulls it with the bulk load, then it can be signed for.')
+  expect(await words(page, '#dropSub')).toBe(
+    'Going out with a load — the warehouse pulls it with the bulk load, then it can be signed for.',
+  )
   expect(await page.locator('#dropSign').isDisabled()).toBe(true)
   const pull = page.locator('#dropPull')
   await pull.click()
@@ -165,14 +217,18 @@ test('the round says what is to go, and a pull is taken back or told of by someb
   await sql(`update rn_invoices set status = 'void' where id = $1`, rider.id)
   await pull.click()
   await settles(() => words(page, '#roundMsg')).toBe('This order changed under you — reloading it.')
-  await settles(() => round(page)).toEqual([others[0], '▾ Week ending 09/18/2026 · 1',
-    '2026-09-25 Main St. Motors Laramie North 1 $120.00 — delivered'])
+  await settles(() => round(page)).toEqual([
+    others[0],
+    '▾ Week ending 09/18/2026 · 1',
+    '2026-09-25 Main St. Motors Laramie North 1 $120.00 — delivered',
+  ])
 })
 
 test('deliveries of one day keep their places, whichever was written to last', async () => {
   const [first, second] = [await order(), await order({ ship_to_name: 'Far Out' })]
   const page = await enter()
-  const places = () => page.locator('#roundRows [data-drop]').evaluateAll(all => all.map(row => (row as HTMLElement).dataset.drop))
+  const places = () =>
+    page.locator('#roundRows [data-drop]').evaluateAll(all => all.map(row => (row as HTMLElement).dataset.drop))
   for (const one of [first, second]) {
     await openOrder(page, one)
     await page.locator('#dropPull').click()
@@ -193,7 +249,9 @@ test('who may not see prices gets none, and is offered nothing that needs them',
   expect(await words(page, '#dropSheet')).not.toMatch(/\$|Price/)
   expect(await page.locator('#dropPrint').isDisabled()).toBe(true)
   await page.locator('#dropDone').click()
-  expect(await words(page, '#dropAsk .facts')).toMatch(/^Lines 1 line, 6 units Customer PO none .* Signed by signed on paper, no name recorded Pulled /)
+  expect(await words(page, '#dropAsk .facts')).toMatch(
+    /^Lines 1 line, 6 units Customer PO none .* Signed by signed on paper, no name recorded Pulled /,
+  )
   await page.locator('#dropAsk [name=cancel]').click()
   await page.locator('#dropBack').click()
   await openOrder(page, slip)
@@ -204,13 +262,19 @@ test('who may not see prices gets none, and is offered nothing that needs them',
 test('a purchase order is on the printed sheet, outlives a redraw, and holds up the signature when it is refused', async () => {
   const doc = await order()
   const page = await enter()
-  await page.evaluate(() => { window.print = () => { document.title = document.querySelector('#dropSheet .docfields')!.textContent } })
+  await page.evaluate(() => {
+    window.print = () => {
+      document.title = document.querySelector('#dropSheet .docfields')!.textContent
+    }
+  })
   await openOrder(page, doc)
   const po = page.locator('#dropPo')
   await po.fill(' 4711 ')
   await page.locator('#dropPrint').click()
   await settles(() => page.title()).toContain('Customer PO No:4711')
-  expect((await sql('select customer_po, printed_at is not null as printed from rn_invoices where id = $1', doc.id))).toEqual([{ customer_po: '4711', printed: true }])
+  expect(
+    await sql('select customer_po, printed_at is not null as printed from rn_invoices where id = $1', doc.id),
+  ).toEqual([{ customer_po: '4711', printed: true }])
 
   site.line.by(refusing('rn_invoices', 'PATCH'))
   await po.fill('4712')
@@ -258,7 +322,9 @@ test('what is short is said before somebody signs, and the printed copy needs th
   await page.locator('#dropSign').click()
   await page.locator('#signBy').fill('  ')
   await page.locator('#signPaper').click()
-  expect(await words(page, '#signMsg')).toBe('Who signed it? The paper is the evidence — this records who held the pen.')
+  expect(await words(page, '#signMsg')).toBe(
+    'Who signed it? The paper is the evidence — this records who held the pen.',
+  )
   await page.locator('#signBy').fill('Jo')
   await page.locator('#signPaper').click()
   await settles(() => said(page)).toBe('Signed on the printed copy. Complete delivery records the handover.')

@@ -26,14 +26,26 @@ const enter = async (who: Login, device = {}) => {
   page = await open('warehouse.html', { who, now: '2026-09-28T09:00', ...device })
   await page.locator('#v-queue.on').waitFor()
 }
-const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())
 const cards = async () => {
   const ids = await page.locator('#v-queue > .card:visible').evaluateAll(all => all.map(({ id }) => id))
   return ids.join(' ')
 }
 
-const aLoad = (values: Row = {}) => aRow(site.backend, 'rn_stock_docs',
-  { distributor_id, location_id: van.id, kind: 'load', status: 'draft', doc_date: '2026-09-28', notes: '0 lines requested', ...values })
+const aLoad = (values: Row = {}) =>
+  aRow(site.backend, 'rn_stock_docs', {
+    distributor_id,
+    location_id: van.id,
+    kind: 'load',
+    status: 'draft',
+    doc_date: '2026-09-28',
+    notes: '0 lines requested',
+    ...values,
+  })
 
 test.each([
   ['driver', ['deliver', 'pull_orders'], 'roundCard'],
@@ -51,8 +63,10 @@ test('a building without a name of its own is not offered', async () => {
   await page.waitForLoadState('networkidle')
   expect(await cards()).toBe('pullCard')
   expect([await words('#pullCount'), await words('#pullSub'), await words('#pullEmpty')]).toEqual([
-    'nothing waiting', 'Nothing waiting. A load appears here when a rep writes a ticket.',
-    'No loads yet. A rep builds one from Inventory → Build a load.'])
+    'nothing waiting',
+    'Nothing waiting. A load appears here when a rep writes a ticket.',
+    'No loads yet. A rep builds one from Inventory → Build a load.',
+  ])
 })
 
 test('loads that wait stand in sight, those that are done fold under their day', async () => {
@@ -60,15 +74,33 @@ test('loads that wait stand in sight, those that are done fold under their day',
   const pulled = { pulled_by: puller.id, pulled_at: '2026-09-28T14:00:00Z' }
   await aLoad({ doc_date: '2026-09-24' })
   await aLoad({ doc_date: '2026-09-25', ...pulled })
-  await aLoad({ doc_date: '2026-09-26', ...pulled, discard_requested_by: puller.id, discard_requested_at: '2026-09-28T15:00:00Z' })
+  await aLoad({
+    doc_date: '2026-09-26',
+    ...pulled,
+    discard_requested_by: puller.id,
+    discard_requested_at: '2026-09-28T15:00:00Z',
+  })
   // Verified, and not on the van yet: it waits, and has nothing left to do here.
   await aLoad({ doc_date: '2026-09-23', ...pulled, verified_by: puller.id, verified_at: '2026-09-28T16:00:00Z' })
-  await aLoad({ doc_date: '2026-08-24', status: 'posted', posted_at: '2026-09-10T12:00:00Z', ...pulled, pulled_at: '2026-09-09T14:00:00Z' })
+  await aLoad({
+    doc_date: '2026-08-24',
+    status: 'posted',
+    posted_at: '2026-09-10T12:00:00Z',
+    ...pulled,
+    pulled_at: '2026-09-09T14:00:00Z',
+  })
   await enter(puller)
-  const rows = () => page.locator('#pullRows tr:visible').evaluateAll(all => all.map(row => (row as HTMLElement).innerText.replace(/\s+/g, ' ').trim()))
+  const rows = () =>
+    page
+      .locator('#pullRows tr:visible')
+      .evaluateAll(all => all.map(row => (row as HTMLElement).innerText.replace(/\s+/g, ' ').trim()))
   expect(await rows()).toEqual([
-    '2026-09-26 12 0 0 discard asked', '2026-09-25 12 0 0 pulled, not verified', '2026-09-24 12 0 0 waiting',
-    '▸ Mon, 09/28/2026 · 1', '▸ Week ending 09/11/2026 · 1'])
+    '2026-09-26 12 0 0 discard asked',
+    '2026-09-25 12 0 0 pulled, not verified',
+    '2026-09-24 12 0 0 waiting',
+    '▸ Mon, 09/28/2026 · 1',
+    '▸ Week ending 09/11/2026 · 1',
+  ])
   expect([await words('#pullCount'), await words('#pullSub')]).toEqual(['4 waiting', '4 loads waiting to be pulled.'])
   await page.getByRole('button', { name: 'Mon, 09/28/2026' }).click()
   expect((await rows()).slice(3, 5)).toEqual(['▾ Mon, 09/28/2026 · 1', '2026-09-23 12 0 0 verified'])

@@ -10,4 +10,16 @@ export function workbook(tabs: Record<string, Cells>): Buffer {
 }
 
 /** What a tab of the master price workbook is headed with. */
-export const masterHeadings = ['Proper Part Number', 'Part #', null, 'Contains', 'Category', 'Case Qty', 'Advisor', 'Tech', 'Current', 'Effective', 'Source']
+export const masterHeadings = [
+  'Proper Part Number',
+  'Part #',
+  null,
+  'Contains',
+  'Category',
+  'Case Qty',
+  'Advisor',
+  'Tech',
+  'Current',
+  'Effective',
+  'Source',
+]

@@ -9,15 +9,17 @@ import { barePage, inPage, pass, passUntil, settles } from './kit.ts'
 
 const { site, device, open } = frame()
 
-const bar = (page: Page) => page.evaluate(() => {
-  const found = document.getElementById('rnOffline')
-  return found?.offsetHeight ? [found.className, found.textContent] : null
-})
+const bar = (page: Page) =>
+  page.evaluate(() => {
+    const found = document.getElementById('rnOffline')
+    return found?.offsetHeight ? [found.className, found.textContent] : null
+  })
 
 describe('the application’s files', () => {
   test('are all in the worker’s list', () => {
     const built = readdirSync(join(import.meta.dirname, '../../dist'), { recursive: true, withFileTypes: true })
-      .filter(file => file.isFile()).map(file => join(file.parentPath, file.name).split('/dist/')[1]!)
+      .filter(file => file.isFile())
+      .map(file => join(file.parentPath, file.name).split('/dist/')[1]!)
     // The root address stands for the first; browsers ask for the icon past any worker, and only a server knows what is missing.
     // No page reads licences.
     const apart = ['index.html', 'sw.js', 'runsheet.ico', '404.html', 'html2pdf.bundle.min.js.LICENSE.txt']
@@ -31,15 +33,28 @@ describe('the application’s files', () => {
     await page.evaluate(() => caches.open('an older copy'))
     await page.goto('install.html')
     await page.evaluate(async () => {
-      if (!navigator.serviceWorker.controller) await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
+      if (!navigator.serviceWorker.controller)
+        await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
     })
-    expect(await page.evaluate(async () => [(await fetch('no-such-page.html')).status, await caches.keys()])).toEqual([404, ['runsheet-shell-v2']])
+    expect(await page.evaluate(async () => [(await fetch('no-such-page.html')).status, await caches.keys()])).toEqual([
+      404,
+      ['runsheet-shell-v2'],
+    ])
     await site.files.cut()
     await page.goto('install.html?seen=never')
     expect(await page.title()).toBe('Install — Fieldhand')
-    const stale = ['warn', 'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.']
+    const stale = [
+      'warn',
+      'The Fieldhand server is not answering — running from cached files. Saved edits will not appear until it is back.',
+    ]
     await settles(() => bar(page)).toEqual(stale)
-    await settles(() => page.evaluate(() => document.querySelector('header')!.getBoundingClientRect().top === document.getElementById('rnOffline')!.offsetHeight)).toBe(true)
+    await settles(() =>
+      page.evaluate(
+        () =>
+          document.querySelector('header')!.getBoundingClientRect().top ===
+          document.getElementById('rnOffline')!.offsetHeight,
+      ),
+    ).toBe(true)
     await page.emulateMedia({ media: 'print' })
     expect(await bar(page)).toBeNull()
     await page.emulateMedia({ media: 'screen' })
@@ -56,13 +71,19 @@ describe('the application’s files', () => {
   test('open from the copy also where their server takes every request and answers none', async () => {
     const page = await open('install.html')
     await page.evaluate(async () => {
-      if (!navigator.serviceWorker.controller) await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
+      if (!navigator.serviceWorker.controller)
+        await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))
     })
     // The worker's time flies.
-    await page.context().serviceWorkers()[0]!.evaluate(() => {
-      const wait = setTimeout
-      Object.assign(globalThis, { setTimeout: (act: () => void, ms: number, given: unknown) => wait(act, ms / 100, given) })
-    })
+    await page
+      .context()
+      .serviceWorkers()[0]!
+      .evaluate(() => {
+        const wait = setTimeout
+        Object.assign(globalThis, {
+          setTimeout: (act: () => void, ms: number, given: unknown) => wait(act, ms / 100, given),
+        })
+      })
     site.files.by(() => new Promise(() => {}))
     await page.goto('install.html')
     expect(await page.title()).toBe('Install — Fieldhand')
@@ -72,29 +93,46 @@ describe('the application’s files', () => {
 
 describe('the status bar', () => {
   let round: Round
-  beforeAll(async () => { round = await aRound(site.backend, ['Alder Ford']) })
+  beforeAll(async () => {
+    round = await aRound(site.backend, ['Alder Ford'])
+  })
 
   test('speaks of unsent work first, of old data next, and goes when nothing is wrong', async () => {
     const tablet = await device({ who: round.rep, stopped: true })
     const page = await barePage(site, tablet, '<script type="module" src="pwa.js"></script>')
-    const read = (column: string) => inPage(page, async ({ client }, name) => { await client.from('accounts').select(name as 'id') }, column)
+    const read = (column: string) =>
+      inPage(
+        page,
+        async ({ client }, name) => {
+          await client.from('accounts').select(name as 'id')
+        },
+        column,
+      )
     await read('id')
     expect(await bar(page)).toBeNull()
     await site.line.cut()
     await read('id')
-    await settles(() => bar(page)).toEqual(['warn', expect.stringMatching(/^Offline — showing what was loaded at \d\d:\d\d/)])
+    await settles(() => bar(page)).toEqual([
+      'warn',
+      expect.stringMatching(/^Offline — showing what was loaded at \d\d:\d\d/),
+    ])
     await read('name')
     await settles(() => bar(page)).toEqual(['bad', 'Offline — some of this screen could not load.'])
     const second = await barePage(site, tablet, '<script type="module" src="pwa.js"></script>')
     await inPage(page, save, aCount(round.stores[0]!, round.rep, '2026-03-06', [1, 2]))
     for (const tab of [page, second]) {
-      await settles(() => bar(tab)).toEqual(['warn', '1 visit is saved on this device and not sent — oldest just now. It sends by itself when the signal returns.'])
+      await settles(() => bar(tab)).toEqual([
+        'warn',
+        '1 visit is saved on this device and not sent — oldest just now. It sends by itself when the signal returns.',
+      ])
     }
     await second.close()
 
     // Browsers empty a full device without a word.
     const held = await inPage(page, ({ data }) => data.rnOutbox.all())
-    await (await tablet.newCDPSession(page)).send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
+    await (
+      await tablet.newCDPSession(page)
+    ).send('Storage.clearDataForOrigin', { origin: new URL(site.url).origin, storageTypes: 'indexeddb' })
     await pass(page, 61)
     await settles(() => bar(page)).toEqual(['bad', 'Offline — some of this screen could not load.'])
     await inPage(page, ({ data }, [job]) => data.rnOutbox.update(job!), held)

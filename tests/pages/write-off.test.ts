@@ -10,11 +10,23 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   const { backend } = site
   const distributor_id = String((await aDistributor(backend)).id)
   const territory = await aTerritory(backend, distributor_id, { name: 'North' })
-  const { id: product_id } = await aRow(backend, 'rn_products', { distributor_id, part_no: '109', description: 'Cleaner' })
+  const { id: product_id } = await aRow(backend, 'rn_products', {
+    distributor_id,
+    part_no: '109',
+    description: 'Cleaner',
+  })
   const lists: Row = {}
-  for (const [name, price] of [['East', 30], ['West', 18]] as const) {
+  for (const [name, price] of [
+    ['East', 30],
+    ['West', 18],
+  ] as const) {
     lists[name] = (await aRow(backend, 'rn_price_lists', { distributor_id, name })).id
-    await aRow(backend, 'rn_price_list_items', { price_list_id: lists[name], product_id, price, effective_from: '2020-01-01' })
+    await aRow(backend, 'rn_price_list_items', {
+      price_list_id: lists[name],
+      product_id,
+      price,
+      effective_from: '2020-01-01',
+    })
   }
   for (const name of ['East', 'West', 'West']) {
     const { id: account_id } = await aStore(backend, territory)
@@ -25,7 +37,11 @@ test('what is thrown away is valued at the price that most stores pay, and stays
 
   const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
   const page = await open('visit.html', { who: rep, now: '2026-10-13T10:00' })
-  const words = (selector: string) => page.locator(selector).innerText().then(text => text.replace(/\s+/g, ' ').trim())
+  const words = (selector: string) =>
+    page
+      .locator(selector)
+      .innerText()
+      .then(text => text.replace(/\s+/g, ' ').trim())
   const qty = page.getByLabel('Qty of 109')
   const note = page.getByLabel('Note on 109')
   // Without its prices it goes onto no paper, and the next opening asks for them again.
@@ -37,15 +53,20 @@ test('what is thrown away is valued at the price that most stores pay, and stays
   await page.locator('#addBtn').click()
   await page.locator('#toSummary').click()
   await page.locator('#sumInvoice').click()
-  await settles(() => words('#sumMsg')).toBe('Could not read what the paper is made from: the price list did not answer')
+  await settles(() => words('#sumMsg')).toBe(
+    'Could not read what the paper is made from: the price list did not answer',
+  )
   site.line.by()
   await page.locator('#crumbSum .toPick').click()
   await page.locator('#throwBtn').click()
   await page.locator('#v-sheet.on').waitFor()
   await qty.fill('2.5')
   await qty.blur()
-  expect([await qty.inputValue(), await words('#sheetRows .value'), await words('#historyControls')])
-    .toEqual(['3', '$54.00 $18.00 each', 'Valued at the West price, without spiff.'])
+  expect([await qty.inputValue(), await words('#sheetRows .value'), await words('#historyControls')]).toEqual([
+    '3',
+    '$54.00 $18.00 each',
+    'Valued at the West price, without spiff.',
+  ])
   expect([await words('#totSale'), await page.locator('#noSaleBtn').isVisible()]).toEqual(['$54.00 written off', false])
   await note.fill('dropped in the van')
   page.on('dialog', dialog => void dialog.accept())
@@ -56,6 +77,9 @@ test('what is thrown away is valued at the price that most stores pay, and stays
 
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
-  expect(await backend.sql('select part_no, ordered::float, note from rn_visit_lines where distributor_id = $1', [distributor_id]))
-    .toEqual([{ part_no: '109', ordered: 3, note: 'dropped in the van' }])
+  expect(
+    await backend.sql('select part_no, ordered::float, note from rn_visit_lines where distributor_id = $1', [
+      distributor_id,
+    ]),
+  ).toEqual([{ part_no: '109', ordered: 3, note: 'dropped in the van' }])
 })

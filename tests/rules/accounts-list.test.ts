@@ -2,29 +2,58 @@ import { describe, expect, test } from 'vitest'
 import { doubtsAmong, type Visit } from '../../public/accounts/checks/doubts.ts'
 import { estimateFrequency } from '../../public/accounts/list/estimate.ts'
 import { calledCell, resumeCell } from '../../public/accounts/list/row.ts'
-import { inOrder, isOverdue, matching, storeOf, type Known, type Order, type Store } from '../../public/accounts/list/stores.ts'
+import {
+  inOrder,
+  isOverdue,
+  matching,
+  storeOf,
+  type Known,
+  type Order,
+  type Store,
+} from '../../public/accounts/list/stores.ts'
 import { requested, summary } from '../../public/accounts/list/summary.ts'
 import type { Account, AccountRequest, Settings } from '../../public/accounts/state.ts'
 import type { Markup } from '../../public/theme/index.ts'
 
 const today = '2026-09-25'
 
-const known: Known = { lists: new Map([['std', 'Standard']]), calls: new Map(), openVisits: new Map(), drafts: new Set() }
+const known: Known = {
+  lists: new Map([['std', 'Standard']]),
+  calls: new Map(),
+  openVisits: new Map(),
+  drafts: new Set(),
+}
 
 /** A store by its name, which is its id as well. */
-const store = (name: string, row?: Partial<Settings>, more: Partial<Known> = {}, archived_at: string | null = null): Store =>
-  storeOf({ id: name, name, archived_at } as Account, row && { active: true, ...row } as Settings, { ...known, ...more })
+const store = (
+  name: string,
+  row?: Partial<Settings>,
+  more: Partial<Known> = {},
+  archived_at: string | null = null,
+): Store =>
+  storeOf({ id: name, name, archived_at } as Account, row && ({ active: true, ...row } as Settings), {
+    ...known,
+    ...more,
+  })
 
 const calledOn = (name: string, weeks: number | null, day: string) =>
   store(name, { call_frequency_weeks: weeks, account_no: name }, { calls: new Map([[name, day]]) })
 
-const words = ({ markup }: Markup) => markup.replace(/<[^>]+>/g, '').replace(/\s+/g, ' ').trim()
+const words = ({ markup }: Markup) =>
+  markup
+    .replace(/<[^>]+>/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
 const names = (stores: Store[]) => stores.map(({ name }) => name).join(', ')
 
 const acme = calledOn('Acme', 2, '2026-09-11')
 const birch = calledOn('Birch', 1, '2026-09-17')
 const cedar = store('Cedar', { call_frequency_weeks: 4 })
-const waste = store('Aaa Throw-away', { internal_kind: 'writeoff', call_frequency_weeks: 1, account_no: '1' }, { calls: new Map([['Aaa Throw-away', '2020-01-01']]) })
+const waste = store(
+  'Aaa Throw-away',
+  { internal_kind: 'writeoff', call_frequency_weeks: 1, account_no: '1' },
+  { calls: new Map([['Aaa Throw-away', '2020-01-01']]) },
+)
 
 describe('the last call', () => {
   test.each([
@@ -38,20 +67,34 @@ describe('the last call', () => {
     [store('not read yet', { call_frequency_weeks: 4 }, { calls: null }), 'every 4 wks', false],
   ])('of %#: %s', (one, said, late) => {
     const cell = calledCell(one, today)
-    expect([words(cell), isOverdue(one, today), cell.markup.includes('Past its call frequency')]).toEqual([said, late, late])
+    expect([words(cell), isOverdue(one, today), cell.markup.includes('Past its call frequency')]).toEqual([
+      said,
+      late,
+      late,
+    ])
   })
 
   test.each<[Partial<Settings>, Partial<Known>, string]>([
-    [{}, { openVisits: new Map([['S', 2]]), drafts: new Set(['S']) }, 'A visit is saved and not finished on this account'],
-    [{ internal_kind: 'writeoff' }, { openVisits: new Map([['S', 1]]) }, 'A throw-away is saved and not finished on this account'],
+    [
+      {},
+      { openVisits: new Map([['S', 2]]), drafts: new Set(['S']) },
+      'A visit is saved and not finished on this account',
+    ],
+    [
+      { internal_kind: 'writeoff' },
+      { openVisits: new Map([['S', 1]]) },
+      'A throw-away is saved and not finished on this account',
+    ],
     [{}, { drafts: new Set(['S']) }, 'Counts typed on this device were never saved'],
   ])('is resumed where one was begun: %#', (row, more, hint) => {
-    expect((resumeCell(store('S', row, more), '&t=12') as Markup).markup).toContain(`visit.html?a=S&amp;t=12" title="${hint}"`)
+    expect((resumeCell(store('S', row, more), '&t=12') as Markup).markup).toContain(
+      `visit.html?a=S&amp;t=12" title="${hint}"`,
+    )
     expect(resumeCell(store('S', row), '')).toBe(false)
   })
 })
 
-test('stores are ordered with the territory\'s own last and before them what has no value, both ways', () => {
+test("stores are ordered with the territory's own last and before them what has no value, both ways", () => {
   const stores = [waste, cedar, birch, acme, calledOn('acorn', 2, '2026-09-11')]
   const by = (key: Order['key'], dir: Order['dir']) => names(inOrder(stores, { key, dir }))
   expect([by('name', 1), by('name', -1), by('freq', 1), by('freq', -1), by('no', -1)]).toEqual([
@@ -65,7 +108,12 @@ test('stores are ordered with the territory\'s own last and before them what has
 
 test('stores are found by any part of the name or of the number', () => {
   const stores = [store('Acme', { account_no: '0083800' }), store('Birch', { account_no: '83800' }), store('Cedar 838')]
-  expect([' 83800 ', 'CED', '', 'x'].map(typed => names(matching(stores, typed)))).toEqual(['Acme, Birch', 'Cedar 838', 'Acme, Birch, Cedar 838', ''])
+  expect([' 83800 ', 'CED', '', 'x'].map(typed => names(matching(stores, typed)))).toEqual([
+    'Acme, Birch',
+    'Cedar 838',
+    'Acme, Birch, Cedar 838',
+    '',
+  ])
 })
 
 describe('the line above the list', () => {
@@ -74,33 +122,67 @@ describe('the line above the list', () => {
     ['No accounts here yet.', [], false],
     ['1 account · 1 with account settings', [acme], false],
     // A type alone is no set-up, and the territory's own account needs no rhythm.
-    ['4 accounts · 2 with account settings · 2 still need a price list · 1 with no call frequency — estimate from their history · 1 retired',
-      [acme, waste, store('new'), store('typed', { account_type_id: 'd' }), retired], false],
+    [
+      '4 accounts · 2 with account settings · 2 still need a price list · 1 with no call frequency — estimate from their history · 1 retired',
+      [acme, waste, store('new'), store('typed', { account_type_id: 'd' }), retired],
+      false,
+    ],
     ['1 account · 1 with account settings · back to the live accounts', [acme, retired], true],
     ['No live accounts · 1 retired', [retired], false],
     ['No live accounts · back to the live accounts', [retired], true],
   ])('%s', (said, stores, showsRetired) => expect(words(summary(stores, showsRetired))).toBe(said))
 
   test('names what was asked for, and lets go of a refusal', () => {
-    const request = (name: string, status: string, decline_reason: string | null = null): AccountRequest =>
-      ({ id: name, name, status, decline_reason, requested_at: '2026-09-24T18:00:00Z', requested_by: 'r', declined_at: null, account_no: null })
-    const clauses = requested([request('<Gray>', 'requested'), request('Hill', 'declined', 'too far'), request('Iris', 'declined')], ({ id }) => id === 'Iris')
+    const request = (name: string, status: string, decline_reason: string | null = null): AccountRequest => ({
+      id: name,
+      name,
+      status,
+      decline_reason,
+      requested_at: '2026-09-24T18:00:00Z',
+      requested_by: 'r',
+      declined_at: null,
+      account_no: null,
+    })
+    const clauses = requested(
+      [request('<Gray>', 'requested'), request('Hill', 'declined', 'too far'), request('Iris', 'declined')],
+      ({ id }) => id === 'Iris',
+    )
     const day = new Date('2026-09-24T18:00:00Z').toLocaleDateString()
-    expect(clauses.map(clause => words(clause as Markup))).toEqual([`waiting for approval: &lt;Gray&gt; (asked ${day})`, 'declined: Hill — too far, Iris clear'])
+    expect(clauses.map(clause => words(clause as Markup))).toEqual([
+      `waiting for approval: &lt;Gray&gt; (asked ${day})`,
+      'declined: Hill — too far, Iris clear',
+    ])
     expect(requested([], () => true)).toEqual([false, false])
   })
 })
 
 test('calls that cannot be dated so are listed by store and day', () => {
-  const visit = (id: string, visit_date: string, week_ending: string | null): Visit => ({ id, account_id: id[0]!, visit_date, week_ending, updated_at: '2026-01-01' })
-  const found = doubtsAmong([
-    visit('b1', '2035-03-05', '2025-03-07'), visit('a2', '2036-03-05', null), visit('a1', '2031-01-01', null),
-    visit('a3', '2026-09-21', '2026-09-25'), visit('a4', '2026-09-21', null),
-  ], id => id.toUpperCase(), today)
-  expect(found.map(({ visit: { id }, account, verdict }) => [id, account, verdict.date])).toEqual([['a1', 'A', null], ['a2', 'A', null], ['b1', 'B', '2025-03-05']])
+  const visit = (id: string, visit_date: string, week_ending: string | null): Visit => ({
+    id,
+    account_id: id[0]!,
+    visit_date,
+    week_ending,
+    updated_at: '2026-01-01',
+  })
+  const found = doubtsAmong(
+    [
+      visit('b1', '2035-03-05', '2025-03-07'),
+      visit('a2', '2036-03-05', null),
+      visit('a1', '2031-01-01', null),
+      visit('a3', '2026-09-21', '2026-09-25'),
+      visit('a4', '2026-09-21', null),
+    ],
+    id => id.toUpperCase(),
+    today,
+  )
+  expect(found.map(({ visit: { id }, account, verdict }) => [id, account, verdict.date])).toEqual([
+    ['a1', 'A', null],
+    ['a2', 'A', null],
+    ['b1', 'B', '2025-03-05'],
+  ])
 })
 
-test.each<[string, number[], { weeks: number, calls: number } | null]>([
+test.each<[string, number[], { weeks: number; calls: number } | null]>([
   ['a second run belongs to its call', [1, 3, 8, 15, 22], { weeks: 1, calls: 4 }],
   ['a tie goes to the smaller step', [0, 35, 70, 105], { weeks: 4, calls: 4 }],
   ['one long gap moves nothing', [0, 14, 28, 128, 142, 156], { weeks: 2, calls: 6 }],

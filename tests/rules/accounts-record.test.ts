@@ -1,75 +1,157 @@
 import { describe, expect, test } from 'vitest'
 import { foldContacts, liveOf, proposedRole } from '../../public/accounts/contacts/live.ts'
-import { liveOf as livePeople, mergeSpiff, missingWords, newPerson, type Person } from '../../public/accounts/people/roster.ts'
+import {
+  liveOf as livePeople,
+  mergeSpiff,
+  missingWords,
+  newPerson,
+  type Person,
+} from '../../public/accounts/people/roster.ts'
 import { proofOf } from '../../public/accounts/retire/proof.ts'
 import { FIELDS, hasAnything, shown, stored } from '../../public/accounts/settings/fields.ts'
 
 const field = (column: string) => FIELDS.find(one => one.column === column)!
 
 test.each([
-  ['markup', '67.5', 0.675, '67.5'], ['markup', '', null, ''], ['markup', '0', 0, '0'], ['markup', '-3', -0.03, '-3'], ['markup', '66.67', 0.6667, '66.67'],
-  ['labor_rate', '154.25', 154.25, '154.25'], ['call_frequency_weeks', '2.5', 2, '2'], ['call_frequency_weeks', '60', 60, '60'],
-  ['phone', '  ', null, ''], ['account_no', ' 0052 ', '0052', '0052'],
+  ['markup', '67.5', 0.675, '67.5'],
+  ['markup', '', null, ''],
+  ['markup', '0', 0, '0'],
+  ['markup', '-3', -0.03, '-3'],
+  ['markup', '66.67', 0.6667, '66.67'],
+  ['labor_rate', '154.25', 154.25, '154.25'],
+  ['call_frequency_weeks', '2.5', 2, '2'],
+  ['call_frequency_weeks', '60', 60, '60'],
+  ['phone', '  ', null, ''],
+  ['account_no', ' 0052 ', '0052', '0052'],
 ])('%s typed as "%s" is stored as %s', (column, typed, kept, read) => {
   expect([stored(field(column), typed), shown(field(column), { [column]: kept })]).toEqual([kept, read])
 })
 
 test('a form has something in it once a field says something; 0 does, ticks do not', () => {
-  expect([hasAnything({ phone: null, active: false, po_required: true }), hasAnything({ markup: 0 })]).toEqual([false, true])
+  expect([hasAnything({ phone: null, active: false, po_required: true }), hasAnything({ markup: 0 })]).toEqual([
+    false,
+    true,
+  ])
 })
 
 describe('contacts', () => {
-  const contact = (role_label: string, name: string | null, email: string | null = null) => ({ id: role_label, role_label, name, email })
+  const contact = (role_label: string, name: string | null, email: string | null = null) => ({
+    id: role_label,
+    role_label,
+    name,
+    email,
+  })
 
   test('are those with a title and somebody behind it', () => {
-    const rows = [contact(' Owner ', ' Olga ', ''), contact('Accounting', ' ', ''), contact('', 'Lost', '')].map(row => ({ ...row, name: row.name!, email: row.email ?? '' }))
+    const rows = [contact(' Owner ', ' Olga ', ''), contact('Accounting', ' ', ''), contact('', 'Lost', '')].map(
+      row => ({ ...row, name: row.name!, email: row.email ?? '' }),
+    )
     expect(liveOf(rows)).toEqual([{ id: ' Owner ', role_label: 'Owner', name: 'Olga', email: null }])
   })
 
   test('of a workbook find their person before their title, and fill only blanks unless they replace', () => {
     const onFile = [contact('Owner', 'Dana Reed'), contact('Parts Manager', 'Pat', 'pat@old.example')]
-    const card = [contact('Accounting', 'dana  REED', 'dana@new.example'), contact('Parts Manager', '', 'pat@new.example'), contact('Service Manager', 'Nadia'), contact('Other', '')]
-    const folded = (replace: boolean) => foldContacts(onFile, card, replace).map(({ role_label, name, email }) => [role_label, name, email])
+    const card = [
+      contact('Accounting', 'dana  REED', 'dana@new.example'),
+      contact('Parts Manager', '', 'pat@new.example'),
+      contact('Service Manager', 'Nadia'),
+      contact('Other', ''),
+    ]
+    const folded = (replace: boolean) =>
+      foldContacts(onFile, card, replace).map(({ role_label, name, email }) => [role_label, name, email])
     const service = ['Service Manager', 'Nadia', null]
-    expect(folded(false)).toEqual([['Owner', 'Dana Reed', 'dana@new.example'], ['Parts Manager', 'Pat', 'pat@old.example'], service])
-    expect(folded(true)).toEqual([['Owner', 'dana  REED', 'dana@new.example'], ['Parts Manager', 'Pat', 'pat@new.example'], service])
+    expect(folded(false)).toEqual([
+      ['Owner', 'Dana Reed', 'dana@new.example'],
+      ['Parts Manager', 'Pat', 'pat@old.example'],
+      service,
+    ])
+    expect(folded(true)).toEqual([
+      ['Owner', 'dana  REED', 'dana@new.example'],
+      ['Parts Manager', 'Pat', 'pat@new.example'],
+      service,
+    ])
   })
 
-  test.each([['Parts Manager', 'parts'], ['Service WRITER', 'advisor'], ['Lead Advisor', 'advisor'], ['Fixed Ops Director', 'manager']])('%s suggests %s', (title, role) => {
+  test.each([
+    ['Parts Manager', 'parts'],
+    ['Service WRITER', 'advisor'],
+    ['Lead Advisor', 'advisor'],
+    ['Fixed Ops Director', 'manager'],
+  ])('%s suggests %s', (title, role) => {
     expect(proposedRole(title)).toBe(role)
   })
 })
 
 describe('people', () => {
-  const person = (name: string, kind: string, values: Partial<Person> = {}): Person => ({ ...newPerson(kind), id: name, name, ...values })
+  const person = (name: string, kind: string, values: Partial<Person> = {}): Person => ({
+    ...newPerson(kind),
+    id: name,
+    name,
+    ...values,
+  })
 
   test('of a workbook keep their rows, which payouts point at, and leave those alone whom somebody edited', () => {
     const card = { source: 'spiff-tab', account_number: '1', phone: '555 0100' }
-    const existing = [person('Lyle', 'advisor', card), person('Kurt', 'technician', card), person('Moved', 'parts'), person('Gone', 'advisor', card)]
+    const existing = [
+      person('Lyle', 'advisor', card),
+      person('Kurt', 'technician', card),
+      person('Moved', 'parts'),
+      person('Gone', 'advisor', card),
+    ]
     const merged = mergeSpiff(existing, [
-      { name: 'LYLE', kind: 'advisor', account_number: '2' }, { name: 'Kurt', kind: 'advisor' }, { name: ' moved', kind: 'technician' },
+      { name: 'LYLE', kind: 'advisor', account_number: '2' },
+      { name: 'Kurt', kind: 'advisor' },
+      { name: ' moved', kind: 'technician' },
     ])
-    expect(merged.map(({ id, name, kind, account_number, phone, source }) => [id.length < 9 && id, name, kind, account_number, phone, source])).toEqual([
-      ['Moved', 'Moved', 'parts', '', '', 'manual'], ['Lyle', 'LYLE', 'advisor', '2', '555 0100', 'spiff-tab'], [false, 'Kurt', 'advisor', '', '', 'spiff-tab'],
+    expect(
+      merged.map(({ id, name, kind, account_number, phone, source }) => [
+        id.length < 9 && id,
+        name,
+        kind,
+        account_number,
+        phone,
+        source,
+      ]),
+    ).toEqual([
+      ['Moved', 'Moved', 'parts', '', '', 'manual'],
+      ['Lyle', 'LYLE', 'advisor', '2', '555 0100', 'spiff-tab'],
+      [false, 'Kurt', 'advisor', '', '', 'spiff-tab'],
     ])
   })
 
   test('are written with a name only, and missed for what a payout needs', () => {
     const whole = { account_number: '1', employee_id: '2', postal_code: '84601' }
-    const all = [person('A', 'advisor', whole), person('B', 'technician'), person('C', 'advisor', { retired_at: '2026-09-01' }), person('D', 'parts'), person(' ', 'parts')]
+    const all = [
+      person('A', 'advisor', whole),
+      person('B', 'technician'),
+      person('C', 'advisor', { retired_at: '2026-09-01' }),
+      person('D', 'parts'),
+      person(' ', 'parts'),
+    ]
     expect(livePeople(all).map(({ name }) => name)).toEqual(['A', 'B', 'C', 'D'])
-    expect([missingWords(all), missingWords(all.slice(2))]).toEqual(['1 advisor/technician missing an account number, employee ID or ZIP.', ''])
+    expect([missingWords(all), missingWords(all.slice(2))]).toEqual([
+      '1 advisor/technician missing an account number, employee ID or ZIP.',
+      '',
+    ])
   })
 })
 
 test('a copy is proven by its calls, each of which the other account must have; none prove nothing', () => {
   const calls = (...days: number[]) => days.map(day => ({ visit_date: `2026-03-0${day}`, week_ending: '2026-03-06' }))
-  const proof = (doomed: number[], kept: number[], isRetired = false) => proofOf(calls(...doomed), calls(...kept), 'Birch', isRetired)
+  const proof = (doomed: number[], kept: number[], isRetired = false) =>
+    proofOf(calls(...doomed), calls(...kept), 'Birch', isRetired)
   expect(proof([1, 2], [1, 2, 3])).toEqual({
-    holds: true, words: 'All 2 calls on this account already exist on Birch (which has 3). Nothing here is unique, so deleting it destroys no history.',
+    holds: true,
+    words:
+      'All 2 calls on this account already exist on Birch (which has 3). Nothing here is unique, so deleting it destroys no history.',
   })
-  expect(proof([1, 2, 3, 4, 5, 6, 7], [9]).words).toMatch(/^Not a duplicate\. 7 calls exist here and not on Birch: 2026-03-01, .*2026-03-06, …\. Move them/)
-  expect(proof([], [])).toEqual({ holds: false, words: 'There are no calls here to compare, so nothing proves a duplicate. Retire this account instead.' })
+  expect(proof([1, 2, 3, 4, 5, 6, 7], [9]).words).toMatch(
+    /^Not a duplicate\. 7 calls exist here and not on Birch: 2026-03-01, .*2026-03-06, …\. Move them/,
+  )
+  expect(proof([], [])).toEqual({
+    holds: false,
+    words: 'There are no calls here to compare, so nothing proves a duplicate. Retire this account instead.',
+  })
   expect(proof([], [], true).words).not.toContain('Retire')
   expect(proofOf([{ visit_date: '2026-03-01', week_ending: '2026-03-13' }], calls(1), 'Birch', false).holds).toBe(false)
 })

@@ -10,7 +10,7 @@ import { page, type Account, type Product, type ShelfLine } from '../../public/a
 type Row = Record<string, unknown>
 
 /** Two tables behind the client's own requests. `lose` drops the answer to the next write of that kind, after it has landed. */
-const server = vi.hoisted((): { tables: Record<string, Row[]>, lose: string, longest: number } => {
+const server = vi.hoisted((): { tables: Record<string, Row[]>; lose: string; longest: number } => {
   vi.stubGlobal('location', new URL('http://localhost/'))
   // The client library asks for one, and never opens it.
   vi.stubGlobal('WebSocket', class {})
@@ -22,7 +22,10 @@ const answer: typeof fetch = async (input, init) => {
   const table = url.pathname.split('/').at(-1)!
   const method = init?.method ?? 'GET'
   const rows = server.tables[table]!
-  const ids = url.searchParams.get('id')?.replace(/^(eq\.|in\.\()|\)$/g, '').split(',')
+  const ids = url.searchParams
+    .get('id')
+    ?.replace(/^(eq\.|in\.\()|\)$/g, '')
+    .split(',')
   const chosen = rows.filter(row => !ids || ids.includes(row.id as string))
   server.longest = Math.max(server.longest, ids?.length ?? 0)
   let found = chosen
@@ -30,7 +33,8 @@ const answer: typeof fetch = async (input, init) => {
   if (method === 'PATCH') for (const row of chosen) Object.assign(row, JSON.parse(init!.body as string))
   if (method === 'POST') {
     found = [JSON.parse(init!.body as string) as Row | Row[]].flat()
-    const isSecond = table === 'rn_spiff_changes' && rows.some(row => row.account_product_id === found[0]!.account_product_id)
+    const isSecond =
+      table === 'rn_spiff_changes' && rows.some(row => row.account_product_id === found[0]!.account_product_id)
     if (isSecond) return Response.json({ code: '23505', message: 'one is open' }, { status: 409 })
     server.tables[table] = [...rows.filter(row => !found.some(({ id }) => id === row.id)), ...found]
   }
@@ -40,7 +44,9 @@ const answer: typeof fetch = async (input, init) => {
   }
   return Response.json(found)
 }
-vi.mock('../../public/page/client.ts', () => ({ client: createClient('http://localhost', 'key', { global: { fetch: (...call) => answer(...call) } }) }))
+vi.mock('../../public/page/client.ts', () => ({
+  client: createClient('http://localhost', 'key', { global: { fetch: (...call) => answer(...call) } }),
+}))
 
 const account = { id: 'store', distributor_id: 'd' } as Account
 const aLine = (id: string, more: Partial<ShelfLine> = {}) => ({ id, part_no: id, sort: 0, ...more }) as ShelfLine
@@ -52,7 +58,12 @@ function open(rows: ShelfLine[]): void {
   server.tables = { rn_account_products: structuredClone(rows) as Row[], rn_spiff_changes: [] }
   Object.assign(server, { lose: '', longest: 0 })
   Object.assign(shelf, {
-    of: account.id, SHELF: structuredClone(rows), SHELF_LIVE: new Map(rows.map(row => [row.id, row])), SHELF_SENT: new Map(), SPIFF_PENDING: new Map(), SPIFF_SHOWN: new Map(),
+    of: account.id,
+    SHELF: structuredClone(rows),
+    SHELF_LIVE: new Map(rows.map(row => [row.id, row])),
+    SHELF_SENT: new Map(),
+    SPIFF_PENDING: new Map(),
+    SPIFF_SHOWN: new Map(),
   })
 }
 
@@ -72,7 +83,12 @@ test('every spelling of a part that stands twice is marked, in one pass over the
   expect(lookUps(300)).toBeLessThanOrEqual(10 * lookUps(30))
 
   shelf.SHELF = ['ab-1', 'C2', ' AB-1 ', '', ''].map((part_no): Line => ({ part_no }))
-  expect(shelfTable().markup.split('<tr data-srow').slice(1).map(row => row.includes('dupe'))).toEqual([true, false, true, false, false])
+  expect(
+    shelfTable()
+      .markup.split('<tr data-srow')
+      .slice(1)
+      .map(row => row.includes('dupe')),
+  ).toEqual([true, false, true, false, false])
 })
 
 describe('a save', () => {
@@ -95,18 +111,29 @@ describe('a save', () => {
     await save()
     shelf.SHELF[0]!.par = 6
     shelf.SHELF[1]!.advisor_incentive = 7
-    expect(await save()).toEqual({ note: '1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.' })
-    expect(server.tables.rn_account_products).toMatchObject([{ part_no: 'NEW', advisor_incentive: 5 }, { part_no: 'A', par: 6 }])
+    expect(await save()).toEqual({
+      note: '1 incentive change sent for approval — invoicing keeps the current spiff until it is approved.',
+    })
+    expect(server.tables.rn_account_products).toMatchObject([
+      { part_no: 'NEW', advisor_incentive: 5 },
+      { part_no: 'A', par: 6 },
+    ])
     expect(server.tables.rn_spiff_changes!.map(row => row.new_advisor)).toEqual([7])
   })
 
   test('leaves what the store has changed meanwhile, but for the figures that were typed here', async () => {
     open([aLine('A', { retail_price: 45 })])
     const mark = { name: 'Max', from: null }
-    Object.assign(server.tables.rn_account_products![0]!, { retail_price: 50, labor_time: 2, shop_edits: { retail_price: mark, labor_time: mark } })
+    Object.assign(server.tables.rn_account_products![0]!, {
+      retail_price: 50,
+      labor_time: 2,
+      shop_edits: { retail_price: mark, labor_time: mark },
+    })
     shelf.SHELF[0]!.retail_price = 60
     await save()
-    expect(server.tables.rn_account_products).toMatchObject([{ retail_price: 60, labor_time: 2, shop_edits: { labor_time: mark } }])
+    expect(server.tables.rn_account_products).toMatchObject([
+      { retail_price: 60, labor_time: 2, shop_edits: { labor_time: mark } },
+    ])
     expect(server.tables.rn_account_products![0]!.shop_edits).not.toHaveProperty('retail_price')
   })
 
@@ -120,7 +147,10 @@ describe('a save', () => {
     }
     shelf.SHELF[0]!.advisor_incentive = 6
     await save()
-    expect([server.tables.rn_spiff_changes!.map(row => row.new_advisor), server.tables.rn_account_products]).toMatchObject([[6], [{ par: 8, advisor_incentive: 4 }]])
+    expect([
+      server.tables.rn_spiff_changes!.map(row => row.new_advisor),
+      server.tables.rn_account_products,
+    ]).toMatchObject([[6], [{ par: 8, advisor_incentive: 4 }]])
   })
 
   test('brings a line back that was taken off elsewhere only if it was changed here, and without incentives that nobody approved', async () => {
@@ -153,7 +183,9 @@ describe('a save', () => {
     expect((await save()).failed).toContain('nothing answered')
     shelf.SHELF[0]!.labor_time = 2
     await save()
-    expect(server.tables.rn_account_products).toMatchObject([{ advisor_incentive: 9, par: 7, service_label: 'Flush', labor_time: 2 }])
+    expect(server.tables.rn_account_products).toMatchObject([
+      { advisor_incentive: 9, par: 7, service_label: 'Flush', labor_time: 2 },
+    ])
   })
 
   test('that ends after a line was taken off does not bring it back', async () => {
@@ -174,10 +206,22 @@ describe('a save', () => {
   test('corrects the incentive request that another tab has raised, and withdraws only one that it showed', async () => {
     page.SPIFF_HOLD = true
     open([aLine('A', { advisor_incentive: 1 }), aLine('B', { advisor_incentive: 1, sort: 1 })])
-    server.tables.rn_spiff_changes = ['A', 'B'].map(id => ({ id: `of ${id}`, account_product_id: id, part_no: id, old_advisor: 1, new_advisor: 2 }))
+    server.tables.rn_spiff_changes = ['A', 'B'].map(id => ({
+      id: `of ${id}`,
+      account_product_id: id,
+      part_no: id,
+      old_advisor: 1,
+      new_advisor: 2,
+    }))
     const asked = () => server.tables.rn_spiff_changes!.map(row => [row.id, row.new_advisor])
     shelf.SHELF[0]!.advisor_incentive = 3
-    expect([(await save()).failed, asked()]).toEqual([undefined, [['of A', 3], ['of B', 2]]])
+    expect([(await save()).failed, asked()]).toEqual([
+      undefined,
+      [
+        ['of A', 3],
+        ['of B', 2],
+      ],
+    ])
     shelf.SHELF[0]!.advisor_incentive = 1
     expect([(await save()).failed, asked()]).toEqual([undefined, [['of B', 2]]])
   })
@@ -185,14 +229,24 @@ describe('a save', () => {
 
 // The database's own figures for the same line: tests/backend/shelf.test.ts.
 test('half a cent goes up, however it was worked out', () => {
-  const { incBilled, retail } = priceRow({ part_no: 'A', size_gallons: 1.25, qts_per_service: 6, advisor_incentive: 5.01 }, null, { rate: null, markup: 0 })
+  const { incBilled, retail } = priceRow(
+    { part_no: 'A', size_gallons: 1.25, qts_per_service: 6, advisor_incentive: 5.01 },
+    null,
+    { rate: null, markup: 0 },
+  )
   expect([incBilled, retail]).toEqual([4.18, null])
   expect([1.005, 8.345, 0.1 * 3 * 0.05, 0, null].map(pmoney)).toEqual(['$1.01', '$8.35', '$0.02', '', '—'])
 })
 
 test.each([
-  ['11-01', '2026-10-15', '2025-11-01'], ['11-01', '2026-11-01', '2026-11-01'], ['1-1', '2026-03-15', '2025-11-01'], [null, '2026-12-31', '2026-11-01'],
-  ['06-31', '2026-06-29', '2025-06-30'], ['06-31', '2026-06-30', '2026-06-30'], ['02-29', '2026-03-15', '2026-02-28'], ['02-29', '2028-02-28', '2027-02-28'],
+  ['11-01', '2026-10-15', '2025-11-01'],
+  ['11-01', '2026-11-01', '2026-11-01'],
+  ['1-1', '2026-03-15', '2025-11-01'],
+  [null, '2026-12-31', '2026-11-01'],
+  ['06-31', '2026-06-29', '2025-06-30'],
+  ['06-31', '2026-06-30', '2026-06-30'],
+  ['02-29', '2026-03-15', '2026-02-28'],
+  ['02-29', '2028-02-28', '2027-02-28'],
 ])('a fiscal year set to %s began, seen on %s, on %s', (setting, today, start) => {
   expect(fiscalStart(setting, today)).toBe(start)
 })
@@ -203,5 +257,8 @@ test('a promo budget that is used up to the cent is not overdrawn', () => {
     const { months, left } = budgetOf(['2026-11', '2026-12'], [{ month: '2026-11', amount: sales }], spent, 0.04)
     return [...months.map(month => month.left), left].map(amount => (amount < 0 ? amount : Math.abs(amount)))
   }
-  expect([lefts(7.5), lefts(7.25)]).toEqual([[0, 0, 0], [-0.01, -0.01, -0.01]])
+  expect([lefts(7.5), lefts(7.25)]).toEqual([
+    [0, 0, 0],
+    [-0.01, -0.01, -0.01],
+  ])
 })

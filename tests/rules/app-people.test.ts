@@ -2,18 +2,44 @@ import { describe, expect, test } from 'vitest'
 import { isOn, placePeople, toldApart } from '../../public/app/people/places.ts'
 import type { Assignment, Person, Store } from '../../public/app/state.ts'
 import { groupPlan } from '../../public/app/people/groups.ts'
-import { internalMissing, internalOffer, internalQuestion, internalStale } from '../../public/app/territories/throw-away.ts'
+import {
+  internalMissing,
+  internalOffer,
+  internalQuestion,
+  internalStale,
+} from '../../public/app/territories/throw-away.ts'
 import { refusal, removal } from '../../public/page/written.ts'
 import { lots } from '../../public/data/paged.ts'
 
 const today = '2026-09-25'
-const person = (name: string, role: string, rest: Partial<Person> = {}): Person =>
-  ({ id: name, name, email: `${name.toLowerCase()}@marsh.example`, role, territory_id: null, dealer_id: null, distributor_id: 'marsh', ...rest })
-const covers = (who: string, role: string, scope_id: string, ends_on: string | null = null): Assignment =>
-  ({ person_id: who, person_name: who, role, scope_kind: 'territory', scope_id, starts_on: '2026-01-01', ends_on })
-const store = (id: string, territory_id: string, group_id: string | null = null): Store => ({ id, name: id, territory_id, group_id })
+const person = (name: string, role: string, rest: Partial<Person> = {}): Person => ({
+  id: name,
+  name,
+  email: `${name.toLowerCase()}@marsh.example`,
+  role,
+  territory_id: null,
+  dealer_id: null,
+  distributor_id: 'marsh',
+  ...rest,
+})
+const covers = (who: string, role: string, scope_id: string, ends_on: string | null = null): Assignment => ({
+  person_id: who,
+  person_name: who,
+  role,
+  scope_kind: 'territory',
+  scope_id,
+  starts_on: '2026-01-01',
+  ends_on,
+})
+const store = (id: string, territory_id: string, group_id: string | null = null): Store => ({
+  id,
+  name: id,
+  territory_id,
+  group_id,
+})
 const territory = (name: string) => ({ id: name, name, distributor_id: 'marsh' })
-const byTerritory = (...stores: Store[]) => new Map(['01', '12'].map(id => [id, stores.filter(one => one.territory_id === id)]))
+const byTerritory = (...stores: Store[]) =>
+  new Map(['01', '12'].map(id => [id, stores.filter(one => one.territory_id === id)]))
 
 describe('where people stand', () => {
   const ann = person('Ann', 'distributor_admin', { territory_id: '01' })
@@ -36,19 +62,37 @@ describe('where people stand', () => {
   })
 
   test('the tree holds everybody once, and those who run or cover a territory there as well', () => {
-    const places = placePeople([ann, sam, dee, rae, joy, pat, lou], {
-      TERRS: [territory('01'), territory('12')], ACCT_BY: byTerritory(store('Birch Auto', '12'), store('Alder Ford', '12')),
-      ASSIGNS: [covers('Sam', 'sales_manager', '12')],
-    }, today)
+    const places = placePeople(
+      [ann, sam, dee, rae, joy, pat, lou],
+      {
+        TERRS: [territory('01'), territory('12')],
+        ACCT_BY: byTerritory(store('Birch Auto', '12'), store('Alder Ford', '12')),
+        ASSIGNS: [covers('Sam', 'sales_manager', '12')],
+      },
+      today,
+    )
     const names = (people: Person[]) => people.map(({ name }) => name).join(' ')
-    expect([places.admins, places.management, places.warehouse, places.rest].map(names)).toEqual(['Ann', 'Sam', 'Dee', 'Joy Lou'])
-    expect(places.territories.map(({ reps, stores }) => [names(reps), ...stores.map(one => `${one.store.name}: ${names(one.logins)}`)])).toEqual([['Ann'], ['Sam Rae', 'Alder Ford: Pat']])
+    expect([places.admins, places.management, places.warehouse, places.rest].map(names)).toEqual([
+      'Ann',
+      'Sam',
+      'Dee',
+      'Joy Lou',
+    ])
+    expect(
+      places.territories.map(({ reps, stores }) => [
+        names(reps),
+        ...stores.map(one => `${one.store.name}: ${names(one.logins)}`),
+      ]),
+    ).toEqual([['Ann'], ['Sam Rae', 'Alder Ford: Pat']])
   })
 
   test('namesakes are told apart by their address, those without a name need none', () => {
     const nameless = person('x', 'fieldhand', { name: null, email: 'Rae' })
-    expect(toldApart([rae, person('Rae', 'fieldhand', { email: 'rae.2@marsh.example' }), joy, nameless]).map(({ email }) => email))
-      .toEqual(['rae@marsh.example', 'rae.2@marsh.example', null, null])
+    expect(
+      toldApart([rae, person('Rae', 'fieldhand', { email: 'rae.2@marsh.example' }), joy, nameless]).map(
+        ({ email }) => email,
+      ),
+    ).toEqual(['rae@marsh.example', 'rae.2@marsh.example', null, null])
   })
 })
 
@@ -58,7 +102,9 @@ test('several stores are reached through one group, and none is taken out of its
   expect(groupPlan([a], groups)).toEqual({ needed: false })
   expect(groupPlan([a, b], groups)).toEqual({ needed: true, conflict: null, reuse: groups[0], add: [b] })
   expect(groupPlan([b, store('d', '05')], groups)).toMatchObject({ reuse: null, add: [{ id: 'b' }, { id: 'd' }] })
-  expect(groupPlan([a, b, c], groups)).toMatchObject({ conflict: expect.stringContaining('different groups (Thistledown and a group)') as string })
+  expect(groupPlan([a, b, c], groups)).toMatchObject({
+    conflict: expect.stringContaining('different groups (Thistledown and a group)') as string,
+  })
 })
 
 describe('throw-away accounts', () => {
@@ -72,7 +118,10 @@ describe('throw-away accounts', () => {
     ['Create the throw-away accounts', organisation(['12 Throw-away', '12', null])],
     ['Create 1 missing throw-away account', organisation(['12 Gifts', '12', 'writeoff'])],
     ['Create 2 missing throw-away accounts', organisation(['12 Promo', '12', 'promo'])],
-    ['Tidy the throw-away accounts', organisation(['01 Throw-away', '01', 'writeoff'], ['12 Write-off', '12', 'writeoff'])],
+    [
+      'Tidy the throw-away accounts',
+      organisation(['01 Throw-away', '01', 'writeoff'], ['12 Write-off', '12', 'writeoff']),
+    ],
     [null, organisation(['01 Throw-away', '01', 'writeoff'], ['12 Write-Off', '12', 'writeoff'])],
     [null, { ...organisation(), TERRS: [] }],
   ])('the flag counts, not the name: %s', (offer, given) => {
@@ -95,8 +144,12 @@ describe('what became of a write', () => {
   const lost = { data: null, error: { message: '' } }
 
   test('counts only with the rows that come back', () => {
-    expect([refusal(rows(2), 2), refusal(rows(1), 2), refusal(rows(0)), refusal(lost)])
-      .toEqual([null, 'this login may not change this', 'this login may not change this', 'the server refused'])
+    expect([refusal(rows(2), 2), refusal(rows(1), 2), refusal(rows(0)), refusal(lost)]).toEqual([
+      null,
+      'this login may not change this',
+      'this login may not change this',
+      'the server refused',
+    ])
   })
 
   test.each([

@@ -6,20 +6,43 @@ import type { Misc } from '../../public/checkin/state.ts'
 
 describe('how what was sold was paid for', () => {
   /** Completed documents by their lines' amounts, and payments by the document that they name. */
-  const split = (docs: Record<string, number[]>, paid: [document: string | null, amount: number][]) => splitOf({
-    done: Object.keys(docs).map(id => ({ id })),
-    lines: Object.entries(docs).flatMap(([invoice_id, amounts]) => amounts.map(amount => ({ invoice_id, amount }))),
-    pays: paid.map(([invoice_id, amount]) => ({ invoice_id, amount })),
-  } as unknown as PeriodReading)
+  const split = (docs: Record<string, number[]>, paid: [document: string | null, amount: number][]) =>
+    splitOf({
+      done: Object.keys(docs).map(id => ({ id })),
+      lines: Object.entries(docs).flatMap(([invoice_id, amounts]) => amounts.map(amount => ({ invoice_id, amount }))),
+      pays: paid.map(([invoice_id, amount]) => ({ invoice_id, amount })),
+    } as unknown as PeriodReading)
   const nothing = { roas: 0, beyond: 0, elsewhere: { amount: 0, docs: 0 } }
 
   test.each([
-    ['in part', split({ a: [500, 300] }, [['a', 100], ['a', 200]]), { cash: 300, charge: 500, total: 800 }],
+    [
+      'in part',
+      split({ a: [500, 300] }, [
+        ['a', 100],
+        ['a', 200],
+      ]),
+      { cash: 300, charge: 500, total: 800 },
+    ],
     ['too much', split({ a: [50], b: [20] }, [['a', 60]]), { cash: 50, charge: 20, total: 70, beyond: 10 }],
     ['to the cent', split({ a: [0.1, 0.2] }, [['a', 0.3]]), { cash: 0.3, charge: 0, total: 0.3 }],
     ['credit memo', split({ a: [100], memo: [-30.5] }, [['a', 100]]), { cash: 100, charge: -30.5, total: 69.5 }],
-    ['money on account', split({ a: [5] }, [[null, 25], [null, 5.5]]), { cash: 0, charge: 5, total: 5, roas: 30.5 }],
-    ['documents that do not count yet', split({}, [['x', 10], ['x', 5], ['y', 1]]), { cash: 0, charge: 0, total: 0, elsewhere: { amount: 16, docs: 2 } }],
+    [
+      'money on account',
+      split({ a: [5] }, [
+        [null, 25],
+        [null, 5.5],
+      ]),
+      { cash: 0, charge: 5, total: 5, roas: 30.5 },
+    ],
+    [
+      'documents that do not count yet',
+      split({}, [
+        ['x', 10],
+        ['x', 5],
+        ['y', 1],
+      ]),
+      { cash: 0, charge: 0, total: 0, elsewhere: { amount: 16, docs: 2 } },
+    ],
   ])('%s', (_, found, expected) => expect(found).toEqual({ ...nothing, ...expected }))
 })
 
@@ -31,12 +54,20 @@ describe('receipts that are read again while somebody types', () => {
   test('what was typed or taken off here stays so, and the rest is as it is on file', () => {
     const here = [line('a', 'tape', 2), line('c', 'gone elsewhere'), line('new', ''), line('d', 'mine')]
     const stored = [line('a', 'tape, long'), line('b', 'glue'), line('theirs', 'string')]
-    expect(merged(stored, here, known).map(({ description, amount }) => `${description} ${amount}`)).toEqual(['tape 2', 'string 1', ' 1', 'mine 1'])
+    expect(merged(stored, here, known).map(({ description, amount }) => `${description} ${amount}`)).toEqual([
+      'tape 2',
+      'string 1',
+      ' 1',
+      'mine 1',
+    ])
     expect(merged(stored, was, known).map(({ description }) => description)).toEqual(['tape, long', 'glue', 'string'])
   })
 
   test.each([
-    ['as read', was, false], ['a blank line more', [...was, line('new', ' ', null)], false], ['a line more', [...was, line('new', '', 0)], true],
-    ['one taken off', was.slice(1), true], ['one emptied', [line('a', '', null), ...was.slice(1)], true],
+    ['as read', was, false],
+    ['a blank line more', [...was, line('new', ' ', null)], false],
+    ['a line more', [...was, line('new', '', 0)], true],
+    ['one taken off', was.slice(1), true],
+    ['one emptied', [line('a', '', null), ...was.slice(1)], true],
   ])('%s: something to lose?', (_, here, expected) => expect(hasTyped(here, known)).toBe(expected))
 })

@@ -1,14 +1,30 @@
 import { afterEach, describe, expect, test } from 'vitest'
 import {
-  rnAddDays, rnCheckinWeek, rnDayAfter, rnIsRealDate, rnIsWeekEnd, rnLastWeekEnd, rnLoadWeekEnd, rnPayWeek, rnSetWeekEnd, rnSnapWeekEnd, rnToday,
+  rnAddDays,
+  rnCheckinWeek,
+  rnDayAfter,
+  rnIsRealDate,
+  rnIsWeekEnd,
+  rnLastWeekEnd,
+  rnLoadWeekEnd,
+  rnPayWeek,
+  rnSetWeekEnd,
+  rnSnapWeekEnd,
+  rnToday,
   rnWeekEndName,
 } from '../../public/session/dates.ts'
 import { rnVisitDateCheck } from '../../public/session/visit-date.ts'
 
 process.env.TZ = 'America/Denver'
-afterEach(() => { rnSetWeekEnd(5) })
+afterEach(() => {
+  rnSetWeekEnd(5)
+})
 
-describe.each([['Friday', 5, 0], ['Wednesday', 3, -2], ['Saturday', 6, 1]])('weeks that end on %s', (name, day, shift) => {
+describe.each([
+  ['Friday', 5, 0],
+  ['Wednesday', 3, -2],
+  ['Saturday', 6, 1],
+])('weeks that end on %s', (name, day, shift) => {
   test.each([
     // date, pay week, last week end, check-in week, snapped
     ['2026-09-25', '2026-09-25', '2026-09-25', '2026-09-25', '2026-09-25'],
@@ -28,19 +44,35 @@ describe.each([['Friday', 5, 0], ['Wednesday', 3, -2], ['Saturday', 6, 1]])('wee
 test('a day that is none changes nothing', async () => {
   expect([rnSetWeekEnd(7), rnSetWeekEnd(null), rnSetWeekEnd(''), await rnLoadWeekEnd(null, 'x')]).toEqual([5, 5, 5, 5])
   expect(rnSetWeekEnd(0)).toBe(0)
-  expect([rnIsWeekEnd(''), rnIsWeekEnd('soon'), rnSnapWeekEnd('soon'), rnSnapWeekEnd('')]).toEqual([false, false, 'soon', ''])
+  expect([rnIsWeekEnd(''), rnIsWeekEnd('soon'), rnSnapWeekEnd('soon'), rnSnapWeekEnd('')]).toEqual([
+    false,
+    false,
+    'soon',
+    '',
+  ])
 })
 
 test('today is the day on the wall, also when the clocks change', () => {
   expect(rnToday('2026-07-02T05:30:00Z')).toBe('2026-07-01')
   expect(rnPayWeek('2026-03-08')).toBe('2026-03-06')
-  expect([rnDayAfter('2026-03-07'), rnDayAfter('2026-10-31'), rnDayAfter('2026-12-31')]).toEqual(['2026-03-08', '2026-11-01', '2027-01-01'])
-  expect([rnIsRealDate('2024-02-29'), rnIsRealDate('2026-02-30'), rnIsRealDate('2026-2-3'), rnIsRealDate(null)]).toEqual([true, false, false, false])
+  expect([rnDayAfter('2026-03-07'), rnDayAfter('2026-10-31'), rnDayAfter('2026-12-31')]).toEqual([
+    '2026-03-08',
+    '2026-11-01',
+    '2027-01-01',
+  ])
+  expect([
+    rnIsRealDate('2024-02-29'),
+    rnIsRealDate('2026-02-30'),
+    rnIsRealDate('2026-2-3'),
+    rnIsRealDate(null),
+  ]).toEqual([true, false, false, false])
 })
 
 describe('a call’s date against its week ending', () => {
-  const year = 'the date’s year', week = 'the week ending’s year'
-  const no = 'the date and its week ending do not agree', either = 'the date and its week ending disagree, and either could be the typo'
+  const year = 'the date’s year',
+    week = 'the week ending’s year'
+  const no = 'the date and its week ending do not agree',
+    either = 'the date and its week ending disagree, and either could be the typo'
   const alone = 'a date no call could have, and no week ending to read it from'
   test.each([
     [null, '2026-10-02', null],
@@ -63,7 +95,12 @@ describe('a call’s date against its week ending', () => {
     ['2025-02-29', '2024-03-01', ['2024-02-29', '2024-03-01', year]],
   ])('%s under %s', (date, weekEnding, expected) => {
     const verdict = rnVisitDateCheck(date, weekEnding, '2026-10-01')
-    const said = verdict && [verdict.date, verdict.week_ending, verdict.why, ...(verdict.options ?? []).map(o => [o.date, o.week_ending])]
+    const said = verdict && [
+      verdict.date,
+      verdict.week_ending,
+      verdict.why,
+      ...(verdict.options ?? []).map(o => [o.date, o.week_ending]),
+    ]
     expect(said).toEqual(expected)
   })
   test('is corrected to the day that closes the distributor’s weeks', () => {

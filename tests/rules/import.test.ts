@@ -11,7 +11,12 @@ import { parseContains } from '../../public/session/kits.ts'
 type Tabs = Record<string, Cell[][]>
 
 const tabs = (sheets: Tabs, { off = [] as string[], onFile = [] as string[] } = {}) =>
-  tabsOf(Object.entries(sheets).map(([name, rows]) => ({ name, rows })), new Set(off), onFile, 2026)
+  tabsOf(
+    Object.entries(sheets).map(([name, rows]) => ({ name, rows })),
+    new Set(off),
+    onFile,
+    2026,
+  )
 
 const read = (sheets: Tabs, reading: Partial<Reading> = {}) =>
   readTabs(tabs(sheets), { withPricing: true, priceFrom: '2026-09-25', catalogue: [], ...reading })
@@ -19,22 +24,53 @@ const read = (sheets: Tabs, reading: Partial<Reading> = {}) =>
 const spelled = (part_no: string, part_short: string | null = null) => ({ id: part_no, part_no, part_short })
 
 describe('a tab', () => {
-  const rows = [['Item', 'Price'], ['115', 9.5]]
+  const rows = [
+    ['Item', 'Price'],
+    ['115', 9.5],
+  ]
 
   test('is what its name and its headings say', () => {
-    const kinds = tabs({
-      'West': rows, 'West 2025': rows, 'West 2026': rows, 'West2025': rows, 'West 2025 spring': rows, 'OEM Master': [['Anything']], 'oem master': rows,
-      'Group': [['Product SKU']], 'Notes': [['Part number']], 'Empty': [], 'Off 2025': rows,
-    }, { off: ['Off 2025'] }).map(({ name, kind }) => `${name}: ${kind}`)
+    const kinds = tabs(
+      {
+        West: rows,
+        'West 2025': rows,
+        'West 2026': rows,
+        West2025: rows,
+        'West 2025 spring': rows,
+        'OEM Master': [['Anything']],
+        'oem master': rows,
+        Group: [['Product SKU']],
+        Notes: [['Part number']],
+        Empty: [],
+        'Off 2025': rows,
+      },
+      { off: ['Off 2025'] },
+    ).map(({ name, kind }) => `${name}: ${kind}`)
     expect(kinds).toEqual([
-      'West: list', 'West 2025: history', 'West 2026: list', 'West2025: list', 'West 2025 spring: list', 'OEM Master: oem', 'oem master: list',
-      'Group: matrix', 'Notes: skipped', 'Off 2025: off',
+      'West: list',
+      'West 2025: history',
+      'West 2026: list',
+      'West2025: list',
+      'West 2025 spring: list',
+      'OEM Master: oem',
+      'oem master: list',
+      'Group: matrix',
+      'Notes: skipped',
+      'Off 2025: off',
     ])
   })
 
   test('feeds the list on file whose name differs only in capitals and blanks', () => {
-    const [west, exact, other] = tabs({ 'WEST  product list ': rows, 'Fleet': rows, 'West-Product List': rows }, { onFile: ['West Product List', 'fleet', 'Fleet'] })
-    expect(west).toMatchObject({ raw: 'WEST  product list ', name: 'West Product List', typed: 'WEST  product list', onFile: true })
+    const [west, exact, other] = tabs(
+      { 'WEST  product list ': rows, Fleet: rows, 'West-Product List': rows },
+      { onFile: ['West Product List', 'fleet', 'Fleet'] },
+    )
+    expect(west).toMatchObject({
+      raw: 'WEST  product list ',
+      name: 'West Product List',
+      typed: 'WEST  product list',
+      onFile: true,
+    })
     expect(exact).toMatchObject({ name: 'Fleet', typed: null, onFile: true })
     expect(other).toMatchObject({ name: 'West-Product List', typed: null, onFile: false })
   })
@@ -47,12 +83,35 @@ describe('a tab', () => {
 })
 
 test.each<[string, string[], Record<string, number>, number?]>([
-  ['the exported sheet', ['Proper Part Number', 'Part #', '', 'Contains', 'Category', 'Case Qty', 'Advisor', 'Tech', 'Current', 'Effective', 'Source'],
-    { part_no: 0, part_short: 1, description: 2, contains: 3, category: 4, case_qty: 5, advi: 6, tech: 7, price: 8 }],
-  ['"desc" holds the contents', ['item', 'part #', 'desc', 'price'], { part_no: 0, part_short: 1, contains: 2, price: 3 }],
+  [
+    'the exported sheet',
+    [
+      'Proper Part Number',
+      'Part #',
+      '',
+      'Contains',
+      'Category',
+      'Case Qty',
+      'Advisor',
+      'Tech',
+      'Current',
+      'Effective',
+      'Source',
+    ],
+    { part_no: 0, part_short: 1, description: 2, contains: 3, category: 4, case_qty: 5, advi: 6, tech: 7, price: 8 },
+  ],
+  [
+    '"desc" holds the contents',
+    ['item', 'part #', 'desc', 'price'],
+    { part_no: 0, part_short: 1, contains: 2, price: 3 },
+  ],
   ['whichever description stands further left', ['', 'SKU', '', 'Description'], { part_no: 1, description: 2 }],
   ['a second part number stands in for the first', ['Product SKU', 'Item', 'SKU', 'Dealer retail'], { part_no: 0 }, 1],
-  ['costs of a year', ['sku', '2026 Part Cost on Invoice', 'Jan 2026 part cost', 'Part Cost Less Incentive', 'Part Cost'], { part_no: 0, price_inv: 1, price_plain: 2, price_net: 3 }],
+  [
+    'costs of a year',
+    ['sku', '2026 Part Cost on Invoice', 'Jan 2026 part cost', 'Part Cost Less Incentive', 'Part Cost'],
+    { part_no: 0, price_inv: 1, price_plain: 2, price_net: 3 },
+  ],
   ['cases', ['item', 'cases', 'qty / Case', 'case count'], { part_no: 0, case_qty: 2 }],
 ])('columns: %s', (_, headings, at, alternate) => {
   const columns = columnsOf(headings, true)
@@ -77,25 +136,67 @@ test.each<[string, string, string?, string?]>([
 describe('a workbook', () => {
   test('describes a part by its first row and puts it on every list that has it', () => {
     const { products, lists, notes } = read({
-      A: [['Item', 'Description', 'Contains', 'Case', 'Price'], ['115', 'Cleaner', 'CLEANER', 11.6, ' '], ['115', 'Again', null, 1, 1], ['0', 'None'], ['K1', 'Kit', 'two bottles', 0.4, '$4']],
-      B: [['Item', 'Description', 'Price'], [115, 'Other', '4.25']],
+      A: [
+        ['Item', 'Description', 'Contains', 'Case', 'Price'],
+        ['115', 'Cleaner', 'CLEANER', 11.6, ' '],
+        ['115', 'Again', null, 1, 1],
+        ['0', 'None'],
+        ['K1', 'Kit', 'two bottles', 0.4, '$4'],
+      ],
+      B: [
+        ['Item', 'Description', 'Price'],
+        [115, 'Other', '4.25'],
+      ],
     })
-    expect(products.get('115')).toMatchObject({ description: 'Cleaner', contains_raw: null, is_kit: false, case_qty: 12 })
+    expect(products.get('115')).toMatchObject({
+      description: 'Cleaner',
+      contains_raw: null,
+      is_kit: false,
+      case_qty: 12,
+    })
     expect(products.get('K1')).toMatchObject({ contains_raw: 'two bottles', is_kit: false, case_qty: null })
-    expect([...lists].map(([name, members]) => [name, [...members].map(([part, { price }]) => [part, price])]))
-      .toEqual([['A', [['115', null], ['K1', null]]], ['B', [['115', 4.25]]]])
+    expect([...lists].map(([name, members]) => [name, [...members].map(([part, { price }]) => [part, price])])).toEqual(
+      [
+        [
+          'A',
+          [
+            ['115', null],
+            ['K1', null],
+          ],
+        ],
+        ['B', [['115', 4.25]]],
+      ],
+    )
     expect(notes).toMatchObject({ dupes: 1, notKits: 1 })
   })
 
   test('has no prices unless they are asked for', () => {
-    const parsed = read({ A: [['Item', 'Advisor', 'Price', '2026 cost'], ['115', 2, 9, 8]] }, { withPricing: false })
+    const parsed = read(
+      {
+        A: [
+          ['Item', 'Advisor', 'Price', '2026 cost'],
+          ['115', 2, 9, 8],
+        ],
+      },
+      { withPricing: false },
+    )
     expect(parsed).toMatchObject({ priceFrom: '1900-01-01', seenCols: new Set(['part_no', 'advi']) })
     expect(parsed.lists.get('A')!.get('115')).toEqual({ advi: 2, tech: null, price: null })
   })
 
   test.each<[Cell[], Cell[], number | null, string]>([
-    [['SKU', 'Part Cost on Invoice', 'Advisor', 'Tech'], ['115', 10, 2, 1.5], 6.5, 'Part Cost on Invoice, less the tech and advisor incentives'],
-    [['SKU', 'Part Cost on Invoice', 'Advisor', 'Tech'], ['115', null, 2, 1.5], null, 'Part Cost on Invoice, less the tech and advisor incentives'],
+    [
+      ['SKU', 'Part Cost on Invoice', 'Advisor', 'Tech'],
+      ['115', 10, 2, 1.5],
+      6.5,
+      'Part Cost on Invoice, less the tech and advisor incentives',
+    ],
+    [
+      ['SKU', 'Part Cost on Invoice', 'Advisor', 'Tech'],
+      ['115', null, 2, 1.5],
+      null,
+      'Part Cost on Invoice, less the tech and advisor incentives',
+    ],
     [['SKU', 'Part Cost on Invoice', 'Part Cost Less Incentive'], ['115', 10, 7], 7, 'Part Cost Less Incentive'],
     [['SKU', 'Part Cost Less Incentive', 'Cost'], ['115', 7, 8], 8, 'Cost'],
     [['SKU', 'Jan 2026 Part Cost', 'Part Price'], ['115', 7, 99], 7, 'Jan 2026 Part Cost'],
@@ -110,71 +211,206 @@ describe('a workbook', () => {
     const rows = ['12*5', 'k7', 'AB1', 'S1', 'N*1', 'Services', null].map(part => [part, part === null ? '12-5' : null])
     const { lists, notes } = read({ G: [['SKU', 'SKU'], ...rows] }, { catalogue })
     expect([...lists.get('G')!.keys()]).toEqual(['12-5', 'K7-5', 'ab1', 'S1', 'N-1'])
-    expect([...notes.folded]).toEqual([['12*5', '12-5'], ['k7', 'K7-5'], ['AB1', 'ab1'], ['N*1', 'N-1']])
+    expect([...notes.folded]).toEqual([
+      ['12*5', '12-5'],
+      ['k7', 'K7-5'],
+      ['AB1', 'ab1'],
+      ['N*1', 'N-1'],
+    ])
     expect([...notes.newParts]).toEqual(['S1', 'N-1'])
     expect(notes.dupes).toBe(1)
   })
 
   test('takes corporate prices from the newest column and tags their products', () => {
     const { oem, products } = read({
-      'OEM Master': [['Item', 'Incentive', 'Dealer cost from 01/01', 'Incentive $', 'Dealer Cost From 09/01'], ['115', 9, 7, 0.5, 8], ['203', null, 7]],
-      'A': [['Item', 'Description'], ['115', 'AC  Delco filter'], ['203', 'Motorcraft oil'], ['204', 'Motorcraft oil']],
+      'OEM Master': [
+        ['Item', 'Incentive', 'Dealer cost from 01/01', 'Incentive $', 'Dealer Cost From 09/01'],
+        ['115', 9, 7, 0.5, 8],
+        ['203', null, 7],
+      ],
+      A: [
+        ['Item', 'Description'],
+        ['115', 'AC  Delco filter'],
+        ['203', 'Motorcraft oil'],
+        ['204', 'Motorcraft oil'],
+      ],
     })
-    expect([...oem]).toEqual([['115', { price: 8, incentive: 0.5 }], ['203', { price: null, incentive: null }]])
+    expect([...oem]).toEqual([
+      ['115', { price: 8, incentive: 0.5 }],
+      ['203', { price: null, incentive: null }],
+    ])
     expect([...products.values()].map(product => product.oem)).toEqual(['ACDelco', 'Motorcraft', null])
   })
 
   test('warns of short numbers that mean several products', () => {
-    const { products } = read({ A: [['Item', 'Part #'], ['115', 'B3'], ['203', 'B3'], ['310', '115'], ['311', '311']] })
-    expect(ambiguousShorts(products)).toEqual([{ short: 'B3', isPart: false, claimants: ['115', '203'] }, { short: '115', isPart: true, claimants: ['310'] }])
+    const { products } = read({
+      A: [
+        ['Item', 'Part #'],
+        ['115', 'B3'],
+        ['203', 'B3'],
+        ['310', '115'],
+        ['311', '311'],
+      ],
+    })
+    expect(ambiguousShorts(products)).toEqual([
+      { short: 'B3', isPart: false, claimants: ['115', '203'] },
+      { short: '115', isPart: true, claimants: ['310'] },
+    ])
   })
 })
 
 describe('what is written', () => {
-  const sheet = { A: [['Item', 'Part #', 'Description', 'Contains', 'Case', 'Price'], ['115', '115', null, null, 12, 9.5], ['K1', null, 'Kit', '115 B3', null, 20]] }
+  const sheet = {
+    A: [
+      ['Item', 'Part #', 'Description', 'Contains', 'Case', 'Price'],
+      ['115', '115', null, null, 12, 9.5],
+      ['K1', null, 'Kit', '115 B3', null, 20],
+    ],
+  }
 
   test('keeps what the catalogue knows better', () => {
     const parsed = read(sheet)
-    const { rows, kept } = productRows(parsed, columnsToWrite(parsed), [
-      { part_no: '115', part_short: 'B3', description: 'Cleaner', category: 'Fuel', case_qty: 24 }, { part_no: 'K1', part_short: 'k1', description: 'Old', case_qty: 6 },
-    ], 'marsh')
+    const { rows, kept } = productRows(
+      parsed,
+      columnsToWrite(parsed),
+      [
+        { part_no: '115', part_short: 'B3', description: 'Cleaner', category: 'Fuel', case_qty: 24 },
+        { part_no: 'K1', part_short: 'k1', description: 'Old', case_qty: 6 },
+      ],
+      'marsh',
+    )
     expect(rows).toEqual([
-      { distributor_id: 'marsh', part_no: '115', part_short: 'B3', description: 'Cleaner', case_qty: 24, contains_raw: null, is_kit: false },
-      { distributor_id: 'marsh', part_no: 'K1', part_short: null, description: 'Kit', case_qty: 6, contains_raw: '115 B3', is_kit: true },
+      {
+        distributor_id: 'marsh',
+        part_no: '115',
+        part_short: 'B3',
+        description: 'Cleaner',
+        case_qty: 24,
+        contains_raw: null,
+        is_kit: false,
+      },
+      {
+        distributor_id: 'marsh',
+        part_no: 'K1',
+        part_short: null,
+        description: 'Kit',
+        case_qty: 6,
+        contains_raw: '115 B3',
+        is_kit: true,
+      },
     ])
-    expect(kept).toEqual({ values: 2, cases: [{ part: '115', kept: 24, sheet: 12 }], shorts: [{ part: '115', kept: 'B3' }] })
+    expect(kept).toEqual({
+      values: 2,
+      cases: [{ part: '115', kept: 24, sheet: 12 }],
+      shorts: [{ part: '115', kept: 'B3' }],
+    })
   })
 
   test('judges kits only where contents can be told from a description', () => {
-    const parsed = read({ A: [['Item', 'Desc'], ['K1', '115']] })
+    const parsed = read({
+      A: [
+        ['Item', 'Desc'],
+        ['K1', '115'],
+      ],
+    })
     expect(columnsToWrite(parsed)).toEqual({ SHEET_HAS: [], KEEP_COLS: [], judgesKits: false })
     const kit = read(sheet)
-    expect(componentRows(kit, new Map([['K1', 'k']]), part => (part === '115' ? 'a' : null), 'marsh').rows.map(({ component_part_no, position, resolved_id }) => [component_part_no, position, resolved_id]))
-      .toEqual([['115', 0, 'a']])
+    expect(
+      componentRows(kit, new Map([['K1', 'k']]), part => (part === '115' ? 'a' : null), 'marsh').rows.map(
+        ({ component_part_no, position, resolved_id }) => [component_part_no, position, resolved_id],
+      ),
+    ).toEqual([['115', 0, 'a']])
   })
 
-  const inForce = { price_list_id: 'a', product_id: '115', price: 9.5, advisor_spiff: 2, tech_spiff: null, incentive: 0.5 }
-  const ids = new Map([['115', '115'], ['K1', 'K1']])
+  const inForce = {
+    price_list_id: 'a',
+    product_id: '115',
+    price: 9.5,
+    advisor_spiff: 2,
+    tech_spiff: null,
+    incentive: 0.5,
+  }
+  const ids = new Map([
+    ['115', '115'],
+    ['K1', 'K1'],
+  ])
 
   test('holds only what moved, with the spiffs and the incentive that the sheet has no word of', () => {
     const written = (rows: Cell[][], oem: Tabs = {}) =>
       membershipRows(read({ A: [['Item', 'Price'], ...rows], ...oem }), new Map([['A', 'a']]), ids, [inForce], 'marsh')
-    expect(written([['115', 9.5], ['K1', 20]])).toEqual({
+    expect(
+      written([
+        ['115', 9.5],
+        ['K1', 20],
+      ]),
+    ).toEqual({
       plan: { changed: 0, brandNew: 1, unchanged: 1 },
-      rows: [{ price_list_id: 'a', product_id: 'K1', distributor_id: 'marsh', effective_from: '2026-09-25', price: 20, price_source: 'master', advisor_spiff: null, tech_spiff: null, incentive: null }],
+      rows: [
+        {
+          price_list_id: 'a',
+          product_id: 'K1',
+          distributor_id: 'marsh',
+          effective_from: '2026-09-25',
+          price: 20,
+          price_source: 'master',
+          advisor_spiff: null,
+          tech_spiff: null,
+          incentive: null,
+        },
+      ],
     })
-    expect(written([['115', 9.51]]).rows).toMatchObject([{ price: 9.51, advisor_spiff: 2, tech_spiff: null, incentive: 0.5 }])
-    expect(written([['115', 9.5]], { 'OEM Master': [['Item'], ['115']] }).plan).toEqual({ changed: 1, brandNew: 0, unchanged: 0 })
-    expect(forecast(read({ A: [['Item', 'Price'], ['115', 9.5], ['K1', 20]] }), [{ id: 'a', name: 'A' }], [spelled('115')], [inForce]))
-      .toEqual({ changed: 0, brandNew: 1, unchanged: 1 })
+    expect(written([['115', 9.51]]).rows).toMatchObject([
+      { price: 9.51, advisor_spiff: 2, tech_spiff: null, incentive: 0.5 },
+    ])
+    expect(written([['115', 9.5]], { 'OEM Master': [['Item'], ['115']] }).plan).toEqual({
+      changed: 1,
+      brandNew: 0,
+      unchanged: 0,
+    })
+    expect(
+      forecast(
+        read({
+          A: [
+            ['Item', 'Price'],
+            ['115', 9.5],
+            ['K1', 20],
+          ],
+        }),
+        [{ id: 'a', name: 'A' }],
+        [spelled('115')],
+        [inForce],
+      ),
+    ).toEqual({ changed: 0, brandNew: 1, unchanged: 1 })
   })
 
   test('leaves prices alone without pricing', () => {
-    const { rows } = membershipRows(read({ A: [['Item', 'Tech', 'Price'], ['115', 1, 3]] }, { withPricing: false }), new Map([['A', 'a']]), ids, [], 'marsh')
-    expect(rows).toEqual([{ price_list_id: 'a', product_id: '115', distributor_id: 'marsh', effective_from: '1900-01-01', tech_spiff: 1 }])
+    const { rows } = membershipRows(
+      read(
+        {
+          A: [
+            ['Item', 'Tech', 'Price'],
+            ['115', 1, 3],
+          ],
+        },
+        { withPricing: false },
+      ),
+      new Map([['A', 'a']]),
+      ids,
+      [],
+      'marsh',
+    )
+    expect(rows).toEqual([
+      { price_list_id: 'a', product_id: '115', distributor_id: 'marsh', effective_from: '1900-01-01', tech_spiff: 1 },
+    ])
   })
 
-  test.each([[null, '', true], [null, 0, false], ['4.250', 4.25, true], [4.254, 4.25, true], [4.25, 4.26, false]])('%j and %j are the same money: %j', (a, b, same) => {
+  test.each([
+    [null, '', true],
+    [null, 0, false],
+    ['4.250', 4.25, true],
+    [4.254, 4.25, true],
+    [4.25, 4.26, false],
+  ])('%j and %j are the same money: %j', (a, b, same) => {
     expect(eqNum(a, b)).toBe(same)
   })
 })

@@ -4,8 +4,10 @@ import type { VisitJob } from '../../public/data/replay.ts'
 
 type Counts = Record<string, number | null>
 
-const stand = (notes: string, counts: Counts): Stand =>
-  ({ head: { notes }, rows: Object.entries(counts).map(([part_no, counted]) => ({ id: part_no, part_no, counted, ordered: null })) })
+const stand = (notes: string, counts: Counts): Stand => ({
+  head: { notes },
+  rows: Object.entries(counts).map(([part_no, counted]) => ({ id: part_no, part_no, counted, ordered: null })),
+})
 
 test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts, late?: Counts]>([
   ['each changed a part of his own', { A: 1, B: 1 }, { A: 2, B: 1 }, { A: 1, B: 3 }, { A: 2, B: 3 }],
@@ -22,13 +24,20 @@ test.each<[what: string, known: Counts, own: Counts, stands: Counts, now: Counts
     const { head, rows } = laidOnto(job, stand('theirs', stands), { at: null, ...stand('theirs', stands) }, isLate)
     return [head.notes, Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))]
   }
-  expect([lay(false), lay(true)]).toStrictEqual([['mine', now], ['theirs', late]])
+  expect([lay(false), lay(true)]).toStrictEqual([
+    ['mine', now],
+    ['theirs', late],
+  ])
 })
 
 test('of a stock level that two sheets hold, the one that was changed last stands', () => {
   const job = (pars: Counts, shelf?: Counts) => {
     const rows = (of: Counts) => Object.entries(of).map(([part_no, par]) => ({ part_no, par, active: true }))
-    return { ...stand('', {}), parRows: rows(pars), ...shelf && { known: { at: null, ...stand('', {}), shelf: rows(shelf) } } } as unknown as VisitJob
+    return {
+      ...stand('', {}),
+      parRows: rows(pars),
+      ...(shelf && { known: { at: null, ...stand('', {}), shelf: rows(shelf) } }),
+    } as unknown as VisitJob
   }
   const parsOf = ({ parRows }: VisitJob) => Object.fromEntries(parRows.map(({ part_no, par }) => [part_no, par]))
   const own = job({ A: 1, B: 2, C: 3 }, { A: 1, B: 1 })
@@ -44,6 +53,11 @@ test.each<[what: string, stands: Counts, now: Counts]>([
 ])('a count that was held twice, and arrives after another device has %s', (_, stands, now) => {
   const job = (own: Counts, known: object) => ({ ...stand('', own), parRows: [], known }) as unknown as VisitJob
   const first = job({ A: 2, B: 3 }, { at: null, ...stand('', { A: 1 }) })
-  const { rows } = laidOnto(job({ A: 2, B: 4 }, afterSending(first)), stand('', stands), { at: null, ...stand('', stands) }, true)
+  const { rows } = laidOnto(
+    job({ A: 2, B: 4 }, afterSending(first)),
+    stand('', stands),
+    { at: null, ...stand('', stands) },
+    true,
+  )
   expect(Object.fromEntries(rows.map(({ part_no, counted }) => [part_no, counted]))).toEqual(now)
 })

@@ -1,6 +1,14 @@
 import { beforeAll, describe, expect, test, vi } from 'vitest'
 import type { Client } from '../../public/data/index.ts'
-import { casesUp, orderLines, orderText, type Asked, type Demand, type OrderLine, type Special } from '../../public/order/lines.ts'
+import {
+  casesUp,
+  orderLines,
+  orderText,
+  type Asked,
+  type Demand,
+  type OrderLine,
+  type Special,
+} from '../../public/order/lines.ts'
 import { weeks } from '../../public/order/weeks.ts'
 import { rnLoadCanon } from '../../public/session/index.ts'
 
@@ -8,7 +16,10 @@ vi.hoisted(() => vi.stubGlobal('location', new URL('http://localhost/')))
 
 test.each([
   // asked on, first week's end, its days: weeks end on Friday
-  ['2026-09-28', '2026-10-02', 5], ['2026-10-01', '2026-10-02', 2], ['2026-10-02', '2026-10-09', 8], ['2026-10-03', '2026-10-09', 7],
+  ['2026-09-28', '2026-10-02', 5],
+  ['2026-10-01', '2026-10-02', 2],
+  ['2026-10-02', '2026-10-09', 8],
+  ['2026-10-03', '2026-10-09', 7],
   ['2026-10-30', '2026-11-06', 8],
 ])('the three weeks ahead of %s all begin on that day', (today, end, days) => {
   const ahead = weeks(today)
@@ -18,7 +29,16 @@ test.each([
 })
 
 test('whole cases are bought, whatever is lacking', () => {
-  expect([[13, 12], [5, 12], [12, 12], [2.2, null], [2.2, 1], [0, 12]].map(([qty, size]) => casesUp(qty!, size!))).toEqual([24, 12, 12, 3, 3, 0])
+  expect(
+    [
+      [13, 12],
+      [5, 12],
+      [12, 12],
+      [2.2, null],
+      [2.2, 1],
+      [0, 12],
+    ].map(([qty, size]) => casesUp(qty!, size!)),
+  ).toEqual([24, 12, 12, 3, 3, 0])
 })
 
 describe('the lines of an order', () => {
@@ -30,11 +50,26 @@ describe('the lines of an order', () => {
 
   /** Ordered, expected, on the van. */
   type Figures = [committed: number, forecast: number, on_hand: number]
-  const of = (part_no: string, [committed, forecast, on_hand]: Figures): Demand =>
-    ({ part_no, description: 'As told', case_qty: null, committed, forecast, on_hand })
+  const of = (part_no: string, [committed, forecast, on_hand]: Figures): Demand => ({
+    part_no,
+    description: 'As told',
+    case_qty: null,
+    committed,
+    forecast,
+    on_hand,
+  })
   const through = (...figures: (Figures | null)[]): Demand[][] => figures.map(one => (one ? [of('Z9', one)] : []))
-  const special = (values: Partial<Special>): Special =>
-    ({ id: 's', product_id: null, part_no: 'Z9', description: null, qty: 5, status: 'approved', account_name: 'Ridge', needed_by: null, ...values })
+  const special = (values: Partial<Special>): Special => ({
+    id: 's',
+    product_id: null,
+    part_no: 'Z9',
+    description: null,
+    qty: 5,
+    status: 'approved',
+    account_name: 'Ridge',
+    needed_by: null,
+    ...values,
+  })
   const build = (asked: Partial<Asked>, typed: OrderLine[] = []) =>
     orderLines({ territories: [], specials: [], shelf: new Map(), isWhole: true, ...asked }, weeks('2026-09-28'), typed)
 
@@ -56,14 +91,30 @@ describe('the lines of an order', () => {
         { name: '12', windows: [[], [of('K7-5', [2, 0, 0])], [of('K7-5', [2, 0, 0])]] },
         { name: '14', windows: [[of('k7', [20, 0, 0])], [of('k7', [20, 0, 0])], [of('k7', [20, 0, 0])]] },
       ],
-      specials: [special({ part_no: 'lube', product_id: 'k' }), special({ part_no: 'K7', qty: 100, status: 'requested' })],
+      specials: [
+        special({ part_no: 'lube', product_id: 'k' }),
+        special({ part_no: 'K7', qty: 100, status: 'requested' }),
+      ],
       shelf: new Map([['K7-5', 3]]),
     })
     expect(more).toEqual([])
     expect(line).toMatchObject({
-      part_no: 'K7-5', description: 'Chain lube', cq: 12, oem: false, wk: [20, 2, 0], special: 5, wh: 3, need: 24, suggested: 24, order: '24', own: false,
+      part_no: 'K7-5',
+      description: 'Chain lube',
+      cq: 12,
+      oem: false,
+      wk: [20, 2, 0],
+      special: 5,
+      wh: 3,
+      need: 24,
+      suggested: 24,
+      order: '24',
+      own: false,
     })
-    expect([...line!.terr]).toEqual([['Wk 10/09 · 12', 2], ['Wk 10/02 · 14', 20]])
+    expect([...line!.terr]).toEqual([
+      ['Wk 10/09 · 12', 2],
+      ['Wk 10/02 · 14', 20],
+    ])
     expect(line!.specials).toHaveLength(2)
   })
 
@@ -71,16 +122,27 @@ describe('the lines of an order', () => {
     const lacks = { territories: [{ name: '12', windows: through(null, null, [3, 0, 0]) }] }
     const typed = build(lacks).map(line => ({ ...line, own: true, order: '30' }))
     const asks: [Partial<Asked>, string[]][] = [
-      [lacks, ['30']], [{ ...lacks, shelf: new Map([['Z9', 9]]) }, ['30']], [{ specials: [special({ status: 'requested' })] }, ['30']],
-      [{}, []], [{ isWhole: false }, ['30']],
+      [lacks, ['30']],
+      [{ ...lacks, shelf: new Map([['Z9', 9]]) }, ['30']],
+      [{ specials: [special({ status: 'requested' })] }, ['30']],
+      [{}, []],
+      [{ isWhole: false }, ['30']],
     ]
     for (const [asked, orders] of asks) expect(build(asked, typed).map(({ order }) => order)).toEqual(orders)
     expect(build({ specials: [special({ status: 'requested' })] })).toEqual([])
   })
 
   test('go to the supplier as a table, sorted by their numbers', () => {
-    const lines = build({ specials: [special({ part_no: 'Z10', description: 'Two\nlines', qty: 1.5 }), special({ part_no: 'Z9' }), special({ part_no: 'K7' })] })
+    const lines = build({
+      specials: [
+        special({ part_no: 'Z10', description: 'Two\nlines', qty: 1.5 }),
+        special({ part_no: 'Z9' }),
+        special({ part_no: 'K7' }),
+      ],
+    })
     lines[0]!.order = '18'
-    expect(orderText(lines)).toBe('Part\tDescription\tOrder\tCases\nK7-5\tChain lube\t18\t1.5\nZ9\t\t5\t\nZ10\tTwo lines\t2\t')
+    expect(orderText(lines)).toBe(
+      'Part\tDescription\tOrder\tCases\nK7-5\tChain lube\t18\t1.5\nZ9\t\t5\t\nZ10\tTwo lines\t2\t',
+    )
   })
 })

@@ -1,10 +1,31 @@
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Client } from '../../public/data/index.ts'
 import { rnReturnAddress } from '../../public/session/address.ts'
-import { rnCompleted, rnInternalLabel, rnInternalName, rnKindLabel, rnKindWord, rnVoid } from '../../public/session/documents.ts'
+import {
+  rnCompleted,
+  rnInternalLabel,
+  rnInternalName,
+  rnKindLabel,
+  rnKindWord,
+  rnVoid,
+} from '../../public/session/documents.ts'
 import { isLive, rnFetchAll } from '../../public/data/paged.ts'
-import { RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, rnPeriodLabel, rnPeriodStep } from '../../public/session/periods.ts'
-import { rnCanWork, rnConfigured, rnIsAdmin, rnLevel, rnPot, rnRepsTerritory, rnRoleLabel } from '../../public/session/roles.ts'
+import {
+  RN_SHEETS_ERROR,
+  rnLoadPeriods,
+  rnPeriodFor,
+  rnPeriodLabel,
+  rnPeriodStep,
+} from '../../public/session/periods.ts'
+import {
+  rnCanWork,
+  rnConfigured,
+  rnIsAdmin,
+  rnLevel,
+  rnPot,
+  rnRepsTerritory,
+  rnRoleLabel,
+} from '../../public/session/roles.ts'
 import { rnTabs } from '../../public/session/tabs.ts'
 
 test.each([
@@ -25,31 +46,85 @@ test.each([
 })
 
 test('a store is set up by what somebody chose, not by defaults', () => {
-  const bare = { id: '1', account_id: '2', account_type_id: '3', po_required: true, active: false, terms: '', markup: null }
-  expect([rnConfigured(null), rnConfigured(bare), rnConfigured({ ...bare, markup: 0 }), rnConfigured({ ...bare, terms: 'COD' })]).toEqual([false, false, true, true])
-  expect([' Spiff ', 'spiff', 'Rebate', 'Ford', '', null].map(rnPot)).toEqual(['spiff', 'oem', 'rebate', 'oem', 'oem', 'oem'])
+  const bare = {
+    id: '1',
+    account_id: '2',
+    account_type_id: '3',
+    po_required: true,
+    active: false,
+    terms: '',
+    markup: null,
+  }
+  expect([
+    rnConfigured(null),
+    rnConfigured(bare),
+    rnConfigured({ ...bare, markup: 0 }),
+    rnConfigured({ ...bare, terms: 'COD' }),
+  ]).toEqual([false, false, true, true])
+  expect([' Spiff ', 'spiff', 'Rebate', 'Ford', '', null].map(rnPot)).toEqual([
+    'spiff',
+    'oem',
+    'rebate',
+    'oem',
+    'oem',
+    'oem',
+  ])
 })
 
 test('documents by their words and their state', () => {
-  expect(['product', 'oem', 'credit', null].map(kind => [rnKindLabel(kind), rnKindWord(kind)]))
-    .toEqual([['Invoice', 'invoice'], ['OEM slip', 'OEM slip'], ['Credit memo', 'credit memo'], ['Invoice', 'invoice']])
+  expect(['product', 'oem', 'credit', null].map(kind => [rnKindLabel(kind), rnKindWord(kind)])).toEqual([
+    ['Invoice', 'invoice'],
+    ['OEM slip', 'OEM slip'],
+    ['Credit memo', 'credit memo'],
+    ['Invoice', 'invoice'],
+  ])
   const done = { status: 'signed', signed_on_paper: true, delivered_at: '2026-01-01' }
-  expect([done, { ...done, voided_at: 'x' }, { ...done, delivered_at: null }, { status: 'void' }, null].map(doc => [rnCompleted(doc), rnVoid(doc)]))
-    .toEqual([[true, false], [false, true], [false, false], [false, true], [false, false]])
-  expect([rnInternalLabel('promo'), rnInternalLabel(null), rnInternalName('North', 'writeoff')]).toEqual(['Promo', '', 'North Throw-away'])
+  expect(
+    [done, { ...done, voided_at: 'x' }, { ...done, delivered_at: null }, { status: 'void' }, null].map(doc => [
+      rnCompleted(doc),
+      rnVoid(doc),
+    ]),
+  ).toEqual([
+    [true, false],
+    [false, true],
+    [false, false],
+    [false, true],
+    [false, false],
+  ])
+  expect([rnInternalLabel('promo'), rnInternalLabel(null), rnInternalName('North', 'writeoff')]).toEqual([
+    'Promo',
+    '',
+    'North Throw-away',
+  ])
 })
 
 describe('tabs', () => {
-  const of = (...login: Parameters<typeof rnTabs>) => rnTabs(...login).map(tab => `${tab.label} ${tab.page.replace('.html', '')}${tab.query}`)
+  const of = (...login: Parameters<typeof rnTabs>) =>
+    rnTabs(...login).map(tab => `${tab.label} ${tab.page.replace('.html', '')}${tab.query}`)
   test('a rep’s carry the territory on screen, else the own one', () => {
     expect(of('fieldhand', 'x&y', 'home')).toEqual([
-      'Home app', 'Accounts accounts?t=x%26y', 'Inventory stock?t=x%26y', 'Calendar calendar?t=x%26y', 'Visits visit?t=x%26y', 'Invoices invoice?t=x%26y',
-      'Incentives spiffs?t=x%26y', 'Check-in checkin?t=x%26y',
+      'Home app',
+      'Accounts accounts?t=x%26y',
+      'Inventory stock?t=x%26y',
+      'Calendar calendar?t=x%26y',
+      'Visits visit?t=x%26y',
+      'Invoices invoice?t=x%26y',
+      'Incentives spiffs?t=x%26y',
+      'Check-in checkin?t=x%26y',
     ])
     expect(of('distributor_admin', null, '32')[1]).toBe('Accounts accounts?t=32')
   })
   test('above every territory, the organisation’s views stand in', () => {
-    const admin = ['Home app', 'Accounts accounts', 'Inventory app?v=orginv', 'Calendar app?v=orgcal', 'Visits visit', 'Invoices app?v=orginvoice', 'Incentives spiffs', 'Check-in checkin']
+    const admin = [
+      'Home app',
+      'Accounts accounts',
+      'Inventory app?v=orginv',
+      'Calendar app?v=orgcal',
+      'Visits visit',
+      'Invoices app?v=orginvoice',
+      'Incentives spiffs',
+      'Check-in checkin',
+    ]
     expect(of('distributor_admin', '01', null)).toEqual([...admin, 'Warehouse warehouse'])
     expect(of('sales_manager', '01', null)).toEqual(admin)
     expect(of('driver', '01', '01')).toEqual(['Warehouse warehouse', 'Help help'])
@@ -57,14 +132,32 @@ describe('tabs', () => {
 })
 
 describe('pay periods', () => {
-  const sheets = [['T1', '2026-09-11'], ['T1', '2026-09-25'], ['T2', '2026-09-18'], ['T2', '2026-09-25']]
+  const sheets = [
+    ['T1', '2026-09-11'],
+    ['T1', '2026-09-25'],
+    ['T2', '2026-09-18'],
+    ['T2', '2026-09-25'],
+  ]
   type Failure = { message: string } | null
   const load = (rows: string[][], began: string | null, error: Failure = null, noBeginning: Failure = null) => {
-    const sheetRead = { data: error ? null : rows.map(([territory_id, week_ending]) => ({ territory_id, week_ending })), error }
-    const chain = (answer: unknown): unknown => new Proxy({}, {
-      get: (_, member) => (member === 'then' ? (go: (value: unknown) => unknown) => Promise.resolve(answer).then(go) : () => chain(answer)),
-    })
-    const client = { from: (table: string) => chain(table === 'rn_week_checkins' ? sheetRead : { data: { periods_began_on: began }, error: noBeginning }) }
+    const sheetRead = {
+      data: error ? null : rows.map(([territory_id, week_ending]) => ({ territory_id, week_ending })),
+      error,
+    }
+    const chain = (answer: unknown): unknown =>
+      new Proxy(
+        {},
+        {
+          get: (_, member) =>
+            member === 'then'
+              ? (go: (value: unknown) => unknown) => Promise.resolve(answer).then(go)
+              : () => chain(answer),
+        },
+      )
+    const client = {
+      from: (table: string) =>
+        chain(table === 'rn_week_checkins' ? sheetRead : { data: { periods_began_on: began }, error: noBeginning }),
+    }
     return rnLoadPeriods(client as unknown as Client, 'd')
   }
   const say = (week: string, territory?: string) => {
@@ -75,8 +168,16 @@ describe('pay periods', () => {
 
   test.each([
     ['2026-09-04', ['2026-08-29', '2026-09-11', '09-04 09-11', '2 weeks ending'], null],
-    ['2026-09-18', ['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'], ['2026-09-12', '2026-09-18', '09-18', 'Week ending']],
-    ['2026-09-25', ['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'], ['2026-09-19', '2026-09-25', '09-25', 'Week ending']],
+    [
+      '2026-09-18',
+      ['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'],
+      ['2026-09-12', '2026-09-18', '09-18', 'Week ending'],
+    ],
+    [
+      '2026-09-25',
+      ['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'],
+      ['2026-09-19', '2026-09-25', '09-25', 'Week ending'],
+    ],
     ['2026-10-02', ['2026-09-26', '2026-10-02', '10-02', 'Open — week ending'], null],
     ['2026-10-09', ['2026-09-26', '2026-10-09', '10-02 10-09', 'Open — 2 weeks ending'], null],
   ])('asked for %s', (week, own, everybody) => {
@@ -85,12 +186,24 @@ describe('pay periods', () => {
   })
 
   test('step from close to close, then by weeks', () => {
-    expect([['2026-10-02', -1], ['2026-09-25', -1], ['2026-09-04', -1], ['2026-09-25', 1]].map(([day, dir]) => rnPeriodStep(String(day), Number(dir))))
-      .toEqual(['2026-09-25', '2026-09-18', '2026-08-28', '2026-10-02'])
+    expect(
+      [
+        ['2026-10-02', -1],
+        ['2026-09-25', -1],
+        ['2026-09-04', -1],
+        ['2026-09-25', 1],
+      ].map(([day, dir]) => rnPeriodStep(String(day), Number(dir))),
+    ).toEqual(['2026-09-25', '2026-09-18', '2026-08-28', '2026-10-02'])
   })
 
   test('without a known beginning a week stands alone', async () => {
-    await load([['T1', '2026-09-11'], ['T1', '2026-09-25']], null)
+    await load(
+      [
+        ['T1', '2026-09-11'],
+        ['T1', '2026-09-25'],
+      ],
+      null,
+    )
     expect(say('2026-09-04')).toEqual(['2026-09-04', '2026-09-11', '09-04', 'Week ending'])
     expect(say('2026-09-18')).toEqual(['2026-09-12', '2026-09-25', '09-18 09-25', '2 weeks ending'])
     await load([], '2026-08-29')
@@ -120,31 +233,59 @@ describe('paged reads', () => {
         range: async (from: number, to: number) => {
           asked.push(`${orders.join()} ${from}-${to}`)
           if (asked.length === failAt) return { data: null, error: { message: 'gone' }, statusText: '' }
-          return { data: Array.from({ length: Math.max(0, Math.min(rows, to + 1) - from) }, (_, i) => from + i), error: null, statusText: from === copiedAt ? 'cached' : 'OK' }
+          return {
+            data: Array.from({ length: Math.max(0, Math.min(rows, to + 1) - from) }, (_, i) => from + i),
+            error: null,
+            statusText: from === copiedAt ? 'cached' : 'OK',
+          }
         },
       }
-      return query as unknown as PromiseLike<{ data: number[], error: null, statusText: string }>
+      return query as unknown as PromiseLike<{ data: number[]; error: null; statusText: string }>
     }
     return { make, asked }
   }
-  test.each([[0, 1], [999, 1], [2000, 3], [11_358, 12]])('%i rows in %i requests', async (rows, requests) => {
+  test.each([
+    [0, 1],
+    [999, 1],
+    [2000, 3],
+    [11_358, 12],
+  ])('%i rows in %i requests', async (rows, requests) => {
     const { make, asked } = table(rows)
     const { data, error } = await rnFetchAll(make, ['a', 'b'])
-    expect([data.length, data.at(-1) ?? -1, error, asked.length, asked[0]]).toEqual([rows, rows - 1, null, requests, 'a,b 0-999'])
+    expect([data.length, data.at(-1) ?? -1, error, asked.length, asked[0]]).toEqual([
+      rows,
+      rows - 1,
+      null,
+      requests,
+      'a,b 0-999',
+    ])
   })
   test('one page out of the device’s copy makes the whole reading one', async () => {
     const readings = [table(3000), table(3000, { copiedAt: 1000 })].map(({ make }) => rnFetchAll(make))
     expect((await Promise.all(readings)).map(isLive)).toEqual([true, false])
   })
   test('a failure ends the read with what was read before it', async () => {
-    expect(await rnFetchAll(table(5000, { failAt: 3 }).make).then(({ data, error }) => [data.length, error?.message])).toEqual([2000, 'gone'])
-    expect(await rnFetchAll(() => { throw new Error('broken') })).toMatchObject({ data: [], error: { message: 'broken' } })
+    expect(
+      await rnFetchAll(table(5000, { failAt: 3 }).make).then(({ data, error }) => [data.length, error?.message]),
+    ).toEqual([2000, 'gone'])
+    expect(
+      await rnFetchAll(() => {
+        throw new Error('broken')
+      }),
+    ).toMatchObject({ data: [], error: { message: 'broken' } })
   })
 })
 
 test.each([
-  ['calendar.html?t=12&w=2026-09-25#day', true], ['accounts.html', true], ['https://elsewhere.example/app.html', false], ['//elsewhere.example', false],
-  ['/app.html', false], ['../app.html', false], ['help/app.html', false], ['app.html\n//x', false], ['javascript:alert(1)', false],
+  ['calendar.html?t=12&w=2026-09-25#day', true],
+  ['accounts.html', true],
+  ['https://elsewhere.example/app.html', false],
+  ['//elsewhere.example', false],
+  ['/app.html', false],
+  ['../app.html', false],
+  ['help/app.html', false],
+  ['app.html\n//x', false],
+  ['javascript:alert(1)', false],
 ])('the way back to %s', (from, good) => {
   expect([from, encodeURIComponent(from)].map(rnReturnAddress)).toEqual(good ? [from, from] : [null, null])
   expect(rnReturnAddress('app.html?a=%E0%A4%A')).toBe(null)

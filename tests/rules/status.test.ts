@@ -3,8 +3,18 @@ import { deviceOf } from '../../public/install/device.ts'
 import { heldRemark, offlineRemark, rnAgeWords } from '../../public/pwa/words.ts'
 
 test.each([
-  [0, 'just now'], [1.4, 'just now'], [2, '2 minutes old'], [59, '59 minutes old'], [60, 'an hour old'], [89, 'an hour old'], [90, '2 hours old'],
-  [23 * 60 + 29, '23 hours old'], [23 * 60 + 30, 'a day old'], [35 * 60, 'a day old'], [36 * 60, '2 days old'], [-5, 'just now'],
+  [0, 'just now'],
+  [1.4, 'just now'],
+  [2, '2 minutes old'],
+  [59, '59 minutes old'],
+  [60, 'an hour old'],
+  [89, 'an hour old'],
+  [90, '2 hours old'],
+  [23 * 60 + 29, '23 hours old'],
+  [23 * 60 + 30, 'a day old'],
+  [35 * 60, 'a day old'],
+  [36 * 60, '2 days old'],
+  [-5, 'just now'],
 ])('work of %d minutes is %s', (minutes, words) => {
   expect(rnAgeWords(minutes * 60_000)).toBe(words)
 })
@@ -13,16 +23,22 @@ describe('the status bar', () => {
   test('names held work by what it is', () => {
     const oldest = Date.now() - 3 * 3_600_000
     expect(heldRemark({ held: 2, oldest, failed: 0, docs: 0 })).toEqual({
-      tone: 'warn', text: '2 visits are saved on this device and not sent — oldest 3 hours old. It sends by itself when the signal returns.',
+      tone: 'warn',
+      text: '2 visits are saved on this device and not sent — oldest 3 hours old. It sends by itself when the signal returns.',
     })
     expect(heldRemark({ held: 1, oldest, failed: 0, docs: 0 }).text).toMatch(/^1 visit is saved/)
     expect(heldRemark({ held: 2, oldest, failed: 1, docs: 1 })).toEqual({
-      tone: 'bad', text: 'Visits and documents are saved on this device and not sent — oldest 3 hours old. 1 would not send — open Visits to look.',
+      tone: 'bad',
+      text: 'Visits and documents are saved on this device and not sent — oldest 3 hours old. 1 would not send — open Visits to look.',
     })
   })
   test('says how old a screen is', () => {
-    expect(offlineRemark({ what: 'accounts', served: true, at: null }).text).toBe('Offline — showing what was loaded earlier.')
-    expect(offlineRemark({ what: 'accounts', served: true, at: new Date(2026, 2, 6, 9, 4).getTime() }).text).toMatch(/^Offline — showing what was loaded at 09:04( AM)?\.$/)
+    expect(offlineRemark({ what: 'accounts', served: true, at: null }).text).toBe(
+      'Offline — showing what was loaded earlier.',
+    )
+    expect(offlineRemark({ what: 'accounts', served: true, at: new Date(2026, 2, 6, 9, 4).getTime() }).text).toMatch(
+      /^Offline — showing what was loaded at 09:04( AM)?\.$/,
+    )
     expect(offlineRemark({ what: 'accounts', served: false, at: null }).tone).toBe('bad')
   })
 })

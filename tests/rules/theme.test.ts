@@ -17,7 +17,10 @@ describe('a question', () => {
   ])('%s', (message, ok, danger) => expect(readQuestion(message)).toMatchObject({ ok, danger, cancel: 'Cancel' }))
 
   test('is cut at blank lines', () => {
-    expect(readQuestion('\n\n Void it? \r\n \r\nOne.\nStill one.\n\n\n\nTwo.')).toMatchObject({ title: 'Void it?', body: ['One.\nStill one.', 'Two.'] })
+    expect(readQuestion('\n\n Void it? \r\n \r\nOne.\nStill one.\n\n\n\nTwo.')).toMatchObject({
+      title: 'Void it?',
+      body: ['One.\nStill one.', 'Two.'],
+    })
     expect(readQuestion(undefined)).toMatchObject({ title: 'Are you sure?', body: [], ok: 'Yes' })
   })
 
@@ -30,13 +33,24 @@ describe('a question', () => {
 
 describe('the cells of a column', () => {
   test.each([
-    ['($12.50)', -12.5], ['-$1,250.00', -1250], ['+45 %', 45], ['1.2k', 1200], ['3M', 3e6], ['12 pk', 12], ['× 4', 4],
-    ['9/30', 930], ['1/5/2025', 20250105], ['1/5/26 8:00', 20260105],
+    ['($12.50)', -12.5],
+    ['-$1,250.00', -1250],
+    ['+45 %', 45],
+    ['1.2k', 1200],
+    ['3M', 3e6],
+    ['12 pk', 12],
+    ['× 4', 4],
+    ['9/30', 930],
+    ['1/5/2025', 20250105],
+    ['1/5/26 8:00', 20260105],
   ])('%s is a number', (text, number) => expect(cellValue(text)).toEqual({ kind: 'number', number }))
 
-  test.each(['886-B', '10/12345', '12 pack', '2026-03-02', 'Alder'])('%s is text', text => expect(cellValue(text).kind).toBe('text'))
+  test.each(['886-B', '10/12345', '12 pack', '2026-03-02', 'Alder'])('%s is text', text =>
+    expect(cellValue(text).kind).toBe('text'),
+  )
 
-  const order = (cells: string[], direction: number) => sorted(cells, cellValue, isNumeric(cells.map(cellValue)), direction).join(' ')
+  const order = (cells: string[], direction: number) =>
+    sorted(cells, cellValue, isNumeric(cells.map(cellValue)), direction).join(' ')
   test('sort by kind, then by value; what is empty stays last', () => {
     expect(order(['–', 'b', '7', '', '10', 'a', '8'], 1)).toBe('7 8 10 a b – ')
     expect(order(['–', 'b', '7', '', '10', 'a', '8'], -1)).toBe('10 8 7 b a – ')
@@ -46,10 +60,26 @@ describe('the cells of a column', () => {
 })
 
 test('motion reads its setting', () => {
-  const named = (stored: string | null) => Object.entries(motionPieces(stored) ?? {}).filter(([, on]) => on).map(([piece]) => piece).join()
-  expect([null, '', 'on', 'views,dialogs', 'pages, views', 'off', 'tripped'].map(named)).toEqual(
-    ['pages,views,dialogs', 'pages,views,dialogs', 'pages,views,dialogs', 'views,dialogs', 'pages', '', ''])
+  const named = (stored: string | null) =>
+    Object.entries(motionPieces(stored) ?? {})
+      .filter(([, on]) => on)
+      .map(([piece]) => piece)
+      .join()
+  expect([null, '', 'on', 'views,dialogs', 'pages, views', 'off', 'tripped'].map(named)).toEqual([
+    'pages,views,dialogs',
+    'pages,views,dialogs',
+    'pages,views,dialogs',
+    'views,dialogs',
+    'pages',
+    '',
+    '',
+  ])
 })
 
 test('a print job is named after the page', () =>
-  expect(['Invoices — Fieldhand', 'Alder Ford: shelf_2 (12-B)', '—', ''].map(printJobName)).toEqual(['Invoices Fieldhand', 'Alder Ford shelf_2 12-B', 'Fieldhand', 'Fieldhand']))
+  expect(['Invoices — Fieldhand', 'Alder Ford: shelf_2 (12-B)', '—', ''].map(printJobName)).toEqual([
+    'Invoices Fieldhand',
+    'Alder Ford shelf_2 12-B',
+    'Fieldhand',
+    'Fieldhand',
+  ]))

@@ -24,6 +24,11 @@ test('groups come newest first, by the day a thing was done, else by its own dat
     { id: 'c', doc_date: '2026-09-20', done: new Date('2026-09-30T08:00:00').toISOString() },
     { id: 'd', doc_date: '2026-07-02', done: 'no moment' },
   ]
-  expect(grouped(rows, ({ done }) => localDay(done)).map(({ key, rows: own }) => [key, own.map(({ id }) => id).join()]))
-    .toEqual([['d:2026-09-30', 'a,c'], ['d:2026-09-29', 'b'], ['m:2026-07', 'd']])
+  expect(
+    grouped(rows, ({ done }) => localDay(done)).map(({ key, rows: own }) => [key, own.map(({ id }) => id).join()]),
+  ).toEqual([
+    ['d:2026-09-30', 'a,c'],
+    ['d:2026-09-29', 'b'],
+    ['m:2026-07', 'd'],
+  ])
 })

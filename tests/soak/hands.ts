@@ -6,20 +6,27 @@ import { pause } from './dice.ts'
 const pace = 10
 
 /** Lets a device wait less: what takes a page ten seconds is over after one. */
-export const hurry = (device: BrowserContext, since: number): Promise<unknown> => device.addInitScript(([times, start]) => {
-  const Real = Date
-  const [later, every] = [setTimeout, setInterval]
-  const now = () => Math.round(start! + (Real.now() - start!) * times!)
-  window.Date = class extends Real {
-    constructor(...given: []) {
-      super(...(given.length ? given : [now()]) as [])
-    }
-    static override now = now
-  } as DateConstructor
-  type Timer = (act: TimerHandler, ms?: number, ...given: unknown[]) => number
-  const sooner = (timer: unknown): Timer => (act, ms = 0, ...given) => (timer as Timer)(act, ms / times!, ...given)
-  Object.assign(window, { setTimeout: sooner(later), setInterval: sooner(every) })
-}, [pace, since])
+export const hurry = (device: BrowserContext, since: number): Promise<unknown> =>
+  device.addInitScript(
+    ([times, start]) => {
+      const Real = Date
+      const [later, every] = [setTimeout, setInterval]
+      const now = () => Math.round(start! + (Real.now() - start!) * times!)
+      window.Date = class extends Real {
+        constructor(...given: []) {
+          super(...((given.length ? given : [now()]) as []))
+        }
+        static override now = now
+      } as DateConstructor
+      type Timer = (act: TimerHandler, ms?: number, ...given: unknown[]) => number
+      const sooner =
+        (timer: unknown): Timer =>
+        (act, ms = 0, ...given) =>
+          (timer as Timer)(act, ms / times!, ...given)
+      Object.assign(window, { setTimeout: sooner(later), setInterval: sooner(every) })
+    },
+    [pace, since],
+  )
 
 /** Some time on the device. */
 export const rest = (ms: number) => pause(ms / pace)
@@ -41,52 +48,93 @@ export interface Sight {
   sum: string
 }
 
-export const look = (page: Page): Promise<Sight> => page.evaluate(() => {
-  const words = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim() ?? ''
-  const boxes: Record<string, string> = { notes: document.querySelector<HTMLTextAreaElement>('#visitNotes')!.value }
-  for (const row of document.querySelectorAll('#sheetRows tr')) {
-    for (const box of row.querySelectorAll<HTMLInputElement>('[data-box]')) boxes[`${row.querySelector('.part b')!.textContent} ${box.dataset.box}`] = box.value
-  }
-  return {
-    view: document.querySelector('.view.on')?.id.slice(2) ?? '', store: words('#sheetTitle'), boxes,
-    question: words('#mAsk.on h2'), answers: [...document.querySelectorAll('#mAsk.on #askBtns button')].map(button => button.textContent),
-    confirms: !!document.querySelector('#rnConfirm:not([style*=none])'),
-    sheet: words('#sheetMsg'), list: words('#pickMsg'), held: words('#heldMsg'), sum: words('#sumMsg'), state: words('#sheetSub'),
-  }
-})
+export const look = (page: Page): Promise<Sight> =>
+  page.evaluate(() => {
+    const words = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim() ?? ''
+    const boxes: Record<string, string> = { notes: document.querySelector<HTMLTextAreaElement>('#visitNotes')!.value }
+    for (const row of document.querySelectorAll('#sheetRows tr')) {
+      for (const box of row.querySelectorAll<HTMLInputElement>('[data-box]'))
+        boxes[`${row.querySelector('.part b')!.textContent} ${box.dataset.box}`] = box.value
+    }
+    return {
+      view: document.querySelector('.view.on')?.id.slice(2) ?? '',
+      store: words('#sheetTitle'),
+      boxes,
+      question: words('#mAsk.on h2'),
+      answers: [...document.querySelectorAll('#mAsk.on #askBtns button')].map(button => button.textContent),
+      confirms: !!document.querySelector('#rnConfirm:not([style*=none])'),
+      sheet: words('#sheetMsg'),
+      list: words('#pickMsg'),
+      held: words('#heldMsg'),
+      sum: words('#sumMsg'),
+      state: words('#sheetSub'),
+    }
+  })
 
 /** Empties the lines in which the page tells something: what stands there afterwards is new. */
-export const hush = (page: Page) => page.evaluate(() => {
-  for (const id of ['sheetMsg', 'pickMsg', 'heldMsg', 'lostMsg', 'sumMsg', 'heldDocMsg', 'hsMsg']) document.getElementById(id)!.textContent = ''
-})
+export const hush = (page: Page) =>
+  page.evaluate(() => {
+    for (const id of ['sheetMsg', 'pickMsg', 'heldMsg', 'lostMsg', 'sumMsg', 'heldDocMsg', 'hsMsg'])
+      document.getElementById(id)!.textContent = ''
+  })
 
 /**
  * Waits until the page has done what it was asked for, or asks something itself. `told`: until it has said what came of it, too, in one of
  * these lines, or has gone to the list (`pick`).
  */
 export async function done(page: Page, told = ''): Promise<Sight> {
-  await page.waitForFunction(lines => {
-    const words = (id: string) => document.getElementById(id)?.textContent.trim() ?? ''
-    if (document.readyState !== 'complete') return false
-    if (document.querySelector('#mAsk.on, #rnConfirm:not([style*=none])')) return true
-    const isBusy = ['saveVisit', 'saveLost', 'sendHeld'].some(id => document.querySelector<HTMLButtonElement>(`#${id}`)!.disabled)
-    return document.querySelector('.view.on') && !isBusy && !document.querySelector<HTMLElement>('#v-sheet')!.inert
-      && !['sheetMsg', 'heldMsg', 'lostMsg'].some(id => /^(Saving|Sending)…/.test(words(id)))
-      && (!lines || lines.split(' ').some(line => (document.querySelector(`#v-${line}.on`) ?? words(line))))
-  }, told, { timeout: 60_000, polling: 10 })
+  await page.waitForFunction(
+    lines => {
+      const words = (id: string) => document.getElementById(id)?.textContent.trim() ?? ''
+      if (document.readyState !== 'complete') return false
+      if (document.querySelector('#mAsk.on, #rnConfirm:not([style*=none])')) return true
+      const isBusy = ['saveVisit', 'saveLost', 'sendHeld'].some(
+        id => document.querySelector<HTMLButtonElement>(`#${id}`)!.disabled,
+      )
+      return (
+        document.querySelector('.view.on') &&
+        !isBusy &&
+        !document.querySelector<HTMLElement>('#v-sheet')!.inert &&
+        !['sheetMsg', 'heldMsg', 'lostMsg'].some(id => /^(Saving|Sending)…/.test(words(id))) &&
+        (!lines || lines.split(' ').some(line => document.querySelector(`#v-${line}.on`) ?? words(line)))
+      )
+    },
+    told,
+    { timeout: 60_000, polling: 10 },
+  )
   return look(page)
 }
 
 /** Waits until an order has become paper, or why not is told or asked. */
 export async function raised(page: Page): Promise<Sight> {
-  await page.waitForFunction(() => {
-    if (document.readyState !== 'complete') return false
-    if (location.pathname.endsWith('invoice.html') || document.querySelector('#rnConfirm:not([style*=none])')) return true
-    if (document.querySelector<HTMLElement>('#v-sum')?.inert !== false) return false
-    return !!document.querySelector('#v-held.on') || /[^…]$/.test(document.querySelector('#v-sheet.on #sheetMsg, #v-sum.on #sumMsg')?.textContent.trim() ?? '')
-  }, null, { timeout: 60_000, polling: 10 })
+  await page.waitForFunction(
+    () => {
+      if (document.readyState !== 'complete') return false
+      if (location.pathname.endsWith('invoice.html') || document.querySelector('#rnConfirm:not([style*=none])'))
+        return true
+      if (document.querySelector<HTMLElement>('#v-sum')?.inert !== false) return false
+      return (
+        !!document.querySelector('#v-held.on') ||
+        /[^…]$/.test(document.querySelector('#v-sheet.on #sheetMsg, #v-sum.on #sumMsg')?.textContent.trim() ?? '')
+      )
+    },
+    null,
+    { timeout: 60_000, polling: 10 },
+  )
   if (!page.url().includes('invoice.html')) return look(page)
-  return { view: 'doc', store: '', boxes: {}, question: '', answers: [], confirms: false, sheet: '', list: '', held: '', state: '', sum: '' }
+  return {
+    view: 'doc',
+    store: '',
+    boxes: {},
+    question: '',
+    answers: [],
+    confirms: false,
+    sheet: '',
+    list: '',
+    held: '',
+    state: '',
+    sum: '',
+  }
 }
 
 export async function press(page: Page, button: string): Promise<void> {
@@ -99,15 +147,24 @@ export async function answer(page: Page, words: string): Promise<void> {
 
 /** Types into a box, unless it is fixed. While the page takes no keys it waits, as a hand would have to. */
 export async function write(page: Page, box: string, text: string): Promise<boolean> {
-  const outcome = await page.waitForFunction(([name, typed]) => {
-    const [part, column] = name!.split(' ')
-    const row = [...document.querySelectorAll('#sheetRows tr')].find(one => one.querySelector('.part b')!.textContent === part)
-    const there = name === 'notes' ? document.querySelector<HTMLTextAreaElement>('#visitNotes') : row?.querySelector<HTMLInputElement>(`[data-box=${column}]`)
-    if (!there || document.querySelector<HTMLElement>('#v-sheet')!.inert) return false
-    if (there.disabled) return 'fixed'
-    there.value = typed!
-    for (const event of ['input', 'change']) there.dispatchEvent(new Event(event, { bubbles: true }))
-    return 'written'
-  }, [box, text], { timeout: 60_000, polling: 5 })
-  return await outcome.jsonValue() === 'written'
+  const outcome = await page.waitForFunction(
+    ([name, typed]) => {
+      const [part, column] = name!.split(' ')
+      const row = [...document.querySelectorAll('#sheetRows tr')].find(
+        one => one.querySelector('.part b')!.textContent === part,
+      )
+      const there =
+        name === 'notes'
+          ? document.querySelector<HTMLTextAreaElement>('#visitNotes')
+          : row?.querySelector<HTMLInputElement>(`[data-box=${column}]`)
+      if (!there || document.querySelector<HTMLElement>('#v-sheet')!.inert) return false
+      if (there.disabled) return 'fixed'
+      there.value = typed!
+      for (const event of ['input', 'change']) there.dispatchEvent(new Event(event, { bubbles: true }))
+      return 'written'
+    },
+    [box, text],
+    { timeout: 60_000, polling: 5 },
+  )
+  return (await outcome.jsonValue()) === 'written'
 }

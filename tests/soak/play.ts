@@ -2,24 +2,49 @@
 // backend must hold what the rep was told is safe, once and in its latest state, and nothing else.
 import type { Page } from 'playwright-core'
 import type { Login } from '../backend/kit.ts'
-import { aCount, aRound, onFile, save, sign, somePaper, submit, type Count, type Paper, type Store } from '../pages/held.ts'
+import {
+  aCount,
+  aRound,
+  onFile,
+  save,
+  sign,
+  somePaper,
+  submit,
+  type Count,
+  type Paper,
+  type Store,
+} from '../pages/held.ts'
 import { barePage, inPage, loginKey, quiet, stopTime, type TestSite, type Tools } from '../pages/kit.ts'
 import type { Way } from '../pages/line.ts'
 import { dice, pause } from './dice.ts'
 
 /** What the rep knows of a call. Where a save was cut off before any word of it, more than one state may be on file, or none. */
-interface Call { store: Store, count: Count, figures: string[], certain: boolean, paper: Paper | null }
+interface Call {
+  store: Store
+  count: Count
+  figures: string[]
+  certain: boolean
+  paper: Paper | null
+}
 
-interface Tab { page: Page }
+interface Tab {
+  page: Page
+}
 
-export interface Played { steps: number, calls: number, documents: number, log: string[] }
+export interface Played {
+  steps: number
+  calls: number
+  documents: number
+  log: string[]
+}
 
 const day = '2026-03-06'
 /** The visit page's hook: the call that the rep is working on is left alone. */
 function aPage(): void {
   const at = window as unknown as { account: string | null }
   at.account = null
-  window.rnOutboxSkip = job => (job.kind === 'invoice' ? job.payload.account_id : job.payload.head.account_id) === at.account
+  window.rnOutboxSkip = job =>
+    (job.kind === 'invoice' ? job.payload.account_id : job.payload.head.account_id) === at.account
 }
 
 export async function play(site: TestSite, seed: number, steps: number): Promise<Played> {
@@ -40,7 +65,9 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   let tabs: Tab[] = []
   let weather: 'fine' | 'bad' | 'silent' | 'none' = 'fine'
   let clears = () => {}
-  let changes = new Promise<void>(done => { clears = done })
+  let changes = new Promise<void>(done => {
+    clears = done
+  })
 
   const way: Way = async (_, pass) => {
     await pause(below(weather === 'bad' ? 25 : 3))
@@ -50,16 +77,18 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     }
     if (weather !== 'bad') return pass()
     const luck = throws()
-    if (luck < .07) return undefined
+    if (luck < 0.07) return undefined
     const answer = await pass()
-    return luck < .2 ? undefined : answer
+    return luck < 0.2 ? undefined : answer
   }
 
   async function turn(to: typeof weather): Promise<void> {
     say(`signal: ${to}`)
     weather = to
     clears()
-    changes = new Promise(done => { clears = done })
+    changes = new Promise(done => {
+      clears = done
+    })
     await (to === 'none' ? site.line.cut() : site.line.mend())
   }
 
@@ -72,14 +101,23 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   /** Waits for something that a tab does, while time and weather go on; undefined when the tab is closed over it. */
   async function during<T>(tab: Tab, doing: Promise<T>, mayClose = false): Promise<T | undefined> {
     let done = false
-    const outcome = doing.then(value => { done = true; return value }, () => { done = true; return undefined })
+    const outcome = doing.then(
+      value => {
+        done = true
+        return value
+      },
+      () => {
+        done = true
+        return undefined
+      },
+    )
     for (let i = 0; !done; i++) {
       // On a good line only a slow machine lets anybody wait, and that is not what is played here.
       if (weather === 'fine') await Promise.all(tabs.map(({ page }) => quiet(page)))
       if (done) break
       await wait(300)
       if (i > 30 && weather !== 'fine') await turn('fine')
-      if (mayClose && throws() < .02) {
+      if (mayClose && throws() < 0.02) {
         say('  … the tab is closed')
         await close(tab)
       }
@@ -99,43 +137,60 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
 
   async function signIn(login: Login | null): Promise<void> {
     say(`signed in: ${login === rep ? 'rep' : login === mate ? 'mate' : login === driver ? 'driver' : 'nobody'}`)
-    const tab = tabs[0] ?? await open()
+    const tab = tabs[0] ?? (await open())
     const now = Math.floor(Date.now() / 1000)
     const session = login && {
-      access_token: login.token, refresh_token: `none-${login.id}`, token_type: 'bearer', expires_in: 36_000, expires_at: now + 36_000,
+      access_token: login.token,
+      refresh_token: `none-${login.id}`,
+      token_type: 'bearer',
+      expires_in: 36_000,
+      expires_at: now + 36_000,
       user: { id: login.id, email: login.email },
     }
-    await tab.page.evaluate(([key, value]) => (value ? localStorage.setItem(key!, value) : localStorage.removeItem(key!)), [loginKey, session && JSON.stringify(session)])
+    await tab.page.evaluate(
+      ([key, value]) => (value ? localStorage.setItem(key!, value) : localStorage.removeItem(key!)),
+      [loginKey, session && JSON.stringify(session)],
+    )
     for (const { page } of tabs) await page.reload()
   }
 
-  const enter = ({ page }: Tab, { id }: Store) => page.evaluate(account => { Object.assign(window, { account }) }, id)
-  const leave = ({ page }: Tab) => inPage(page, ({ data }) => {
-    Object.assign(window, { account: null })
-    void data.rnOutboxDrain('left the sheet')
-  }).catch(() => {})
+  const enter = ({ page }: Tab, { id }: Store) =>
+    page.evaluate(account => {
+      Object.assign(window, { account })
+    }, id)
+  const leave = ({ page }: Tab) =>
+    inPage(page, ({ data }) => {
+      Object.assign(window, { account: null })
+      void data.rnOutboxDrain('left the sheet')
+    }).catch(() => {})
 
   async function aSave(tab: Tab): Promise<void> {
     const store = oneOf(round.stores)
-    const known = throws() < .85 ? [...calls.values()].find(call => call.store === store) : undefined
+    const known = throws() < 0.85 ? [...calls.values()].find(call => call.store === store) : undefined
     // A part may be taken off the call, or come back to it. Once there is paper, the order is fixed.
-    const parts = known?.paper ? known.count.payload.rows.length : throws() < .3 ? 1 : 2
+    const parts = known?.paper ? known.count.payload.rows.length : throws() < 0.3 ? 1 : 2
     const figures = Array.from({ length: parts }, () => below(9))
     const count = aCount(store, rep, day, figures, known?.count.payload)
-    if (known?.paper) count.payload.rows.forEach((row, i) => { row.ordered = known.count.payload.rows[i]!.ordered })
+    if (known?.paper)
+      count.payload.rows.forEach((row, i) => {
+        row.ordered = known.count.payload.rows[i]!.ordered
+      })
     await enter(tab, store)
     const outcome = await during(tab, inPage(tab.page, save, count), true)
     const told = JSON.stringify(figures)
-    say(`save ${store.name} ${told}: ${outcome ? `${outcome.told} ${outcome.why ?? ''}` : 'no word'} ${(outcome?.visit ?? count.payload.head.id).slice(0, 4)}`)
+    say(
+      `save ${store.name} ${told}: ${outcome ? `${outcome.told} ${outcome.why ?? ''}` : 'no word'} ${(outcome?.visit ?? count.payload.head.id).slice(0, 4)}`,
+    )
     const visit = outcome?.visit ?? count.payload.head.id
     const before = calls.get(visit)
     const certain = outcome?.told === 'sent' || outcome?.told === 'held'
     count.payload.head.id = visit
     for (const row of count.payload.rows) row.visit_id = visit
     calls.set(visit, {
-      store, paper: before?.paper ?? null,
+      store,
+      paper: before?.paper ?? null,
       count: certain || !before ? count : before.count,
-      figures: certain ? [told] : [...before?.figures ?? [], told],
+      figures: certain ? [told] : [...(before?.figures ?? []), told],
       certain: certain || (before?.certain ?? false),
     })
     if (tabs.includes(tab)) await leave(tab)
@@ -150,29 +205,57 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     await enter(tab, store)
     if (!call.paper) {
       const paper = somePaper({ ...count, label: { ...count.label, visit_id: visit } }, rep)
-      const raised = await during(tab, inPage(tab.page, async ({ data }, { label, payload }) => {
-        const held = (await data.rnOutbox.all()).some(job => job.kind === 'visit-save' && job.payload.head.id === payload.visitId)
-        return held && !!await data.rnOutbox.add('invoice', label, payload)
-      }, paper))
+      const raised = await during(
+        tab,
+        inPage(
+          tab.page,
+          async ({ data }, { label, payload }) => {
+            const held = (await data.rnOutbox.all()).some(
+              job => job.kind === 'visit-save' && job.payload.head.id === payload.visitId,
+            )
+            return held && !!(await data.rnOutbox.add('invoice', label, payload))
+          },
+          paper,
+        ),
+      )
       if (raised) {
         call.paper = paper
         say(`paper ${store.name} ${visit.slice(0, 4)}`)
       }
     }
-    const inHand = call.paper && await during(tab, inPage(tab.page, async ({ data }, visitId) => {
-      const paper = (await data.rnOutbox.all()).find(job => job.kind === 'invoice' && job.payload.visitId === visitId)
-      Object.assign(window, { paper })
-      return !!paper
-    }, visit))
+    const inHand =
+      call.paper &&
+      (await during(
+        tab,
+        inPage(
+          tab.page,
+          async ({ data }, visitId) => {
+            const paper = (await data.rnOutbox.all()).find(
+              job => job.kind === 'invoice' && job.payload.visitId === visitId,
+            )
+            Object.assign(window, { paper })
+            return !!paper
+          },
+          visit,
+        ),
+      ))
     for (const [i, doc] of inHand ? call.paper!.payload.docs.entries() : []) {
-      if (doc.submit || throws() < .4) continue
-      const change = doc.ink && throws() < .7 ? { submit: submit(doc, rep) } : sign(doc, oneOf(['Pat', 'Sue']), 1 + below(300))
+      if (doc.submit || throws() < 0.4) continue
+      const change =
+        doc.ink && throws() < 0.7 ? { submit: submit(doc, rep) } : sign(doc, oneOf(['Pat', 'Sue']), 1 + below(300))
       await wait(below(3000))
-      const written = await during(tab, inPage(tab.page, async ({ data }, [place, changed]) => {
-        const { paper } = window as unknown as { paper: import('../../public/data/index.ts').HeldDocuments }
-        Object.assign(paper.payload.docs![place]!, changed)
-        return !!await data.rnOutbox.update(paper)
-      }, [i, change] as const))
+      const written = await during(
+        tab,
+        inPage(
+          tab.page,
+          async ({ data }, [place, changed]) => {
+            const { paper } = window as unknown as { paper: import('../../public/data/index.ts').HeldDocuments }
+            Object.assign(paper.payload.docs![place]!, changed)
+            return !!(await data.rnOutbox.update(paper))
+          },
+          [i, change] as const,
+        ),
+      )
       if (!written) throw new Error('The device did not take a signature.')
       Object.assign(doc, change)
       say(`  ${Object.keys(change)[0]} ${doc.head.kind} of ${store.name}`)
@@ -181,18 +264,34 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
   }
 
   /** The Visits list: held work is sent by hand, whatever else may be sending it. */
-  const sendByHand = (tab: Tab) => during(tab, inPage(tab.page, async ({ data, client }) => {
-    for (const job of await data.rnOutbox.all()) {
-      const counted = (await data.rnOutbox.all()).every(other => other.kind === 'invoice' || other.payload.head.id !== job.label.visit_id)
-      if (job.kind === 'invoice' && !counted) continue
-      const sent = await (job.kind === 'invoice' ? data.rnSendInvoiceJob(client, job.payload) : data.rnSendVisitJob(client, job.payload))
-      if (sent.offline || (!sent.ok && sent.status === 401)) return
-      if (!sent.ok) await data.rnOutbox.refused(job, sent.error)
-      else if (job.kind === 'invoice') await data.rnOutbox.sent(job)
-    }
-  }), true)
+  const sendByHand = (tab: Tab) =>
+    during(
+      tab,
+      inPage(tab.page, async ({ data, client }) => {
+        for (const job of await data.rnOutbox.all()) {
+          const counted = (await data.rnOutbox.all()).every(
+            other => other.kind === 'invoice' || other.payload.head.id !== job.label.visit_id,
+          )
+          if (job.kind === 'invoice' && !counted) continue
+          const sent = await (job.kind === 'invoice'
+            ? data.rnSendInvoiceJob(client, job.payload)
+            : data.rnSendVisitJob(client, job.payload))
+          if (sent.offline || (!sent.ok && sent.status === 401)) return
+          if (!sent.ok) await data.rnOutbox.refused(job, sent.error)
+          else if (job.kind === 'invoice') await data.rnOutbox.sent(job)
+        }
+      }),
+      true,
+    )
 
-  const drainEverywhere = () => Promise.all(tabs.map(({ page }) => inPage(page, ({ data }) => { void data.rnOutboxDrain('twice') })))
+  const drainEverywhere = () =>
+    Promise.all(
+      tabs.map(({ page }) =>
+        inPage(page, ({ data }) => {
+          void data.rnOutboxDrain('twice')
+        }),
+      ),
+    )
 
   /** Ends the day as a rep would: with signal, signed in, and every job that was set aside sent by hand. */
   async function finish(): Promise<void> {
@@ -201,11 +300,17 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     await signIn(rep)
     const [tab] = tabs
     for (let i = 0; i < 25; i++) {
-      const left = await during(tab!, inPage(tab!.page, async ({ data }: Tools) => {
-        for (const job of await data.rnOutbox.all()) if (job.status === 'failed') await data.rnOutbox.update({ ...job, status: 'held', attempts: 0 })
-        await data.rnOutboxDrain('the end')
-        return (await data.rnOutbox.all()).map(({ label, kind, lastError }) => `${kind} ${label.account}: ${lastError}`)
-      }))
+      const left = await during(
+        tab!,
+        inPage(tab!.page, async ({ data }: Tools) => {
+          for (const job of await data.rnOutbox.all())
+            if (job.status === 'failed') await data.rnOutbox.update({ ...job, status: 'held', attempts: 0 })
+          await data.rnOutboxDrain('the end')
+          return (await data.rnOutbox.all()).map(
+            ({ label, kind, lastError }) => `${kind} ${label.account}: ${lastError}`,
+          )
+        }),
+      )
       if (!left?.length) return
       if (i === 24) throw new Error(`Some work never went: ${left.join('; ')}`)
     }
@@ -221,8 +326,18 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
       [7, () => wait(below(9000))],
       [3, drainEverywhere],
       [3, () => sendByHand(oneOf(tabs))],
-      [2, async () => { if (tabs.length < 2) await open() }],
-      [1, async () => { if (tabs.length > 1) await close(oneOf(tabs)) }],
+      [
+        2,
+        async () => {
+          if (tabs.length < 2) await open()
+        },
+      ],
+      [
+        1,
+        async () => {
+          if (tabs.length > 1) await close(oneOf(tabs))
+        },
+      ],
       [1, () => signIn(oneOf([rep, rep, mate, driver, null]))],
     ]
     const sum = moves.reduce((total, [weight]) => total + weight, 0)
@@ -234,7 +349,10 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
     await finish()
     return { steps, ...compare(calls, await onFile(site.backend, round)), log }
   } catch (error) {
-    throw new Error(`Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.slice(-60).join('\n')}`, { cause: error })
+    throw new Error(
+      `Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.slice(-60).join('\n')}`,
+      { cause: error },
+    )
   } finally {
     clears()
     site.line.by()
@@ -244,22 +362,36 @@ export async function play(site: TestSite, seed: number, steps: number): Promise
 }
 
 /** Everything that was told, and nothing else. */
-function compare(calls: Map<string, Call>, { visits, documents }: Awaited<ReturnType<typeof onFile>>): { calls: number, documents: number } {
+function compare(
+  calls: Map<string, Call>,
+  { visits, documents }: Awaited<ReturnType<typeof onFile>>,
+): { calls: number; documents: number } {
   const wrong: string[] = []
   for (const [id, { store, figures, certain }] of calls) {
     const found = visits.find(visit => visit.id === id)
     const counted = JSON.stringify(found?.counted)
-    if (found ? !figures.includes(counted) : certain) wrong.push(`${store.name} ${id.slice(0, 4)} was told ${figures.join(' or ')} and has ${counted}`)
+    if (found ? !figures.includes(counted) : certain)
+      wrong.push(`${store.name} ${id.slice(0, 4)} was told ${figures.join(' or ')} and has ${counted}`)
   }
   for (const { id, store } of visits) if (!calls.has(id as string)) wrong.push(`nobody saved ${store} ${id}`)
   const papers = [...calls.values()].flatMap(({ paper }) => paper?.payload.docs ?? [])
   for (const { head, lines, ink, payment, submit: handed } of papers) {
     const expected = {
-      kind: head.kind, status: handed ? 'signed' : 'draft', received_by: ink?.received_by ?? null, lines: lines.map(line => line.qty),
-      paid: payment ? [payment.amount] : [], moved: handed && head.kind === 'product' ? lines.filter(line => line.qty).map(line => -line.qty) : [],
+      kind: head.kind,
+      status: handed ? 'signed' : 'draft',
+      received_by: ink?.received_by ?? null,
+      lines: lines.map(line => line.qty),
+      paid: payment ? [payment.amount] : [],
+      moved: handed && head.kind === 'product' ? lines.filter(line => line.qty).map(line => -line.qty) : [],
     }
-    const { id: _, visit_id: __, document_no: ___, ...found } = documents.find(document => document.id === head.id) ?? {}
-    if (JSON.stringify(sorted(found)) !== JSON.stringify(sorted(expected))) wrong.push(`paper should be ${JSON.stringify(expected)} and is ${JSON.stringify(found)}`)
+    const {
+      id: _,
+      visit_id: __,
+      document_no: ___,
+      ...found
+    } = documents.find(document => document.id === head.id) ?? {}
+    if (JSON.stringify(sorted(found)) !== JSON.stringify(sorted(expected)))
+      wrong.push(`paper should be ${JSON.stringify(expected)} and is ${JSON.stringify(found)}`)
   }
   if (documents.length !== papers.length) wrong.push(`${documents.length} documents on file, ${papers.length} made`)
   if (wrong.length) throw new Error(wrong.join('\n'))

@@ -5,7 +5,13 @@ import { join } from 'node:path'
 
 const root = join(import.meta.dirname, '../..')
 const [minutes = '10', seed = ''] = process.argv.slice(2)
-const { status } = spawnSync(join(root, 'node_modules/.bin/vitest'), ['run', '--project', 'pages', 'tests/pages/soak'], {
-  cwd: root, stdio: 'inherit', env: { ...process.env, SOAK_MINUTES: minutes, SOAK_SEED: seed },
-})
+const { status } = spawnSync(
+  join(root, 'node_modules/.bin/vitest'),
+  ['run', '--project', 'pages', 'tests/pages/soak'],
+  {
+    cwd: root,
+    stdio: 'inherit',
+    env: { ...process.env, SOAK_MINUTES: minutes, SOAK_SEED: seed },
+  },
+)
 process.exitCode = status ?? 1

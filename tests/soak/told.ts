@@ -22,11 +22,20 @@ export interface Entry {
 }
 
 /** Where something stands: on which call, in which box. A stock level belongs to the store. */
-export interface Place { visit: string, box: string, held: boolean }
+export interface Place {
+  visit: string
+  box: string
+  held: boolean
+}
 
 export type Standing = Map<string, Place[]>
 
-interface Kept { id: string, notes?: string | null, rows: { part_no: string, counted?: number | null, ordered?: number | null, lost_qty?: number | null }[], pars: { part_no: string, par?: number | null }[] }
+interface Kept {
+  id: string
+  notes?: string | null
+  rows: { part_no: string; counted?: number | null; ordered?: number | null; lost_qty?: number | null }[]
+  pars: { part_no: string; par?: number | null }[]
+}
 
 /** Columns of a line whose boxes a rep types into. */
 export const boxOf = (part: string, column: string) => `${part} ${column}`
@@ -34,7 +43,7 @@ export const boxOf = (part: string, column: string) => `${part} ${column}`
 function add(all: Standing, { id, notes, rows, pars }: Kept, held: boolean): void {
   const put = (figure: string | number | null | undefined, box: string) => {
     if (figure === null || figure === undefined) return
-    all.set(String(figure), [...all.get(String(figure)) ?? [], { visit: id, box, held }])
+    all.set(String(figure), [...(all.get(String(figure)) ?? []), { visit: id, box, held }])
   }
   for (const note of notes?.split('\n') ?? []) put(note.trim(), 'notes')
   for (const { part_no, counted, ordered, lost_qty } of rows) {
@@ -47,11 +56,17 @@ function add(all: Standing, { id, notes, rows, pars }: Kept, held: boolean): voi
 
 /** Everything that is on file for a distributor. */
 export async function onFile(backend: TestBackend, distributor: string): Promise<Standing> {
-  const calls = await backend.sql<Kept & { id: string }>(`select v.id, v.notes, '[]'::json as pars, coalesce((select json_agg(
+  const calls = await backend.sql<Kept & { id: string }>(
+    `select v.id, v.notes, '[]'::json as pars, coalesce((select json_agg(
     json_build_object('part_no', part_no, 'counted', counted, 'ordered', ordered, 'lost_qty', lost_qty)) from rn_visit_lines l where l.visit_id = v.id), '[]') as rows
-    from rn_visits v where distributor_id = $1`, [distributor])
-  const shelves = await backend.sql<Kept & { id: string }>(`select account_id as id, '[]'::json as rows, json_agg(json_build_object('part_no', part_no, 'par', par)) as pars
-    from rn_account_products where distributor_id = $1 group by account_id`, [distributor])
+    from rn_visits v where distributor_id = $1`,
+    [distributor],
+  )
+  const shelves = await backend.sql<Kept & { id: string }>(
+    `select account_id as id, '[]'::json as rows, json_agg(json_build_object('part_no', part_no, 'par', par)) as pars
+    from rn_account_products where distributor_id = $1 group by account_id`,
+    [distributor],
+  )
   const all: Standing = new Map()
   for (const kept of [...calls, ...shelves]) add(all, kept, false)
   return all

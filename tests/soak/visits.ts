@@ -23,12 +23,30 @@ interface Sheet {
   /** Parts whose place on the shelf was changed there and not saved yet, and whether they stay on it. */
   marks: Map<string, boolean>
 }
-interface Tab { name: string, page: Page, device: Device, sheet: Sheet | null }
-interface Device { name: string, on: BrowserContext, drafts: Map<string, Draft> }
+interface Tab {
+  name: string
+  page: Page
+  device: Device
+  sheet: Sheet | null
+}
+interface Device {
+  name: string
+  on: BrowserContext
+  drafts: Map<string, Draft>
+}
 /** A document that was made, and what the rep has done with it since. */
-interface Paper { visit: string, signed: boolean, submitted: boolean, held: boolean }
+interface Paper {
+  visit: string
+  signed: boolean
+  submitted: boolean
+  held: boolean
+}
 /** Left on the device by whoever went without saving. `sure`: nobody else can have written over it. */
-interface Draft { visit: string | null, typed: Map<string, string>, sure: boolean }
+interface Draft {
+  visit: string | null
+  typed: Map<string, string>
+  sure: boolean
+}
 
 const isHeld = (words: string) => /^(Saved on this device|Updated the count already saved on this device)/.test(words)
 const isSent = (words: string) => /^(Saved|Completed)/.test(words) && !isHeld(words)
@@ -46,19 +64,34 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   const chance = (share: number) => throws() < share
   const log: string[] = []
   const say = (what: string) => void log.push(what)
-  const fault = (what: string): never => { throw new Error(what) }
+  const fault = (what: string): never => {
+    throw new Error(what)
+  }
 
   const { backend } = site
   const round = await aRound(backend, ['Alder', 'Birch'])
   for (const part_no of newParts) await aRow(backend, 'rn_products', { distributor_id: round.distributor, part_no })
-  for (const { id } of round.stores) await aRow(backend, 'rn_account_settings', { distributor_id: round.distributor, account_id: id, account_no: '4410' })
-  for (const { id } of round.stores) await aRow(backend, 'rn_account_products', { distributor_id: round.distributor, account_id: id, part_no: oldPart, sort: 9 })
+  for (const { id } of round.stores)
+    await aRow(backend, 'rn_account_settings', {
+      distributor_id: round.distributor,
+      account_id: id,
+      account_no: '4410',
+    })
+  for (const { id } of round.stores)
+    await aRow(backend, 'rn_account_products', {
+      distributor_id: round.distributor,
+      account_id: id,
+      part_no: oldPart,
+      sort: 9,
+    })
   const now = Date.now()
-  const devices = await Promise.all(['tablet', 'phone'].map(async (name): Promise<Device> => {
-    const on = await aDevice({ who: round.rep })
-    await hurry(on, now)
-    return { name, on, drafts: new Map() }
-  }))
+  const devices = await Promise.all(
+    ['tablet', 'phone'].map(async (name): Promise<Device> => {
+      const on = await aDevice({ who: round.rep })
+      await hurry(on, now)
+      return { name, on, drafts: new Map() }
+    }),
+  )
 
   /** What a save may have written though nobody heard of it. */
   const arrived = new Set<string>()
@@ -86,34 +119,52 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const mayStand = entry.copies > 1 || (entry.fate === 'typed' && arrived.has(text))
     Object.assign(entry, { fate: fate === 'gone' && mayStand ? 'either' : fate, why })
   }
-  const savedOf = (store: Store) => [...entries.values()].filter(entry => entry.store === store.id && entry.fate === 'saved')
+  const savedOf = (store: Store) =>
+    [...entries.values()].filter(entry => entry.store === store.id && entry.fate === 'saved')
 
   /** What stands on one sheet only tells best which call it is. */
-  const ownFirst = (boxes: [string, string][]) => boxes.sort(([, a], [, b]) => (entries.get(a)?.copies ?? 9) - (entries.get(b)?.copies ?? 9))
+  const ownFirst = (boxes: [string, string][]) =>
+    boxes.sort(([, a], [, b]) => (entries.get(a)?.copies ?? 9) - (entries.get(b)?.copies ?? 9))
 
   /** On file or held on the device. What leaves the device is on file by then. */
   async function standing(): Promise<Standing> {
     const held = []
     for (const device of devices) {
-      const { page } = tabs.find(tab => tab.device === device) ?? await open(device)
-      held.push(...await page.evaluate(async () => (await window.rnOutbox!.all()).flatMap(job => (job.kind === 'visit-save' ? job.payload : []))))
+      const { page } = tabs.find(tab => tab.device === device) ?? (await open(device))
+      held.push(
+        ...(await page.evaluate(async () =>
+          (await window.rnOutbox!.all()).flatMap(job => (job.kind === 'visit-save' ? job.payload : [])),
+        )),
+      )
     }
     return heldThere(await onFile(backend, round.distributor), held)
   }
 
   function mustStand(all: Standing, store: Store, after: string): void {
     const lost = savedOf(store).filter(({ text }) => !all.has(text))
-    if (lost.length) fault(`${after}: ${lost.map(({ text, box, why }) => `${text} in ${box} of ${store.name} (${why})`).join(', ')} stands nowhere`)
+    if (lost.length)
+      fault(
+        `${after}: ${lost.map(({ text, box, why }) => `${text} in ${box} of ${store.name} (${why})`).join(', ')} stands nowhere`,
+      )
   }
 
   /** The page has said that what the sheet held is saved: `sent` was typed before, `since` while it was saving. */
-  async function heard(tab: Tab, words: string, sent: Map<string, string>, since: Map<string, string>, shown: Sight['boxes']): Promise<void> {
+  async function heard(
+    tab: Tab,
+    words: string,
+    sent: Map<string, string>,
+    since: Map<string, string>,
+    shown: Sight['boxes'],
+  ): Promise<void> {
     const { store } = tab.sheet!
     const all = await standing()
     told += 1
     const isBorn = !tab.sheet!.visit
-    if (tab.sheet!.isMerged) for (const { text } of savedOf(store)) if (!all.has(text)) settle(text, 'either', 'merged elsewhere, and saved again')
-    const places = (text: string, box: string) => (entries.has(text) ? all.get(text)?.filter(place => place.box === box) ?? [] : [])
+    if (tab.sheet!.isMerged)
+      for (const { text } of savedOf(store))
+        if (!all.has(text)) settle(text, 'either', 'merged elsewhere, and saved again')
+    const places = (text: string, box: string) =>
+      entries.has(text) ? (all.get(text)?.filter(place => place.box === box) ?? []) : []
     // The last keys before the page had put the call together went along.
     for (const [box, text] of since) {
       if (!places(text, box).length) continue
@@ -121,30 +172,48 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       sent.set(box, text)
     }
     for (const [box, text] of since) {
-      const over = savedOf(store).filter(entry => entry.box === box && (isPar(box) || entry.visit === tab.sheet!.visit) && !all.has(entry.text))
+      const over = savedOf(store).filter(
+        entry => entry.box === box && (isPar(box) || entry.visit === tab.sheet!.visit) && !all.has(entry.text),
+      )
       if (!entries.has(text)) for (const entry of over) settle(entry.text, 'gone', 'written over while it was saved')
     }
     const missing = [...sent].filter(([box, text]) => entries.get(text)?.fate === 'typed' && !places(text, box).length)
-    const there = (box: string) => [...all].filter(([, at]) => at.some(place => place.box === box)).map(([text]) => text).join(', ')
-    if (missing.length) fault(`told “${words}”, but ${missing.map(([box, text]) => `${text} is not in ${box} of ${store.name}, only ${there(box)}`).join('; ')}`)
-    const visit = tab.sheet!.visit ?? ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit ?? null
+    const there = (box: string) =>
+      [...all]
+        .filter(([, at]) => at.some(place => place.box === box))
+        .map(([text]) => text)
+        .join(', ')
+    if (missing.length)
+      fault(
+        `told “${words}”, but ${missing.map(([box, text]) => `${text} is not in ${box} of ${store.name}, only ${there(box)}`).join('; ')}`,
+      )
+    const visit =
+      tab.sheet!.visit ??
+      ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit ??
+      null
     for (const [box, text] of sent) {
       // It came back with its line, untouched, and another tab has written over it.
       if (entries.has(text) && !places(text, box).length) continue
       for (const entry of savedOf(store)) {
         if (entry.text === text || entry.box !== box || (!isPar(box) && entry.visit !== visit)) continue
         // A box that reads as when its sheet was opened leaves what another tab has written there since.
-        settle(entry.text, entries.has(text) || entry.tab === tab.name ? 'gone' : 'either', `written over by ${text || 'nothing'}`)
+        settle(
+          entry.text,
+          entries.has(text) || entry.tab === tab.name ? 'gone' : 'either',
+          `written over by ${text || 'nothing'}`,
+        )
       }
       settle(text, 'saved', words)
       if (entries.has(text)) Object.assign(entries.get(text)!, { visit, tab: tab.name })
     }
     // Without signal a call begun anew takes the place of the one that is held for its store and day, and the rep is told.
     if (isBorn && tab.sheet!.isAnew && words.startsWith('Updated')) {
-      for (const entry of savedOf(store)) if (!isPar(entry.box) && !all.has(entry.text)) settle(entry.text, 'gone', 'its call was replaced')
+      for (const entry of savedOf(store))
+        if (!isPar(entry.box) && !all.has(entry.text)) settle(entry.text, 'gone', 'its call was replaced')
     }
     // Whoever saves a sheet that was thrown away in another tab wants what he sees.
-    for (const text of Object.values(shown)) if (entries.get(text)?.why === 'discarded') settle(text, 'either', 'saved again elsewhere')
+    for (const text of Object.values(shown))
+      if (entries.get(text)?.why === 'discarded') settle(text, 'either', 'saved again elsewhere')
     // Whatever is saved after the typing wins over a draft of the same store.
     for (const { drafts } of devices) forget(drafts, store, 'either', 'saved since')
     for (const [part, stays] of tab.sheet!.marks) shelves.set(`${store.id} ${part}`, stays)
@@ -154,29 +223,40 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
   function unheard({ store, visit, marks, isMerged }: Sheet, sent: Map<string, string>): void {
-    if (isMerged) for (const { text, box } of savedOf(store)) if (!isPar(box)) settle(text, 'either', 'merged elsewhere, and perhaps saved again')
+    if (isMerged)
+      for (const { text, box } of savedOf(store))
+        if (!isPar(box)) settle(text, 'either', 'merged elsewhere, and perhaps saved again')
     for (const part of marks.keys()) shelves.set(`${store.id} ${part}`, 'either')
     for (const text of sent.values()) arrived.add(text)
     for (const entry of savedOf(store)) {
       const over = sent.get(entry.box)
-      if (over !== undefined && over !== entry.text && (isPar(entry.box) || !visit || entry.visit === visit)) settle(entry.text, 'either', 'a save over it was not heard of')
+      if (over !== undefined && over !== entry.text && (isPar(entry.box) || !visit || entry.visit === visit))
+        settle(entry.text, 'either', 'a save over it was not heard of')
     }
   }
 
   function forget(drafts: Device['drafts'], store: Store, fate: 'gone' | 'either', why: string): void {
-    for (const text of drafts.get(store.id)?.typed.values() ?? []) if (entries.get(text)?.fate === 'typed') settle(text, fate, why)
+    for (const text of drafts.get(store.id)?.typed.values() ?? [])
+      if (entries.get(text)?.fate === 'typed') settle(text, fate, why)
     drafts.delete(store.id)
   }
 
   /** A sheet is left as it is: what was typed there stays on the device. */
   function leave(tab: Tab): void {
-    const { sheet, device: { drafts } } = tab
+    const {
+      sheet,
+      device: { drafts },
+    } = tab
     tab.sheet = null
     for (const part of sheet?.marks.keys() ?? []) shelves.set(`${sheet!.store.id} ${part}`, 'either')
     if (!sheet?.typed.size) return
     forget(drafts, sheet.store, 'either', 'another draft took its place')
     // One of notes alone is not offered.
-    drafts.set(sheet.store.id, { visit: sheet.visit, typed: sheet.typed, sure: !sheet.shares && [...sheet.typed.keys()].some(isLine) })
+    drafts.set(sheet.store.id, {
+      visit: sheet.visit,
+      typed: sheet.typed,
+      sure: !sheet.shares && [...sheet.typed.keys()].some(isLine),
+    })
   }
 
   // ———— what a rep does ————
@@ -189,7 +269,16 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     say(`${tab.name} opens`)
     await page.goto(`visit.html?t=${round.territory}`)
     // The device's first page has no copy yet to say who has signed in. With signal it comes by itself.
-    while (!await page.locator('.view.on').waitFor({ timeout: 5000 }).then(() => true, () => false)) await turn('good')
+    while (
+      !(await page
+        .locator('.view.on')
+        .waitFor({ timeout: 5000 })
+        .then(
+          () => true,
+          () => false,
+        ))
+    )
+      await turn('good')
     await done(page)
     return tab
   }
@@ -219,17 +308,25 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         Object.assign(entries.get(text)!, { visit: isPar(place.box) ? null : place.visit })
       }
     }
-    const visit = ownFirst(texts).map(([box, text]) => (isPar(box) ? null : entries.get(text)!)).find(entry => entry?.fate === 'saved')?.visit ?? null
+    const visit =
+      ownFirst(texts)
+        .map(([box, text]) => (isPar(box) ? null : entries.get(text)!))
+        .find(entry => entry?.fate === 'saved')?.visit ?? null
     const typed = new Map(texts.filter(([, text]) => entries.get(text)!.fate === 'typed'))
     // A draft brings whole lines back.
     const parts = [...typed.keys()].map(box => box.split(' ')[0]!)
-    const laid = Object.entries(sight.boxes).filter(([box]) => typed.has(box) || (isLine(box) && !isPar(box) && parts.includes(box.split(' ')[0]!)))
+    const laid = Object.entries(sight.boxes).filter(
+      ([box]) => typed.has(box) || (isLine(box) && !isPar(box) && parts.includes(box.split(' ')[0]!)),
+    )
     const { drafts } = tab.device
-    const beside = tabs.filter(other => other !== tab && other.device === tab.device && other.sheet?.store === store).map(other => other.sheet!)
+    const beside = tabs
+      .filter(other => other !== tab && other.device === tab.device && other.sheet?.store === store)
+      .map(other => other.sheet!)
     for (const other of beside) other.shares = true
     tab.sheet = { store, visit, typed: new Map(laid), shares: beside.length > 0, isAnew, marks: new Map() }
     // It may stand on the sheet of another tab, too. Whoever saves both has two calls, as he sees on the list.
-    for (const other of beside) for (const text of typed.values()) if ([...other.typed.values()].includes(text)) entries.get(text)!.copies += 1
+    for (const other of beside)
+      for (const text of typed.values()) if ([...other.typed.values()].includes(text)) entries.get(text)!.copies += 1
     say(`  ${store.name}: ${texts.map(entry => entry.join(' ')).join(', ') || 'nothing'} ${sight.sheet}`)
     const draft = drafts.get(store.id)
     if (isFresh) {
@@ -240,7 +337,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const own = [...draft.typed].filter(([, text]) => entries.get(text)?.fate === 'typed')
     if (own.some(([box, text]) => sight.boxes[box] === text)) {
       const lost = own.filter(([box, text]) => isLine(box) && sight.boxes[box] !== text)
-      if (draft.sure && lost.length) fault(`only a part of what was typed on ${store.name} came back: ${lost.join(', ')} is missing`)
+      if (draft.sure && lost.length)
+        fault(`only a part of what was typed on ${store.name} came back: ${lost.join(', ')} is missing`)
       tab.sheet.visit ??= draft.visit
       // An emptied box comes back empty.
       for (const [box, text] of draft.typed) if (sight.boxes[box] === text) tab.sheet.typed.set(box, text)
@@ -255,9 +353,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   async function openStore(tab: Tab): Promise<void> {
     const store = oneOf(round.stores)
     // A device's first page may have been opened without signal.
-    if (!await tab.page.locator(`#pickRows tr.click[data-account="${store.id}"]`).count()) return reload(tab)
+    if (!(await tab.page.locator(`#pickRows tr.click[data-account="${store.id}"]`).count())) return reload(tab)
     const anew = tab.page.locator(`#pickRows [data-new="${store.id}"]`)
-    const isFresh = chance(.15) && await anew.count() > 0
+    const isFresh = chance(0.15) && (await anew.count()) > 0
     say(`${tab.name} opens ${store.name}${isFresh ? ' anew' : ''}`)
     await hush(tab.page)
     if (isFresh) await anew.click()
@@ -283,11 +381,19 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const { sheet } of tabs) if (sheet?.store === store) sheet.isMerged = true
     const all = await standing()
     const stands = (text: string): Place | undefined => all.get(text)?.[0]
-    const isThere = (part: string) => [...all.values()].flat().some(({ visit, box }) => box.startsWith(`${part} `) && before.some(entry => entry.visit === visit || stands(entry.text)?.visit === visit))
+    const isThere = (part: string) =>
+      [...all.values()]
+        .flat()
+        .some(
+          ({ visit, box }) =>
+            box.startsWith(`${part} `) &&
+            before.some(entry => entry.visit === visit || stands(entry.text)?.visit === visit),
+        )
     for (const entry of before) {
       const place = stands(entry.text)
       if (place && !isPar(entry.box)) entry.visit = place.visit
-      else if (!place && words.startsWith('Merged') && isThere(entry.box.split(' ')[0]!)) settle(entry.text, 'gone', 'merged away')
+      else if (!place && words.startsWith('Merged') && isThere(entry.box.split(' ')[0]!))
+        settle(entry.text, 'gone', 'merged away')
     }
     mustStand(all, store, `after “${words}”`)
   }
@@ -295,7 +401,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   let written = 0
   /** Each kind of figure in a range of its own, so that nothing reckoned from them is taken for typed. */
   const figures: Record<string, () => string> = {
-    count: () => `${written}.25`, par: () => `${written}.75`, order: () => String(1_000_000 + written), notes: () => `note ${written}`,
+    count: () => `${written}.25`,
+    par: () => `${written}.75`,
+    order: () => String(1_000_000 + written),
+    notes: () => `note ${written}`,
   }
 
   async function type(tab: Tab): Promise<Map<string, string>> {
@@ -305,15 +414,25 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const added = newParts.filter(part => `${part} order` in shown)
     for (let n = 1 + below(3); n > 0; n--) {
       const column = oneOf(['count', 'count', 'count', 'order', 'order', 'par', 'notes'])
-      const part = oneOf([...store.shelf.map(({ part_no }) => part_no), ...column === 'par' ? [] : added])
+      const part = oneOf([...store.shelf.map(({ part_no }) => part_no), ...(column === 'par' ? [] : added)])
       const box = column === 'notes' ? 'notes' : `${part} ${column}`
       written += 1
-      const text = column !== 'par' && chance(.08) ? '' : figures[column]!()
+      const text = column !== 'par' && chance(0.08) ? '' : figures[column]!()
       const order = `${part} order`
       const before = (await look(tab.page)).boxes
       // On paper that somebody has signed it is fixed.
-      if (!await write(tab.page, box, text)) continue
-      if (text) entries.set(text, { text, store: store.id, box, fate: 'typed', why: 'typed', visit: null, tab: tab.name, copies: 1 })
+      if (!(await write(tab.page, box, text))) continue
+      if (text)
+        entries.set(text, {
+          text,
+          store: store.id,
+          box,
+          fate: 'typed',
+          why: 'typed',
+          visit: null,
+          tab: tab.name,
+          copies: 1,
+        })
       now.set(box, text)
       // The order follows the count until somebody decides it.
       const after = (await look(tab.page)).boxes
@@ -324,7 +443,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     forget(tab.device.drafts, store, 'either', 'another draft took its place')
     for (const [box, text] of now) {
       const last = typed.get(box)
-      if (last !== undefined && last !== text && entries.get(last)?.fate === 'typed') settle(last, 'gone', `typed over by ${text || 'nothing'}`)
+      if (last !== undefined && last !== text && entries.get(last)?.fate === 'typed')
+        settle(last, 'gone', `typed over by ${text || 'nothing'}`)
       typed.set(box, text)
     }
     return now
@@ -336,21 +456,30 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const { store, typed, marks } = sheet!
     const { boxes } = await look(page)
     const part = oneOf(newParts)
-    if (chance(.5) && !(`${part} order` in boxes)) {
+    if (chance(0.5) && !(`${part} order` in boxes)) {
       written += 1
       const [box, text] = [`${part} order`, figures.order!()]
       say(`${tab.name} adds ${part} ${text}`)
       await page.locator('#addPart').fill(part)
       await page.locator('#addQty').fill(text)
       await press(page, '#addBtn')
-      entries.set(text, { text, store: store.id, box, fate: 'typed', why: 'typed', visit: null, tab: tab.name, copies: 1 })
+      entries.set(text, {
+        text,
+        store: store.id,
+        box,
+        fate: 'typed',
+        why: 'typed',
+        visit: null,
+        tab: tab.name,
+        copies: 1,
+      })
       typed.set(box, text)
       marks.set(part, true)
     } else if (`${oldPart} count` in boxes) {
       const row = page.locator('#sheetRows tr', { hasText: oldPart })
-      if (!await row.locator('[data-drop]').count()) return
+      if (!(await row.locator('[data-drop]').count())) return
       await row.locator('[data-drop]').click()
-      const stays = !await row.evaluate(({ classList }) => classList.contains('dropped'))
+      const stays = !(await row.evaluate(({ classList }) => classList.contains('dropped')))
       say(`${tab.name} ${stays ? 'keeps' : 'drops'} ${oldPart}`)
       if (!marks.delete(oldPart)) marks.set(oldPart, stays)
     }
@@ -358,10 +487,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   async function save(tab: Tab): Promise<void> {
     const { page } = tab
-    if (!tab.sheet!.typed.size && chance(.8)) return
+    if (!tab.sheet!.typed.size && chance(0.8)) return
     const isSure = ({ sheet }: Tab) => !!sheet?.typed.size && !(sheet.isAnew && !sheet.visit)
     const rival = tabs.find(other => other !== tab && isSure(other))
-    if (rival && isSure(tab) && chance(.2)) return saveTogether([tab, rival])
+    if (rival && isSure(tab) && chance(0.2)) return saveTogether([tab, rival])
     await hush(page)
     const sheet = tab.sheet!
     const { boxes } = await look(page)
@@ -370,11 +499,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await page.locator('#saveVisit').click()
     const luck = throws()
     let since = new Map<string, string>()
-    if (luck < .3) since = await type(tab).catch(() => new Map())
-    else if (luck < .4) {
+    if (luck < 0.3) since = await type(tab).catch(() => new Map())
+    else if (luck < 0.4) {
       await pause(below(40))
       unheard(sheet, sent)
-      return luck < .35 ? reload(tab) : close(tab)
+      return luck < 0.35 ? reload(tab) : close(tab)
     }
     const sight = await done(page, 'sheetMsg')
     say(`  “${sight.sheet}”`)
@@ -382,7 +511,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     else unheard(sheet, sheet.typed)
     for (const [box, text] of tab.sheet!.typed) {
       const shows = (await look(page)).boxes[box]
-      if (entries.has(text) && shows !== text) fault(`${text} was typed into ${box} of ${sheet.store.name} while it was saved, and the box shows “${shows}”`)
+      if (entries.has(text) && shows !== text)
+        fault(`${text} was typed into ${box} of ${sheet.store.name} while it was saved, and the box shows “${shows}”`)
     }
   }
 
@@ -393,7 +523,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const shown = await Promise.all(both.map(({ page }) => look(page)))
     const sent = both.map(({ sheet }) => new Map(sheet!.typed))
     const isOne = both[0]!.sheet!.store === both[1]!.sheet!.store
-    const either = sent.flatMap(typed => [...typed].flatMap(([box, text]) => (isOne && sent.every(other => other.has(box)) ? entries.get(text) ?? [] : [])))
+    const either = sent.flatMap(typed =>
+      [...typed].flatMap(([box, text]) =>
+        isOne && sent.every(other => other.has(box)) ? (entries.get(text) ?? []) : [],
+      ),
+    )
     for (const entry of either) Object.assign(entry, { fate: 'either', why: 'two saves at once' })
     await Promise.all(both.map(({ page }) => page.locator('#saveVisit').click()))
     const sights = await Promise.all(both.map(({ page }) => done(page, 'sheetMsg')))
@@ -441,7 +575,9 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   async function back(tab: Tab): Promise<void> {
     say(`${tab.name} goes back`)
     leave(tab)
-    await tab.page.evaluate(() => { history.back() })
+    await tab.page.evaluate(() => {
+      history.back()
+    })
     await rest(300)
     await shown(tab, await done(tab.page))
   }
@@ -461,14 +597,17 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     for (const entry of entries.values()) {
       if (entry.visit !== visit) continue
       if (entry.fate === 'saved' && !all.has(entry.text)) settle(entry.text, 'gone', 'discarded')
-      else if (entry.fate === 'gone' && all.has(entry.text)) settle(entry.text, 'either', 'stands again, until another device sends')
+      else if (entry.fate === 'gone' && all.has(entry.text))
+        settle(entry.text, 'either', 'stands again, until another device sends')
     }
   }
 
   /** It could not be done, or nobody heard that it was. */
   function notDiscarded(visit: string | null): void {
     forgetPaper(visit)
-    for (const entry of entries.values()) if (entry.fate === 'saved' && entry.visit === visit && !isPar(entry.box)) settle(entry.text, 'either', 'perhaps discarded')
+    for (const entry of entries.values())
+      if (entry.fate === 'saved' && entry.visit === visit && !isPar(entry.box))
+        settle(entry.text, 'either', 'perhaps discarded')
   }
 
   async function cancel(tab: Tab): Promise<void> {
@@ -503,7 +642,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     const { page, sheet } = tab
     for (const [box, text] of Object.entries((await look(page)).boxes)) {
       if (!box.endsWith(' order') || !(Number(text) > 0)) continue
-      if (!await write(page, box, '')) return
+      if (!(await write(page, box, ''))) return
       const last = sheet!.typed.get(box)
       if (last && entries.get(last)?.fate === 'typed') settle(last, 'gone', 'typed over')
       sheet!.typed.set(box, '')
@@ -515,12 +654,21 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     await page.locator('#lostWhy').selectOption('Store closed')
     const part = oneOf(sheet!.store.shelf).part_no
     const lost = `${part} lost`
-    if (chance(.5)) {
+    if (chance(0.5)) {
       written += 1
       const text = `${written}.5`
       await page.locator('#lostRows [data-part]').first().fill(part)
       await page.locator('#lostRows [data-qty]').first().fill(text)
-      entries.set(text, { text, store: sheet!.store.id, box: lost, fate: 'typed', why: 'typed', visit: null, tab: tab.name, copies: 1 })
+      entries.set(text, {
+        text,
+        store: sheet!.store.id,
+        box: lost,
+        fate: 'typed',
+        why: 'typed',
+        visit: null,
+        tab: tab.name,
+        copies: 1,
+      })
       sheet!.typed.set(lost, text)
     }
     const { boxes } = await look(page)
@@ -551,12 +699,15 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     sight = await raised(page)
     say(`${tab.name} invoices ${sheet!.store.name}: ${sight.view} “${sight.sheet}” “${sight.sum}”`)
     const isRaised = sight.view === 'doc'
-    if (isRaised || isSent(sight.sheet) || isHeld(sight.sheet)) await heard(tab, sight.sheet || 'Saved.', sent, new Map(), boxes)
+    if (isRaised || isSent(sight.sheet) || isHeld(sight.sheet))
+      await heard(tab, sight.sheet || 'Saved.', sent, new Map(), boxes)
     else unheard(sheet!, sent)
     if (sight.confirms) await press(page, '#rnConfNo')
     if (isRaised) {
       const id = new URL(page.url()).searchParams.get('i')!
-      const [doc] = await backend.sql<{ visit: string }>('select visit_id as visit from rn_invoices where id = $1', [id])
+      const [doc] = await backend.sql<{ visit: string }>('select visit_id as visit from rn_invoices where id = $1', [
+        id,
+      ])
       if (!papers.has(id)) papers.set(id, { visit: doc!.visit, signed: false, submitted: false, held: false })
       leave(tab)
       await page.goto(`visit.html?t=${round.territory}`)
@@ -573,29 +724,42 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   async function sign({ name, page }: Tab): Promise<void> {
     const visit = await page.evaluate(async () => {
       const shown = document.querySelectorAll('#heldDocs article').length
-      return (await window.rnOutbox!.all()).flatMap(job => (job.kind === 'invoice' && job.payload.docs?.length === shown ? [{ visit: job.payload.visitId, ids: job.payload.docs.map(({ head }) => head.id) }] : []))
+      return (await window.rnOutbox!.all()).flatMap(job =>
+        job.kind === 'invoice' && job.payload.docs?.length === shown
+          ? [{ visit: job.payload.visitId, ids: job.payload.docs.map(({ head }) => head.id) }]
+          : [],
+      )
     })
     // With two calls' paper on the device the screen does not tell whose it is.
     if (visit.length !== 1) return
-    const [{ visit: call, ids }] = visit as [typeof visit[number]]
-    for (const id of ids) if (!papers.has(id)) papers.set(id, { visit: call, signed: false, submitted: false, held: true })
+    const [{ visit: call, ids }] = visit as [(typeof visit)[number]]
+    for (const id of ids)
+      if (!papers.has(id)) papers.set(id, { visit: call, signed: false, submitted: false, held: true })
     const paper = papers.get(ids[0]!)!
-    const toldNow = () => page.waitForFunction(() => /^(Recorded|Submitted|This device)/.exec(document.getElementById('heldDocMsg')!.textContent)?.[0]
-      ?? /^This device/.exec(document.getElementById('hsMsg')!.textContent)?.[0], null, { polling: 10 }).then(words => words.jsonValue())
-    if (!paper.signed && chance(.7)) {
+    const toldNow = () =>
+      page
+        .waitForFunction(
+          () =>
+            /^(Recorded|Submitted|This device)/.exec(document.getElementById('heldDocMsg')!.textContent)?.[0] ??
+            /^This device/.exec(document.getElementById('hsMsg')!.textContent)?.[0],
+          null,
+          { polling: 10 },
+        )
+        .then(words => words.jsonValue())
+    if (!paper.signed && chance(0.7)) {
       await hush(page)
       await press(page, '#heldDocs [data-act=sign]')
       await page.locator('#hsBy').fill('Pat')
       await press(page, '#hsPaper')
-      paper.signed = await toldNow() === 'Recorded'
+      paper.signed = (await toldNow()) === 'Recorded'
       say(`${name} has it signed: ${paper.signed}`)
       if (!paper.signed) return press(page, '#hsCancel')
     }
-    if (paper.signed && !paper.submitted && chance(.6)) {
+    if (paper.signed && !paper.submitted && chance(0.6)) {
       await hush(page)
       await press(page, '#heldDocs [data-act=submit]')
       await press(page, '#rnConfYes')
-      paper.submitted = await toldNow() === 'Submitted'
+      paper.submitted = (await toldNow()) === 'Submitted'
       say(`${name} submits it: ${paper.submitted}`)
     }
   }
@@ -603,38 +767,64 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   async function heldWork(tab: Tab): Promise<void> {
     const { page } = tab
     await hush(page)
-    const jobs = await page.evaluate(async () => (await window.rnOutbox!.all()).map(({ id, kind, label }) => ({ id, kind, visit: label.visit_id, account: label.account })))
+    const jobs = await page.evaluate(async () =>
+      (await window.rnOutbox!.all()).map(({ id, kind, label }) => ({
+        id,
+        kind,
+        visit: label.visit_id,
+        account: label.account,
+      })),
+    )
     if (!jobs.length) return
     const job = oneOf(jobs)
-    const isDiscard = chance(.4) && job.kind === 'visit-save'
+    const isDiscard = chance(0.4) && job.kind === 'visit-save'
     const button = page.locator(`#heldList [data-${isDiscard ? 'discard' : 'send'}="${job.id}"]`)
-    if (!await button.count()) return
+    if (!(await button.count())) return
     say(`${tab.name} ${isDiscard ? 'discards' : 'sends'} the count held for ${job.account}`)
     // It may go by itself at this very moment.
-    if (!await button.click({ timeout: 2000 }).then(() => true, () => false)) return
+    if (
+      !(await button.click({ timeout: 2000 }).then(
+        () => true,
+        () => false,
+      ))
+    )
+      return
     if (!isDiscard) {
       await done(page, 'heldMsg pickMsg')
       return
     }
     // Its paper is asked about first.
-    if (await page.evaluate(async visit => (await window.rnOutbox!.all()).some(({ kind, label }) => kind === 'invoice' && label.visit_id === visit), job.visit)) {
+    if (
+      await page.evaluate(
+        async visit =>
+          (await window.rnOutbox!.all()).some(({ kind, label }) => kind === 'invoice' && label.visit_id === visit),
+        job.visit,
+      )
+    ) {
       await press(page, '#rnConfYes')
     }
     await press(page, '#rnConfYes')
-    await page.waitForFunction(async id => !await window.rnOutbox!.get(id), job.id)
-    await thrownAway(job.visit, round.stores.find(({ name }) => name === job.account)!)
+    await page.waitForFunction(async id => !(await window.rnOutbox!.get(id)), job.id)
+    await thrownAway(
+      job.visit,
+      round.stores.find(({ name }) => name === job.account)!,
+    )
   }
 
   async function cancelFromList(tab: Tab): Promise<void> {
     const { page } = tab
     const button = page.locator('#openList [data-cancel]').first()
-    if (!await button.count()) return
+    if (!(await button.count())) return
     const visit = (await button.getAttribute('data-cancel'))!
     const account = await button.getAttribute('data-account')
     const store = round.stores.find(({ id }) => id === account)!
     await hush(page)
     await button.click()
-    await page.waitForFunction(() => document.querySelector('#mAsk.on') || document.getElementById('pickMsg')!.textContent, null, { polling: 10 })
+    await page.waitForFunction(
+      () => document.querySelector('#mAsk.on') || document.getElementById('pickMsg')!.textContent,
+      null,
+      { polling: 10 },
+    )
     let sight = await done(page)
     if (!sight.question) return
     const choice = oneOf(sight.answers.filter(words => !words.startsWith('Open the')))
@@ -649,11 +839,38 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
 
   type Act = [weight: number, act: (tab: Tab) => Promise<unknown>]
   const anywhere: Act[] = [
-    [2, () => turn(oneOf(['good', 'good', 'slow', 'rough', 'rough', 'silent', 'away', 'away']))], [2, () => rest(below(9000))], [.7, reload],
-    [1.5, async () => { if (tabs.length < 4) await open() }], [.3, close], [.2, async () => { for (const tab of tabs) await close(tab) }],
+    [2, () => turn(oneOf(['good', 'good', 'slow', 'rough', 'rough', 'silent', 'away', 'away']))],
+    [2, () => rest(below(9000))],
+    [0.7, reload],
+    [
+      1.5,
+      async () => {
+        if (tabs.length < 4) await open()
+      },
+    ],
+    [0.3, close],
+    [
+      0.2,
+      async () => {
+        for (const tab of tabs) await close(tab)
+      },
+    ],
   ]
-  const onSheet: Act[] = [[8, type], [1.5, changeShelf], [1, invoice], [6, save], [3, toList], [.5, back], [.4, cancel], [.4, noSale]]
-  const onList: Act[] = [[9, openStore], [2, heldWork], [.7, cancelFromList]]
+  const onSheet: Act[] = [
+    [8, type],
+    [1.5, changeShelf],
+    [1, invoice],
+    [6, save],
+    [3, toList],
+    [0.5, back],
+    [0.4, cancel],
+    [0.4, noSale],
+  ]
+  const onList: Act[] = [
+    [9, openStore],
+    [2, heldWork],
+    [0.7, cancelFromList],
+  ]
 
   function drawn(acts: Act[]): Act[1] {
     let left = throws() * acts.reduce((sum, [weight]) => sum + weight, 0)
@@ -671,7 +888,11 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         if (i > 60) fault('some work never went')
         await rest(3000)
         const failed = page.locator('#heldList li', { hasText: 'Would not send' }).locator('[data-send]')
-        if (await failed.count()) await failed.first().click({ timeout: 2000 }).catch(() => {})
+        if (await failed.count())
+          await failed
+            .first()
+            .click({ timeout: 2000 })
+            .catch(() => {})
       }
       await rest(3000)
       last.push({ page, device })
@@ -684,30 +905,61 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       return places.length && fate === 'gone' ? `${text} in ${box} came back (${why})` : []
     })
     if (wrong.length) fault(wrong.join('\n'))
-    for (const row of await backend.sql<{ shelf: string, active: boolean }>(
-      `select account_id || ' ' || part_no as shelf, active from rn_account_products where distributor_id = $1`, [round.distributor])) {
+    for (const row of await backend.sql<{ shelf: string; active: boolean }>(
+      `select account_id || ' ' || part_no as shelf, active from rn_account_products where distributor_id = $1`,
+      [round.distributor],
+    )) {
       const stays = shelves.get(row.shelf) ?? 'either'
-      if (stays !== 'either' && stays !== row.active) fault(`${row.shelf} was told to be ${stays ? 'on' : 'off'} the shelf`)
+      if (stays !== 'either' && stays !== row.active)
+        fault(`${row.shelf} was told to be ${stays ? 'on' : 'off'} the shelf`)
       shelves.delete(row.shelf)
     }
-    const docs = await backend.sql<{ id: string, visit: string, status: string, kind: string, signer: string | null, lines: number }>(
+    const docs = await backend.sql<{
+      id: string
+      visit: string
+      status: string
+      kind: string
+      signer: string | null
+      lines: number
+    }>(
       `select id, visit_id as visit, status, kind, received_by as signer, (select count(*)::int from rn_invoice_lines where invoice_id = i.id) as lines
-        from rn_invoices i where distributor_id = $1 and status <> 'void'`, [round.distributor])
+        from rn_invoices i where distributor_id = $1 and status <> 'void'`,
+      [round.distributor],
+    )
     for (const [id, { visit, signed, submitted }] of papers) {
       const doc = docs.find(one => one.id === id)
-      if (!doc?.lines || doc.visit !== visit || (signed && doc.signer !== 'Pat') || (submitted && doc.status !== 'signed')) {
-        fault(`paper ${id} of ${visit}, signed: ${signed}, submitted: ${submitted}, is on file as ${JSON.stringify(doc)}`)
+      if (
+        !doc?.lines ||
+        doc.visit !== visit ||
+        (signed && doc.signer !== 'Pat') ||
+        (submitted && doc.status !== 'signed')
+      ) {
+        fault(
+          `paper ${id} of ${visit}, signed: ${signed}, submitted: ${submitted}, is on file as ${JSON.stringify(doc)}`,
+        )
       }
     }
     // Without signal nobody knows what another device has raised since.
-    const twice = docs.filter(({ id }) => papers.get(id)?.held === false).filter((doc, _, raised) => raised.some(other => other !== doc && other.visit === doc.visit && other.kind === doc.kind))
+    const twice = docs
+      .filter(({ id }) => papers.get(id)?.held === false)
+      .filter((doc, _, raised) =>
+        raised.some(other => other !== doc && other.visit === doc.visit && other.kind === doc.kind),
+      )
     if (twice.length) fault(`billed twice: ${JSON.stringify(twice)}`)
     const missing = [...shelves].filter(([, stays]) => stays === true)
     if (missing.length) fault(`never joined the shelf: ${missing.join(', ')}`)
-    for (const [{ page, device: { drafts } }, store] of last.flatMap(one => round.stores.map(store => [one, store] as const))) {
+    for (const [
+      {
+        page,
+        device: { drafts },
+      },
+      store,
+    ] of last.flatMap(one => round.stores.map(store => [one, store] as const))) {
       const draft = drafts.get(store.id)
       const kept = await page.evaluate(id => localStorage.getItem(`rn.draft.${id}`) ?? '', store.id)
-      const lost = [...draft?.sure ? draft.typed : []].filter(([, text]) => entries.get(text)?.fate === 'typed' && !all.has(text) && !kept.includes(text))
+      const lost = [...(draft?.sure ? draft.typed : [])].filter(
+        ([, text]) => entries.get(text)?.fate === 'typed' && !all.has(text) && !kept.includes(text),
+      )
       if (lost.length) fault(`typed on ${store.name} and offered no more: ${lost.join(', ')}`)
     }
   }
@@ -715,13 +967,17 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
   try {
     for (let step = 0; step < steps; step++) {
       const tab = tabs.length ? oneOf(tabs) : await open()
-      await drawn([...anywhere, ...tab.sheet ? onSheet : onList])(tab)
+      await drawn([...anywhere, ...(tab.sheet ? onSheet : onList)])(tab)
     }
     await finish()
     return told
   } catch (error) {
-    for (const { name, page } of tabs) say(`${name} shows ${page.url()}: ${await page.locator('body').innerText({ timeout: 1000 }).catch(String)}`)
-    throw new Error(`Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.slice(-110).join('\n')}`, { cause: error })
+    for (const { name, page } of tabs)
+      say(`${name} shows ${page.url()}: ${await page.locator('body').innerText({ timeout: 1000 }).catch(String)}`)
+    throw new Error(
+      `Seed ${seed}: ${error instanceof Error ? error.message : String(error)}\n${log.slice(-110).join('\n')}`,
+      { cause: error },
+    )
   } finally {
     await sky.end()
     for (const { on } of devices) await on.close()

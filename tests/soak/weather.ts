@@ -6,7 +6,9 @@ import { pause } from './dice.ts'
 export type Weather = 'good' | 'slow' | 'rough' | 'silent' | 'away'
 
 const refusal = {
-  status: 500, headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' }, body: Buffer.from('{"message":"out of order","code":"XX000"}'),
+  status: 500,
+  headers: { 'content-type': 'application/json', 'access-control-allow-origin': '*' },
+  body: Buffer.from('{"message":"out of order","code":"XX000"}'),
 }
 
 /** `arrives` hears of every write that reaches the backend, whoever hears its answer. */
@@ -17,7 +19,9 @@ export function weatherOn(line: Line, throws: () => number, arrives: (body: stri
   const change = (to: Weather) => {
     weather = to
     clears()
-    changes = new Promise(over => { clears = over })
+    changes = new Promise(over => {
+      clears = over
+    })
   }
 
   line.by(async ({ method, body }, pass) => {
@@ -28,11 +32,11 @@ export function weatherOn(line: Line, throws: () => number, arrives: (body: stri
       return undefined
     }
     const luck = weather === 'rough' ? throws() : 1
-    if (luck < .1) return undefined
-    if (luck < .2 && writes) return refusal
+    if (luck < 0.1) return undefined
+    if (luck < 0.2 && writes) return refusal
     if (writes) arrives(body.toString())
     const reply = await pass()
-    return luck < .35 ? undefined : reply
+    return luck < 0.35 ? undefined : reply
   })
   return {
     async turn(to: Weather): Promise<void> {

@@ -14,12 +14,20 @@ const usDay = (date: string) => {
   const [year, month, day] = date.split('-').map(Number)
   return `${month}/${day}/${year}`
 }
-const monthName = (key: string) => new Date(`${key}-15T12:00:00`).toLocaleDateString('en-US', { month: 'short', year: 'numeric' })
+const monthName = (key: string) =>
+  new Date(`${key}-15T12:00:00`).toLocaleDateString('en-US', { month: 'short', year: 'numeric' })
 
 async function readSettings() {
-  const { data } = await client.from('rn_distributor_settings').select('promo_budget_show, promo_budget_pct, fiscal_year_start')
-    .eq('distributor_id', page.ME!.distributor_id!).maybeSingle()
-  return { isShown: data?.promo_budget_show !== false, share: Number(data?.promo_budget_pct ?? 0.04), start: fiscalStart(data?.fiscal_year_start, rnToday()) }
+  const { data } = await client
+    .from('rn_distributor_settings')
+    .select('promo_budget_show, promo_budget_pct, fiscal_year_start')
+    .eq('distributor_id', page.ME!.distributor_id!)
+    .maybeSingle()
+  return {
+    isShown: data?.promo_budget_show !== false,
+    share: Number(data?.promo_budget_pct ?? 0.04),
+    start: fiscalStart(data?.fiscal_year_start, rnToday()),
+  }
 }
 
 const summary = () => client.from('rn_invoice_summary')
@@ -29,17 +37,33 @@ async function readDocuments(account: Account, start: string) {
   const own = [...new Set([account.id, ...page.ACCTS.map(({ id }) => id).filter(isInternal)])]
   const stores = page.ACCTS.map(({ id }) => id).filter(id => !own.includes(id))
   const [spent, ...sales] = await Promise.all([
-    rnFetchAll(() => summary().select('id, account_id, document_no, kind, status, cost_total, doc_date, voided_at').in('account_id', own).gte('doc_date', start)),
-    ...lots(stores, 120).map(some => rnFetchAll(() => summary()
-      .select('id, kind, status, cost_total, signed_at, signed_on_paper, delivered_at, voided_at')
-      .in('account_id', some).gte('delivered_at', new Date(`${start}T00:00:00`).toISOString()))),
+    rnFetchAll(() =>
+      summary()
+        .select('id, account_id, document_no, kind, status, cost_total, doc_date, voided_at')
+        .in('account_id', own)
+        .gte('doc_date', start),
+    ),
+    ...lots(stores, 120).map(some =>
+      rnFetchAll(() =>
+        summary()
+          .select('id, kind, status, cost_total, signed_at, signed_on_paper, delivered_at, voided_at')
+          .in('account_id', some)
+          .gte('delivered_at', new Date(`${start}T00:00:00`).toISOString()),
+      ),
+    ),
   ])
-  return { spent, sales: sales.flatMap(({ data }) => data), error: [spent, ...sales].find(({ error }) => error)?.error ?? null }
+  return {
+    spent,
+    sales: sales.flatMap(({ data }) => data),
+    error: [spent, ...sales].find(({ error }) => error)?.error ?? null,
+  }
 }
 
 /** What each document was for. Where that can't be read it counts as written off. */
 async function readKinds(ids: string[]): Promise<Map<string, string | null>> {
-  const answers = await Promise.all(lots(ids).map(some => rnFetchAll(() => client.from('rn_invoices').select('id, product_kind').in('id', some))))
+  const answers = await Promise.all(
+    lots(ids).map(some => rnFetchAll(() => client.from('rn_invoices').select('id, product_kind').in('id', some))),
+  )
   return new Map(answers.flatMap(({ data }) => data).map(({ id, product_kind }) => [id, product_kind]))
 }
 
@@ -56,7 +80,12 @@ async function readBudget(account: Account) {
   }
   const documents = await readDocuments(account, settings.start)
   const counted = documents.spent.data.filter(doc => !rnVoid(doc) && doc.status !== 'draft')
-  return { ...settings, ...documents, counted, kinds: documents.error ? new Map<string, string>() : await readKinds(counted.map(({ id }) => id)) }
+  return {
+    ...settings,
+    ...documents,
+    counted,
+    kinds: documents.error ? new Map<string, string>() : await readKinds(counted.map(({ id }) => id)),
+  }
 }
 
 const loadPromoBudget = newest(readBudget, (read, account) => {
@@ -69,11 +98,20 @@ const loadPromoBudget = newest(readBudget, (read, account) => {
     draw($('promoBody'), html`<p class="msg">Could not read the budget: ${error.message}</p>`)
     return false
   }
-  const kindOf = (id: string): Spent['kind'] => (({ promo: 'promo', equipment: 'equipment' }) as const)[kinds.get(id) ?? ''] ?? 'writeoffs'
+  const kindOf = (id: string): Spent['kind'] =>
+    ({ promo: 'promo', equipment: 'equipment' } as const)[kinds.get(id) ?? ''] ?? 'writeoffs'
   const budget = budgetOf(
     monthsFrom(start, rnToday()),
-    sales.filter(doc => rnCompleted(doc) && doc.kind !== 'oem').map(doc => ({ month: rnToday(doc.delivered_at!).slice(0, 7), amount: Number(doc.cost_total ?? 0) })),
-    counted.map(doc => ({ month: doc.doc_date.slice(0, 7), amount: Number(doc.cost_total ?? 0), kind: kindOf(doc.id) })), share)
+    sales
+      .filter(doc => rnCompleted(doc) && doc.kind !== 'oem')
+      .map(doc => ({ month: rnToday(doc.delivered_at!).slice(0, 7), amount: Number(doc.cost_total ?? 0) })),
+    counted.map(doc => ({
+      month: doc.doc_date.slice(0, 7),
+      amount: Number(doc.cost_total ?? 0),
+      kind: kindOf(doc.id),
+    })),
+    share,
+  )
   drawBudget(budget, share, start, spent.data.filter(doc => !rnVoid(doc) && doc.status === 'draft').length)
 })
 
@@ -81,19 +119,27 @@ function drawBudget(budget: Budget, share: number, start: string, drafts: number
   const percent = `${Number((share * 100).toFixed(2))}%`
   const { months, isCut, sales, spent } = budget
   $('promoCnt').textContent = `· ${pbMoney(spent)} of ${pbMoney(budget.budget)} used`
-  $('promoSub').textContent = `${percent} of territory ${page.TERR?.name}'s V&O sales since ${usDay(start)}, the start of the fiscal year, against the V&O value of `
-    + 'what was written off, handed out as promo or used as equipment parts through this account. Set on Home › Settings.'
-    + (isCut ? ` Fieldhand's own sales start in ${monthName(months[0]!.key)}; the months before were billed outside it.` : '')
+  $('promoSub').textContent =
+    `${percent} of territory ${page.TERR?.name}'s V&O sales since ${usDay(start)}, the start of the fiscal year, against the V&O value of ` +
+    'what was written off, handed out as promo or used as equipment parts through this account. Set on Home › Settings.' +
+    (isCut
+      ? ` Fieldhand's own sales start in ${monthName(months[0]!.key)}; the months before were billed outside it.`
+      : '')
   const left = (amount: number): Markup => html`<td class="n${amount < 0 && ' bad'}">${pbMoney(amount)}</td>`
   const some = (amount: number) => html`<td class="n">${amount ? pbMoney(amount) : '—'}</td>`
-  draw($('promoBody'), html`<div class="scroll"><table data-nosort>
+  draw(
+    $('promoBody'),
+    html`<div class="scroll"><table data-nosort>
     <thead><tr><th>Month</th><th class="n">V&amp;O sales</th><th class="n">Budget (${percent})</th><th class="n">Write-offs</th><th class="n">Promo</th>
       <th class="n">Equipment</th><th class="n">Left, running</th></tr></thead>
-    <tbody>${months.map(row => html`<tr><td>${monthName(row.key)}</td><td class="n">${pbMoney(row.sales)}</td><td class="n">${pbMoney(row.sales * share)}</td>
-      ${some(row.writeoffs)}${some(row.promo)}${some(row.equipment)}${left(row.left)}</tr>`)}</tbody>
+    <tbody>${months.map(
+      row => html`<tr><td>${monthName(row.key)}</td><td class="n">${pbMoney(row.sales)}</td><td class="n">${pbMoney(row.sales * share)}</td>
+      ${some(row.writeoffs)}${some(row.promo)}${some(row.equipment)}${left(row.left)}</tr>`,
+    )}</tbody>
     <tfoot><tr><td><b>So far</b></td><td class="n">${pbMoney(sales)}</td><td class="n">${pbMoney(budget.budget)}</td>
       <td class="n" colspan="3">${pbMoney(spent)} used</td>${left(budget.left)}</tr></tfoot></table></div>
-    ${drafts > 0 && html`<p class="muted">${drafts === 1 ? '1 draft is' : `${drafts} drafts are`} on this account and not counted until issued.</p>`}`)
+    ${drafts > 0 && html`<p class="muted">${drafts === 1 ? '1 draft is' : `${drafts} drafts are`} on this account and not counted until issued.</p>`}`,
+  )
 }
 
 export const budgetCard: RecordCard = {

@@ -1,14 +1,26 @@
 // The promo budget month by month: a share of the territory's sales, less what was given away.
 import { cents } from '../shelf/pricing.ts'
 
-export interface Month { key: string, sales: number, writeoffs: number, promo: number, equipment: number }
-export interface Sale { month: string, amount: number }
-export interface Spent extends Sale { kind: 'writeoffs' | 'promo' | 'equipment' }
+export interface Month {
+  key: string
+  sales: number
+  writeoffs: number
+  promo: number
+  equipment: number
+}
+export interface Sale {
+  month: string
+  amount: number
+}
+export interface Spent extends Sale {
+  kind: 'writeoffs' | 'promo' | 'equipment'
+}
 
 /** The first day of the fiscal year that a day lies in. The setting takes the 31st of any month, and means its last day. */
 export function fiscalStart(setting: string | null | undefined, today: string): string {
   const [month, day] = (/^\d\d-\d\d$/.test(setting ?? '') ? setting! : '11-01').split('-') as [string, string]
-  const startIn = (year: number) => `${year}-${month}-${String(Math.min(Number(day), new Date(year, Number(month), 0).getDate())).padStart(2, '0')}`
+  const startIn = (year: number) =>
+    `${year}-${month}-${String(Math.min(Number(day), new Date(year, Number(month), 0).getDate())).padStart(2, '0')}`
   const year = Number(today.slice(0, 4))
   return startIn(year) <= today ? startIn(year) : startIn(year - 1)
 }
@@ -47,10 +59,15 @@ export function budgetOf(keys: string[], sales: Sale[], spent: Spent[], share: n
     if (row) row[kind] += amount
   }
   const all = [...rows.values()]
-  const first = Math.max(0, all.findIndex(row => row.sales || row.writeoffs || row.promo || row.equipment))
+  const first = Math.max(
+    0,
+    all.findIndex(row => row.sales || row.writeoffs || row.promo || row.equipment),
+  )
   let left = 0
   // In whole cents: what is used up to the cent is not overdrawn by the noise of adding up.
-  const months = all.slice(first).map(row => ({ ...row, left: cents(left += row.sales * share - row.writeoffs - row.promo - row.equipment) }))
+  const months = all
+    .slice(first)
+    .map(row => ({ ...row, left: cents((left += row.sales * share - row.writeoffs - row.promo - row.equipment)) }))
   const total = (pick: (row: Month) => number) => all.reduce((sum, row) => sum + pick(row), 0)
   const year = total(row => row.sales)
   const used = total(row => row.writeoffs + row.promo + row.equipment)

@@ -8,16 +8,20 @@ import { page, settingsOf, whenChanged, type Account } from '../state.ts'
 const BULK_HIDE_KEY = 'rn.bulktype.hidden'
 
 /** The territory's own accounts are neither dealerships nor independents. */
-const unclassifiedHere = (): Account[] => page.ACCTS.filter(({ id }) => {
-  const row = settingsOf(id)
-  return page.READ.settings.has(id) && !row?.internal_kind && !row?.account_type_id
-})
+const unclassifiedHere = (): Account[] =>
+  page.ACCTS.filter(({ id }) => {
+    const row = settingsOf(id)
+    return page.READ.settings.has(id) && !row?.internal_kind && !row?.account_type_id
+  })
 
 function renderBulkType(): void {
   const open = unclassifiedHere().length
   $('bulkType').hidden = !open || !page.ATYPES.length || device.read(BULK_HIDE_KEY) === '1'
-  draw($('untyped'), html`<b>${counted(open, 'account')} in this territory</b>
-    have no type set. Give them all one, then correct the exceptions.`)
+  draw(
+    $('untyped'),
+    html`<b>${counted(open, 'account')} in this territory</b>
+    have no type set. Give them all one, then correct the exceptions.`,
+  )
   const chosen = boxOf('bulkChoice').value
   draw($('bulkChoice'), html`${page.ATYPES.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)
   boxOf('bulkChoice').value = page.ATYPES.find(({ id }) => id === chosen)?.id ?? page.ATYPES[0]?.id ?? ''
@@ -29,13 +33,24 @@ async function write(account_type_id: string, accounts: Account[]): Promise<numb
   const updated_at = new Date().toISOString()
   let filled = 0
   for (const some of lots(accounts.filter(({ id }) => settingsOf(id)))) {
-    const { data, error } = await table().update({ account_type_id, updated_at })
-      .in('account_id', some.map(({ id }) => id)).is('account_type_id', null).select('id')
+    const { data, error } = await table()
+      .update({ account_type_id, updated_at })
+      .in(
+        'account_id',
+        some.map(({ id }) => id),
+      )
+      .is('account_type_id', null)
+      .select('id')
     if (error) return error.message
     filled += data.length
   }
-  const rows = accounts.filter(({ id }) => !settingsOf(id))
-    .map(({ id, distributor_id }) => ({ account_id: id, distributor_id: distributor_id ?? page.ME!.distributor_id!, account_type_id }))
+  const rows = accounts
+    .filter(({ id }) => !settingsOf(id))
+    .map(({ id, distributor_id }) => ({
+      account_id: id,
+      distributor_id: distributor_id ?? page.ME!.distributor_id!,
+      account_type_id,
+    }))
   if (!rows.length) return filled
   const { data, error } = await table().upsert(rows, { onConflict: 'account_id', ignoreDuplicates: true }).select('id')
   return error ? error.message : filled + data.length

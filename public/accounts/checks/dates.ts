@@ -12,7 +12,9 @@ let DATECHK: Doubt[] = []
 const say = (words: string, tone?: Tone) => tell('checkMsg', words, tone)
 
 const askVisits = (accounts: string[]) =>
-  rnFetchAll(() => client.from('rn_visits').select('id, account_id, visit_date, week_ending, updated_at').in('account_id', accounts))
+  rnFetchAll(() =>
+    client.from('rn_visits').select('id, account_id, visit_date, week_ending, updated_at').in('account_id', accounts),
+  )
 
 /** One lot after another: a whole territory's calls are many, and nobody waits for them. */
 async function readVisits(): Promise<Visit[] | null> {
@@ -37,8 +39,11 @@ const isOpen = () => !$('checks').hidden
 
 function renderDateChecks(): void {
   $('dateChecks').hidden = !DATECHK.length
-  draw($('checkCount'), html`<b>${counted(DATECHK.length, 'visit')} in this territory</b>
-    have a date that cannot be right — most often a year typed wrong on the runsheet.`)
+  draw(
+    $('checkCount'),
+    html`<b>${counted(DATECHK.length, 'visit')} in this territory</b>
+    have a date that cannot be right — most often a year typed wrong on the runsheet.`,
+  )
   $('review').textContent = isOpen() ? 'Hide' : 'Review'
   draw($<HTMLTableElement>('checks').tBodies[0]!, html`${isOpen() && DATECHK.map(doubtRow)}`)
 }
@@ -54,8 +59,13 @@ async function fixVisitDate({ id, updated_at }: Visit, visit_date: string, week_
   const still = rnVisitDateCheck(visit_date, week_ending)
   if (still) return say(`${dUS(visit_date)} under ${dUS(week_ending)} still cannot be right: ${still.why}.`)
   // As a save of its own, or a sheet that is open would put the wrong date back.
-  const { data, error } = await client.from('rn_visits').update({ visit_date, week_ending, updated_at: momentAfter(updated_at) }).eq('id', id).select('id')
-  if (error || !data.length) return say(`Not saved: ${error?.message ?? 'the visit could not be changed from this login.'}`)
+  const { data, error } = await client
+    .from('rn_visits')
+    .update({ visit_date, week_ending, updated_at: momentAfter(updated_at) })
+    .eq('id', id)
+    .select('id')
+  if (error || !data.length)
+    return say(`Not saved: ${error?.message ?? 'the visit could not be changed from this login.'}`)
   await putRight(id, `Saved: ${dUS(visit_date)} under week ending ${dUS(week_ending)}.`)
 }
 
@@ -65,7 +75,7 @@ async function deleteVisit({ visit: { id, visit_date }, account }: Doubt): Promi
   if (papers.data!.length) return say('This call has paper on it, so it is not deleted — correct its date instead.')
   const { count } = await client.from('rn_visit_lines').select('id', { count: 'exact', head: true }).eq('visit_id', id)
   const question = `Delete the call dated ${dUS(visit_date)} at ${account}, and its ${counted(count ?? 0, 'line')}?`
-  if (!await rnConfirm(`${question}\n\nOnly for a call that never happened. It cannot be undone.`)) return
+  if (!(await rnConfirm(`${question}\n\nOnly for a call that never happened. It cannot be undone.`))) return
 
   const table = () => client.from('rn_visits')
   const answer = await table().delete().eq('id', id).select('id')

@@ -4,7 +4,11 @@ import { rnVisitDateCheck, type VisitDateVerdict } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 
 export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date' | 'week_ending' | 'updated_at'>
-export interface Doubt { visit: Visit, account: string, verdict: VisitDateVerdict }
+export interface Doubt {
+  visit: Visit
+  account: string
+  verdict: VisitDateVerdict
+}
 
 export const dUS = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+).*/, '$2/$3/$1') || '—'
 
@@ -18,11 +22,12 @@ export function doubtsAmong(visits: Visit[], nameOf: (account: string) => string
     .sort((a, b) => a.account.localeCompare(b.account) || a.visit.visit_date.localeCompare(b.visit.visit_date))
 }
 
-const reading = ({ date, week_ending }: { date: string, week_ending: string | null }): Markup =>
+const reading = ({ date, week_ending }: { date: string; week_ending: string | null }): Markup =>
   html`<button type="button" class="btn sm" data-date="${date}" data-week="${week_ending}">${dUS(date)} under ${dUS(week_ending)}</button>`
 
 function shouldRead({ date, week_ending, why, options }: VisitDateVerdict): Markup {
-  if (options) return html`<div class="row">${options.map(reading)}</div><small>${why} — pick the one the card means</small>`
+  if (options)
+    return html`<div class="row">${options.map(reading)}</div><small>${why} — pick the one the card means</small>`
   return date ? html`${reading({ date, week_ending })}<small>${why}</small>` : html`<span class="gold">${why}</span>`
 }
 

@@ -23,7 +23,10 @@ export const liveContacts = (prefix: Prefix): Contact[] => liveOf(panes[prefix])
 
 /** Answers why it failed, or null. `was` is how the list stood when it was last read or written. */
 export async function saveContacts(
-  prefix: Prefix, account: string, now = liveContacts(prefix), was: Contact[] = [],
+  prefix: Prefix,
+  account: string,
+  now = liveContacts(prefix),
+  was: Contact[] = [],
 ): Promise<string | null> {
   const saved = await saveList('rn_account_contacts', account, now, was)
   if ('why' in saved) return saved.why
@@ -32,11 +35,22 @@ export async function saveContacts(
 }
 
 /** Brings a workbook's contacts to an account. Answers why it failed, or null. */
-export async function applyCardContacts(account: string, fromCard: Omit<Contact, 'id'>[], replace: boolean): Promise<string | null> {
-  const stored = await rnFetchAll(() => client.from('rn_account_contacts')
-    .select('id, role_label, name, email').eq('account_id', account), ['sort', 'id'])
+export async function applyCardContacts(
+  account: string,
+  fromCard: Omit<Contact, 'id'>[],
+  replace: boolean,
+): Promise<string | null> {
+  const stored = await rnFetchAll(
+    () => client.from('rn_account_contacts').select('id, role_label, name, email').eq('account_id', account),
+    ['sort', 'id'],
+  )
   if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
-  const saved = await saveList('rn_account_contacts', account, foldContacts(stored.data, fromCard, replace), stored.data)
+  const saved = await saveList(
+    'rn_account_contacts',
+    account,
+    foldContacts(stored.data, fromCard, replace),
+    stored.data,
+  )
   return 'why' in saved ? saved.why : null
 }
 
@@ -51,16 +65,20 @@ const row = (prefix: Prefix, contact: Typed): Markup => html`<div class="contact
 </div>`
 
 export function renderContacts(prefix: Prefix): void {
-  draw(hostOf(prefix), html`
+  draw(
+    hostOf(prefix),
+    html`
     <div class="contact heads"><span>Title — click to change</span><span>Name</span><span>Email</span></div>
     ${panes[prefix].map(contact => row(prefix, contact))}
     <div class="row"><button type="button" class="btn sm" data-add>+ Add a manager</button>
-      <small class="muted">General Manager, Drive Manager, Fixed Ops Director — whatever this shop actually calls them.</small></div>`)
+      <small class="muted">General Manager, Drive Manager, Fixed Ops Director — whatever this shop actually calls them.</small></div>`,
+  )
   for (const box of hostOf(prefix).querySelectorAll('input')) box.autocomplete = 'off'
 }
 
 function drawLogins(): void {
-  for (const contact of panes.f_) drawLogin(hostOf('f_').querySelector<HTMLElement>(`[data-id="${contact.id}"]`)!, contact)
+  for (const contact of panes.f_)
+    drawLogin(hostOf('f_').querySelector<HTMLElement>(`[data-id="${contact.id}"]`)!, contact)
 }
 
 const drawLogin = (line: HTMLElement, contact: Typed) => draw(line.querySelector('.login')!, loginCell(contact))
@@ -88,7 +106,10 @@ function wire(prefix: Prefix): void {
   }
   hostOf(prefix).addEventListener('input', event => {
     const { line, contact } = contactAt(event.target)
-    const { dataset: { column }, value } = event.target as HTMLInputElement
+    const {
+      dataset: { column },
+      value,
+    } = event.target as HTMLInputElement
     if (!contact) return
     contact[column as 'name'] = value
     // The address decides what the cell offers.

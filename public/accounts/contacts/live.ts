@@ -3,24 +3,39 @@ import { norm } from '../../session/index.ts'
 import type { Line } from '../record/lists.ts'
 
 /** A contact as it stands in the editor, its texts as typed. */
-export interface Typed { id: string, role_label: string, name: string, email: string }
+export interface Typed {
+  id: string
+  role_label: string
+  name: string
+  email: string
+}
 
 /** As it is written. */
-export interface Contact extends Line { role_label: string, name: string | null, email: string | null }
+export interface Contact extends Line {
+  role_label: string
+  name: string | null
+  email: string | null
+}
 
 /** What every store starts with. */
 const BASE_CONTACTS = ['Service Manager', 'Parts Manager', 'Accounting']
 
 export function startingRows(stored: Contact[]): Typed[] {
-  if (stored.length) return stored.map(({ id, role_label, name, email }) => ({ id, role_label, name: name ?? '', email: email ?? '' }))
+  if (stored.length)
+    return stored.map(({ id, role_label, name, email }) => ({ id, role_label, name: name ?? '', email: email ?? '' }))
   return BASE_CONTACTS.map(role_label => ({ id: crypto.randomUUID(), role_label, name: '', email: '' }))
 }
 
 /** A title with nothing else is a label left behind, not a contact. */
-export const liveOf = (rows: Typed[]): Contact[] => rows
-  .map(({ id, role_label, name, email }) =>
-    ({ id, role_label: role_label.trim(), name: name.trim() || null, email: email.trim() || null }))
-  .filter(({ role_label, name, email }) => role_label && (name || email))
+export const liveOf = (rows: Typed[]): Contact[] =>
+  rows
+    .map(({ id, role_label, name, email }) => ({
+      id,
+      role_label: role_label.trim(),
+      name: name.trim() || null,
+      email: email.trim() || null,
+    }))
+    .filter(({ role_label, name, email }) => role_label && (name || email))
 
 /** The store role that a title suggests. */
 export function proposedRole(title: string): 'parts' | 'advisor' | 'manager' {
@@ -38,7 +53,8 @@ export function foldContacts(stored: Contact[], fromCard: FromCard[], replace: b
   const all = stored.map(contact => ({ ...contact }))
   for (const given of fromCard.filter(({ name, email }) => name || email)) {
     const match = (['name', 'email', 'role_label'] as const)
-      .map(column => given[column] && all.find(contact => norm(contact[column]) === norm(given[column]))).find(Boolean)
+      .map(column => given[column] && all.find(contact => norm(contact[column]) === norm(given[column])))
+      .find(Boolean)
     if (!match) all.push({ ...given, id: crypto.randomUUID(), name: given.name || null, email: given.email || null })
     for (const column of ['name', 'email'] as const) {
       if (match && given[column] && (replace || !match[column])) match[column] = given[column]

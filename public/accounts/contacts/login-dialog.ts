@@ -1,8 +1,17 @@
 // A login for somebody at the store: made, asked for where the distributor has to agree, or given a new password.
 import { boxOf, client, tell, typedIn, working, type Tone } from '../../page/index.ts'
 import {
-  callAdmin, closeModal, isOther, openModal, passwordProblem, pwCopyHtml, rnRoleLabel, suggestPw, wireCopy,
-  type AdminAnswer, type GrantableRole,
+  callAdmin,
+  closeModal,
+  isOther,
+  openModal,
+  passwordProblem,
+  pwCopyHtml,
+  rnRoleLabel,
+  suggestPw,
+  wireCopy,
+  type AdminAnswer,
+  type GrantableRole,
 } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -39,10 +48,14 @@ function showReset(user: string, email: string): void {
 
 function sayOthers(email: string): void {
   const others = LG_PROFS.filter(login => login !== loginWith(email))
-  const each = ({ name, email: address, role }: typeof others[number], i: number) =>
+  const each = ({ name, email: address, role }: (typeof others)[number], i: number) =>
     html`${i > 0 && ', '}<b>${name || address}</b> (${rnRoleLabel(role)})`
-  draw($('lgOthers'), others.length ? html`Also at this store: ${others.map(each)}`
-    : html`${face === 'create' && 'Nobody at this store has a login yet.'}`)
+  draw(
+    $('lgOthers'),
+    others.length
+      ? html`Also at this store: ${others.map(each)}`
+      : html`${face === 'create' && 'Nobody at this store has a login yet.'}`,
+  )
 }
 
 export async function openLogin(contact: Typed): Promise<void> {
@@ -70,8 +83,10 @@ function showCreate({ name }: Typed, email: string): void {
 /** The store roles that this login may issue; asked once. */
 let LG_ROLES: Promise<GrantableRole[]> | null = null
 
-const loadGrantableRoles = () => LG_ROLES ??= callAdmin(client, { action: 'grantable' })
-  .then(({ roles = [] }) => roles.filter(({ scope_kind }) => scope_kind === 'account').sort((a, b) => b.rank - a.rank))
+const loadGrantableRoles = () =>
+  (LG_ROLES ??= callAdmin(client, { action: 'grantable' }).then(({ roles = [] }) =>
+    roles.filter(({ scope_kind }) => scope_kind === 'account').sort((a, b) => b.rank - a.rank),
+  ))
 
 async function offerRoles(contact: Typed): Promise<void> {
   go().disabled = true
@@ -89,12 +104,20 @@ async function offerRoles(contact: Typed): Promise<void> {
 
 async function sayLoginWaiting(contact: Typed): Promise<void> {
   const email = contact.email.trim().toLowerCase()
-  const { data } = await client.from('rn_login_requests').select('id, requested_at, role')
-    .eq('account_id', page.CURRENT?.id ?? '').eq('email', email).eq('status', 'requested').maybeSingle()
+  const { data } = await client
+    .from('rn_login_requests')
+    .select('id, requested_at, role')
+    .eq('account_id', page.CURRENT?.id ?? '')
+    .eq('email', email)
+    .eq('status', 'requested')
+    .maybeSingle()
   if (!data || LG_FOR !== contact || face !== 'create') return
   go().disabled = true
-  say(`A login for ${email} was requested on ${new Date(data.requested_at).toLocaleDateString()} and is waiting for the distributor's approval. `
-    + 'Once approved it appears here; set its password when you hand it over.', 'busy')
+  say(
+    `A login for ${email} was requested on ${new Date(data.requested_at).toLocaleDateString()} and is waiting for the distributor's approval. ` +
+      'Once approved it appears here; set its password when you hand it over.',
+    'busy',
+  )
 }
 
 /** What is typed, or null when it will not do. */
@@ -110,17 +133,26 @@ async function request(): Promise<void> {
   const email = readEmail()
   if (!email) return
   say('Requesting…', 'busy')
-  const { error } = await working('mLogin', () => client.from('rn_login_requests').insert({
-    distributor_id: account.distributor_id, account_id: account.id, requested_by: page.ME!.id!,
-    name: typedIn('lgName') || null, email, role: typedIn('lgRole'),
-  }))
+  const { error } = await working('mLogin', () =>
+    client.from('rn_login_requests').insert({
+      distributor_id: account.distributor_id,
+      account_id: account.id,
+      requested_by: page.ME!.id!,
+      name: typedIn('lgName') || null,
+      email,
+      role: typedIn('lgRole'),
+    }),
+  )
   // A press whose answer was lost may have asked already.
   const isAsked = /rn_login_requests_one_open|duplicate key/.test(error?.message ?? '')
   if (error) return say(isAsked ? 'A login for this email is already waiting for approval.' : error.message)
   go().disabled = true
   go().textContent = 'Requested'
-  say("Requested. It is in the distributor's approvals; when they approve it the login is created and appears here. "
-    + 'Set its password when you hand it over.', 'ok')
+  say(
+    "Requested. It is in the distributor's approvals; when they approve it the login is created and appears here. " +
+      'Set its password when you hand it over.',
+    'ok',
+  )
 }
 
 async function create(): Promise<void> {
@@ -136,20 +168,29 @@ async function create(): Promise<void> {
   await working('mLogin', async () => {
     const before = loginWith(email)
     const answer = await callAdmin(client, {
-      action: 'create', email, role, name: typedIn('lgName') || null, dealer_id: account.id,
-      ...account.territory_id && { territory_id: account.territory_id }, ...password && { password },
+      action: 'create',
+      email,
+      role,
+      name: typedIn('lgName') || null,
+      dealer_id: account.id,
+      ...(account.territory_id && { territory_id: account.territory_id }),
+      ...(password && { password }),
     })
     if (answer.code === 'approval_required') return turnTo('request')
     await loadStoreLogins(account)
     const made = loginWith(email)
     if (answer.error && (before || !made)) return say(answer.error)
     showReset(answer.userId ?? made!.id, email)
-    if (answer.error) say('Created, but the answer with its password was lost. Press Set new password to hand one over.', 'ok')
+    if (answer.error)
+      say('Created, but the answer with its password was lost. Press Set new password to hand one over.', 'ok')
     else sayPassword('Created. Password:', answer, password)
   })
   if (face === 'request') {
-    say("This account needs the distributor's approval for a login. Request it here: the distributor approves it in their approvals, "
-      + 'and the login is created then.', 'busy')
+    say(
+      "This account needs the distributor's approval for a login. Request it here: the distributor approves it in their approvals, " +
+        'and the login is created then.',
+      'busy',
+    )
   }
 }
 
@@ -158,16 +199,23 @@ async function reset(): Promise<void> {
   const problem = passwordProblem(password)
   if (problem) return say(problem)
   say('Setting…', 'busy')
-  const answer = await working('mLogin', () => callAdmin(client, { action: 'reset', userId: LG_USER, ...password && { password } }))
+  const answer = await working('mLogin', () =>
+    callAdmin(client, { action: 'reset', userId: LG_USER, ...(password && { password }) }),
+  )
   if (answer.error) say(answer.error)
   else sayPassword('New password:', answer, password)
 }
 
 /** Shown here and nowhere else: closing the dialog loses it. */
 function sayPassword(what: string, answer: AdminAnswer, typed: string): void {
-  say(html`${what} ${pwCopyHtml(answer.tempPassword ?? typed)}${isOther(typed, answer)
-    ? ' — the login service generated this instead of the one you typed, so this is the one that works.'
-    : ' — write it down now; it is not shown again.'}`, 'ok')
+  say(
+    html`${what} ${pwCopyHtml(answer.tempPassword ?? typed)}${
+      isOther(typed, answer)
+        ? ' — the login service generated this instead of the one you typed, so this is the one that works.'
+        : ' — write it down now; it is not shown again.'
+    }`,
+    'ok',
+  )
 }
 
 export function wireLoginDialog(): void {

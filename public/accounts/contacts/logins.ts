@@ -15,7 +15,9 @@ let forAccount = ''
 export async function loadStoreLogins({ id }: { id: string }): Promise<void> {
   if (forAccount !== id) LG_PROFS = []
   forAccount = id
-  const { data, error } = await rnFetchAll(() => client.from('profiles').select('id, name, email, role').eq('dealer_id', id))
+  const { data, error } = await rnFetchAll(() =>
+    client.from('profiles').select('id, name, email, role').eq('dealer_id', id),
+  )
   if (error || page.CURRENT?.id !== id) return
   LG_PROFS = data
   await changed('logins')
@@ -30,7 +32,8 @@ export function loginCell({ email }: Typed): Markup {
   if (!page.CURRENT) return html``
   if (!email.trim()) return html`<small class="muted">email first</small>`
   const login = loginWith(email)
-  const hint = login ? `Has a login as ${rnRoleLabel(login.role)} — open it to set a new password`
+  const hint = login
+    ? `Has a login as ${rnRoleLabel(login.role)} — open it to set a new password`
     : 'Make a login for this person at this store'
   return html`<button type="button" class="btn sm" data-login title="${hint}">${login ? 'Login ✓' : 'Login'}</button>`
 }

@@ -22,7 +22,8 @@ const history = {
 }
 
 const calls = `id, visit_date, week_ending, status, source, notes, updated_at, created_at, carried_by_rep, outcome, outcome_reason`
-const documents = 'id, visit_id, document_no, kind, status, invoice_total, signed_at, signed_on_paper, delivered_at, voided_at'
+const documents =
+  'id, visit_id, document_no, kind, status, invoice_total, signed_at, signed_on_paper, delivered_at, voided_at'
 const lines = 'id, visit_id, part_no, par_at_visit, counted, ordered, delivered, lost_qty, lost_unit_value'
 
 /** Start says Resume while a call is open, saved or only typed on this device; a second button starts another beside it. */
@@ -36,17 +37,29 @@ export function sayOpenVisit(account: string, saved = 0): void {
   start.textContent = start.dataset.base ?? ''
   if (!isOpen) return
   start.textContent = saved > 1 ? `Resume a saved ${what} (${saved})` : `Resume the ${what}`
-  start.title = saved > 1 ? `${saved} ${what}s are saved and not finished on this account — you will be asked which`
-    : saved ? `A ${what} is saved and not finished on this account` : 'Counts typed on this device were never saved'
+  start.title =
+    saved > 1
+      ? `${saved} ${what}s are saved and not finished on this account — you will be asked which`
+      : saved
+        ? `A ${what} is saved and not finished on this account`
+        : 'Counts typed on this device were never saved'
   another.textContent = `Start a new ${what}`
   another.href = `${start.href}&new=1`
 }
 
 /** As far as they have been read. */
-const savedVisits = (id: string) => (history.VH_FOR === id ? history.VH_VISITS.filter(({ status }) => status === 'open').length : 0)
+const savedVisits = (id: string) =>
+  history.VH_FOR === id ? history.VH_VISITS.filter(({ status }) => status === 'open').length : 0
 
 function readVisits({ id }: Account) {
-  Object.assign(history, { VH_FOR: id, VH_VISITS: [], VH_LINES: new Map(), VH_DOCS: new Map(), VH_SHOWN: 0, VH_OPEN: new Set() })
+  Object.assign(history, {
+    VH_FOR: id,
+    VH_VISITS: [],
+    VH_LINES: new Map(),
+    VH_DOCS: new Map(),
+    VH_SHOWN: 0,
+    VH_OPEN: new Set(),
+  })
   $('visitCnt').textContent = ''
   $('visitSub').textContent = 'Reading…'
   $('visitList').replaceChildren()
@@ -63,8 +76,9 @@ const loadVisitHistory = newest(readVisits, async ([visits, docs], { id }) => {
     draw($('visitList'), html`<p class="msg">Could not read the visits: ${error.message}</p>`)
     return false
   }
-  history.VH_VISITS = visits.data.sort((a, b) =>
-    b.visit_date.localeCompare(a.visit_date) || b.created_at.localeCompare(a.created_at))
+  history.VH_VISITS = visits.data.sort(
+    (a, b) => b.visit_date.localeCompare(a.visit_date) || b.created_at.localeCompare(a.created_at),
+  )
   sayOpenVisit(id, savedVisits(id))
   history.VH_DOCS = grouped(docs.data, ({ visit_id }) => visit_id ?? '')
   return vhMore()
@@ -75,12 +89,19 @@ async function vhMore(): Promise<boolean> {
   const { VH_SHOWN: from, VH_VISITS: visits } = history
   const next = visits.slice(from, from + VH_PAGE)
   let failed = ''
-  for (const some of lots(next.map(visit => visit.id), 40)) {
+  for (const some of lots(
+    next.map(visit => visit.id),
+    40,
+  )) {
     const { data, error } = await rnFetchAll(() => client.from('rn_visit_lines').select(lines).in('visit_id', some))
     // Another account was opened, or this one once more.
     if (history.VH_VISITS !== visits) return true
     failed ||= error?.message ?? ''
-    for (const visit of some) history.VH_LINES.set(visit, data.filter(({ visit_id }) => visit_id === visit))
+    for (const visit of some)
+      history.VH_LINES.set(
+        visit,
+        data.filter(({ visit_id }) => visit_id === visit),
+      )
   }
   // They may have been asked for twice.
   if (!failed) history.VH_SHOWN = Math.max(history.VH_SHOWN, from + next.length)
@@ -101,13 +122,20 @@ function renderVisitHistory(failed = ''): void {
   const imported = VH_VISITS.filter(({ source }) => source === 'import').length
   $('visitCnt').textContent = `· ${total}, last ${vhDate(newest.visit_date)}`
   $('visitSub').textContent = `${[
-    `${total}, the latest on ${vhDate(newest.visit_date)}`, open && `${open} in progress`, imported && `${imported} brought in from the runsheet`,
-  ].filter(Boolean).join(' · ')}. Tap a call to see what was counted and ordered.`
+    `${total}, the latest on ${vhDate(newest.visit_date)}`,
+    open && `${open} in progress`,
+    imported && `${imported} brought in from the runsheet`,
+  ]
+    .filter(Boolean)
+    .join(' · ')}. Tap a call to see what was counted and ordered.`
   const left = VH_VISITS.length - VH_SHOWN
-  draw($('visitList'), html`
+  draw(
+    $('visitList'),
+    html`
     ${failed && html`<p class="msg">Could not read the lines: ${failed}</p>`}
     ${historyTable(VH_VISITS.slice(0, VH_SHOWN), history)}
-    ${left > 0 && html`<button type="button" id="vhMore" class="btn">Show older (${left} more)</button>`}`)
+    ${left > 0 && html`<button type="button" id="vhMore" class="btn">Show older (${left} more)</button>`}`,
+  )
 }
 
 export function wireHistory(): void {

@@ -6,19 +6,54 @@ import { catalogueLabel, resolveProduct } from '../shelf/lines.ts'
 import { page } from '../state.ts'
 import { vhDate, vhMoney, vhNum } from './figures.ts'
 
-export type Call = Pick<Row<'rn_visits'>,
-  'id' | 'visit_date' | 'week_ending' | 'status' | 'source' | 'notes' | 'updated_at' | 'created_at' | 'carried_by_rep' | 'outcome' | 'outcome_reason'>
-export type Line = Pick<Row<'rn_visit_lines'>,
-  'id' | 'visit_id' | 'part_no' | 'par_at_visit' | 'counted' | 'ordered' | 'delivered' | 'lost_qty' | 'lost_unit_value'>
-export type Doc = Pick<Row<'rn_invoice_summary'>,
-  'id' | 'visit_id' | 'document_no' | 'kind' | 'status' | 'invoice_total' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'voided_at'>
+export type Call = Pick<
+  Row<'rn_visits'>,
+  | 'id'
+  | 'visit_date'
+  | 'week_ending'
+  | 'status'
+  | 'source'
+  | 'notes'
+  | 'updated_at'
+  | 'created_at'
+  | 'carried_by_rep'
+  | 'outcome'
+  | 'outcome_reason'
+>
+export type Line = Pick<
+  Row<'rn_visit_lines'>,
+  'id' | 'visit_id' | 'part_no' | 'par_at_visit' | 'counted' | 'ordered' | 'delivered' | 'lost_qty' | 'lost_unit_value'
+>
+export type Doc = Pick<
+  Row<'rn_invoice_summary'>,
+  | 'id'
+  | 'visit_id'
+  | 'document_no'
+  | 'kind'
+  | 'status'
+  | 'invoice_total'
+  | 'signed_at'
+  | 'signed_on_paper'
+  | 'delivered_at'
+  | 'voided_at'
+>
 
-interface History { VH_LINES: Map<string, Line[]>, VH_DOCS: Map<string, Doc[]>, VH_OPEN: Set<string> }
+interface History {
+  VH_LINES: Map<string, Line[]>
+  VH_DOCS: Map<string, Doc[]>
+  VH_OPEN: Set<string>
+}
 
 /** What went on a line: a pick may have come up short. A return is below nothing. */
-export const went = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'>): number => Number(delivered ?? ordered ?? 0)
+export const went = ({ delivered, ordered }: Pick<Line, 'delivered' | 'ordered'>): number =>
+  Number(delivered ?? ordered ?? 0)
 
-export interface Sums { counted: number, units: number, returned: number, lost: number }
+export interface Sums {
+  counted: number
+  units: number
+  returned: number
+  lost: number
+}
 
 /** A return never takes anything off what was ordered. */
 export const sumsOf = (lines: Line[]): Sums => ({
@@ -31,7 +66,7 @@ export const sumsOf = (lines: Line[]): Sums => ({
 const stateOf = (doc: Doc): string => {
   if (doc.status === 'void') return 'void'
   if (rnCompleted(doc)) return 'completed'
-  return doc.signed_at || doc.signed_on_paper ? 'signed' : doc.status ?? ''
+  return doc.signed_at || doc.signed_on_paper ? 'signed' : (doc.status ?? '')
 }
 
 function vhDocLinks({ source }: Call, docs: Doc[]): Markup {
@@ -51,35 +86,55 @@ function vhDocLinks({ source }: Call, docs: Doc[]): Markup {
 function stateCell(call: Call, { lost }: Sums): Markup {
   const { status, source, outcome, outcome_reason } = call
   const resume = `visit.html?a=${page.CURRENT?.id}&t=${page.TERR?.id}${rnReturnHere()}`
-  return html`${status === 'open'
-    ? html`<span class="pill gold">in progress</span> <a class="btn sm" href="${resume}">Resume</a>`
-    : html`<span class="pill good">${status}</span>`}
+  return html`${
+    status === 'open'
+      ? html`<span class="pill gold">in progress</span> <a class="btn sm" href="${resume}">Resume</a>`
+      : html`<span class="pill good">${status}</span>`
+  }
     ${source === 'import' && html`<span class="pill" title="Brought in from the Excel runsheet">runsheet</span>`}
     ${outcome === 'no_sale' && html`<span class="pill gold" title="${outcome_reason}">no sale</span>`}
     ${lost > 0 && html`<span class="pill gold" title="Parts the van could not supply">lost ${vhNum(lost)}</span>`}`
 }
 
-const savedAt = (instant: string | null) => instant
-  && new Date(instant).toLocaleString(undefined, { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+const savedAt = (instant: string | null) =>
+  instant &&
+  new Date(instant).toLocaleString(undefined, { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
 
 const isImportNote = (notes: string) => /^imported from the runsheet/i.test(notes)
 
 function detail({ outcome, outcome_reason, notes }: Call, lines: Line[]): Markup {
   const lost = lines.filter(({ lost_qty }) => Number(lost_qty ?? 0) > 0)
   const worth = ({ lost_unit_value, lost_qty }: Line) => Number(lost_unit_value ?? 0) * Number(lost_qty ?? 0)
-  const worked = lines.filter(line => line.counted !== null || went(line)).sort((a, b) => a.part_no.toUpperCase().localeCompare(b.part_no.toUpperCase()))
-  const ordered = (line: Line) => html`<td class="n${went(line) < 0 && ' gold'}">${went(line) ? vhNum(went(line)) : '—'}${
-    line.delivered !== null && Number(line.delivered) !== Number(line.ordered) && html`<br><small class="muted">asked ${line.ordered}</small>`}</td>`
+  const worked = lines
+    .filter(line => line.counted !== null || went(line))
+    .sort((a, b) => a.part_no.toUpperCase().localeCompare(b.part_no.toUpperCase()))
+  const ordered = (line: Line) =>
+    html`<td class="n${went(line) < 0 && ' gold'}">${went(line) ? vhNum(went(line)) : '—'}${
+      line.delivered !== null &&
+      Number(line.delivered) !== Number(line.ordered) &&
+      html`<br><small class="muted">asked ${line.ordered}</small>`
+    }</td>`
   return html`
     ${outcome === 'no_sale' && html`<p><b>No sale.</b> ${outcome_reason}</p>`}
-    ${lost.length > 0 && html`<p><b>Lost — not on the van:</b> ${lost.map(line =>
-      `${line.part_no} ×${vhNum(Number(line.lost_qty))}${worth(line) ? ` ($${worth(line).toFixed(2)})` : ''}`).join(', ')}</p>`}
+    ${
+      lost.length > 0 &&
+      html`<p><b>Lost — not on the van:</b> ${lost
+        .map(
+          line =>
+            `${line.part_no} ×${vhNum(Number(line.lost_qty))}${worth(line) ? ` ($${worth(line).toFixed(2)})` : ''}`,
+        )
+        .join(', ')}</p>`
+    }
     ${notes && !isImportNote(notes) && html`<p>${notes}</p>`}
-    ${worked.length
-      ? html`<table data-nosort><thead><tr><th>Part</th><th>Description</th><th class="n">Stock level</th><th class="n">Counted</th><th class="n">Ordered</th></tr></thead>
-        <tbody>${worked.map(line => html`<tr><td class="mono">${line.part_no}</td><td>${catalogueLabel(resolveProduct(line.part_no))}</td>
-          <td class="n">${line.par_at_visit ?? '—'}</td><td class="n">${line.counted ?? '—'}</td>${ordered(line)}</tr>`)}</tbody></table>`
-      : html`<p class="muted">Nothing was counted or ordered on this call.</p>`}`
+    ${
+      worked.length
+        ? html`<table data-nosort><thead><tr><th>Part</th><th>Description</th><th class="n">Stock level</th><th class="n">Counted</th><th class="n">Ordered</th></tr></thead>
+        <tbody>${worked.map(
+          line => html`<tr><td class="mono">${line.part_no}</td><td>${catalogueLabel(resolveProduct(line.part_no))}</td>
+          <td class="n">${line.par_at_visit ?? '—'}</td><td class="n">${line.counted ?? '—'}</td>${ordered(line)}</tr>`,
+        )}</tbody></table>`
+        : html`<p class="muted">Nothing was counted or ordered on this call.</p>`
+    }`
 }
 
 function row(call: Call, { VH_LINES, VH_DOCS, VH_OPEN }: History): Markup {

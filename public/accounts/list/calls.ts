@@ -3,7 +3,8 @@ import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { changed, page } from '../state.ts'
 
-const askLast = (accounts: string[]) => client.from('rn_last_visit').select('account_id, last_visit').in('account_id', accounts)
+const askLast = (accounts: string[]) =>
+  client.from('rn_last_visit').select('account_id, last_visit').in('account_id', accounts)
 const askOpen = (accounts: string[]) =>
   rnFetchAll(() => client.from('rn_visits').select('account_id').eq('status', 'open').in('account_id', accounts))
 

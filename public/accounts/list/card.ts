@@ -27,8 +27,15 @@ const draftKey = 'rn.draft.'
 
 function gather(): Store[] {
   const known = {
-    lists: new Map(page.LISTS.map(({ id, name }) => [id, name])), calls: page.LASTCALL, openVisits: page.OPENVIS,
-    drafts: new Set(device.keys().filter(key => key.startsWith(draftKey)).map(key => key.slice(draftKey.length))),
+    lists: new Map(page.LISTS.map(({ id, name }) => [id, name])),
+    calls: page.LASTCALL,
+    openVisits: page.OPENVIS,
+    drafts: new Set(
+      device
+        .keys()
+        .filter(key => key.startsWith(draftKey))
+        .map(key => key.slice(draftKey.length)),
+    ),
   }
   const all = page.ACCTS.map(account => storeOf(account, settingsOf(account.id), known))
   return inOrder(isDistributor() ? all : all.filter(({ kind }) => kind !== 'promo'), order)
@@ -61,9 +68,12 @@ function drawNeeds(): void {
   if (need && !count(need)) need = null
   const button = (what: Need, words: string) =>
     html`<button type="button" class="btn sm" data-need="${what}" aria-pressed="${need === what}">${words}</button>`
-  draw($('needs'), html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
-    begun > 0 && button('resume', `${begun} to resume`)}${
-    !overdue && !begun && page.LASTCALL && html`<span class="muted">No call is overdue.</span>`}`)
+  draw(
+    $('needs'),
+    html`${overdue > 0 && button('overdue', counted(overdue, 'call overdue', 'calls overdue'))}${
+      begun > 0 && button('resume', `${begun} to resume`)
+    }${!overdue && !begun && page.LASTCALL && html`<span class="muted">No call is overdue.</span>`}`,
+  )
 }
 
 function drawRows(): void {
@@ -102,11 +112,15 @@ async function clear(request: string): Promise<void> {
 
 async function estimate(button: HTMLElement): Promise<void> {
   Object.assign(button, { textContent: 'estimating…', disabled: true })
-  const { set, thin, error } = await fillFrequency(stores.filter(({ isRetired, lacksWeeks }) => lacksWeeks && !isRetired).map(({ id }) => id))
+  const { set, thin, error } = await fillFrequency(
+    stores.filter(({ isRetired, lacksWeeks }) => lacksWeeks && !isRetired).map(({ id }) => id),
+  )
   const names = thin.map(id => stores.find(store => store.id === id)?.name ?? 'an account').join(', ')
-  FREQ_SAID = error ? `Could not set the call frequencies: ${error}`
+  FREQ_SAID = error
+    ? `Could not set the call frequencies: ${error}`
     : `${set.length ? `Set the call frequency on ${counted(set.length, 'account')} from their history.` : 'Nothing set.'}${
-      thin.length ? ` ${thin.length} had too few calls to tell (${names}) — set those by hand.` : ''}`
+        thin.length ? ` ${thin.length} had too few calls to tell (${names}) — set those by hand.` : ''
+      }`
   await loadAll()
   drawSummary()
 }
@@ -115,7 +129,7 @@ function press(button: HTMLElement): void {
   const { dataset } = button
   if (dataset.clear) return void clear(dataset.clear)
   if (dataset.estimate !== undefined) return void estimate(button)
-  if (dataset.need) need = need === dataset.need ? null : dataset.need as Need
+  if (dataset.need) need = need === dataset.need ? null : (dataset.need as Need)
   if (dataset.retired !== undefined) {
     showsRetired = !showsRetired
     drawSummary()
@@ -151,5 +165,7 @@ export function wireList(): void {
     if (row) pressRow(event, row)
   })
   // Back from a visit, the browser may show the page as it was left.
-  addEventListener('pageshow', event => { if (event.persisted && page.TERR) void changed('read') })
+  addEventListener('pageshow', event => {
+    if (event.persisted && page.TERR) void changed('read')
+  })
 }

@@ -27,6 +27,9 @@ export function sayOnList(what: string): void {
   void changed('list')
 }
 
-export const wasDone = (): string[] => [fromAddress ??= takeFromAddress(), lately].filter(Boolean)
+export const wasDone = (): string[] => [(fromAddress ??= takeFromAddress()), lately].filter(Boolean)
 
-export const wireDone = (): void => whenChanged(['read'], () => { lately = '' })
+export const wireDone = (): void =>
+  whenChanged(['read'], () => {
+    lately = ''
+  })

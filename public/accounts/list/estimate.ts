@@ -13,7 +13,7 @@ function median(figures: number[]): number {
 }
 
 /** Null where the dates can't tell. The median keeps one long gap from moving the answer. */
-export function estimateFrequency(dates: (string | null)[]): { weeks: number, calls: number } | null {
+export function estimateFrequency(dates: (string | null)[]): { weeks: number; calls: number } | null {
   const calls: number[] = []
   for (const day of dates.flatMap(date => (date ? dayOf(date) : [])).sort((a, b) => a - b)) {
     if (!calls.length || day - calls.at(-1)! >= sameCall) calls.push(day)

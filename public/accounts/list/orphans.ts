@@ -6,15 +6,24 @@ import { page, whenChanged } from '../state.ts'
 
 function renderOrphans(): void {
   $('orphans').hidden = !page.ORPHANS.length
-  draw($('orphanRows'), html`${page.ORPHANS.map(({ id, name }) => html`<li><b>${name}</b>
-    <button type="button" class="btn sm" data-move="${id}">Move into territory ${page.TERR?.name}</button></li>`)}`)
+  draw(
+    $('orphanRows'),
+    html`${page.ORPHANS.map(
+      ({ id, name }) => html`<li><b>${name}</b>
+    <button type="button" class="btn sm" data-move="${id}">Move into territory ${page.TERR?.name}</button></li>`,
+    )}`,
+  )
 }
 
 async function move(button: HTMLButtonElement): Promise<void> {
   button.disabled = true
   button.textContent = 'Moving…'
-  const { data, error } = await client.from('accounts').update({ territory_id: page.TERR!.id })
-    .eq('id', button.dataset.move!).is('territory_id', null).select('id')
+  const { data, error } = await client
+    .from('accounts')
+    .update({ territory_id: page.TERR!.id })
+    .eq('id', button.dataset.move!)
+    .is('territory_id', null)
+    .select('id')
   if (error) {
     button.disabled = false
     button.textContent = 'Move failed'

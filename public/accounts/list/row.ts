@@ -21,8 +21,10 @@ export function calledCell(store: Store, today: string): Markup {
 
 /** `way`: what follows the account in the address of the visit page. */
 export function resumeCell({ id, kind, resumes }: Store, way: string): Markup | false {
-  const hint = resumes === 'draft' ? 'Counts typed on this device were never saved'
-    : `A ${kind ? 'throw-away' : 'visit'} is saved and not finished on this account`
+  const hint =
+    resumes === 'draft'
+      ? 'Counts typed on this device were never saved'
+      : `A ${kind ? 'throw-away' : 'visit'} is saved and not finished on this account`
   return !!resumes && html`<a class="btn sm" href="visit.html?a=${id}${way}" title="${hint}">Resume</a>`
 }
 

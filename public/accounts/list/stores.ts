@@ -36,9 +36,17 @@ export function storeOf({ id, name, archived_at }: Account, row: Settings | unde
   const kind = row?.internal_kind || null
   const weeks = row?.call_frequency_weeks ?? 0
   return {
-    id, name, kind, weeks, isRetired: !!archived_at, isInactive: row?.active === false, isConfigured: rnConfigured(row),
-    number: row?.account_no ?? '', list: lists.get(row?.price_list_id ?? '') ?? '',
-    lacksWeeks: !!row && !kind && !weeks, lastCall: calls && (calls.get(id) ?? ''),
+    id,
+    name,
+    kind,
+    weeks,
+    isRetired: !!archived_at,
+    isInactive: row?.active === false,
+    isConfigured: rnConfigured(row),
+    number: row?.account_no ?? '',
+    list: lists.get(row?.price_list_id ?? '') ?? '',
+    lacksWeeks: !!row && !kind && !weeks,
+    lastCall: calls && (calls.get(id) ?? ''),
     resumes: openVisits?.has(id) ? 'visit' : drafts.has(id) ? 'draft' : null,
   }
 }
@@ -48,10 +56,16 @@ export const isOverdue = ({ kind, weeks, lastCall }: Store, today: string): bool
   !kind && weeks > 0 && !!lastCall && rnAddDays(lastCall, weeks * 7) < today
 
 export type Column = 'name' | 'no' | 'list' | 'freq'
-export interface Order { key: Column, dir: 1 | -1 }
+export interface Order {
+  key: Column
+  dir: 1 | -1
+}
 
 const valueOf: Record<Column, (store: Store) => string> = {
-  name: ({ name }) => name, no: ({ number }) => number, list: ({ list }) => list, freq: ({ lastCall }) => lastCall ?? '',
+  name: ({ name }) => name,
+  no: ({ number }) => number,
+  list: ({ list }) => list,
+  freq: ({ lastCall }) => lastCall ?? '',
 }
 
 const letters = new Intl.Collator(undefined, { sensitivity: 'accent' })
@@ -59,17 +73,19 @@ const letters = new Intl.Collator(undefined, { sensitivity: 'accent' })
 /** The territory's own accounts come last, and before them what has no value, whatever the direction. */
 export function inOrder(stores: Store[], { key, dir }: Order): Store[] {
   const value = valueOf[key]
-  return [...stores].sort((a, b) =>
-    Number(!!a.kind) - Number(!!b.kind)
-    || Number(!value(a)) - Number(!value(b))
-    || letters.compare(value(a), value(b)) * dir
-    || letters.compare(a.name, b.name))
+  return [...stores].sort(
+    (a, b) =>
+      Number(!!a.kind) - Number(!!b.kind) ||
+      Number(!value(a)) - Number(!value(b)) ||
+      letters.compare(value(a), value(b)) * dir ||
+      letters.compare(a.name, b.name),
+  )
 }
 
 /** What a store may need somebody for. */
 export type Need = 'overdue' | 'resume'
 export const needs = (store: Store, need: Need, today: string): boolean =>
-  (need === 'overdue' ? isOverdue(store, today) : !!store.resumes)
+  need === 'overdue' ? isOverdue(store, today) : !!store.resumes
 
 /** By a part of the name, or of the number as it is written. */
 export function matching(stores: Store[], typed: string): Store[] {

@@ -16,7 +16,9 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
   const live = stores.filter(({ isRetired }) => !isRetired)
   const count = (is: (store: Store) => boolean) => live.filter(is).length
   const retired = stores.length - live.length
-  const toggle = showsRetired ? press('retired', 'back to the live accounts') : retired > 0 && press('retired', `${retired} retired`)
+  const toggle = showsRetired
+    ? press('retired', 'back to the live accounts')
+    : retired > 0 && press('retired', `${retired} retired`)
   if (!live.length) return joined(['No live accounts', toggle])
 
   const bare = count(({ isConfigured }) => !isConfigured)
@@ -34,9 +36,12 @@ export function summary(stores: Store[], showsRetired: boolean): Markup {
 export function requested(requests: AccountRequest[], mayClear: (request: AccountRequest) => boolean): Clause[] {
   const waiting = requests.filter(({ status }) => status === 'requested')
   const declined = requests.filter(({ status }) => status === 'declined')
-  const asked = ({ name, requested_at }: AccountRequest) => `${name} (asked ${new Date(requested_at).toLocaleDateString()})`
-  const refused = (request: AccountRequest) => html`${request.name}${request.decline_reason && ` — ${request.decline_reason}`}${
-    mayClear(request) && html` ${press('clear', 'clear', request.id)}`}`
+  const asked = ({ name, requested_at }: AccountRequest) =>
+    `${name} (asked ${new Date(requested_at).toLocaleDateString()})`
+  const refused = (request: AccountRequest) =>
+    html`${request.name}${request.decline_reason && ` — ${request.decline_reason}`}${
+      mayClear(request) && html` ${press('clear', 'clear', request.id)}`
+    }`
   return [
     waiting.length > 0 && html`<span class="gold">waiting for approval: ${joined(waiting.map(asked), ', ')}</span>`,
     declined.length > 0 && html`declined: ${joined(declined.map(refused), ', ')}`,

@@ -19,8 +19,9 @@ const say = (words: string, tone?: 'busy') => tell('createMsg', words, tone)
 
 const notes = {
   create: 'Only the name is required. Anything you leave blank stays blank — nothing is filled in for you.',
-  ask: 'Only the name is required. A new account needs the distributor\'s approval and an account number from MAS, so this goes to them '
-    + 'as a request; the account appears on your list once it is approved.',
+  ask:
+    "Only the name is required. A new account needs the distributor's approval and an account number from MAS, so this goes to them " +
+    'as a request; the account appears on your list once it is approved.',
 }
 
 function openNew(): void {
@@ -42,7 +43,8 @@ function openNew(): void {
 function taken(name: string): string | null {
   const other = page.ALL.find(account => account.id !== begun.id && norm(account.name) === norm(name))
   if (!other) return null
-  return other.territory_id === page.TERR!.id ? `"${other.name}" already exists in this territory.`
+  return other.territory_id === page.TERR!.id
+    ? `"${other.name}" already exists in this territory.`
     : `"${other.name}" already exists in another territory. Move it rather than making a second one.`
 }
 
@@ -68,8 +70,11 @@ async function finish(name: string): Promise<void> {
   await loadList()
   await rnBackLayerLeft()
   if (isDistributor() && accountWith(begun.id)) return openAccount(begun.id)
-  sayOnList(isDistributor() ? `Created "${name}".`
-    : `Sent "${name}" to the distributor for approval — it appears here once it is approved.`)
+  sayOnList(
+    isDistributor()
+      ? `Created "${name}".`
+      : `Sent "${name}" to the distributor for approval — it appears here once it is approved.`,
+  )
   show('list')
 }
 

@@ -9,7 +9,11 @@ import { readForm } from '../settings/form.ts'
 import { page, type Settings } from '../state.ts'
 
 /** An account on its way: its id, and what of it stands by now. */
-export interface Begun { id: string, name?: string, settings?: string }
+export interface Begun {
+  id: string
+  name?: string
+  settings?: string
+}
 
 const alreadyThere = '23505'
 const ours = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
@@ -33,8 +37,9 @@ export async function createWhole(begun: Begun, name: string): Promise<string | 
   const settings = JSON.stringify(typed)
   if (begun.settings ? begun.settings !== settings : hasAnything(typed)) {
     const { distributor_id } = ours()
-    const { error } = await client.from('rn_account_settings')
-      .upsert({ ...typed as Partial<Settings>, account_id: id, distributor_id }, { onConflict: 'account_id' })
+    const { error } = await client
+      .from('rn_account_settings')
+      .upsert({ ...(typed as Partial<Settings>), account_id: id, distributor_id }, { onConflict: 'account_id' })
     if (error) return `Account created, but settings failed: ${error.message}`
     begun.settings = settings
   }
@@ -55,7 +60,14 @@ export async function requestAccount(id: string, name: string): Promise<string |
   // An earlier press had landed without an answer. The form may say something else by now.
   if (waiting.some(one => one.id === id)) await table().delete().eq('id', id)
   const contacts = liveContacts('m_').map(({ role_label, name: who, email }) => ({ role_label, name: who, email }))
-  const { error, status } = await table().insert({ id, ...ours(), name, settings: readForm('m_'), contacts, requested_by: page.ME!.id! })
+  const { error, status } = await table().insert({
+    id,
+    ...ours(),
+    name,
+    settings: readForm('m_'),
+    contacts,
+    requested_by: page.ME!.id!,
+  })
   if (!error || error.code === alreadyThere) return null
   return status === 0 ? noSignal : `Could not send it: ${error.message}`
 }

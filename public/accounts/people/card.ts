@@ -6,8 +6,20 @@ import { renderCountHints, setRoster, syncCounts } from '../settings/counts.ts'
 import { changed, page, whenChanged } from '../state.ts'
 import { askRetire, forgetAlias, retirePerson } from './retire.ts'
 import {
-  COLUMNS, countWords, EMP_ADDR, EMP_COLS, KINDS, missingWords, newPerson, personOf, singular, wants, withoutAddress,
-  type Column, type Person, type Written,
+  COLUMNS,
+  countWords,
+  EMP_ADDR,
+  EMP_COLS,
+  KINDS,
+  missingWords,
+  newPerson,
+  personOf,
+  singular,
+  wants,
+  withoutAddress,
+  type Column,
+  type Person,
+  type Written,
 } from './roster.ts'
 import { EMP, liveEmployees, saveEmployees, savedRow, setPeople } from './rows.ts'
 
@@ -34,36 +46,51 @@ function actsOf({ id, retired_at }: Person): Markup {
 }
 
 const aliases = ({ id, dms_aliases }: Person, columns: number): Markup => html`<tr class="aliases" data-id="${id}">
-  <td colspan="${columns + 2}">on DMS reports as ${dms_aliases.map((name, i) => html`<span class="pill">${name}</span>
-    <button type="button" class="btn quiet sm" data-act="forget" data-place="${i}" aria-label="Forget ${name}" title="Forget this name — the next report asks again">×</button>`)}</td></tr>`
+  <td colspan="${columns + 2}">on DMS reports as ${dms_aliases.map(
+    (name, i) => html`<span class="pill">${name}</span>
+    <button type="button" class="btn quiet sm" data-act="forget" data-place="${i}" aria-label="Forget ${name}" title="Forget this name — the next report asks again">×</button>`,
+  )}</td></tr>`
 
 const line = (person: Person, columns: Column[]): Markup => html`
-  <tr data-id="${person.id}" ${person.retired_at && html`class="retired"
-    title="Retired ${usDate(person.retired_at)} -- off the incentive grid, payout history kept"`}>
+  <tr data-id="${person.id}" ${
+    person.retired_at &&
+    html`class="retired"
+    title="Retired ${usDate(person.retired_at)} -- off the incentive grid, payout history kept"`
+  }>
     ${columns.map(column => box(person, column))}
-    <td class="kind" data-label="Group"><select data-act="move" aria-label="Group">${KINDS.map(({ kind, one }) =>
-      html`<option value="${kind}"${kind === person.kind && html` selected`}>${one}</option>`)}</select></td>
+    <td class="kind" data-label="Group"><select data-act="move" aria-label="Group">${KINDS.map(
+      ({ kind, one }) => html`<option value="${kind}"${kind === person.kind && html` selected`}>${one}</option>`,
+    )}</select></td>
     <td class="acts">${actsOf(person)}</td>
   </tr>
   ${person.dms_aliases.length > 0 && aliases(person, columns.length)}`
 
-function group({ kind, label, one }: typeof KINDS[number]): Markup {
+function group({ kind, label, one }: (typeof KINDS)[number]): Markup {
   const people = EMP.filter(person => person.kind === kind)
   const isOpen = EMP_ADDR_OPEN.has(kind)
   const columns = COLUMNS.filter(column => isOpen || !EMP_ADDR.includes(column))
   const missing = isOpen ? 0 : withoutAddress(people)
   return html`<section data-kind="${kind}">
-    <div class="row"><h3>${label} (${people.length})</h3>${people.length > 0 && html`
+    <div class="row"><h3>${label} (${people.length})</h3>${
+      people.length > 0 &&
+      html`
       <button type="button" class="btn quiet sm" data-act="address" aria-expanded="${String(isOpen)}">Address ${isOpen ? '▾' : '▸'}${
-        missing > 0 && html` <span class="gold">${missing} missing</span>`}</button>`}</div>
-    ${people.length ? html`<div class="scroll"><table data-nosort>
+        missing > 0 && html` <span class="gold">${missing} missing</span>`
+      }</button>`
+    }</div>
+    ${
+      people.length
+        ? html`<div class="scroll"><table data-nosort>
       <thead><tr>${columns.map(column => html`<th>${EMP_COLS[column]}</th>`)}<th>Group</th><td></td></tr></thead>
-      <tbody>${people.map(person => line(person, columns))}</tbody></table></div>` : html`<p class="muted">Nobody yet.</p>`}
+      <tbody>${people.map(person => line(person, columns))}</tbody></table></div>`
+        : html`<p class="muted">Nobody yet.</p>`
+    }
     <button type="button" class="btn sm" data-act="add">+ Add ${one.toLowerCase()}</button>
   </section>`
 }
 
-const controlOf = (id: string | undefined, mark: string) => $('empGroups').querySelector<HTMLElement>(`[data-id="${id}"] ${mark}`)
+const controlOf = (id: string | undefined, mark: string) =>
+  $('empGroups').querySelector<HTMLElement>(`[data-id="${id}"] ${mark}`)
 
 export function renderEmployees(): void {
   const { activeElement: at } = document
@@ -79,8 +106,11 @@ export function renderEmployees(): void {
 }
 
 function sayMissing(): void {
-  draw($('empSub'), html`Advisors and technicians come off the card’s spiff tab. Parts people you add yourself.
-    Change the group to move somebody between them. <span class="gold">${missingWords(EMP)}</span>`)
+  draw(
+    $('empSub'),
+    html`Advisors and technicians come off the card’s spiff tab. Parts people you add yourself.
+    Change the group to move somebody between them. <span class="gold">${missingWords(EMP)}</span>`,
+  )
 }
 
 function add(kind: string): void {
@@ -105,9 +135,12 @@ async function act(button: HTMLButtonElement): Promise<void> {
   const person = EMP.find(({ id }) => id === button.closest<HTMLElement>('[data-id]')?.dataset.id)
   const { kind = '' } = button.closest<HTMLElement>('[data-kind]')!.dataset
   switch (button.dataset.act) {
-    case 'add': return add(kind)
-    case 'remove': return remove(person!)
-    case 'retire': return askRetire(person!, hasCounts(person!.id))
+    case 'add':
+      return add(kind)
+    case 'remove':
+      return remove(person!)
+    case 'retire':
+      return askRetire(person!, hasCounts(person!.id))
     case 'address':
       if (!EMP_ADDR_OPEN.delete(kind)) EMP_ADDR_OPEN.add(kind)
       return renderEmployees()

@@ -9,10 +9,17 @@ import { correct, savedRow } from './rows.ts'
 const table = () => client.from('rn_account_employees')
 
 export function askRetire({ id, name, kind }: Pick<Person, 'id' | 'name' | 'kind'>, held: boolean): void {
-  confirmRemove(name, singular(kind), () => retirePerson(id, true), held && html`They have counts on this week's grid, so their row stays there,
+  confirmRemove(
+    name,
+    singular(kind),
+    () => retirePerson(id, true),
+    held &&
+      html`They have counts on this week's grid, so their row stays there,
     marked retired, until those counts are cleared and the week is saved.`,
-  "comes off this account's incentive grid. Past payouts keep their name, and they can be brought back from here or from the People card.",
-  'Retire this person?', 'Retire')
+    "comes off this account's incentive grid. Past payouts keep their name, and they can be brought back from here or from the People card.",
+    'Retire this person?',
+    'Retire',
+  )
 }
 
 export async function retirePerson(id: string, retire: boolean): Promise<void> {
@@ -27,7 +34,8 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
   if (page.CURRENT?.id !== account) return
   correct(id, { ...change, retired_at: row.retired_at })
   await changed('people')
-  if (page.SPIFF?.forAccount() === account) page.SPIFF.say(retire ? `Retired ${row.name}.` : `${row.name} is back on the grid.`)
+  if (page.SPIFF?.forAccount() === account)
+    page.SPIFF.say(retire ? `Retired ${row.name}.` : `${row.name} is back on the grid.`)
 }
 
 /** Takes out the name at this place; the next report asks again whom it means. */

@@ -13,8 +13,16 @@ export const KINDS = [
 export const singular = (kind: string): string => KINDS.find(one => one.kind === kind)?.one.toLowerCase() ?? 'person'
 
 export const EMP_COLS = {
-  name: 'Name', email: 'Email', phone: 'Phone', dob: 'Date of birth', account_number: 'Account number', employee_id: 'Employee ID',
-  address: 'Address', city: 'City', state: 'State', postal_code: 'ZIP',
+  name: 'Name',
+  email: 'Email',
+  phone: 'Phone',
+  dob: 'Date of birth',
+  account_number: 'Account number',
+  employee_id: 'Employee ID',
+  address: 'Address',
+  city: 'City',
+  state: 'State',
+  postal_code: 'ZIP',
 }
 export type Column = keyof typeof EMP_COLS
 export const COLUMNS = Object.keys(EMP_COLS) as Column[]
@@ -22,25 +30,44 @@ export const COLUMNS = Object.keys(EMP_COLS) as Column[]
 export const EMP_ADDR: Column[] = ['address', 'city', 'state', 'postal_code']
 
 /** A person as the card holds it, every text as typed. */
-export type Person = Record<Column, string> & { id: string, kind: string, source: string, retired_at: string | null, dms_aliases: string[] }
+export type Person = Record<Column, string> & {
+  id: string
+  kind: string
+  source: string
+  retired_at: string | null
+  dms_aliases: string[]
+}
 
 /** As it is written. */
-export type Written = Line & Record<Column, string | null> & { name: string, kind: string }
+export type Written = Line & Record<Column, string | null> & { name: string; kind: string }
 
 export const newPerson = (kind: string): Person => ({
-  ...Object.fromEntries(COLUMNS.map(column => [column, ''])) as Record<Column, string>,
-  id: crypto.randomUUID(), kind, source: 'manual', retired_at: null, dms_aliases: [],
+  ...(Object.fromEntries(COLUMNS.map(column => [column, ''])) as Record<Column, string>),
+  id: crypto.randomUUID(),
+  kind,
+  source: 'manual',
+  retired_at: null,
+  dms_aliases: [],
 })
 
 export const personOf = (row: Employee): Person => ({
-  ...Object.fromEntries(COLUMNS.map(column => [column, row[column] ?? ''])) as Record<Column, string>,
-  id: row.id, kind: row.kind, source: row.source, retired_at: row.retired_at, dms_aliases: row.dms_aliases ?? [],
+  ...(Object.fromEntries(COLUMNS.map(column => [column, row[column] ?? ''])) as Record<Column, string>),
+  id: row.id,
+  kind: row.kind,
+  source: row.source,
+  retired_at: row.retired_at,
+  dms_aliases: row.dms_aliases ?? [],
 })
 
 /** Nobody is written without a name. */
-export const liveOf = (people: Person[]): Written[] => people.filter(({ name }) => name.trim()).map(person => ({
-  ...Object.fromEntries(COLUMNS.map(column => [column, person[column].trim() || null])) as Record<Column, string>, id: person.id, kind: person.kind,
-}))
+export const liveOf = (people: Person[]): Written[] =>
+  people
+    .filter(({ name }) => name.trim())
+    .map(person => ({
+      ...(Object.fromEntries(COLUMNS.map(column => [column, person[column].trim() || null])) as Record<Column, string>),
+      id: person.id,
+      kind: person.kind,
+    }))
 
 const isPaid = ({ kind, retired_at }: Person) => kind !== 'parts' && !retired_at
 
@@ -57,12 +84,14 @@ export function countWords(people: Person[]): string {
   const retired = people.filter(({ retired_at }) => retired_at).length
   const inService = (kind: string) => people.filter(one => one.kind === kind && !one.retired_at).length
   const groups = KINDS.map(({ kind, label }) => `${inService(kind)} ${label.toLowerCase()}`)
-  return [...groups, ...retired ? [`${retired} retired`] : []].join(' · ')
+  return [...groups, ...(retired ? [`${retired} retired`] : [])].join(' · ')
 }
 
 export function missingWords(people: Person[]): string {
   const missing = lacking(people, ['account_number', 'employee_id', 'postal_code'])
-  return missing ? `${counted(missing, 'advisor/technician', 'advisor/technicians')} missing an account number, employee ID or ZIP.` : ''
+  return missing
+    ? `${counted(missing, 'advisor/technician', 'advisor/technicians')} missing an account number, employee ID or ZIP.`
+    : ''
 }
 
 /** Somebody on a workbook's spiff tab. */
@@ -85,13 +114,16 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
   const kept = existing.filter(({ source }) => source !== 'spiff-tab')
   const known = new Set(kept.map(({ name }) => norm(name)).filter(Boolean))
   const earlier = existing.filter(({ source }) => source === 'spiff-tab')
-  const current = listed.filter(({ name }) => !known.has(norm(name))).map((given): Person => {
-    const at = earlier.findIndex(({ name, kind }) => norm(name) === norm(given.name) && kind === given.kind)
-    const [before = newPerson(given.kind)] = at < 0 ? [] : earlier.splice(at, 1)
-    const { name, employee_id, account_number, address, city, state, postal_code } = given
-    const values = Object.entries({ name, employee_id, account_number, address, city, state, postal_code })
-      .map(([column, value]) => [column, value ?? ''])
-    return { ...before, ...Object.fromEntries(values) as Partial<Person>, source: 'spiff-tab' }
-  })
+  const current = listed
+    .filter(({ name }) => !known.has(norm(name)))
+    .map((given): Person => {
+      const at = earlier.findIndex(({ name, kind }) => norm(name) === norm(given.name) && kind === given.kind)
+      const [before = newPerson(given.kind)] = at < 0 ? [] : earlier.splice(at, 1)
+      const { name, employee_id, account_number, address, city, state, postal_code } = given
+      const values = Object.entries({ name, employee_id, account_number, address, city, state, postal_code }).map(
+        ([column, value]) => [column, value ?? ''],
+      )
+      return { ...before, ...(Object.fromEntries(values) as Partial<Person>), source: 'spiff-tab' }
+    })
   return [...kept, ...current]
 }

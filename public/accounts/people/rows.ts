@@ -8,14 +8,23 @@ import { liveOf, mergeSpiff, personOf, type CardPerson, type Person, type Writte
 
 /** The working rows, in the order loaded; new ones stand last. */
 export let EMP: Person[] = []
-export const setPeople = (people: Person[]): void => { EMP = people }
+export const setPeople = (people: Person[]): void => {
+  EMP = people
+}
 
 export const liveEmployees = (): Written[] => liveOf(EMP)
 
 /** Answers why it failed, or null. */
-export async function saveEmployees(account: string, now: Written[], was: Written[], people = EMP): Promise<string | null> {
+export async function saveEmployees(
+  account: string,
+  now: Written[],
+  was: Written[],
+  people = EMP,
+): Promise<string | null> {
   const source = new Map(people.map(person => [person.id, person.source]))
-  const saved = await saveList('rn_account_employees', account, now, was, ({ id }) => ({ source: source.get(id) ?? 'manual' }))
+  const saved = await saveList('rn_account_employees', account, now, was, ({ id }) => ({
+    source: source.get(id) ?? 'manual',
+  }))
   if ('why' in saved) return saved.why
   page.EMPLOYEES.set(account, saved.rows)
   return null
@@ -23,7 +32,10 @@ export async function saveEmployees(account: string, now: Written[], was: Writte
 
 /** Brings the people of a workbook's spiff tab to an account that need not be open. Answers why it failed, or null. */
 export async function importSpiffEmployees(account: string, listed: CardPerson[]): Promise<string | null> {
-  const stored = await rnFetchAll(() => client.from('rn_account_employees').select('*').eq('account_id', account), ['kind', 'sort', 'id'])
+  const stored = await rnFetchAll(
+    () => client.from('rn_account_employees').select('*').eq('account_id', account),
+    ['kind', 'sort', 'id'],
+  )
   if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
   const before = stored.data.map(personOf)
   const now = mergeSpiff(before, listed)
@@ -31,7 +43,8 @@ export async function importSpiffEmployees(account: string, listed: CardPerson[]
 }
 
 /** The saved row, which only people have who can be retired. */
-export const savedRow = (id: string): Employee | undefined => page.EMPLOYEES.get(page.CURRENT?.id ?? '')?.find(row => row.id === id)
+export const savedRow = (id: string): Employee | undefined =>
+  page.EMPLOYEES.get(page.CURRENT?.id ?? '')?.find(row => row.id === id)
 
 /** Corrects a person wherever the page holds them. What is typed and not saved yet stays. */
 export function correct(id: string, values: Partial<Pick<Person, 'retired_at' | 'source' | 'dms_aliases'>>): void {

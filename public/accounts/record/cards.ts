@@ -34,7 +34,8 @@ export function setCards(list: RecordCard[]): void {
 
 export const theCards = (): readonly RecordCard[] => cards
 
-export const read = (account: Account): Promise<unknown> => Promise.allSettled(cards.flatMap(card => card.read?.(account) ?? []))
+export const read = (account: Account): Promise<unknown> =>
+  Promise.allSettled(cards.flatMap(card => card.read?.(account) ?? []))
 
 /** How each card stood when it was filled or last written; empty while no account is open. */
 const clean = new Map<RecordCard, unknown>()
@@ -46,7 +47,8 @@ export const settle = (card: RecordCard, state: unknown): void => void clean.set
 
 const asText = (state: unknown) => (typeof state === 'string' ? state : JSON.stringify(state))
 
-export const isChanged = (card: RecordCard): boolean => clean.has(card) && asText(clean.get(card)) !== asText(card.state?.())
+export const isChanged = (card: RecordCard): boolean =>
+  clean.has(card) && asText(clean.get(card)) !== asText(card.state?.())
 
 export const detailDirty = (): boolean => cards.some(isChanged)
 export const isMeasured = (): boolean => clean.size > 0

@@ -11,8 +11,12 @@ export function drawHead(account: Account): void {
   const settings = settingsOf(id)
   $('detailName').textContent = name
   crumb('detailCrumb', name)
-  draw($('detailState'), html`<span class="pill ${settings ? 'good' : 'gold'}">${settings ? 'configured' : 'not configured'}</span>${
-    archived_at && html` <span class="pill">retired</span>`}`)
+  draw(
+    $('detailState'),
+    html`<span class="pill ${settings ? 'good' : 'gold'}">${settings ? 'configured' : 'not configured'}</span>${
+      archived_at && html` <span class="pill">retired</span>`
+    }`,
+  )
   drawCounter(account)
 
   for (const act of ['retire', 'delete']) $(act).hidden = !isDistributor()
@@ -37,9 +41,14 @@ export function drawHead(account: Account): void {
 function drawCounter({ id }: Account): void {
   const { phone, address, city, state, postal_code } = settingsOf(id) ?? {}
   const place = [address, city, [state, postal_code].filter(Boolean).join(' ')].filter(Boolean).join(', ')
-  const person = ({ role_label, name, email }: Contact) => html`<span><small>${role_label}</small> ${
-    email ? html`<a href="mailto:${email}">${name || email}</a>` : name}</span>`
-  draw($('counter'), html`${phone && html`<a class="btn" href="tel:${phone.replace(/[^\d+,;*#]/g, '')}">${phone}</a>`}
+  const person = ({ role_label, name, email }: Contact) =>
+    html`<span><small>${role_label}</small> ${
+      email ? html`<a href="mailto:${email}">${name || email}</a>` : name
+    }</span>`
+  draw(
+    $('counter'),
+    html`${phone && html`<a class="btn" href="tel:${phone.replace(/[^\d+,;*#]/g, '')}">${phone}</a>`}
     ${(page.CONTACTS.get(id) ?? []).map(person)}
-    ${place && html`<span><small>Address</small> ${place}</span>`}`)
+    ${place && html`<span><small>Address</small> ${place}</span>`}`,
+  )
 }

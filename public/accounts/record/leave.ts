@@ -41,7 +41,7 @@ function whatIsUnsaved(): string {
   return detailDirty() ? `${nameOf()} and its incentive counts` : `the incentive counts for ${nameOf()}`
 }
 
-const saveAll = async () => (!detailDirty() || await saveDetail()) && (!spiffDirty() || await page.SPIFF!.save())
+const saveAll = async () => (!detailDirty() || (await saveDetail())) && (!spiffDirty() || (await page.SPIFF!.save()))
 
 /** Puts the cards back to what is stored: the page may be returned to as it was left. */
 function discardDetail(): void {
@@ -52,14 +52,17 @@ function discardDetail(): void {
 /** Whether the record may be left. */
 export async function leaveDetail(): Promise<boolean> {
   await savingDone()
-  return !isDirty() || askUnsaved(whatIsUnsaved(), saveAll, () => {
-    discardDetail()
-    page.SPIFF?.discard()
-  })
+  return (
+    !isDirty() ||
+    askUnsaved(whatIsUnsaved(), saveAll, () => {
+      discardDetail()
+      page.SPIFF?.discard()
+    })
+  )
 }
 
 async function leaveToList(): Promise<void> {
-  if (!await leaveDetail()) return
+  if (!(await leaveDetail())) return
   closeDetail()
   const back = rnReturnUrl()
   if (back) return location.assign(back)
@@ -73,7 +76,8 @@ const accountIn = (address: string | null) => new URL(address ?? '', location.hr
 async function comeBack(): Promise<void> {
   const { navigation } = window
   const at = navigation?.currentEntry?.index ?? 0
-  const [nearest] = (navigation?.entries() ?? []).filter(({ url }) => accountIn(url) === page.CURRENT?.id)
+  const [nearest] = (navigation?.entries() ?? [])
+    .filter(({ url }) => accountIn(url) === page.CURRENT?.id)
     .sort((a, b) => Math.abs(a.index - at) - Math.abs(b.index - at))
   if (nearest) {
     // Its event comes after the promise is kept, and would close a dialog that is open by then.
@@ -87,7 +91,14 @@ async function comeBack(): Promise<void> {
 /** Goes on to where the history was about to lead. The question may have cut that entry off. */
 async function goOn(entry: string | undefined, address: string): Promise<void> {
   const way = entry && window.navigation.traverseTo(entry).finished
-  if (way && await way.then(() => true, () => false)) return
+  if (
+    way &&
+    (await way.then(
+      () => true,
+      () => false,
+    ))
+  )
+    return
   history.pushState({}, '', address)
   await followAddress()
 }
@@ -116,10 +127,17 @@ async function rnScreenGuard(card: HTMLElement): Promise<boolean> {
   if (!account) return true
   await savingDone()
   if (card.id === 'cardSpiff') {
-    return !spiffDirty() || askUnsaved(`the incentive counts for ${nameOf()}`, () => page.SPIFF!.save(), () => {
-      page.SPIFF!.discard()
-      return page.SPIFF!.load(account)
-    })
+    return (
+      !spiffDirty() ||
+      askUnsaved(
+        `the incentive counts for ${nameOf()}`,
+        () => page.SPIFF!.save(),
+        () => {
+          page.SPIFF!.discard()
+          return page.SPIFF!.load(account)
+        },
+      )
+    )
   }
   return !detailDirty() || askUnsaved(nameOf(), saveDetail, discardDetail)
 }
@@ -127,18 +145,24 @@ async function rnScreenGuard(card: HTMLElement): Promise<boolean> {
 export function wireLeave(): void {
   window.rnScreenGuard = rnScreenGuard
   $('backBtn').addEventListener('click', () => void leaveToList())
-  document.addEventListener('click', event => {
-    const link = linkAway(event)
-    if (!link || !isShowing('detail')) return
-    if (link.matches('.toList')) {
+  document.addEventListener(
+    'click',
+    event => {
+      const link = linkAway(event)
+      if (!link || !isShowing('detail')) return
+      if (link.matches('.toList')) {
+        event.preventDefault()
+        return void leaveToList()
+      }
+      if (!isDirty()) return
       event.preventDefault()
-      return void leaveToList()
-    }
-    if (!isDirty()) return
-    event.preventDefault()
-    event.stopPropagation()
-    void guardLink(link)
-  }, true)
+      event.stopPropagation()
+      void guardLink(link)
+    },
+    true,
+  )
   addEventListener('popstate', () => void followAddress())
-  addEventListener('beforeunload', event => { if (isDirty()) event.preventDefault() })
+  addEventListener('beforeunload', event => {
+    if (isDirty()) event.preventDefault()
+  })
 }

@@ -6,7 +6,9 @@ import { page } from '../state.ts'
 type List = 'rn_account_contacts' | 'rn_account_employees'
 
 /** A row as it stands on a card. Its id is made there, so that however often it is sent it is the same row. */
-export interface Line { id: string }
+export interface Line {
+  id: string
+}
 
 /** Ids that went out from here: they may have landed without an answer. */
 const sent = new Set<string>()
@@ -16,7 +18,11 @@ const sent = new Set<string>()
  * is stored now, with what others have added. `along` are columns that only go with a row that is written.
  */
 export async function saveList<L extends List>(
-  list: L, account_id: string, now: Line[], was: Line[], along: (line: Line) => Partial<Row<L>> = () => ({}),
+  list: L,
+  account_id: string,
+  now: Line[],
+  was: Line[],
+  along: (line: Line) => Partial<Row<L>> = () => ({}),
 ): Promise<{ rows: Row<L>[] } | { why: string }> {
   // One of them stands for all: they share the columns that are named here.
   const table = () => client.from(list as 'rn_account_contacts')
@@ -27,14 +33,21 @@ export async function saveList<L extends List>(
   const kept = new Set(now.map(({ id }) => id))
 
   let last = Math.max(-1, ...reading.data.map(({ sort }) => sort ?? -1))
-  const changed = now.filter(line => JSON.stringify(line) !== JSON.stringify(before.get(line.id))).map(line => ({
-    ...merged(line, before.get(line.id), stored.get(line.id)), ...along(line),
-    account_id, distributor_id: page.ME!.distributor_id!,
-    sort: stored.get(line.id)?.sort ?? ++last, updated_at: new Date().toISOString(),
-  }))
+  const changed = now
+    .filter(line => JSON.stringify(line) !== JSON.stringify(before.get(line.id)))
+    .map(line => ({
+      ...merged(line, before.get(line.id), stored.get(line.id)),
+      ...along(line),
+      account_id,
+      distributor_id: page.ME!.distributor_id!,
+      sort: stored.get(line.id)?.sort ?? ++last,
+      updated_at: new Date().toISOString(),
+    }))
   if (changed.length) {
     for (const { id } of changed) sent.add(id)
-    const written = await table().upsert(changed as unknown as Row<'rn_account_contacts'>[]).select()
+    const written = await table()
+      .upsert(changed as unknown as Row<'rn_account_contacts'>[])
+      .select()
     const why = refusal(written, changed.length)
     if (why !== null) return { why }
     for (const row of written.data!) stored.set(row.id, row)
@@ -53,6 +66,8 @@ export async function saveList<L extends List>(
 /** Columns that nobody touched here stay as somebody else may have left them. */
 function merged<T extends Line>(line: T, before: Line | undefined, stored: Line | undefined): T {
   if (!before || !stored) return line
-  const untouched = Object.entries(before).filter(([column, value]) => line[column as keyof T] === value).map(([column]) => column)
+  const untouched = Object.entries(before)
+    .filter(([column, value]) => line[column as keyof T] === value)
+    .map(([column]) => column)
   return { ...line, ...Object.fromEntries(untouched.map(column => [column, stored[column as keyof Line]])) }
 }

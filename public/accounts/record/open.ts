@@ -30,7 +30,10 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   rnLoading(true)
   const reads = read(account)
   // The sweep may not have come to it yet, or not have been answered.
-  const [missing] = await Promise.all([readMissing(id), Promise.race([reads, new Promise(done => setTimeout(done, patience))])])
+  const [missing] = await Promise.all([
+    readMissing(id),
+    Promise.race([reads, new Promise(done => setTimeout(done, patience))]),
+  ])
   rnLoading(false)
   await rnBarDone()
   if (!isMine()) return
@@ -45,14 +48,17 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   show('detail')
   // Where a card stands is known once those above it are drawn.
   const card = anchors[location.hash]
-  if (card) void reads.then(() => { if (isMine()) land($(card)) })
+  if (card)
+    void reads.then(() => {
+      if (isMine()) land($(card))
+    })
 }
 
 /** Fills in what a record lacked when it was opened without signal. */
 async function catchUp(): Promise<void> {
   const id = page.CURRENT?.id
   if (!id || DETAILS.every(detail => page.READ[detail].has(id))) return
-  if (await readMissing(id) || page.CURRENT?.id !== id) return
+  if ((await readMissing(id)) || page.CURRENT?.id !== id) return
   drawHead(page.CURRENT)
   for (const card of theCards()) refill(card, page.CURRENT)
   sayOfSave('')

@@ -10,13 +10,24 @@ const means: Record<string, string> = { cash: 'Cash', check: 'Check', card: 'Cre
 async function takePayment(): Promise<void> {
   const { id, name, distributor_id, territory_id } = page.CURRENT!
   const paid = await rnRoaDialog(client, {
-    accountId: id, accountName: name, distributorId: distributor_id, territoryId: territory_id ?? page.TERR?.id,
-    receivedBy: page.ME!.id!, receivedByName: page.ME!.name, from: 'today',
+    accountId: id,
+    accountName: name,
+    distributorId: distributor_id,
+    territoryId: territory_id ?? page.TERR?.id,
+    receivedBy: page.ME!.id!,
+    receivedByName: page.ME!.name,
+    from: 'today',
   })
   if (!paid || page.CURRENT?.id !== id) return
   const how = [means[paid.how], paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
-  sayOfSave(`ROA $${paid.amount.toFixed(2)} recorded`, 'ok', `${how} — on the check-in sheet for the week ending ${paid.week}`)
-  setTimeout(() => { if (whatIsSaid().startsWith('ROA ')) sayOfSave('') }, 8000)
+  sayOfSave(
+    `ROA $${paid.amount.toFixed(2)} recorded`,
+    'ok',
+    `${how} — on the check-in sheet for the week ending ${paid.week}`,
+  )
+  setTimeout(() => {
+    if (whatIsSaid().startsWith('ROA ')) sayOfSave('')
+  }, 8000)
 }
 
 export const wireRoa = (): void => $('roa').addEventListener('click', () => void takePayment())

@@ -10,7 +10,7 @@ import { drawHead } from './head.ts'
 /** They stand in the page's own markup. To look for them after each key would be a walk through every cell of the shelf. */
 function onCards<E extends HTMLElement>(selector: string): () => E[] {
   let found: E[] | undefined
-  return () => found ??= [...$('v-detail').querySelectorAll<E>(selector)]
+  return () => (found ??= [...$('v-detail').querySelectorAll<E>(selector)])
 }
 const buttons = onCards<HTMLButtonElement>('.saveDetail')
 const lines = onCards('.saveMsg')
@@ -21,7 +21,8 @@ const unsaved = 'Unsaved changes'
 export function sayOfSave(message: string, tone: 'bad' | 'ok' | 'busy' | 'gold' = 'bad', title = ''): void {
   const className = `saveMsg msg ${tone}`
   for (const line of lines()) {
-    if (line.textContent !== message || line.className !== className || line.title !== title) Object.assign(line, { textContent: message, className, title })
+    if (line.textContent !== message || line.className !== className || line.title !== title)
+      Object.assign(line, { textContent: message, className, title })
   }
 }
 
@@ -40,7 +41,10 @@ const isWaiting = () => theCards().some(card => card.waits?.())
 export function rnPaintSaves(): void {
   const isNeeded = detailDirty() || isWaiting()
   for (const button of buttons()) button.hidden = !isNeeded && !button.matches(':focus-visible')
-  $('v-detail').classList.toggle('unsaved', buttons().some(({ hidden }) => !hidden))
+  $('v-detail').classList.toggle(
+    'unsaved',
+    buttons().some(({ hidden }) => !hidden),
+  )
   const counts = document.getElementById('spiffSave')
   if (counts) counts.hidden = !spiffDirty()
 }
@@ -57,7 +61,10 @@ export function saveState(): void {
 }
 
 /** Answers whether everything landed that stood on the cards when it began. */
-export const saveDetail = (): Promise<boolean> => saving ??= saveNow().finally(() => { saving = null })
+export const saveDetail = (): Promise<boolean> =>
+  (saving ??= saveNow().finally(() => {
+    saving = null
+  }))
 
 async function saveNow(): Promise<boolean> {
   const account = page.CURRENT
@@ -68,8 +75,12 @@ async function saveNow(): Promise<boolean> {
   }
   sayOfSave('Saving…', 'busy')
   const notes: string[] = []
-  const failed = await whileOff(buttons(), () => saveCards(account, notes).catch((error: unknown) =>
-    `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`))
+  const failed = await whileOff(buttons(), () =>
+    saveCards(account, notes).catch(
+      (error: unknown) =>
+        `Save failed: ${error instanceof Error ? error.message : String(error)} — nothing after that point was written.`,
+    ),
+  )
   refused = failed ? allStates() : ''
   if (failed) sayOfSave(failed)
   else sayOfSave(['Saved.', ...notes].join(' '), 'ok')
@@ -83,12 +94,13 @@ async function saveNow(): Promise<boolean> {
 async function saveCards(account: Account, notes: string[]): Promise<string | null> {
   // Without what could not be read, a save could take away what it never saw.
   if (!page.PRODUCTS_READ) await readCatalogue()
-  const missing = await readMissing(account.id) ?? (!page.PRODUCTS_READ && 'catalogue')
-  if (missing) return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
+  const missing = (await readMissing(account.id)) ?? (!page.PRODUCTS_READ && 'catalogue')
+  if (missing)
+    return `This account's ${missing} could not be read, so nothing was saved. Try again when you are back in signal.`
   for (const card of theCards()) {
     if (!isChanged(card) && !card.waits?.()) continue
     const now = card.state?.()
-    const { failed, note } = await card.save?.(account, now, stoodAt(card)) ?? {}
+    const { failed, note } = (await card.save?.(account, now, stoodAt(card))) ?? {}
     wrote(account.id)
     if (failed) return failed
     if (note) notes.unshift(note)
@@ -119,11 +131,15 @@ export function wireSave(): void {
   let waiting: number | undefined
   // A line that was dragged is drawn anew, and no click comes of it.
   for (const type of ['input', 'change', 'click', 'pointerup']) {
-    document.addEventListener(type, ({ target }) => {
-      if (!isMeasured() || !$('v-detail').contains(target as Node)) return
-      clearTimeout(waiting)
-      waiting = window.setTimeout(saveState, type === 'input' ? 150 : 0)
-    }, true)
+    document.addEventListener(
+      type,
+      ({ target }) => {
+        if (!isMeasured() || !$('v-detail').contains(target as Node)) return
+        clearTimeout(waiting)
+        waiting = window.setTimeout(saveState, type === 'input' ? 150 : 0)
+      },
+      true,
+    )
   }
   window.rnPaintSaves = rnPaintSaves
 }

@@ -12,7 +12,8 @@ import { archiveAccount, backToList } from './retire.ts'
 
 const stopped = (error: unknown) => sayOfSave(`Stopped: ${(error as Error).message}`)
 
-const bold = (items: string[], between: string): Markup => html`${items.map((item, i) => html`${i > 0 && between}<b>${item}</b>`)}`
+const bold = (items: string[], between: string): Markup =>
+  html`${items.map((item, i) => html`${i > 0 && between}<b>${item}</b>`)}`
 
 async function deleteAccount(): Promise<void> {
   const account = page.CURRENT
@@ -20,10 +21,11 @@ async function deleteAccount(): Promise<void> {
   const attached = await pressed('delete', 'Checking…', () => accountAttachments(account.id)).catch(stopped)
   if (!attached || page.CURRENT?.id !== account.id) return
   if (attached.committed.length || attached.logins) return refuse(account, attached)
-  const run = () => pressed('delete', 'Deleting…', async () => {
-    await deleteAccountCompletely(account.id, attached)
-    backToList('deleted', account.name)
-  }).catch(stopped)
+  const run = () =>
+    pressed('delete', 'Deleting…', async () => {
+      await deleteAccountCompletely(account.id, attached)
+      backToList('deleted', account.name)
+    }).catch(stopped)
   const history = historyOf(attached)
   if (history.length) duplicateDialog(account, history, staysOf(attached), run)
   else confirmThenTyped(`Delete ${account.name}?`, whatGoes(attached), run)
@@ -32,46 +34,73 @@ async function deleteAccount(): Promise<void> {
 function refuse({ name }: Account, { committed, logins }: Attachments): void {
   const title = 'This account cannot be deleted yet'
   if (committed.length) {
-    const numbers = committed.slice(0, 4).map(({ document_no }) => document_no ?? 'no number').join(', ')
-    confirmRemove(name, '', () => {}, html`Void the document${committed.length > 1 && 's'} first — a committed invoice is evidence, and rn-62 refuses
+    const numbers = committed
+      .slice(0, 4)
+      .map(({ document_no }) => document_no ?? 'no number')
+      .join(', ')
+    confirmRemove(
+      name,
+      '',
+      () => {},
+      html`Void the document${committed.length > 1 && 's'} first — a committed invoice is evidence, and rn-62 refuses
       to delete one. Voiding keeps the record and returns the stock.`,
-    `cannot be deleted while it has ${counted(committed.length, 'committed document')} (${numbers}).`, title)
+      `cannot be deleted while it has ${counted(committed.length, 'committed document')} (${numbers}).`,
+      title,
+    )
   } else {
-    confirmRemove(name, '', () => {}, html`Those logins point at this account through <code>profiles.dealer_id</code>, which has no foreign key — nothing
+    confirmRemove(
+      name,
+      '',
+      () => {},
+      html`Those logins point at this account through <code>profiles.dealer_id</code>, which has no foreign key — nothing
       would cascade and nothing would report it. They would keep signing in and land in an app where nothing matches. Move or remove them first.`,
-    `has ${counted(logins, 'shop-side login')} attached.`, title)
+      `has ${counted(logins, 'shop-side login')} attached.`,
+      title,
+    )
   }
   onlyCancel()
 }
 
-const historyOf = ({ visits, invoiceIds, counts }: Attachments): string[] => [
-  visits && `${counted(visits, 'call')} with their lines`,
-  invoiceIds.length && counted(invoiceIds.length, 'document'),
-  counts.rn_payments && `${counts.rn_payments} payments received`,
-  counts.rn_spiff_runs && `${counts.rn_spiff_runs} incentive payout runs`,
-].filter(item => typeof item === 'string')
+const historyOf = ({ visits, invoiceIds, counts }: Attachments): string[] =>
+  [
+    visits && `${counted(visits, 'call')} with their lines`,
+    invoiceIds.length && counted(invoiceIds.length, 'document'),
+    counts.rn_payments && `${counts.rn_payments} payments received`,
+    counts.rn_spiff_runs && `${counts.rn_spiff_runs} incentive payout runs`,
+  ].filter(item => typeof item === 'string')
 
-const staysOf = ({ presentations, accountApps }: Attachments): string[] => [
-  presentations && counted(presentations, 'saved presentation'), accountApps && counted(accountApps, 'activation record'),
-].filter(item => typeof item === 'string')
+const staysOf = ({ presentations, accountApps }: Attachments): string[] =>
+  [
+    presentations && counted(presentations, 'saved presentation'),
+    accountApps && counted(accountApps, 'activation record'),
+  ].filter(item => typeof item === 'string')
 
 function whatGoes(attached: Attachments): Markup {
-  const rows = ACCOUNT_CHILDREN.filter(table => attached.counts[table])
-    .map(table => `${attached.counts[table]} × ${table.replace('rn_', '').replaceAll('_', ' ')}`)
+  const rows = ACCOUNT_CHILDREN.filter(table => attached.counts[table]).map(
+    table => `${attached.counts[table]} × ${table.replace('rn_', '').replaceAll('_', ' ')}`,
+  )
   const stays = staysOf(attached)
   return html`<p>${rows.length ? html`This removes ${bold(rows, ', ')}, and then the account itself.` : 'Nothing is attached to it. Only the account row goes.'}</p>
-    <p>${stays.length > 0 && html`${bold(stays, ' and ')} in Servatra stay — they snapshot the account name and are deliberately not attached to it, so billing
-      and saved presentations survive.`} This cannot be undone.</p>`
+    <p>${
+      stays.length > 0 &&
+      html`${bold(stays, ' and ')} in Servatra stay — they snapshot the account name and are deliberately not attached to it, so billing
+      and saved presentations survive.`
+    } This cannot be undone.</p>`
 }
 
 function duplicateDialog(account: Account, history: string[], stays: string[], run: () => unknown): void {
   const { id, name, archived_at } = account
   const others = page.ACCTS.filter(other => other.id !== id).sort((a, b) => a.name.localeCompare(b.name))
-  ask(`Delete ${name}?`, html`
+  ask(
+    `Delete ${name}?`,
+    html`
     <p><b>${name}</b> has history: ${bold(history, ', ')}.</p>
     <p>A dated record of something that happened is meant to outlive the account — that is why its calls and documents have no foreign key to it.
-      ${!archived_at && html`If this account is simply finished, <a id="retireInstead" href="#">retire it instead</a> — it leaves the route and keeps
-        everything it has done.`}
+      ${
+        !archived_at &&
+        html`If this account is simply finished, <a id="retireInstead" href="#">retire it instead</a> — it leaves the route and keeps
+        everything it has done.`
+      }
       ${stays.length > 0 && `${stays.join(' and ')} in Servatra would stay.`}</p>
     <p><b>If it is a DUPLICATE</b>, pick the account it duplicates and I will check every call against it. Nothing is deleted unless the copy is
       provably redundant.</p>
@@ -79,7 +108,10 @@ function duplicateDialog(account: Account, history: string[], stays: string[], r
       documents, payments and payout runs there, and this account will then delete cleanly.</p>
     <label class="f">Duplicate of <select id="duplicateOf"><option value="">— pick the account to keep —</option>
       ${others.map(other => html`<option value="${other.id}">${other.name}</option>`)}</select></label>
-    <p id="proof" class="msg" role="status"></p>`, 'Delete', run)
+    <p id="proof" class="msg" role="status"></p>`,
+    'Delete',
+    run,
+  )
   allowOk(false)
   $('duplicateOf').addEventListener('change', () => void prove(account))
   document.getElementById('retireInstead')?.addEventListener('click', event => {
@@ -89,7 +121,8 @@ function duplicateDialog(account: Account, history: string[], stays: string[], r
   })
 }
 
-const callsOf = (account: string) => rnFetchAll(() => client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', account))
+const callsOf = (account: string) =>
+  rnFetchAll(() => client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', account))
 
 async function redundancyAgainst({ id, archived_at }: Account, survivor: string): Promise<Proof> {
   const [doomed, kept] = await Promise.all([callsOf(id), callsOf(survivor)])

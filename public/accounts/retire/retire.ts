@@ -33,12 +33,17 @@ async function retire(account: Account, planned: number | null): Promise<void> {
 export async function archiveAccount(): Promise<void> {
   const account = page.CURRENT
   // The page is loaded anew afterwards: what is typed is asked about first.
-  if (!account || !await leaveDetail()) return
+  if (!account || !(await leaveDetail())) return
   if (account.archived_at) return pressed('retire', 'Restoring…', () => stamp(account, null))
   const planned = await count('rn_planned_calls', account.id).catch(() => null)
-  confirmThenTyped(`Retire ${account.name}?`, html`
+  confirmThenTyped(
+    `Retire ${account.name}?`,
+    html`
     <p><b>${account.name}</b> stops appearing on the route — no calls, no visits, and it drops out of the calendar pool and the account list.</p>
     ${!!planned && html`<p><b>${counted(planned, 'planned call')}</b> will be deleted, so it does not sit on next week's calendar.</p>`}
     <p>Everything it has already done stays exactly as it is — its calls, documents, payouts and equipment, and every report that counts them still does.
-      <b>You can restore it at any time.</b></p>`, () => pressed('retire', 'Retiring…', () => retire(account, planned)), 'RETIRE')
+      <b>You can restore it at any time.</b></p>`,
+    () => pressed('retire', 'Retiring…', () => retire(account, planned)),
+    'RETIRE',
+  )
 }

@@ -11,7 +11,10 @@ import type { Typed } from './fields.ts'
 import { controlOf, fillLists, readForm, renderForm, setForm } from './form.ts'
 import { readTermPending, sendTerms, showTerms } from './terms.ts'
 
-interface State { name: string, settings: Typed }
+interface State {
+  name: string
+  settings: Typed
+}
 
 const nameBox = () => controlOf('f_', 'acct_name')
 
@@ -19,7 +22,8 @@ const nameBox = () => controlOf('f_', 'acct_name')
 async function saveName(account: Account, name: string): Promise<string | null> {
   if (!name) return 'An account needs a name.'
   const other = page.ALL.find(({ id, name: taken }) => id !== account.id && norm(taken) === norm(name))
-  if (other && norm(name) !== norm(account.name)) return `"${other.name}" already exists. Rename that one, or pick another name.`
+  if (other && norm(name) !== norm(account.name))
+    return `"${other.name}" already exists. Rename that one, or pick another name.`
   const why = refusal(await client.from('accounts').update({ name }).eq('id', account.id).select('id'))
   if (why !== null) return `Renaming failed: ${why}`
   account.name = name
@@ -28,9 +32,19 @@ async function saveName(account: Account, name: string): Promise<string | null> 
 
 /** Only the columns that were changed here: the others stay as somebody else may have left them. */
 async function saveSettings({ id: account_id, distributor_id }: Account, changes: Typed): Promise<string | null> {
-  const { data, error } = await client.from('rn_account_settings').upsert({
-    ...changes as Partial<Insert<'rn_account_settings'>>, account_id, distributor_id, updated_at: new Date().toISOString(),
-  }, { onConflict: 'account_id' }).select().single()
+  const { data, error } = await client
+    .from('rn_account_settings')
+    .upsert(
+      {
+        ...(changes as Partial<Insert<'rn_account_settings'>>),
+        account_id,
+        distributor_id,
+        updated_at: new Date().toISOString(),
+      },
+      { onConflict: 'account_id' },
+    )
+    .select()
+    .single()
   if (error) return `Failed: ${error.message}`
   page.SETTINGS.set(account_id, data)
   // They are those of the list it had.
@@ -53,13 +67,15 @@ export const settingsCard: RecordCard<State> = {
   },
   state: () => ({ name: nameBox().value.trim(), settings: readForm('f_') }),
   async save(account, now, was) {
-    const changes = Object.fromEntries(Object.entries(now.settings)
-      .filter(([column, value]) => value !== was.settings[column as keyof Typed]))
+    const changes = Object.fromEntries(
+      Object.entries(now.settings).filter(([column, value]) => value !== was.settings[column as keyof Typed]),
+    )
     // The terms that an account begins with need nobody's approval.
     const isHeld = 'terms' in changes && page.TERM_HOLD && !!settingsOf(account.id)
     if (isHeld) delete changes.terms
-    const failed = now.name !== was.name && await saveName(account, now.name)
-      || Object.keys(changes).length > 0 && await saveSettings(account, changes)
+    const failed =
+      (now.name !== was.name && (await saveName(account, now.name))) ||
+      (Object.keys(changes).length > 0 && (await saveSettings(account, changes)))
     if (failed) return { failed }
     return isHeld ? sendTerms(account, now.settings.terms as string | null) : {}
   },

@@ -8,9 +8,12 @@ type Counted = Pick<Employee, 'name' | 'kind' | 'retired_at'>
 
 /** The people card's working rows. */
 let roster: () => Counted[] = () => []
-export const setRoster = (rows: () => Counted[]): void => { roster = rows }
+export const setRoster = (rows: () => Counted[]): void => {
+  roster = rows
+}
 
-const listed = (kind: string | undefined) => roster().filter(person => person.kind === kind && !person.retired_at && person.name?.trim()).length
+const listed = (kind: string | undefined) =>
+  roster().filter(person => person.kind === kind && !person.retired_at && person.name?.trim()).length
 
 const isCounting = (box: HTMLInputElement) => box.dataset.counts === 'yes'
 

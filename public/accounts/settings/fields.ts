@@ -19,15 +19,28 @@ interface Field {
   counts?: 'advisor' | 'technician'
 }
 
-const text = (group: Field['group'], column: Field['column'], label: string, more: Partial<Field> = {}): Field =>
-  ({ group, column, label, kind: 'text', ...more })
-const number = (group: Field['group'], column: Field['column'], label: string, more: Partial<Field>): Field =>
-  ({ group, column, label, kind: 'number', ...more })
+const text = (group: Field['group'], column: Field['column'], label: string, more: Partial<Field> = {}): Field => ({
+  group,
+  column,
+  label,
+  kind: 'text',
+  ...more,
+})
+const number = (group: Field['group'], column: Field['column'], label: string, more: Partial<Field>): Field => ({
+  group,
+  column,
+  label,
+  kind: 'number',
+  ...more,
+})
 
 export const FIELDS: Field[] = [
   { group: 'acct', column: 'price_list_id', label: 'Price list', kind: 'list' },
   {
-    group: 'acct', column: 'account_type_id', label: 'Type of account', kind: 'list',
+    group: 'acct',
+    column: 'account_type_id',
+    label: 'Type of account',
+    kind: 'list',
     hint: 'how it counts in reporting — not who serves it',
   },
   text('acct', 'account_no', 'Account #'),
@@ -35,7 +48,12 @@ export const FIELDS: Field[] = [
   { group: 'acct', column: 'terms', label: 'Terms', kind: 'terms' },
   number('acct', 'call_frequency_weeks', 'Call frequency', { hint: 'in weeks', min: 1, max: 52 }),
   number('acct', 'labor_rate', 'Labor rate', { hint: 'per hour', min: 0, step: 0.01 }),
-  number('acct', 'markup', 'Parts markup %', { hint: 'a percent — 67 means cost x 1.67', min: 0, step: 0.1, percent: true }),
+  number('acct', 'markup', 'Parts markup %', {
+    hint: 'a percent — 67 means cost x 1.67',
+    min: 0,
+    step: 0.1,
+    percent: true,
+  }),
   text('acct', 'manufacturer', 'Manufacturer'),
   text('acct', 'group_name', 'Group'),
   text('acct', 'phone', 'Phone'),
@@ -70,7 +88,7 @@ export function rnPct(fraction: number | string | null | undefined): string {
 }
 
 export const shown = ({ column, percent }: Field, row: Partial<Settings> | undefined): string =>
-  (percent ? rnPct(row?.[column] as number | null) : String(row?.[column] ?? ''))
+  percent ? rnPct(row?.[column] as number | null) : String(row?.[column] ?? '')
 
 /** What is stored of a box. Its bounds are the box's own business. */
 export function stored({ kind, step, percent }: Field, typed: string): string | number | null {

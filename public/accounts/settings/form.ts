@@ -4,7 +4,7 @@ import { page, type Settings } from '../state.ts'
 import { CHECKS, FIELDS, shown, stored, TERMS, type Typed } from './fields.ts'
 
 export type Prefix = 'm_' | 'f_'
-type Field = typeof FIELDS[number]
+type Field = (typeof FIELDS)[number]
 type Control = HTMLInputElement | HTMLSelectElement
 
 export const controlOf = (prefix: Prefix, column: string): HTMLInputElement => $<HTMLInputElement>(prefix + column)
@@ -12,20 +12,27 @@ export const controlOf = (prefix: Prefix, column: string): HTMLInputElement => $
 function control(prefix: Prefix, { column, kind, min, max, step, length }: Field): Markup {
   const id = prefix + column
   if (kind === 'list') return html`<select id="${id}"></select>`
-  if (kind === 'terms') return html`<select id="${id}"><option value=""></option>${TERMS.map(term => html`<option>${term}</option>`)}</select>`
+  if (kind === 'terms')
+    return html`<select id="${id}"><option value=""></option>${TERMS.map(term => html`<option>${term}</option>`)}</select>`
   if (kind === 'notes') return html`<textarea id="${id}" rows="2"></textarea>`
   if (kind === 'text') return html`<input id="${id}" autocomplete="off"${length && html` maxlength="${length}"`}>`
   return html`<input id="${id}" type="number" inputmode="${step ? 'decimal' : 'numeric'}" autocomplete="off" min="${min}"${
-    max && html` max="${max}"`}${step && html` step="${step}"`}>`
+    max && html` max="${max}"`
+  }${step && html` step="${step}"`}>`
 }
 
-const field = (prefix: Prefix, one: Field): Markup => html`<label class="f${one.wide && ' wide'}">${one.label} ${control(prefix, one)}${
-  (one.hint || one.counts) && html`<small id="${prefix}${one.column}_hint">${one.hint}</small>`}</label>`
+const field = (prefix: Prefix, one: Field): Markup =>
+  html`<label class="f${one.wide && ' wide'}">${one.label} ${control(prefix, one)}${
+    (one.hint || one.counts) && html`<small id="${prefix}${one.column}_hint">${one.hint}</small>`
+  }</label>`
 
-const group = (prefix: Prefix, wanted: Field['group']) => FIELDS.filter(one => one.group === wanted).map(one => field(prefix, one))
+const group = (prefix: Prefix, wanted: Field['group']) =>
+  FIELDS.filter(one => one.group === wanted).map(one => field(prefix, one))
 
 export function renderForm(prefix: Prefix, grid: Element, checks: Element): void {
-  draw(grid, html`
+  draw(
+    grid,
+    html`
     <div class="fields">
       ${prefix === 'f_' && html`<label class="f wide">Name <input id="f_acct_name" autocomplete="off"></label>`}
       ${group(prefix, 'acct')}
@@ -40,9 +47,15 @@ export function renderForm(prefix: Prefix, grid: Element, checks: Element): void
       <div class="fields">${group(prefix, 'bill')}</div>
     </div>
     <h3>Headcount</h3>
-    <div class="fields">${group(prefix, 'ppl')}</div>`)
-  draw(checks, html`${CHECKS.map(({ column, label, by }) => html`<label class="tick">
-    <input type="checkbox" id="${prefix}${column}"${by && html` checked`}> <span>${label}</span></label>`)}`)
+    <div class="fields">${group(prefix, 'ppl')}</div>`,
+  )
+  draw(
+    checks,
+    html`${CHECKS.map(
+      ({ column, label, by }) => html`<label class="tick">
+    <input type="checkbox" id="${prefix}${column}"${by && html` checked`}> <span>${label}</span></label>`,
+    )}`,
+  )
   grid.addEventListener('click', event => {
     const bill = (event.target as Element).closest<HTMLElement>('[data-bill]')?.dataset.bill
     if (bill) showBill(prefix, bill === 'on', true)
@@ -72,12 +85,18 @@ export function choose(select: Control, value: string, words = unlisted): void {
 }
 
 export function fillLists(): void {
-  const offered = { price_list_id: { none: '— none —', rows: page.LISTS }, account_type_id: { none: '— not said yet —', rows: page.ATYPES } }
+  const offered = {
+    price_list_id: { none: '— none —', rows: page.LISTS },
+    account_type_id: { none: '— not said yet —', rows: page.ATYPES },
+  }
   for (const prefix of ['m_', 'f_'] as const) {
     for (const [column, { none, rows }] of Object.entries(offered)) {
       const select = controlOf(prefix, column)
       const { value } = select
-      draw(select, html`<option value="">${none}</option>${rows.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)
+      draw(
+        select,
+        html`<option value="">${none}</option>${rows.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`,
+      )
       choose(select, value)
     }
   }
@@ -94,7 +113,10 @@ export function setForm(prefix: Prefix, row?: Partial<Settings>): void {
     if (prefix === 'f_' && one.counts) box.dataset.counts = value ? 'no' : 'yes'
   }
   for (const { column, by } of CHECKS) controlOf(prefix, column).checked = row?.[column] ?? by
-  showBill(prefix, billColumns.some(column => row?.[column]))
+  showBill(
+    prefix,
+    billColumns.some(column => row?.[column]),
+  )
 }
 
 export function readForm(prefix: Prefix): Typed {
@@ -102,5 +124,8 @@ export function readForm(prefix: Prefix): Typed {
     const box = controlOf(prefix, one.column)
     return [one.column, box.dataset.counts === 'yes' ? null : stored(one, box.value)]
   })
-  return Object.fromEntries([...typed, ...CHECKS.map(({ column }) => [column, controlOf(prefix, column).checked])]) as Typed
+  return Object.fromEntries([
+    ...typed,
+    ...CHECKS.map(({ column }) => [column, controlOf(prefix, column).checked]),
+  ]) as Typed
 }

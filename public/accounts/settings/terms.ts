@@ -9,7 +9,8 @@ import { choose, controlOf } from './form.ts'
 let TERM_PENDING: Row<'rn_term_changes'> | null = null
 
 const table = () => client.from('rn_term_changes')
-const openRequest = ({ id }: Account) => table().select('*').eq('account_id', id).eq('status', 'requested').maybeSingle()
+const openRequest = ({ id }: Account) =>
+  table().select('*').eq('account_id', id).eq('status', 'requested').maybeSingle()
 
 export async function readTermPending(account: Account): Promise<void> {
   TERM_PENDING = null
@@ -28,8 +29,10 @@ function markTerms(): void {
   const box = controlOf('f_', 'terms')
   box.classList.toggle('pending', !!TERM_PENDING && page.TERM_HOLD)
   box.toggleAttribute('data-fact', !!TERM_PENDING && !page.TERM_HOLD)
-  box.title = !TERM_PENDING ? ''
-    : page.TERM_HOLD ? `Waiting for approval — the account keeps ${TERM_PENDING.old_terms || 'no terms'} until it is approved`
+  box.title = !TERM_PENDING
+    ? ''
+    : page.TERM_HOLD
+      ? `Waiting for approval — the account keeps ${TERM_PENDING.old_terms || 'no terms'} until it is approved`
       : `A change to ${TERM_PENDING.new_terms} is waiting for approval on the Requests card`
 }
 
@@ -50,15 +53,27 @@ export async function sendTerms(account: Account, typed: string | null): Promise
   markTerms()
   if (!failed) return { note }
   return {
-    failed: plan === 'withdraw' ? `Settings saved, but withdrawing the terms request failed: ${failed}`
-      : `Settings saved, but the terms change could NOT be sent for approval: ${failed}`,
+    failed:
+      plan === 'withdraw'
+        ? `Settings saved, but withdrawing the terms request failed: ${failed}`
+        : `Settings saved, but the terms change could NOT be sent for approval: ${failed}`,
   }
 }
 
 async function ask(account: Account, new_terms: string, open: typeof TERM_PENDING): Promise<Step> {
-  const answer = open?.new_terms === new_terms ? { data: [open], error: null }
-    : open ? await table().update({ new_terms }).eq('id', open.id).eq('status', 'requested').select()
-      : await table().insert({ distributor_id: account.distributor_id, account_id: account.id, new_terms, requested_by: page.ME!.id! }).select()
+  const answer =
+    open?.new_terms === new_terms
+      ? { data: [open], error: null }
+      : open
+        ? await table().update({ new_terms }).eq('id', open.id).eq('status', 'requested').select()
+        : await table()
+            .insert({
+              distributor_id: account.distributor_id,
+              account_id: account.id,
+              new_terms,
+              requested_by: page.ME!.id!,
+            })
+            .select()
   if (!answer.error && !answer.data.length) return { failed: 'the earlier request has just been decided. Save again.' }
   const failed = refusal(answer)
   if (failed !== null) return { failed }

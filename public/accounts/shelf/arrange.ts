@@ -15,7 +15,8 @@ export function sortedBy(lines: Line[], key: 'part_no' | 'service_label' | 'par'
 }
 
 /** Moved down, a line lands behind the one it was dropped on, moved up, before it. */
-export const moved = (lines: Line[], from: number, to: number): Line[] => lines.toSpliced(from, 1).toSpliced(to, 0, lines[from]!)
+export const moved = (lines: Line[], from: number, to: number): Line[] =>
+  lines.toSpliced(from, 1).toSpliced(to, 0, lines[from]!)
 
 function arrange(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void): void {
   shelf.SHELF = lines
@@ -51,7 +52,9 @@ function drag(start: PointerEvent, row: HTMLElement, move: (from: number, to: nu
 
 export function wireArranging(redraw: () => void): void {
   $('shelfList').addEventListener('click', event => {
-    const key = (event.target as Element).closest<HTMLElement>('[data-ssort]')?.dataset.ssort as typeof shelf.SHELF_SORT | undefined
+    const key = (event.target as Element).closest<HTMLElement>('[data-ssort]')?.dataset.ssort as
+      | typeof shelf.SHELF_SORT
+      | undefined
     if (key) arrange(sortedBy(shelf.SHELF, key), key, redraw)
   })
   $('shelfList').addEventListener('pointerdown', event => {

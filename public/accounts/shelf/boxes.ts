@@ -4,7 +4,12 @@ import type { Figures } from './figures.ts'
 import type { Line } from './lines.ts'
 import { fixed, num } from './pricing.ts'
 
-export interface BoxState { readOnly: boolean, value: string, placeholder: string, title: string }
+export interface BoxState {
+  readOnly: boolean
+  value: string
+  placeholder: string
+  title: string
+}
 
 const percent = (fraction: number | null) => (fraction === null ? '' : `${(fraction * 100).toFixed(1)}%`)
 const asText = (figure: number | null | undefined) => String(figure ?? '')
@@ -13,12 +18,16 @@ const asText = (figure: number | null | undefined) => String(figure ?? '')
 export function markupState(line: Line, { price }: Figures): BoxState {
   if (price.retailIsManual) {
     return {
-      readOnly: true, value: rnPct(price.markup), placeholder: '',
+      readOnly: true,
+      value: rnPct(price.markup),
+      placeholder: '',
       title: `What the retail you typed works out to — ${percent(price.markup)} over cost. Clear Retail to set a markup instead.`,
     }
   }
   return {
-    readOnly: false, value: rnPct(line.markup), placeholder: rnPct(price.markupForBasis),
+    readOnly: false,
+    value: rnPct(line.markup),
+    placeholder: rnPct(price.markupForBasis),
     title: `This line's markup as a percent over cost — ${percent(price.markupForBasis)} today. Empty follows the account.`,
   }
 }
@@ -26,12 +35,16 @@ export function markupState(line: Line, { price }: Figures): BoxState {
 export function rateState(line: Line, { labor }: Figures): BoxState {
   if (labor.isManual) {
     return {
-      readOnly: true, value: fixed(labor.rateInForce), placeholder: '',
+      readOnly: true,
+      value: fixed(labor.rateInForce),
+      placeholder: '',
       title: 'What the Labor $ you typed works out to per hour. Clear Labor $ to set a rate instead.',
     }
   }
   return {
-    readOnly: false, value: asText(line.labor_rate), placeholder: fixed(labor.rateForTime),
+    readOnly: false,
+    value: asText(line.labor_rate),
+    placeholder: fixed(labor.rateForTime),
     title: "This line's own hourly rate. Empty follows the account.",
   }
 }
@@ -39,7 +52,7 @@ export function rateState(line: Line, { labor }: Figures): BoxState {
 export const OVERRIDES = ['retail_price', 'container_incentive', 'labor_price'] as const
 
 /** What applies while nobody decides otherwise. */
-export const followed = (key: typeof OVERRIDES[number], { price, labor }: Figures): string =>
+export const followed = (key: (typeof OVERRIDES)[number], { price, labor }: Figures): string =>
   fixed({ retail_price: price.computedRetail, container_incentive: price.incCalc, labor_price: labor.computed }[key])
 
 export const sizeOf = (line: Line): string => {

@@ -39,16 +39,24 @@ export function renderShelf(): void {
   shelfSummary()
   const prices = shelf.SHELF_VIEW === 'pricing'
   document.body.classList.toggle('wideGrid', prices)
-  draw($('shelfList'), html`
-    <div class="switch" role="group" aria-label="What the shelf shows">${Object.entries(faces).map(([view, words]) =>
-      html`<button type="button" data-sview="${view}" aria-pressed="${String(view === shelf.SHELF_VIEW)}">${words}</button>`)}</div>
-    ${prices && html`<div class="pricebar">
+  draw(
+    $('shelfList'),
+    html`
+    <div class="switch" role="group" aria-label="What the shelf shows">${Object.entries(faces).map(
+      ([view, words]) =>
+        html`<button type="button" data-sview="${view}" aria-pressed="${String(view === shelf.SHELF_VIEW)}">${words}</button>`,
+    )}</div>
+    ${
+      prices &&
+      html`<div class="pricebar">
       ${accountBox('sh_rate', 'labor_rate', 'Labor $/hr', 0.01)}${accountBox('sh_markup', 'markup', 'Markup %', 0.1)}
       <p class="sub">Rate and markup belong to the account, so they move every line at once. Type over a Labor $ or Retail to decide that line instead;
         empty it to go back to the formula. A bulk fluid's container size is set on the Stock view.</p>
-    </div>`}
+    </div>`
+    }
     ${shelfTable()}
-    <button type="button" class="btn" data-sadd>+ Add a line</button>`)
+    <button type="button" class="btn" data-sadd>+ Add a line</button>`,
+  )
   clipFarRows([...$('shelfList').querySelectorAll<HTMLElement>('tbody > tr')])
   rnKeypad.claim($('shelfList'), 'input[type=number]')
   if (aside) $('shelfList').querySelector('.scroll')!.scrollLeft = aside
@@ -58,7 +66,10 @@ export function renderShelf(): void {
 async function refreshCosts(account: Account): Promise<void> {
   const list = settingsOf(account.id)?.price_list_id
   if (!list) return
-  const { data } = await rnFetchAll(() => client.from('rn_current_prices').select('product_id, price').eq('price_list_id', list), ['price_list_id', 'product_id'])
+  const { data } = await rnFetchAll(
+    () => client.from('rn_current_prices').select('product_id, price').eq('price_list_id', list),
+    ['price_list_id', 'product_id'],
+  )
   if (shelf.of !== account.id || settingsOf(account.id)?.price_list_id !== list) return
   const prices = new Map(data.map(({ product_id, price }) => [product_id ?? '', num(price)]))
   const before = JSON.stringify([...shelf.COSTS])
@@ -71,7 +82,8 @@ async function refreshCosts(account: Account): Promise<void> {
 
 function fillCosts({ id }: Account): void {
   const known = (page.COSTS.get(id) ?? []).flatMap(({ part_no, container_cost }) =>
-    (container_cost === null ? [] : [[keyOf(part_no), Number(container_cost)] as const]))
+    container_cost === null ? [] : [[keyOf(part_no), Number(container_cost)] as const],
+  )
   shelf.COSTS = new Map(known)
 }
 
@@ -93,7 +105,10 @@ export function seedShelf(account: Account): void {
   fillCosts(account)
   renderShelf()
   void refreshCosts(account)
-  if (!page.READ.shelf.has(account.id)) void readMissing(account.id).then(missing => { if (!missing) refill(shelfCard, account) })
+  if (!page.READ.shelf.has(account.id))
+    void readMissing(account.id).then(missing => {
+      if (!missing) refill(shelfCard, account)
+    })
 }
 
 function read(key: string, typed: string): unknown {
@@ -150,15 +165,24 @@ function removeLine(i: number): void {
     renderShelf()
   }
   if (!line.part_no.trim()) return drop()
-  confirmRemove(line.part_no, line.service_label || 'line', drop, html`Its sales history stays — that lives on the visits, not on this list.
+  confirmRemove(
+    line.part_no,
+    line.service_label || 'line',
+    drop,
+    html`Its sales history stays — that lives on the visits, not on this list.
     What goes is this account's setup for it: stock level, incentives, and any price or labor you typed over.</p>
-    <p>For something seasonal, untick <b>Active</b> instead — it keeps all of that and just drops the line off the count sheet.`, undefined, 'Remove this product?')
+    <p>For something seasonal, untick <b>Active</b> instead — it keeps all of that and just drops the line off the count sheet.`,
+    undefined,
+    'Remove this product?',
+  )
 }
 
 function addLine(): void {
   shelf.SHELF.push({ part_no: '', par: null, service_label: '', sort: shelf.SHELF.length, source: 'manual' })
   renderShelf()
-  shelfTr(shelf.SHELF.length - 1)!.querySelector<HTMLInputElement>('[data-k=part_no]')!.focus()
+  shelfTr(shelf.SHELF.length - 1)!
+    .querySelector<HTMLInputElement>('[data-k=part_no]')!
+    .focus()
 }
 
 async function turnTo(view: 'stock' | 'pricing'): Promise<void> {
@@ -167,7 +191,9 @@ async function turnTo(view: 'stock' | 'pricing'): Promise<void> {
   if (view === 'stock' || shelf.OUTLIERS.size) return
   await loadIncentiveOutliers().catch(() => {})
   // In place: somebody may be typing by now.
-  for (const box of $('shelfList').querySelectorAll<HTMLInputElement>('[data-k=advisor_incentive], [data-k=tech_incentive]')) {
+  for (const box of $('shelfList').querySelectorAll<HTMLInputElement>(
+    '[data-k=advisor_incentive], [data-k=tech_incentive]',
+  )) {
     const mark = markOf(shelf.SHELF[Number(box.dataset.s)]!, box.dataset.k!)
     if (mark?.cls !== 'odd') continue
     box.classList.add('odd')
@@ -207,10 +233,16 @@ export function wireShelf(): void {
     if (button) press(button)
   })
   wireArranging(renderShelf)
-  for (const [id, act] of [['shExport', () => exportSheet().catch(error => rnSay('Could not export', String(error)))], ['shPrint', () => {
-    shelfPrintBuild()
-    window.print()
-  }]] as const) {
+  for (const [id, act] of [
+    ['shExport', () => exportSheet().catch(error => rnSay('Could not export', String(error)))],
+    [
+      'shPrint',
+      () => {
+        shelfPrintBuild()
+        window.print()
+      },
+    ],
+  ] as const) {
     $(id).addEventListener('click', event => {
       event.stopPropagation()
       void act()
@@ -230,13 +262,31 @@ export function wireShelf(): void {
 }
 
 const stated = [
-  'part_no', 'par', 'service_label', ...INC_KEYS, 'labor_time', 'size_gallons', 'qts_per_service', 'retail_price', 'labor_price', 'labor_rate', 'markup',
-  'additional_parts', 'container_incentive', 'source', 'shop_edits',
+  'part_no',
+  'par',
+  'service_label',
+  ...INC_KEYS,
+  'labor_time',
+  'size_gallons',
+  'qts_per_service',
+  'retail_price',
+  'labor_price',
+  'labor_rate',
+  'markup',
+  'additional_parts',
+  'container_incentive',
+  'source',
+  'shop_edits',
 ] as const
 
 function state(): string {
-  if (stands === null) queueMicrotask(() => { stands = null })
-  return stands ??= JSON.stringify(liveShelf().map(line => [...stated.map(key => line[key] ?? ''), line.in_revenue !== false, line.active !== false]))
+  if (stands === null)
+    queueMicrotask(() => {
+      stands = null
+    })
+  return (stands ??= JSON.stringify(
+    liveShelf().map(line => [...stated.map(key => line[key] ?? ''), line.in_revenue !== false, line.active !== false]),
+  ))
 }
 
 export const shelfCard: RecordCard = {

@@ -9,11 +9,16 @@ export function termsNow(): Terms {
   const { value } = controlOf('f_', 'markup')
   const [percent, saved] = [num(value), num(settingsOf(page.CURRENT?.id)?.markup)]
   // An imported markup can have more places than the box shows, and the database reckons with all of them.
-  const markup = percent === null ? page.DEFAULT_MARKUP : saved !== null && value === rnPct(saved) ? saved : percent / 100
+  const markup =
+    percent === null ? page.DEFAULT_MARKUP : saved !== null && value === rnPct(saved) ? saved : percent / 100
   return { rate: num(controlOf('f_', 'labor_rate').value), markup }
 }
 
-export interface Figures { price: PriceRow, labor: LaborRow, total: number | null }
+export interface Figures {
+  price: PriceRow
+  labor: LaborRow
+  total: number | null
+}
 
 export function figuresOf(line: Line, terms = termsNow()): Figures {
   const price = priceRow(line, shelf.COSTS.get(keyOf(line.part_no)) ?? null, terms)

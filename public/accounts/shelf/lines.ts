@@ -15,12 +15,21 @@ export type Line = Partial<ShelfLine> & {
 }
 
 /** A line as it stood here at some time. */
-export type Stand = Line & { id: string, sort: number }
+export type Stand = Line & { id: string; sort: number }
 
 /** What went out for a line, and when; `incentives` are those that the database was to hold. */
-export interface Sent { line: Stand, incentives: Triplet, at: string }
+export interface Sent {
+  line: Stand
+  incentives: Triplet
+  at: string
+}
 
-export interface Request { id: string, part_no: string, old: Triplet, new: Triplet }
+export interface Request {
+  id: string
+  part_no: string
+  old: Triplet
+  new: Triplet
+}
 
 /** Advisor, technician and the third share: one pot, split three ways. */
 export type Triplet = (number | null)[]
@@ -63,7 +72,8 @@ export function resolveProduct(part: string | null | undefined): Product | null 
 }
 
 /** One key for every spelling of a product; leading zeros that tell two products apart keep them apart. */
-export const keyOf = (part: string | null | undefined): string => exactPart(resolveProduct(part)?.part_no) || normPart(part)
+export const keyOf = (part: string | null | undefined): string =>
+  exactPart(resolveProduct(part)?.part_no) || normPart(part)
 
 /** What counts: a line without a part number is still being typed. */
 export const liveShelf = (lines: Line[] = shelf.SHELF): Line[] =>
@@ -84,9 +94,11 @@ export function shelfDupes(lines: Line[] = shelf.SHELF): Map<string, string> {
   return twice
 }
 
-export const incTriplet = (line: Partial<Pick<ShelfLine, typeof INC_KEYS[number]>>): Triplet => INC_KEYS.map(key => num(line[key]))
+export const incTriplet = (line: Partial<Pick<ShelfLine, (typeof INC_KEYS)[number]>>): Triplet =>
+  INC_KEYS.map(key => num(line[key]))
 export const incSame = (one: Triplet, other: Triplet): boolean => one.every((share, i) => share === other[i])
-export const incMoney = (share: number | null | undefined): string => (share === null || share === undefined ? '—' : `$${inCents(share)}`)
+export const incMoney = (share: number | null | undefined): string =>
+  share === null || share === undefined ? '—' : `$${inCents(share)}`
 
 export const catalogueLabel = (product: Product | null): string => product?.description || product?.category || ''
 

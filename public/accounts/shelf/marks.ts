@@ -3,9 +3,17 @@ import { rnToday } from '../../session/index.ts'
 import { page } from '../state.ts'
 import { INC_KEYS, incMoney, shelf, type Line } from './lines.ts'
 
-export interface Mark { cls: 'pending' | 'shopedit' | 'odd', title: string, isFact: boolean }
+export interface Mark {
+  cls: 'pending' | 'shopedit' | 'odd'
+  title: string
+  isFact: boolean
+}
 
-interface ShopEdit { name?: string | null, at?: string | null, from?: number | string | null }
+interface ShopEdit {
+  name?: string | null
+  at?: string | null
+  from?: number | string | null
+}
 
 const dayOf = (instant: string | null | undefined) => {
   if (!instant) return ''
@@ -17,7 +25,7 @@ const editsOf = (line: Line) => (line.shop_edits ?? null) as Record<string, Shop
 
 export function pendingMark(line: Line, key: string): Mark | null {
   const request = shelf.SPIFF_PENDING?.get(line.id ?? '')
-  const share = INC_KEYS.indexOf(key as typeof INC_KEYS[number])
+  const share = INC_KEYS.indexOf(key as (typeof INC_KEYS)[number])
   if (!request || share < 0 || request.old[share] === request.new[share]) return null
   const title = page.SPIFF_HOLD
     ? `Waiting for approval — invoicing still uses ${incMoney(request.old[share])} until it is approved`
@@ -31,7 +39,8 @@ export function markOf(line: Line, key: string): Mark | null {
     const title = `Changed by ${edit.name || 'the account'} on ${dayOf(edit.at)} — was ${edit.from ?? 'blank'}. Typing here takes it back.`
     return { cls: 'shopedit', title, isFact: true }
   }
-  const odd = (key === 'advisor_incentive' || key === 'tech_incentive') && shelf.OUTLIERS.get(line.part_no.trim().toUpperCase())
+  const odd =
+    (key === 'advisor_incentive' || key === 'tech_incentive') && shelf.OUTLIERS.get(line.part_no.trim().toUpperCase())
   return pendingMark(line, key) ?? (odd ? { cls: 'odd', title: odd, isFact: true } : null)
 }
 
@@ -40,6 +49,6 @@ export function takeBack(line: Line, key: string): boolean {
   const edits = editsOf(line)
   if (!edits?.[key]) return false
   const { [key]: gone, ...left } = edits
-  line.shop_edits = Object.keys(left).length ? left as Line['shop_edits'] : null
+  line.shop_edits = Object.keys(left).length ? (left as Line['shop_edits']) : null
   return !!gone
 }

@@ -5,7 +5,12 @@ import { page } from '../state.ts'
 import { shelf } from './lines.ts'
 import { num } from './pricing.ts'
 
-export interface Paid { account_id: string, part_no: string, advisor_incentive: number | null, tech_incentive: number | null }
+export interface Paid {
+  account_id: string
+  part_no: string
+  advisor_incentive: number | null
+  tech_incentive: number | null
+}
 
 export function outliersIn(rows: Paid[], account: string): Map<string, string> {
   const byPart = new Map<string, Map<string, string>>()
@@ -32,9 +37,23 @@ export async function loadIncentiveOutliers(): Promise<void> {
   const parts = [...new Set(shelf.SHELF.map(({ part_no }) => part_no.trim().toUpperCase()).filter(Boolean))]
   const accounts = page.ACCTS.map(({ id }) => id)
   if (!parts.length || accounts.length < 3) return
-  const answers = await Promise.all(lots(accounts, 80).flatMap(some => lots(parts, 80).map(of => rnFetchAll(() =>
-    client.from('rn_account_products').select('account_id, part_no, advisor_incentive, tech_incentive').in('account_id', some).in('part_no', of)))))
+  const answers = await Promise.all(
+    lots(accounts, 80).flatMap(some =>
+      lots(parts, 80).map(of =>
+        rnFetchAll(() =>
+          client
+            .from('rn_account_products')
+            .select('account_id, part_no, advisor_incentive, tech_incentive')
+            .in('account_id', some)
+            .in('part_no', of),
+        ),
+      ),
+    ),
+  )
   // Part of the territory is not the territory.
   if (shelf.of !== account || !answers.every(isLive)) return
-  shelf.OUTLIERS = outliersIn(answers.flatMap(({ data }) => data), account)
+  shelf.OUTLIERS = outliersIn(
+    answers.flatMap(({ data }) => data),
+    account,
+  )
 }

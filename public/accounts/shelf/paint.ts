@@ -17,7 +17,8 @@ const boxIn = (row: Element, key: string) => row.querySelector<HTMLInputElement>
 
 /** Sets only what differs: the browser takes every other setting for a change, too. */
 function put(box: HTMLInputElement, values: Partial<HTMLInputElement>): void {
-  for (const [key, value] of Object.entries(values)) if (box[key as keyof HTMLInputElement] !== value) Object.assign(box, { [key]: value })
+  for (const [key, value] of Object.entries(values))
+    if (box[key as keyof HTMLInputElement] !== value) Object.assign(box, { [key]: value })
 }
 
 /** A duplicate makes its twin one, too. */
@@ -65,7 +66,7 @@ export function redrawShelfRows(rows: Iterable<number>): void {
 /** Neither the focus nor the store's own sentence is taken from a box. */
 function setState(box: HTMLInputElement, { readOnly, value, placeholder, title }: BoxState): void {
   if (box === document.activeElement) return
-  put(box, { readOnly, value, placeholder, ...!box.matches('.shopedit') && { title } })
+  put(box, { readOnly, value, placeholder, ...(!box.matches('.shopedit') && { title }) })
   box.classList.toggle('edited', readOnly || !!value)
 }
 

@@ -49,33 +49,61 @@ export interface PriceRow {
 export function priceRow(line: Line, cost: number | null, terms: Terms): PriceRow {
   const [gallons, quarts] = [num(line.size_gallons) ?? 0, num(line.qts_per_service) ?? 0]
   const shares = [line.advisor_incentive, line.tech_incentive, line.alt_incentive].map(num)
-  const inc = shares.every(share => share === null) ? null : shares.reduce<number>((sum, share) => sum + (share ?? 0), 0)
-  const svcPerCont = gallons > 0 && quarts > 0 ? gallons * 4 / quarts : null
+  const inc = shares.every(share => share === null)
+    ? null
+    : shares.reduce<number>((sum, share) => sum + (share ?? 0), 0)
+  const svcPerCont = gallons > 0 && quarts > 0 ? (gallons * 4) / quarts : null
   const incCalc = inc === null ? null : cents(inc * (svcPerCont ?? 1))
   const decided = num(line.container_incentive)
   const incBilled = decided ?? incCalc
   const incPerSvc = incBilled === null ? inc : incBilled / (svcPerCont ?? 1)
   const [ownMarkup, ownRetail] = [num(line.markup), num(line.retail_price)]
   const incentives = {
-    inc, svcPerCont, incCalc, incManual: decided !== null, incBilled, shortfall: incBilled === null ? null : cents((incCalc ?? 0) - incBilled),
+    inc,
+    svcPerCont,
+    incCalc,
+    incManual: decided !== null,
+    incBilled,
+    shortfall: incBilled === null ? null : cents((incCalc ?? 0) - incBilled),
     retailIsManual: ownRetail !== null,
   }
   if (cost === null) {
     return {
-      ...incentives, cost, costPerService: null, basis: null, costAllIn: null, markupForBasis: null, computedRetail: null, retail: null, markup: null,
+      ...incentives,
+      cost,
+      costPerService: null,
+      basis: null,
+      costAllIn: null,
+      markupForBasis: null,
+      computedRetail: null,
+      retail: null,
+      markup: null,
     }
   }
-  const costPerService = cost / Math.max(gallons * 4, 1) * (quarts > 0 ? quarts : 1)
+  const costPerService = (cost / Math.max(gallons * 4, 1)) * (quarts > 0 ? quarts : 1)
   const basis = costPerService + (incPerSvc ?? 0)
   const markupForBasis = ownMarkup ?? terms.markup
   const computedRetail = basis * (1 + markupForBasis)
   return {
-    ...incentives, cost, costPerService, basis, costAllIn: cost + (incBilled ?? 0), markupForBasis, computedRetail, retail: ownRetail ?? computedRetail,
+    ...incentives,
+    cost,
+    costPerService,
+    basis,
+    costAllIn: cost + (incBilled ?? 0),
+    markupForBasis,
+    computedRetail,
+    retail: ownRetail ?? computedRetail,
     markup: ownRetail === null ? markupForBasis : basis > 0 ? (ownRetail - basis) / basis : null,
   }
 }
 
-export interface LaborRow { rateForTime: number | null, computed: number | null, isManual: boolean, rateInForce: number | null, charge: number | null }
+export interface LaborRow {
+  rateForTime: number | null
+  computed: number | null
+  isManual: boolean
+  rateInForce: number | null
+  charge: number | null
+}
 
 export function laborRow(line: Line, { rate }: Terms): LaborRow {
   const [time, typed] = [num(line.labor_time), num(line.labor_price)]
@@ -93,7 +121,8 @@ export function totalService(line: Line, { retail }: PriceRow, { charge }: Labor
 
 // How figures read. Each column has its own idea of none and of nothing.
 
-export const pmoney = (figure: number | null): string => (figure === null ? '—' : figure === 0 ? '' : `$${inCents(figure)}`)
+export const pmoney = (figure: number | null): string =>
+  figure === null ? '—' : figure === 0 ? '' : `$${inCents(figure)}`
 /** For boxes where blank and 0 mean the same. */
 export const zed = (figure: Figure): string => (num(figure) ? String(figure) : '')
 /** For what a box shows by itself: nothing of nothing. */

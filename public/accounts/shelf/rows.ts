@@ -9,35 +9,60 @@ import { fmtSvc, gapWords, num, pmoney, zed } from './pricing.ts'
 
 type Key = keyof Line
 
-interface Box { value?: unknown, placeholder?: string, title?: string, step?: number, cls?: string, readOnly?: boolean, text?: boolean }
+interface Box {
+  value?: unknown
+  placeholder?: string
+  title?: string
+  step?: number
+  cls?: string
+  readOnly?: boolean
+  text?: boolean
+}
 
 /** `step` 1 is a whole number. */
 function box(i: number, key: Key, { value, placeholder, title, step = 0.01, cls = '', readOnly, text }: Box): Markup {
   const line = shelf.SHELF[i]!
   const mark = markOf(line, key)
-  const kind = text ? html`autocomplete="off" spellcheck="false"`
+  const kind = text
+    ? html`autocomplete="off" spellcheck="false"`
     : html`type="number" min="0" step="${step}" inputmode="${step === 1 ? 'numeric' : 'decimal'}" autocomplete="off"`
   const classes = [!text && 'num', cls, mark?.cls].filter(Boolean).join(' ')
   return html`<input data-s="${i}" data-k="${key}" ${kind} class="${classes}" value="${value}" placeholder="${placeholder}"
     title="${mark?.title ?? title}"${readOnly && html` readonly`}${
-    mark && html` data-fact`}${mark?.cls === 'shopedit' && html` data-shop`} aria-label="${heads[key] ?? key} of ${line.part_no || 'the new line'}">`
+      mark && html` data-fact`
+    }${mark?.cls === 'shopedit' && html` data-shop`} aria-label="${heads[key] ?? key} of ${line.part_no || 'the new line'}">`
 }
 
 const heads: Partial<Record<Key, string>> = {
-  part_no: 'Part #', service_label: 'Description', par: 'Stock level', size_gallons: 'Gallons', qts_per_service: 'Quarts a service', markup: 'Markup',
-  retail_price: 'Retail', additional_parts: 'Additional parts', advisor_incentive: 'Advisor incentive', tech_incentive: 'Technician incentive',
-  alt_incentive: 'ALT incentive', container_incentive: 'Incentive a unit', labor_rate: 'Labor rate', labor_time: 'Time', labor_price: 'Labor',
+  part_no: 'Part #',
+  service_label: 'Description',
+  par: 'Stock level',
+  size_gallons: 'Gallons',
+  qts_per_service: 'Quarts a service',
+  markup: 'Markup',
+  retail_price: 'Retail',
+  additional_parts: 'Additional parts',
+  advisor_incentive: 'Advisor incentive',
+  tech_incentive: 'Technician incentive',
+  alt_incentive: 'ALT incentive',
+  container_incentive: 'Incentive a unit',
+  labor_rate: 'Labor rate',
+  labor_time: 'Time',
+  labor_price: 'Labor',
 }
 
-export const isDupe = ({ part_no }: Line, twice: ReturnType<typeof shelfDupes>): boolean => twice.size > 0 && twice.has(keyOf(part_no))
+export const isDupe = ({ part_no }: Line, twice: ReturnType<typeof shelfDupes>): boolean =>
+  twice.size > 0 && twice.has(keyOf(part_no))
 
 /** How the part number stands, which the line notes: with another line of the same product nothing can be saved. */
-export function partFlag(line: Line, twice: ReturnType<typeof shelfDupes>): { cls: string, title: string } {
+export function partFlag(line: Line, twice: ReturnType<typeof shelfDupes>): { cls: string; title: string } {
   line._wasDupe = isDupe(line, twice)
   if (line._wasDupe) return { cls: 'want dupe', title: 'Listed more than once on this shelf' }
   // Before the catalogue was read nothing is missing in it.
   const isKnown = page.PRODUCTS_READ || page.PRODUCTS.length > 0
-  return isKnown && line.part_no.trim() && !resolveProduct(line.part_no) ? { cls: 'want', title: 'Not in the catalogue' } : { cls: '', title: '' }
+  return isKnown && line.part_no.trim() && !resolveProduct(line.part_no)
+    ? { cls: 'want', title: 'Not in the catalogue' }
+    : { cls: '', title: '' }
 }
 
 export const wordingOf = (line: Line): string => catalogueLabel(resolveProduct(line.part_no))
@@ -47,10 +72,12 @@ export const restoreButton = (i: number, wording: string): Markup =>
   html`<button type="button" class="btn sm" data-restore="${i}" title="${restoreTitle(wording)}">↻ catalog</button>`
 
 /** The catalogue words it otherwise. */
-export const isReworded = (line: Line): boolean => !!wordingOf(line) && wordingOf(line) !== (line.service_label ?? '').trim()
+export const isReworded = (line: Line): boolean =>
+  !!wordingOf(line) && wordingOf(line) !== (line.service_label ?? '').trim()
 
 const grip = (i: number) => html`<td class="grip" data-grip="${i}" title="Drag to reorder">⋮⋮</td>`
-const remove = (i: number) => html`<button type="button" class="btn quiet sm" data-remove="${i}" title="Remove" aria-label="Remove">×</button>`
+const remove = (i: number) =>
+  html`<button type="button" class="btn quiet sm" data-remove="${i}" title="Remove" aria-label="Remove">×</button>`
 
 function named(line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup {
   const flag = partFlag(line, twice)
@@ -58,12 +85,16 @@ function named(line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Mar
     <td class="label">${box(i, 'service_label', { value: line.service_label, text: true, placeholder: wordingOf(line) || 'what it is' })}</td>`
 }
 
-const activeTip = 'Stocked here. Untick for something seasonal — it keeps its stock level, spiffs and\nprices but drops off the count sheet. '
-  + 'Deleting removes it for good; history is kept either way.'
+const activeTip =
+  'Stocked here. Untick for something seasonal — it keeps its stock level, spiffs and\nprices but drops off the count sheet. ' +
+  'Deleting removes it for good; history is kept either way.'
 
 function stockCells(line: Line, i: number): Markup {
   const [gallons, quarts] = [num(line.size_gallons) ?? 0, num(line.qts_per_service) ?? 0]
-  const yields = gallons > 0 && quarts > 0 ? `${Math.floor(gallons * 4 / quarts)} services a container` : 'How many quarts one service uses'
+  const yields =
+    gallons > 0 && quarts > 0
+      ? `${Math.floor((gallons * 4) / quarts)} services a container`
+      : 'How many quarts one service uses'
   const tick = (key: 'active' | 'in_revenue', title: string) =>
     html`<td class="tickCell"><input type="checkbox" data-s="${i}" data-k="${key}"${line[key] !== false && html` checked`} title="${title}" aria-label="${title}"></td>`
   return html`
@@ -79,17 +110,23 @@ export function costCell(line: Line, { price }: Figures): Markup {
   const quarts = num(line.qts_per_service) ?? 0
   const title = size
     ? `The ${size} container — what the price list charges for one. Cost + inc beside it is per SERVICE${
-      quarts > 0 ? ` (${quarts} qt)` : ''}, which is why they differ.`
+        quarts > 0 ? ` (${quarts} qt)` : ''
+      }, which is why they differ.`
     : 'What the price list charges for the container'
   return html`<span title="${title}">${pmoney(price.cost)}${size && html`<small>${size}</small>`}</span>`
 }
 
-export const gapMark = ({ price }: Figures): Markup | '' => gapWords(price) && html`<span class="gold" title="${gapWords(price)}">● </span>`
+export const gapMark = ({ price }: Figures): Markup | '' =>
+  gapWords(price) && html`<span class="gold" title="${gapWords(price)}">● </span>`
 
 /** The computed cells, by their class: repainted in place while somebody types. */
 export const computed = (line: Line, figures: Figures): Record<string, Markup | string> => ({
-  'c-cost': costCell(line, figures), 'c-basis': pmoney(figures.price.basis), 'c-allin': pmoney(figures.price.costAllIn), 'c-total': pmoney(figures.total),
-  'c-svc': pmoney(figures.price.costPerService), 'c-gap': gapMark(figures),
+  'c-cost': costCell(line, figures),
+  'c-basis': pmoney(figures.price.basis),
+  'c-allin': pmoney(figures.price.costAllIn),
+  'c-total': pmoney(figures.total),
+  'c-svc': pmoney(figures.price.costPerService),
+  'c-gap': gapMark(figures),
 })
 
 function pricingCells(line: Line, i: number): Markup {
@@ -98,14 +135,16 @@ function pricingCells(line: Line, i: number): Markup {
   const cells = computed(line, figures)
   const cell = (cls: string, title = '') => html`<td class="n ${cls}" title="${title}">${cells[cls]}</td>`
   const cash = (key: Key, more: Box, cls = '') => html`<td class="n cash ${cls}">${box(i, key, more)}</td>`
-  const override = (key: typeof OVERRIDES[number]) =>
+  const override = (key: (typeof OVERRIDES)[number]) =>
     cash(key, { value: line[key], placeholder: followed(key, figures), cls: num(line[key]) === null ? '' : 'edited' })
   const stated = (key: 'markup' | 'labor_rate', state: BoxState, step: number) =>
     html`<td class="n${key === 'labor_rate' && ' cash'}">${box(i, key, { ...state, step, cls: state.readOnly || state.value ? 'edited' : '' })}</td>`
   const share = (key: Key) => cash(key, { value: zed(line[key] as number | null) }, 'inc')
   const isSteep = price.costPerService !== null && price.inc !== null && price.inc > price.costPerService
-  const whatOne = price.svcPerCont === null ? 'What one unit costs the account, spiff included'
-    : `One container, spiff included — ${fmtSvc(price.svcPerCont)} services' worth`
+  const whatOne =
+    price.svcPerCont === null
+      ? 'What one unit costs the account, spiff included'
+      : `One container, spiff included — ${fmtSvc(price.svcPerCont)} services' worth`
   return html`
     ${cell('c-cost')}
     ${cell('c-basis', 'Cost per service plus the incentives — what markup is applied to')}
@@ -126,13 +165,15 @@ function pricingCells(line: Line, i: number): Markup {
 
 const shelfRowHtml = (line: Line, i: number, twice: ReturnType<typeof shelfDupes>): Markup =>
   html`<tr data-srow="${i}" class="${shelf.SHELF_VIEW === 'stock' && line.active === false && 'off'}">${grip(i)}${named(line, i, twice)}${
-    shelf.SHELF_VIEW === 'stock' ? stockCells(line, i) : pricingCells(line, i)}</tr>`
+    shelf.SHELF_VIEW === 'stock' ? stockCells(line, i) : pricingCells(line, i)
+  }</tr>`
 
 const sortable = (key: NonNullable<typeof shelf.SHELF_SORT>, words: string, rows = 1) =>
   html`<th class="sortable${key === 'par' && ' n'}" data-ssort="${key}" title="Sort the shelf by this"${rows > 1 && html` rowspan="${rows}"`}>
     <button type="button">${words}${shelf.SHELF_SORT === key && ' ▾'}</button></th>`
 
-const seasonal = 'Stocked here. Untick for something seasonal -- it keeps its stock level, spiffs and prices but drops off the count sheet.'
+const seasonal =
+  'Stocked here. Untick for something seasonal -- it keeps its stock level, spiffs and prices but drops off the count sheet.'
 
 const stockHead = (): Markup => html`<tr>
   <td></td>${sortable('part_no', 'Part #')}${sortable('service_label', 'Description')}${sortable('par', 'Stock level')}

@@ -4,7 +4,20 @@ import { client, refusal, removal } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
 import { page, type Account, type ShelfLine } from '../state.ts'
-import { INC_KEYS, incSame, incTriplet, keyOf, liveShelf, resolveProduct, shelf, shelfDupes, type Line, type Request, type Stand, type Triplet } from './lines.ts'
+import {
+  INC_KEYS,
+  incSame,
+  incTriplet,
+  keyOf,
+  liveShelf,
+  resolveProduct,
+  shelf,
+  shelfDupes,
+  type Line,
+  type Request,
+  type Stand,
+  type Triplet,
+} from './lines.ts'
 import { takeBack } from './marks.ts'
 import { num } from './pricing.ts'
 
@@ -14,24 +27,53 @@ type Kept = Line & { id: string }
 type Stored = Map<string, ShelfLine>
 
 const figures = [
-  'par', 'advisor_incentive', 'tech_incentive', 'alt_incentive', 'container_incentive', 'additional_parts', 'labor_time', 'size_gallons', 'qts_per_service',
-  'retail_price', 'labor_price', 'labor_rate', 'markup',
+  'par',
+  'advisor_incentive',
+  'tech_incentive',
+  'alt_incentive',
+  'container_incentive',
+  'additional_parts',
+  'labor_time',
+  'size_gallons',
+  'qts_per_service',
+  'retail_price',
+  'labor_price',
+  'labor_rate',
+  'markup',
 ] as const
 
 /** A line as it is stored; `sort` is its place among those that count. */
 const rowOf = (line: Kept, sort: number, account: Account): Row => ({
-  id: line.id, account_id: account.id, distributor_id: account.distributor_id, part_no: line.part_no, product_id: resolveProduct(line.part_no)?.id ?? null,
-  service_label: line.service_label?.trim() || null, ...Object.fromEntries(figures.map(key => [key, num(line[key])])),
-  shop_edits: line.shop_edits ?? null, in_revenue: line.in_revenue !== false, active: line.active !== false, source: line.source || 'card', sort,
+  id: line.id,
+  account_id: account.id,
+  distributor_id: account.distributor_id,
+  part_no: line.part_no,
+  product_id: resolveProduct(line.part_no)?.id ?? null,
+  service_label: line.service_label?.trim() || null,
+  ...Object.fromEntries(figures.map(key => [key, num(line[key])])),
+  shop_edits: line.shop_edits ?? null,
+  in_revenue: line.in_revenue !== false,
+  active: line.active !== false,
+  source: line.source || 'card',
+  sort,
 })
 
-const isSame = (one: unknown, other: unknown): boolean => (typeof one === 'number' || typeof other === 'number'
-  ? num(one as number) === num(other as number) : JSON.stringify(one ?? null) === JSON.stringify(other ?? null))
+const isSame = (one: unknown, other: unknown): boolean =>
+  typeof one === 'number' || typeof other === 'number'
+    ? num(one as number) === num(other as number)
+    : JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 /** The columns in which two rows differ. */
-const changes = (row: Row, other: Partial<Row>) => (Object.keys(row) as (keyof Row)[]).filter(column => !isSame(row[column], other[column]))
+const changes = (row: Row, other: Partial<Row>) =>
+  (Object.keys(row) as (keyof Row)[]).filter(column => !isSame(row[column], other[column]))
 
-interface Ask { line: string, part_no: string, triplet: Triplet, inForce: Triplet, request: Request | undefined }
+interface Ask {
+  line: string
+  part_no: string
+  triplet: Triplet
+  inForce: Triplet
+  request: Request | undefined
+}
 interface Plan {
   /** The lines as they stand in the boxes, whatever others have made of them. */
   stands: Stand[]
@@ -41,7 +83,8 @@ interface Plan {
   withdraw: Request[]
 }
 
-const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) => ({ advisor_incentive, tech_incentive, alt_incentive }) as Partial<ShelfLine>
+const sharesOf = ([advisor_incentive, tech_incentive, alt_incentive]: Triplet) =>
+  ({ advisor_incentive, tech_incentive, alt_incentive }) as Partial<ShelfLine>
 
 /** A line as it stood here before anybody typed; none for a new one. */
 function before(id: string): Stand | undefined {
@@ -56,7 +99,9 @@ function before(id: string): Stand | undefined {
  */
 function planShelf(lines: Kept[], stored: Stored, pending: Map<string, Request>, account: Account): Plan {
   const kept = new Set(lines.map(({ id }) => id))
-  const gone = [...new Set([...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT.keys()])].filter(id => !kept.has(id) && stored.has(id))
+  const gone = [...new Set([...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT.keys()])].filter(
+    id => !kept.has(id) && stored.has(id),
+  )
   const plan: Plan = { stands: [], rows: [], gone, ask: [], withdraw: [] }
   for (const [sort, line] of lines.entries()) {
     const [was, now] = [before(line.id), stored.get(line.id)]
@@ -71,15 +116,16 @@ function planShelf(lines: Kept[], stored: Stored, pending: Map<string, Request>,
     for (const column of typed) takeBack(row, column)
     row.product_id = resolveProduct(row.part_no)?.id ?? null
     // Incentives that are asked for stand there once they were.
-    const held = page.SPIFF_HOLD ? now ?? shelf.SHELF_LIVE.get(line.id) : undefined
-    plan.stands.push({ ...stands, sort, ...held && sharesOf(incTriplet(was ?? held)) })
+    const held = page.SPIFF_HOLD ? (now ?? shelf.SHELF_LIVE.get(line.id)) : undefined
+    plan.stands.push({ ...stands, sort, ...(held && sharesOf(incTriplet(was ?? held))) })
     if (held) {
       const [triplet, inForce] = [incTriplet(line), incTriplet(held)]
       const [request, shown] = [pending.get(line.id), shelf.SPIFF_SHOWN.get(line.id)]
       const isWaiting = !!shown && request?.id === shown.id
-      if (incSame(triplet, inForce)) plan.withdraw.push(...isWaiting ? [shown] : [])
+      if (incSame(triplet, inForce)) plan.withdraw.push(...(isWaiting ? [shown] : []))
       // Figures that nobody touched are no question, nor is one that was decided meanwhile.
-      else if (isWaiting || INC_KEYS.some(key => typed.includes(key))) plan.ask.push({ line: line.id, part_no: line.part_no, triplet, inForce, request })
+      else if (isWaiting || INC_KEYS.some(key => typed.includes(key)))
+        plan.ask.push({ line: line.id, part_no: line.part_no, triplet, inForce, request })
       Object.assign(row, sharesOf(inForce))
     }
     if (!now || changes(row, now).length) plan.rows.push(row)
@@ -89,10 +135,24 @@ function planShelf(lines: Kept[], stored: Stored, pending: Map<string, Request>,
 
 /** The open requests of an account, by their line; null when they could not be read. */
 export async function readPending(account: string): Promise<Map<string, Request> | null> {
-  const { data, error } = await client.from('rn_spiff_changes').select('*').eq('account_id', account).eq('status', 'requested')
-  return error ? null : new Map(data.map(row => [row.account_product_id ?? '', {
-    id: row.id, part_no: row.part_no, old: [row.old_advisor, row.old_tech, row.old_alt].map(num), new: [row.new_advisor, row.new_tech, row.new_alt].map(num),
-  }]))
+  const { data, error } = await client
+    .from('rn_spiff_changes')
+    .select('*')
+    .eq('account_id', account)
+    .eq('status', 'requested')
+  return error
+    ? null
+    : new Map(
+        data.map(row => [
+          row.account_product_id ?? '',
+          {
+            id: row.id,
+            part_no: row.part_no,
+            old: [row.old_advisor, row.old_tech, row.old_alt].map(num),
+            new: [row.new_advisor, row.new_tech, row.new_alt].map(num),
+          },
+        ]),
+      )
 }
 
 /** Ids of the requests raised here whose answer has not come: such a one is not raised again. */
@@ -101,40 +161,65 @@ const raised = new Map<string, string>()
 async function send(account: Account, { line, part_no, triplet, inForce, request }: Ask): Promise<string | null> {
   const [new_advisor, new_tech, new_alt] = triplet as [number | null, number | null, number | null]
   const table = () => client.from('rn_spiff_changes')
-  const show = (id: string) => void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: request?.old ?? inForce, new: triplet })
+  const show = (id: string) =>
+    void shelf.SPIFF_SHOWN.set(line, { id, part_no, old: request?.old ?? inForce, new: triplet })
   const correct = async (id: string) => {
-    const why = refusal(await table().update({ new_advisor, new_tech, new_alt }).eq('id', id).eq('status', 'requested').select('id'))
+    const why = refusal(
+      await table().update({ new_advisor, new_tech, new_alt }).eq('id', id).eq('status', 'requested').select('id'),
+    )
     if (why === null) show(id)
     return why
   }
   if (request) return correct(request.id)
   const id = raised.get(line) ?? crypto.randomUUID()
   raised.set(line, id)
-  const made = await table().insert({
-    id, distributor_id: account.distributor_id, account_id: account.id, account_product_id: line, part_no, requested_by: page.ME!.id!, new_advisor, new_tech, new_alt,
-  }).select('id')
+  const made = await table()
+    .insert({
+      id,
+      distributor_id: account.distributor_id,
+      account_id: account.id,
+      account_product_id: line,
+      part_no,
+      requested_by: page.ME!.id!,
+      new_advisor,
+      new_tech,
+      new_alt,
+    })
+    .select('id')
   if (!made.error || made.error.code === '23505') raised.delete(line)
   if (!made.error) show(id)
   return made.error?.code === '23505' ? correct(id) : refusal(made)
 }
 
-const note = (asked: number, withdrawn: number): string => [
-  asked && `${counted(asked, 'incentive change')} sent for approval — invoicing keeps the current spiff${asked > 1 ? 's' : ''} until ${
-    asked > 1 ? 'they are' : 'it is'} approved.`,
-  withdrawn && `${counted(withdrawn, 'request')} withdrawn (typed back to the value in force).`,
-].filter(Boolean).join(' ')
+const note = (asked: number, withdrawn: number): string =>
+  [
+    asked &&
+      `${counted(asked, 'incentive change')} sent for approval — invoicing keeps the current spiff${asked > 1 ? 's' : ''} until ${
+        asked > 1 ? 'they are' : 'it is'
+      } approved.`,
+    withdrawn && `${counted(withdrawn, 'request')} withdrawn (typed back to the value in force).`,
+  ]
+    .filter(Boolean)
+    .join(' ')
 
 const keepShelf = ({ id }: Account, stored: Stored) =>
-  page.SHELVES.set(id, [...stored.values()].sort((a, b) => a.sort - b.sort || a.id.localeCompare(b.id)))
+  page.SHELVES.set(
+    id,
+    [...stored.values()].sort((a, b) => a.sort - b.sort || a.id.localeCompare(b.id)),
+  )
 
 const listedTwice = () => {
   const parts = [...shelfDupes().values()].map(part => `"${part}"`)
-  return parts.length ? `this account lists ${parts.join(', ')} more than once. A part can only appear once — merge the lines or remove one.` : ''
+  return parts.length
+    ? `this account lists ${parts.join(', ')} more than once. A part can only appear once — merge the lines or remove one.`
+    : ''
 }
 
 /** Lines of other people for a product that is about to be put on the shelf here, too. */
 function metBy({ rows }: Plan, stored: Stored): ShelfLine[] {
-  const keys = new Set(rows.filter(({ id, part_no }) => stored.get(id)?.part_no !== part_no).map(({ part_no }) => keyOf(part_no)))
+  const keys = new Set(
+    rows.filter(({ id, part_no }) => stored.get(id)?.part_no !== part_no).map(({ part_no }) => keyOf(part_no)),
+  )
   const own = new Set([...rows.map(({ id }) => id), ...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT])
   return [...stored.values()].filter(({ id, part_no }) => !own.has(id) && keys.has(keyOf(part_no)))
 }
@@ -144,7 +229,8 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
   const table = () => client.from('rn_account_products')
   // Another tab may have asked for a change since, and a line has only one open request.
   const [pending, reading] = await Promise.all([
-    page.SPIFF_HOLD ? readPending(account.id) : new Map<string, Request>(), rnFetchAll(() => table().select('*').eq('account_id', account.id)),
+    page.SPIFF_HOLD ? readPending(account.id) : new Map<string, Request>(),
+    rnFetchAll(() => table().select('*').eq('account_id', account.id)),
   ])
   if (!isLive(reading)) return { why: reading.error?.message ?? NO_SIGNAL }
   if (!pending) return { why: 'the incentive changes that wait for approval could not be read' }
@@ -159,7 +245,7 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
     if (!sent || !now || Date.parse(now.updated_at ?? '') !== Date.parse(sent.at)) continue
     // Incentives that have to be approved were left as they stood.
     const isLeft = !incSame(incTriplet(now), sent.incentives)
-    shelf.SHELF_LIVE.set(id, { ...sent.line, ...isLeft && sharesOf(incTriplet(now)) })
+    shelf.SHELF_LIVE.set(id, { ...sent.line, ...(isLeft && sharesOf(incTriplet(now))) })
   }
   const plan = planShelf(lines, stored, pending, account)
   const met = metBy(plan, stored)
@@ -175,7 +261,9 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
 
   for (const gone of lots(plan.gone)) {
     for (const id of gone) shelf.SHELF_SENT.set(id, null)
-    const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, () => table().select('id').in('id', gone))
+    const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, () =>
+      table().select('id').in('id', gone),
+    )
     if (why !== null) return { why }
     for (const id of gone) for (const known of [stored, shelf.SHELF_LIVE, shelf.SHELF_SENT]) known.delete(id)
     keepShelf(account, stored)
@@ -183,8 +271,11 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
   const updated_at = new Date().toISOString()
   if (plan.rows.length) {
     const sent = new Map(plan.rows.map(row => [row.id, incTriplet(row)]))
-    for (const line of plan.stands) if (sent.has(line.id)) shelf.SHELF_SENT.set(line.id, { line, incentives: sent.get(line.id)!, at: updated_at })
-    const written = await table().upsert(plan.rows.map(row => ({ ...row, updated_at }))).select()
+    for (const line of plan.stands)
+      if (sent.has(line.id)) shelf.SHELF_SENT.set(line.id, { line, incentives: sent.get(line.id)!, at: updated_at })
+    const written = await table()
+      .upsert(plan.rows.map(row => ({ ...row, updated_at })))
+      .select()
     const why = refusal(written, plan.rows.length)
     if (why !== null) return { why }
     const isHeld = written.data!.some(row => !incSame(incTriplet(row), sent.get(row.id)!))
@@ -203,16 +294,23 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
     // Whatever becomes of the answer: the same figures, typed once more, are a new question.
     request.new = request.old
     const changes = () => client.from('rn_spiff_changes')
-    const why = await removal(await changes().delete().eq('id', request.id).select('id'), 1, () => changes().select('id').eq('id', request.id))
-    if (why !== null) return { why: `the shelf saved, but withdrawing the request on ${request.part_no} failed: ${why}` }
+    const why = await removal(await changes().delete().eq('id', request.id).select('id'), 1, () =>
+      changes().select('id').eq('id', request.id),
+    )
+    if (why !== null)
+      return { why: `the shelf saved, but withdrawing the request on ${request.part_no} failed: ${why}` }
   }
   for (const ask of plan.ask) {
     const why = await send(account, ask)
-    if (why !== null) return { why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}` }
+    if (why !== null)
+      return {
+        why: `the shelf saved, but the incentive change on ${ask.part_no} could NOT be sent for approval: ${why}`,
+      }
   }
   const hasChanged = plan.ask.length + plan.withdraw.length > 0
   // What was asked for shows, also where it can't be read back.
-  if (page.SPIFF_HOLD) shelf.SPIFF_PENDING = hasChanged ? await readPending(account.id) ?? new Map(shelf.SPIFF_SHOWN) : pending
+  if (page.SPIFF_HOLD)
+    shelf.SPIFF_PENDING = hasChanged ? ((await readPending(account.id)) ?? new Map(shelf.SPIFF_SHOWN)) : pending
   shelf.SHELF_HALF = false
   return { note: note(plan.ask.length, plan.withdraw.length) }
 }

@@ -14,20 +14,38 @@ const own = (key: keyof Line) => (line: Line) => (num(line[key] as number | null
 const figure = (key: keyof Line) => (line: Line) => num(line[key] as number | null)
 
 const SHEET_COLS: Column[] = [
-  ['Part #', line => line.part_no], ['Description', line => line.service_label ?? ''], ['Stock level', figure('par')],
+  ['Part #', line => line.part_no],
+  ['Description', line => line.service_label ?? ''],
+  ['Stock level', figure('par')],
   ['In revenue', line => (line.in_revenue === false ? 'no' : 'yes')],
-  ['Cost', (_, { price }) => price.cost], ['Cost + inc', (_, { price }) => price.basis],
-  ['Markup %', (_, { price }) => price.markup && Math.round(price.markup * 10_000) / 100], ['Markup set by hand', own('markup')],
-  ['Retail', (_, { price }) => price.retail], ['Retail set by hand', own('retail_price')], ["Add'l parts", figure('additional_parts')],
-  ['Advisor', figure('advisor_incentive')], ['Tech', figure('tech_incentive')], ['ALT', figure('alt_incentive')],
-  ['Inc/unit', (_, { price }) => price.incBilled], ['Inc/unit set by hand', own('container_incentive')], ['Inc/unit calculated', (_, { price }) => price.incCalc],
-  ['Cost/unit', (_, { price }) => price.costAllIn], ['Labor/hr', (_, { labor }) => labor.rateInForce], ['Rate set by hand', own('labor_rate')],
-  ['Time', figure('labor_time')], ['Labor $', (_, { labor }) => labor.charge], ['Labor set by hand', own('labor_price')],
-  ['Total service', (_, { total }) => total], ['Cost/svc', (_, { price }) => price.costPerService], ['Gallons', figure('size_gallons')],
-  ['Qts/service', figure('qts_per_service')], ['Source', line => line.source || 'card'],
+  ['Cost', (_, { price }) => price.cost],
+  ['Cost + inc', (_, { price }) => price.basis],
+  ['Markup %', (_, { price }) => price.markup && Math.round(price.markup * 10_000) / 100],
+  ['Markup set by hand', own('markup')],
+  ['Retail', (_, { price }) => price.retail],
+  ['Retail set by hand', own('retail_price')],
+  ["Add'l parts", figure('additional_parts')],
+  ['Advisor', figure('advisor_incentive')],
+  ['Tech', figure('tech_incentive')],
+  ['ALT', figure('alt_incentive')],
+  ['Inc/unit', (_, { price }) => price.incBilled],
+  ['Inc/unit set by hand', own('container_incentive')],
+  ['Inc/unit calculated', (_, { price }) => price.incCalc],
+  ['Cost/unit', (_, { price }) => price.costAllIn],
+  ['Labor/hr', (_, { labor }) => labor.rateInForce],
+  ['Rate set by hand', own('labor_rate')],
+  ['Time', figure('labor_time')],
+  ['Labor $', (_, { labor }) => labor.charge],
+  ['Labor set by hand', own('labor_price')],
+  ['Total service', (_, { total }) => total],
+  ['Cost/svc', (_, { price }) => price.costPerService],
+  ['Gallons', figure('size_gallons')],
+  ['Qts/service', figure('qts_per_service')],
+  ['Source', line => line.source || 'card'],
 ]
 
-const toFour = (value: Cell | undefined): Cell => (typeof value === 'number' ? Math.round(value * 10_000) / 10_000 : value ?? null)
+const toFour = (value: Cell | undefined): Cell =>
+  typeof value === 'number' ? Math.round(value * 10_000) / 10_000 : (value ?? null)
 
 export function sheetRows(): Cell[][] {
   const terms = termsNow()
@@ -44,7 +62,9 @@ export async function exportSheet(): Promise<void> {
   const name = page.CURRENT?.name ?? ''
   const file = (name || 'account').replace(/[^\p{L}\p{N}_]+/gu, '-').toLowerCase()
   const tab = name.replace(/[:\\/?*[\]]/g, '').slice(0, 31) || 'Pricing'
-  await saveWorkbook(`${file.replace(/-$/, '')}-pricing-${rnToday()}.xlsx`, [{ name: tab, rows: sheetRows(), widths: [] }])
+  await saveWorkbook(`${file.replace(/-$/, '')}-pricing-${rnToday()}.xlsx`, [
+    { name: tab, rows: sheetRows(), widths: [] },
+  ])
 }
 
 /** What a box says on paper: the figure that applies, also one that it only shows in grey. */
@@ -76,8 +96,12 @@ export function shelfPrintBuild(): void {
   const [first] = copy.tHead!.rows
   first!.classList.add('cols1')
   for (const cell of [first!.cells[0], [...first!.cells].at(-1)]) if (!cell?.textContent?.trim()) cell?.remove()
-  for (const row of copy.tBodies[0]!.rows) if (!row.lastElementChild?.textContent?.trim()) row.lastElementChild?.remove()
-  copy.tHead!.prepend(element(html`<tr class="pgpad"><th colspan="40"></th></tr>`), element(html`<tr><th class="ph" colspan="40"></th></tr>`))
+  for (const row of copy.tBodies[0]!.rows)
+    if (!row.lastElementChild?.textContent?.trim()) row.lastElementChild?.remove()
+  copy.tHead!.prepend(
+    element(html`<tr class="pgpad"><th colspan="40"></th></tr>`),
+    element(html`<tr><th class="ph" colspan="40"></th></tr>`),
+  )
   copy.querySelector('.ph')!.append(...$('printHead').cloneNode(true).childNodes)
   copy.createTFoot().append(element(html`<tr class="pgpad"><td colspan="40"></td></tr>`))
   $('shelfPrint').append(copy)

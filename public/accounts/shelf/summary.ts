@@ -8,14 +8,25 @@ export function shelfSummary(twice = shelfDupes()): void {
   const lines = shelf.SHELF.filter(({ part_no }) => part_no.trim())
   const unknown = lines.filter(({ part_no }) => !resolveProduct(part_no)).length
   redraw($('shelfCount'), counted(lines.length, 'line'))
-  redraw($('shelfSub'), html`What this account carries and how deep. The stock level is a target you can change — what actually gets ordered is decided
+  redraw(
+    $('shelfSub'),
+    html`What this account carries and how deep. The stock level is a target you can change — what actually gets ordered is decided
     at the visit.${page.PRODUCTS.length > 0 && unknown > 0 && html` <span class="gold">${counted(unknown, 'part')} not in the catalogue.</span>`}${
-    twice.size > 0 && html` <span class="msg">${[...twice.values()].join(', ')} listed more than once — this list cannot save until that is fixed.</span>`}`)
+      twice.size > 0 &&
+      html` <span class="msg">${[...twice.values()].join(', ')} listed more than once — this list cannot save until that is fixed.</span>`
+    }`,
+  )
   const [rate, markup] = ['labor_rate', 'markup'].map(column => controlOf('f_', column).value)
   const number = settingsOf(page.CURRENT?.id)?.account_no
   const facts = [
-    counted(lines.length, 'line'), rate && `labor ${rate}/hr`, markup && `markup ${markup}%`, number && `account ${number}`,
+    counted(lines.length, 'line'),
+    rate && `labor ${rate}/hr`,
+    markup && `markup ${markup}%`,
+    number && `account ${number}`,
     new Date().toLocaleDateString(),
   ]
-  redraw($('printHead'), html`<b>${page.CURRENT?.name}</b> — products &amp; pricing<br>${facts.filter(Boolean).join(' · ')}`)
+  redraw(
+    $('printHead'),
+    html`<b>${page.CURRENT?.name}</b> — products &amp; pricing<br>${facts.filter(Boolean).join(' · ')}`,
+  )
 }

@@ -10,7 +10,10 @@ import { gridWords } from './sums.ts'
 
 function drawDomains(): void {
   const isAdmin = rnIsAdmin(page.ME?.role)
-  drawTiles($('orgTiles'), DOMAINS.filter(({ admin }) => isAdmin || !admin))
+  drawTiles(
+    $('orgTiles'),
+    DOMAINS.filter(({ admin }) => isAdmin || !admin),
+  )
   $('testData').hidden = !isAdmin
   $('orgNone').hidden = !reachesNone()
   writeFigures()
@@ -21,9 +24,13 @@ function writeFigures(): void {
   const accounts = [...page.ACCT_BY.values()].reduce((sum, stores) => sum + stores.length, 0)
   const blind = reachesNone()
   const words = gridWords({
-    territories: page.TERRS.length, reached: page.TERRS.filter(({ id }) => reaches(id)).length,
-    accounts: areStoresUnread() || blind ? null : accounts, people: page.PROFS.length,
-    waiting: page.WAITING, rollup: blind ? null : page.ROLLUP, week: blind ? null : page.WEEK,
+    territories: page.TERRS.length,
+    reached: page.TERRS.filter(({ id }) => reaches(id)).length,
+    accounts: areStoresUnread() || blind ? null : accounts,
+    people: page.PROFS.length,
+    waiting: page.WAITING,
+    rollup: blind ? null : page.ROLLUP,
+    week: blind ? null : page.WEEK,
   })
   const write = badgesOf($('orgTiles'))
   for (const [key, text] of Object.entries(words)) write(key, text)

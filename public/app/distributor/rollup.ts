@@ -27,20 +27,28 @@ const loadRollup = newest(readRollup, async ({ week, read }) => {
   return isLive(read)
 })
 
-interface Column { head: string, figure: (of: TerritoryFigures) => number, tone?: (n: number) => string }
+interface Column {
+  head: string
+  figure: (of: TerritoryFigures) => number
+  tone?: (n: number) => string
+}
 
 /** Each row leads to that territory's own page. */
 function table(leadsTo: string, columns: Column[]): Markup {
   const none = (why: string) => html`<td colspan="${columns.length}" class="muted"><i>${why}</i></td>`
-  const figures = (of: TerritoryFigures | undefined) => columns.map(({ figure, tone }) => {
-    const n = of ? figure(of) : 0
-    return html`<td class="n ${tone?.(n)}">${n}</td>`
-  })
+  const figures = (of: TerritoryFigures | undefined) =>
+    columns.map(({ figure, tone }) => {
+      const n = of ? figure(of) : 0
+      return html`<td class="n ${tone?.(n)}">${n}</td>`
+    })
   const others = ({ name }: Territory) => html`<tr><td><b>${name}</b></td>${none(NOT_YOURS)}<td></td></tr>`
   const row = ({ id, name }: Territory) => html`<tr class="click">
     <td><a href="${leadsTo}?t=${id}"><b>${name}</b></a></td>
-    ${page.ACCT_BY.get(id)?.length ? figures(page.ROLLUP!.get(id))
-      : none('no accounts yet — nothing imported for this territory')}
+    ${
+      page.ACCT_BY.get(id)?.length
+        ? figures(page.ROLLUP!.get(id))
+        : none('no accounts yet — nothing imported for this territory')
+    }
     <td class="n muted">open ›</td>
   </tr>`
   const empty = html`<tr><td colspan="${columns.length + 2}" class="muted">No territories yet.</td></tr>`
@@ -52,24 +60,32 @@ function table(leadsTo: string, columns: Column[]): Markup {
 
 const muted = () => 'muted'
 
-const documents = (status: typeof STATUSES[number]): Column => ({
-  head: capital(status), figure: ({ inv }) => inv[status],
-  ...status === 'void' && { tone: muted },
+const documents = (status: (typeof STATUSES)[number]): Column => ({
+  head: capital(status),
+  figure: ({ inv }) => inv[status],
+  ...(status === 'void' && { tone: muted }),
 })
 
 function drawTables(): void {
-  draw($('orginvRoll'), table('stock.html', [
-    { head: 'Stock locations', figure: of => of.locs },
-    { head: 'Parts on hand', figure: of => of.parts },
-  ]))
-  draw($('orginvoiceRoll'), table('invoice.html', [
-    ...STATUSES.map(documents), { head: 'All', figure: ({ inv }) => inv.all, tone: muted },
-  ]))
-  draw($('orgcalRoll'), table('calendar.html', [
-    { head: 'Planned', figure: of => of.planned },
-    { head: 'Called', figure: of => of.called },
-    { head: 'Overdue', figure: of => of.overdue, tone: n => (n ? 'gold' : '') },
-  ]))
+  draw(
+    $('orginvRoll'),
+    table('stock.html', [
+      { head: 'Stock locations', figure: of => of.locs },
+      { head: 'Parts on hand', figure: of => of.parts },
+    ]),
+  )
+  draw(
+    $('orginvoiceRoll'),
+    table('invoice.html', [...STATUSES.map(documents), { head: 'All', figure: ({ inv }) => inv.all, tone: muted }]),
+  )
+  draw(
+    $('orgcalRoll'),
+    table('calendar.html', [
+      { head: 'Planned', figure: of => of.planned },
+      { head: 'Called', figure: of => of.called },
+      { head: 'Overdue', figure: of => of.overdue, tone: n => (n ? 'gold' : '') },
+    ]),
+  )
 }
 
 export const rollup: Card = {

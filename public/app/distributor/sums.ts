@@ -8,29 +8,41 @@ type Figure = number | string | null
 export interface Rollup {
   sheets: { submitted: boolean }[]
   spiff_paid: Figure
-  visits: { account_id: string, n: Figure, open: Figure }[]
-  invoices: { account_id: string, status: string, n: Figure }[]
-  equipment: { territory_id: string | null, account_id: string, machines: Figure, cost: Figure, returned: Figure }[]
-  locs: { id: string, territory_id: string | null, kind: string, name: string, active: boolean }[]
-  hand: { location_id: string, parts: Figure, counted: Figure }[]
-  calls: { territory_id: string, planned: Figure, called: Figure, overdue: Figure }[]
+  visits: { account_id: string; n: Figure; open: Figure }[]
+  invoices: { account_id: string; status: string; n: Figure }[]
+  equipment: { territory_id: string | null; account_id: string; machines: Figure; cost: Figure; returned: Figure }[]
+  locs: { id: string; territory_id: string | null; kind: string; name: string; active: boolean }[]
+  hand: { location_id: string; parts: Figure; counted: Figure }[]
+  calls: { territory_id: string; planned: Figure; called: Figure; overdue: Figure }[]
 }
 
 export const STATUSES = ['draft', 'ordered', 'issued', 'signed', 'void'] as const
 
 const blank = () => ({
-  visits: 0, open: 0, inv: { draft: 0, ordered: 0, issued: 0, signed: 0, void: 0, other: 0, all: 0 },
-  machines: 0, cost: 0, returned: 0, locs: 0, parts: 0, planned: 0, called: 0, overdue: 0,
+  visits: 0,
+  open: 0,
+  inv: { draft: 0, ordered: 0, issued: 0, signed: 0, void: 0, other: 0, all: 0 },
+  machines: 0,
+  cost: 0,
+  returned: 0,
+  locs: 0,
+  parts: 0,
+  planned: 0,
+  called: 0,
+  overdue: 0,
 })
 export type TerritoryFigures = ReturnType<typeof blank>
 
 /** One record for each territory; what belongs to none of them counts nowhere. */
 export function rollUp(
-  answer: Rollup, territories: { id: string }[], accountsBy: Map<string, { id: string }[]>,
+  answer: Rollup,
+  territories: { id: string }[],
+  accountsBy: Map<string, { id: string }[]>,
 ): Map<string, TerritoryFigures> {
   const all = new Map(territories.map(({ id }) => [id, blank()]))
-  const territoryOf = new Map([...accountsBy]
-    .flatMap(([territory, accounts]) => accounts.map(({ id }) => [id, territory] as const)))
+  const territoryOf = new Map(
+    [...accountsBy].flatMap(([territory, accounts]) => accounts.map(({ id }) => [id, territory] as const)),
+  )
   const placeOf = new Map(answer.locs.map(({ id, territory_id }) => [id, territory_id]))
   const at = (territory: string | null | undefined) => all.get(territory ?? '') ?? blank()
 
@@ -59,7 +71,11 @@ export function rollUp(
   return all
 }
 
-export interface OrgWeek { week: string, turnedIn: number, paid: number }
+export interface OrgWeek {
+  week: string
+  turnedIn: number
+  paid: number
+}
 
 export interface Known {
   territories: number
@@ -75,29 +91,40 @@ export interface Known {
 }
 
 /** What the distributor's tiles say, by their key. What is not known yet has no words. */
-export function gridWords({ territories, reached, accounts, people, waiting, rollup, week }: Known): Record<string, string> {
+export function gridWords({
+  territories,
+  reached,
+  accounts,
+  people,
+  waiting,
+  rollup,
+  week,
+}: Known): Record<string, string> {
   const sum = (figure: (of: TerritoryFigures) => number) =>
-    [...rollup?.values() ?? []].reduce((total, of) => total + figure(of), 0)
+    [...(rollup?.values() ?? [])].reduce((total, of) => total + figure(of), 0)
   const machines = sum(of => of.machines)
   const visits = sum(of => of.open)
   return {
-    ...waiting !== null && { orgreq: waiting ? `${waiting} waiting` : 'nothing waiting' },
-    ...territories && { orgterr: counted(territories, 'territory', 'territories') },
-    ...accounts !== null && { orgaccts: accounts ? counted(accounts, 'account') : 'none yet' },
-    ...people && { orgusers: counted(people, 'person', 'people') },
+    ...(waiting !== null && { orgreq: waiting ? `${waiting} waiting` : 'nothing waiting' }),
+    ...(territories && { orgterr: counted(territories, 'territory', 'territories') }),
+    ...(accounts !== null && { orgaccts: accounts ? counted(accounts, 'account') : 'none yet' }),
+    ...(people && { orgusers: counted(people, 'person', 'people') }),
     orgsettings: 'distributor-wide',
-    ...rollup && {
+    ...(rollup && {
       orginv: onHand(sum(of => of.parts)),
       orgvisits: visits ? callsOpen(visits, 0) : 'none in progress',
       orginvoice: unsigned(sum(({ inv }) => inv.draft + inv.ordered + inv.issued)),
       orgequip: machines ? `${machines} out · ${orgUsd(sum(of => of.cost))}` : 'none out',
-      orgcal: planned(sum(of => of.planned), sum(of => of.overdue)),
+      orgcal: planned(
+        sum(of => of.planned),
+        sum(of => of.overdue),
+      ),
       orgwh: toDeliver(sum(({ inv }) => inv.ordered)),
       orgdash: 'compare',
-    },
-    ...week && {
+    }),
+    ...(week && {
       orgcheckin: week.turnedIn ? `${week.turnedIn} of ${reached} turned in` : 'none turned in yet',
       orgspiff: paidOut(week.paid),
-    },
+    }),
   }
 }

@@ -8,8 +8,10 @@ const drawGrid = territoryGrid('homeTiles')
 
 function drawHome(): void {
   // Everybody reads the names of all territories; whose stores somebody can read tells where they work.
-  const territory = page.VIEWING
-    ?? page.TERRS.find(({ id }) => id === page.ME?.territory_id) ?? page.TERRS.find(({ id }) => page.ACCT_BY.has(id))
+  const territory =
+    page.VIEWING ??
+    page.TERRS.find(({ id }) => id === page.ME?.territory_id) ??
+    page.TERRS.find(({ id }) => page.ACCT_BY.has(id))
   if (!territory) {
     $('homeTitle').textContent = 'No territory'
     $('homeSub').textContent = page.FAILED.has('territories')
@@ -27,6 +29,8 @@ function drawHome(): void {
 export const home: Card = {
   wire() {
     whenChanged(['territory'], drawHome)
-    whenChanged(['distributor'], () => { if (page.VIEWING || page.ME?.territory_id) drawHome() })
+    whenChanged(['distributor'], () => {
+      if (page.VIEWING || page.ME?.territory_id) drawHome()
+    })
   },
 }

@@ -21,48 +21,82 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
   const t = `?t=${encodeURIComponent(id)}`
   return [
     {
-      key: 'accounts', title: 'Accounts', to: `accounts.html${t}`,
+      key: 'accounts',
+      title: 'Accounts',
+      to: `accounts.html${t}`,
       text: 'The shops on this route. Create them, then import each runsheet.',
       badge: none ? 'none yet' : accounts.length ? counted(accounts.length, 'account') : '',
     },
     {
-      key: 'inventory', title: 'Inventory', to: `stock.html${t}`, badge: none ? 'on hand' : '',
+      key: 'inventory',
+      title: 'Inventory',
+      to: `stock.html${t}`,
+      badge: none ? 'on hand' : '',
       text: 'What you are carrying. Count it, build a load, and see what is on hand.',
     },
     {
-      key: 'calendar', title: 'Calendar', to: `calendar.html${t}`, badge: none ? 'week view' : '',
+      key: 'calendar',
+      title: 'Calendar',
+      to: `calendar.html${t}`,
+      badge: none ? 'week view' : '',
       text: 'Plan the week. Drag accounts onto days; frequency repeats them.',
     },
     {
-      key: 'visits', title: 'Visits', to: `visit.html${t}`, badge: none ? 'needs accounts' : '', off: none,
+      key: 'visits',
+      title: 'Visits',
+      to: `visit.html${t}`,
+      badge: none ? 'needs accounts' : '',
+      off: none,
       text: 'Count the shelf, work out the fill, record the call.',
     },
     {
-      key: 'invoices', title: 'Invoices', to: `invoice.html${t}`,
+      key: 'invoices',
+      title: 'Invoices',
+      to: `invoice.html${t}`,
       text: 'Every document raised on this territory, and the ones still to sign.',
     },
     {
-      key: 'incentives', title: 'Incentives', to: `spiffs.html${t}`,
+      key: 'incentives',
+      title: 'Incentives',
+      to: `spiffs.html${t}`,
       text: 'This week’s payouts, and the paste for the bank.',
     },
     {
-      key: 'checkin', title: 'Check-in', to: `checkin.html${t}`,
+      key: 'checkin',
+      title: 'Check-in',
+      to: `checkin.html${t}`,
       text: 'The period’s sheet: sales, expenses, ROAs, and turning it in.',
     },
-    ...rnIsAdmin(page.ME?.role)
-      ? [{ key: 'warehouse', title: 'Warehouse', to: 'warehouse.html', text: 'The pull queue and the day’s deliveries.' }]
-      : [],
+    ...(rnIsAdmin(page.ME?.role)
+      ? [
+          {
+            key: 'warehouse',
+            title: 'Warehouse',
+            to: 'warehouse.html',
+            text: 'The pull queue and the day’s deliveries.',
+          },
+        ]
+      : []),
     {
-      key: 'reporting', title: 'Dashboard', to: 'history.html', badge: 'compare',
+      key: 'reporting',
+      title: 'Dashboard',
+      to: 'history.html',
+      badge: 'compare',
       text: 'Sales over three years, compared across territories, accounts and products.',
     },
     {
-      key: 'tracker', title: 'Sales Tracker', to: `dashboard.html${t}`, badge: 'quota & bonus',
+      key: 'tracker',
+      title: 'Sales Tracker',
+      to: `dashboard.html${t}`,
+      badge: 'quota & bonus',
       text: 'The year against quota, sales by week, this week’s incentives and the check-in.',
     },
     { key: 'settings', title: 'Settings', badge: 'yours', text: 'Theme and colours, and your password — yours alone.' },
     {
-      key: 'help', title: 'Help & training', to: 'help.html', badge: 'your guide',
+      key: 'help',
+      title: 'Help & training',
+      to: 'help.html',
+      badge: 'your guide',
       text: 'Your week step by step, with the buttons named. Tick each part off as you learn it.',
     },
   ]
@@ -70,7 +104,10 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
 
 /** Writes the figures into the tiles as they land. Answers whether all of them were really read. */
 async function writeFigures(
-  grid: string, figures: Awaited<ReturnType<typeof readFigures>>, territory: Territory, accounts: Store[],
+  grid: string,
+  figures: Awaited<ReturnType<typeof readFigures>>,
+  territory: Territory,
+  accounts: Store[],
 ): Promise<boolean> {
   const write = badgesOf($(grid))
   const [van, calls, visits, documents, payouts, sheet, last] = figures
@@ -99,7 +136,8 @@ async function writeFigures(
   async function writeVisits(): Promise<boolean> {
     if (visits.error) return false
     const [away, arrived] = await Promise.all([
-      sentForDelivery(visits.data.map(({ id }) => id)), readArrived(territory, accounts),
+      sentForDelivery(visits.data.map(({ id }) => id)),
+      readArrived(territory, accounts),
     ])
     if (!arrived.error) write('visits', callsOpen(visits.data.length - away.size, arrived.data.length))
     return isLive(arrived)

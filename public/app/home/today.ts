@@ -3,11 +3,28 @@ import { weekDay } from '../../session/index.ts'
 import { counted } from '../../theme/index.ts'
 import { monthDay } from '../figures.ts'
 
-export interface PlannedCall { account_id: string, status: string, planned_on: string, sort: number | null }
-export interface Visit { id: string, account_id: string, status: string, visit_date: string }
-export interface Paper { visit_id: string | null, status: string, delivered_at: string | null }
+export interface PlannedCall {
+  account_id: string
+  status: string
+  planned_on: string
+  sort: number | null
+}
+export interface Visit {
+  id: string
+  account_id: string
+  status: string
+  visit_date: string
+}
+export interface Paper {
+  visit_id: string | null
+  status: string
+  delivered_at: string | null
+}
 
-interface Account { id: string, name: string }
+interface Account {
+  id: string
+  name: string
+}
 
 export interface Stop {
   account: Account
@@ -39,7 +56,11 @@ export const todayHead = (today: string, stops: number): string =>
   `${weekDay(today, 'long')}${stops ? ` · ${counted(stops, 'call planned', 'calls planned')}` : ''}`
 
 export function planToday(
-  accounts: Account[], calls: PlannedCall[], visits: Visit[], away: Set<string>, today: string,
+  accounts: Account[],
+  calls: PlannedCall[],
+  visits: Visit[],
+  away: Set<string>,
+  today: string,
 ): Today {
   const byId = new Map(accounts.map(account => [account.id, account]))
   const open = new Map<string, Visit>()
@@ -56,7 +77,8 @@ export function planToday(
   const plan = new Map<string, PlannedCall>()
   const place = ({ sort }: PlannedCall) => Number(sort) || 0
   const name = ({ account_id }: PlannedCall) => byId.get(account_id)?.name ?? ''
-  const inOrder = calls.filter(({ planned_on }) => planned_on === today)
+  const inOrder = calls
+    .filter(({ planned_on }) => planned_on === today)
     .sort((a, b) => place(a) - place(b) || name(a).localeCompare(name(b)))
   for (const call of inOrder) {
     if (byId.has(call.account_id) && !plan.has(call.account_id)) plan.set(call.account_id, call)

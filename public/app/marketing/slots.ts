@@ -1,29 +1,39 @@
 // The texts that a distributor writes for its stores, and what saving one means.
 import { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS } from '../../session/index.ts'
 
-export interface ShopText { title: string, body: string, link_url: string, link_label: string }
+export interface ShopText {
+  title: string
+  body: string
+  link_url: string
+  link_label: string
+}
 
 export interface Slot {
   key: string
   heading: string
   about: string
   /** What reps send until somebody writes another. Never stored: a later change of it reaches everybody who kept it. */
-  shipped?: { subject: string, body: string }
+  shipped?: { subject: string; body: string }
 }
 
 export const SHOP_SLOTS: Slot[] = [
   {
-    key: 'newsletter', heading: 'Newsletter',
+    key: 'newsletter',
+    heading: 'Newsletter',
     about: 'What is new from the distributor: a promotion, a new product, a note from the rep.',
   },
   {
-    key: 'feature', heading: 'Featured products',
+    key: 'feature',
+    heading: 'Featured products',
     about: 'One product or a few, why they matter to the shop, and the link to read more.',
   },
   {
-    key: 'visit_email', heading: 'Visit update email', shipped: RN_VISIT_MAIL_DEFAULT,
-    about: `What a rep sends after a visit. Fill-ins: ${RN_VISIT_MAIL_FIELDS}. `
-      + 'The default wording is in the boxes until you change it -- edit it as it stands and save.',
+    key: 'visit_email',
+    heading: 'Visit update email',
+    shipped: RN_VISIT_MAIL_DEFAULT,
+    about:
+      `What a rep sends after a visit. Fill-ins: ${RN_VISIT_MAIL_FIELDS}. ` +
+      'The default wording is in the boxes until you change it -- edit it as it stands and save.',
   },
 ]
 

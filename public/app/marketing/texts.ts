@@ -1,8 +1,6 @@
 // What the distributor tells its stores: two cards on their page, and the e-mail after a visit.
 import { isLive, type Row } from '../../data/index.ts'
-import {
-  client, fill, newest, pressed, readForm, refusal, removal, settle, tell, type Tone,
-} from '../../page/index.ts'
+import { client, fill, newest, pressed, readForm, refusal, removal, settle, tell, type Tone } from '../../page/index.ts'
 import { rnIsAdmin, rnToday } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -57,8 +55,9 @@ const loadTexts = newest(readTexts, answer => {
     const row = answer.data.find(one => one.slot === slot.key)
     const { shipped } = slot
     fill(formOf(slot), {
-      title: row?.title || shipped?.subject || '', body: row?.body || shipped?.body || '',
-      ...!shipped && { link_url: row?.link_url ?? '', link_label: row?.link_label ?? '' },
+      title: row?.title || shipped?.subject || '',
+      body: row?.body || shipped?.body || '',
+      ...(!shipped && { link_url: row?.link_url ?? '', link_label: row?.link_label ?? '' }),
     })
     $(formOf(slot)).querySelector('.stands')!.textContent = stands(slot, row)
   }
@@ -67,10 +66,13 @@ const loadTexts = newest(readTexts, answer => {
 })
 
 /** How many are written stands on the distributor's Home, where nobody waits for the texts themselves. */
-const countTexts = newest(async () => client.from('rn_shop_cards').select('slot'), async answer => {
-  if (answer.data) await announce(answer.data)
-  return isLive(answer)
-})
+const countTexts = newest(
+  async () => client.from('rn_shop_cards').select('slot'),
+  async answer => {
+    if (answer.data) await announce(answer.data)
+    return isLive(answer)
+  },
+)
 
 function announce(written: { slot: string }[]): Promise<void> {
   page.TEXTS = new Set(written.map(({ slot }) => slot)).size
@@ -89,7 +91,11 @@ async function write({ key }: Slot, text: ShopText | null): Promise<string | nul
   const its = { distributor_id: page.ME!.distributor_id!, slot: key }
   if (!text) return removal(await table().delete().match(its).select('id'), 1, () => table().select('id').match(its))
   const columns = Object.fromEntries(Object.entries(text).map(([name, value]) => [name, value || null]))
-  return refusal(await table().upsert({ ...columns, ...its }, { onConflict: 'distributor_id,slot' }).select('id'))
+  return refusal(
+    await table()
+      .upsert({ ...columns, ...its }, { onConflict: 'distributor_id,slot' })
+      .select('id'),
+  )
 }
 
 async function save(key: string): Promise<void> {
@@ -97,7 +103,12 @@ async function save(key: string): Promise<void> {
   const form = formOf(slot)
   const typed = readForm(form, slot.shipped ? ['title', 'body'] : ['title', 'body', 'link_url', 'link_label'])
   const of = (name: string) => typed[name]?.trim() ?? ''
-  const text: ShopText = { title: of('title'), body: of('body'), link_url: of('link_url'), link_label: of('link_label') }
+  const text: ShopText = {
+    title: of('title'),
+    body: of('body'),
+    link_url: of('link_url'),
+    link_label: of('link_label'),
+  }
   if (text.link_url && !/^https?:\/\//i.test(text.link_url)) {
     return tellAt(slot, 'The link needs to start with http:// or https://', 'bad')
   }

@@ -2,7 +2,13 @@
 import { isLive, rnFetchAll } from '../../data/index.ts'
 import { client, newest, tell } from '../../page/index.ts'
 import {
-  noticeOutcome, rnIsAdmin, rnManagerGroups, rnNoticeDialog, rnRepeatWords, rnToday, type Notice,
+  noticeOutcome,
+  rnIsAdmin,
+  rnManagerGroups,
+  rnNoticeDialog,
+  rnRepeatWords,
+  rnToday,
+  type Notice,
 } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
@@ -13,9 +19,14 @@ let notices: Notice[] = []
 
 function readNotices() {
   const monthAgo = rnToday(Date.now() - 30 * 86_400_000)
-  return rnFetchAll(() => client.from('rn_calendar_events')
-    .select('id, title, note, from_date, to_date, territory_ids, created_by, updated_at, repeat, repeat_until')
-    .or(`to_date.gte.${monthAgo},repeat.not.is.null`), ['from_date', 'title', 'id'])
+  return rnFetchAll(
+    () =>
+      client
+        .from('rn_calendar_events')
+        .select('id, title, note, from_date, to_date, territory_ids, created_by, updated_at, repeat, repeat_until')
+        .or(`to_date.gte.${monthAgo},repeat.not.is.null`),
+    ['from_date', 'title', 'id'],
+  )
 }
 
 const loadNotices = newest(readNotices, answer => {
@@ -49,7 +60,9 @@ function drawNotices(): void {
 
 async function openNotice(notice: Notice | null = null): Promise<void> {
   const result = await rnNoticeDialog(client, {
-    distributorId: page.ME!.distributor_id!, terrs: page.TERRS, notice,
+    distributorId: page.ME!.distributor_id!,
+    terrs: page.TERRS,
+    notice,
     groups: rnManagerGroups(page.PROFS, page.ASSIGNS, page.TERRS),
   })
   if (result.action === 'cancel') return

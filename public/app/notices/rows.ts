@@ -12,6 +12,6 @@ export const ntcWhen = ({ from_date, to_date }: Pick<Notice, 'from_date' | 'to_d
 
 /** One that comes round again is over with its series. */
 export const isPast = (
-  { to_date, repeat, repeat_until }: Pick<Notice, 'to_date' | 'repeat' | 'repeat_until'>, today: string,
-): boolean =>
-  to_date < today && (!repeat || !!repeat_until && repeat_until < today)
+  { to_date, repeat, repeat_until }: Pick<Notice, 'to_date' | 'repeat' | 'repeat_until'>,
+  today: string,
+): boolean => to_date < today && (!repeat || (!!repeat_until && repeat_until < today))

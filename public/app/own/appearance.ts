@@ -1,7 +1,18 @@
 // The look and the motion that somebody chooses for this device.
 import {
-  $, device, draw, html, RN_DEFAULT_PRESET, RN_PRESETS, rnApplyTheme, rnReadTheme, rnSaveTheme, rnThemeCode,
-  rnThemeFromCode, type Markup, type Theme,
+  $,
+  device,
+  draw,
+  html,
+  RN_DEFAULT_PRESET,
+  RN_PRESETS,
+  rnApplyTheme,
+  rnReadTheme,
+  rnSaveTheme,
+  rnThemeCode,
+  rnThemeFromCode,
+  type Markup,
+  type Theme,
 } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { boxOf, tell } from '../../page/index.ts'
@@ -71,9 +82,10 @@ function wireMotion(): void {
   box.checked = setting !== 'off' && setting !== 'tripped'
   if (setting === 'tripped') {
     $('motionMsg').className = 'gold'
-    $('motionMsg').textContent = 'Fieldhand turned this off by itself: '
-      + 'two pages in a row did not finish loading with it on. '
-      + 'Tick it to try again, and tell Tobin which page it was.'
+    $('motionMsg').textContent =
+      'Fieldhand turned this off by itself: ' +
+      'two pages in a row did not finish loading with it on. ' +
+      'Tick it to try again, and tell Tobin which page it was.'
   }
   box.addEventListener('change', () => {
     device.write('rn.motion', box.checked ? 'on' : 'off')
@@ -84,7 +96,7 @@ function wireMotion(): void {
 }
 
 /** One of the look's colours, and beside it the way back to the theme's own. */
-function colour({ field, label, own }: typeof boxes[number]): Markup {
+function colour({ field, label, own }: (typeof boxes)[number]): Markup {
   const tip = `Back to the theme's own ${own}`
   return html`<div>
     <label class="f">${label} <input type="color" id="skin-${field}"></label>

@@ -24,6 +24,8 @@ async function changePassword(): Promise<void> {
 export const ownPassword: Card = {
   wire() {
     onSubmit('ownForm', changePassword)
-    whenChanged(['arrival'], () => { $('ownEmail').textContent = page.ME?.email ?? '' })
+    whenChanged(['arrival'], () => {
+      $('ownEmail').textContent = page.ME?.email ?? ''
+    })
   },
 }

@@ -52,7 +52,9 @@ async function sendLink(): Promise<void> {
 
 /** Answers what went wrong, or null. */
 async function writePassword(password: string): Promise<string | null> {
-  const { data: { session } } = await client.auth.getSession()
+  const {
+    data: { session },
+  } = await client.auth.getSession()
   if (!session) return 'This link has expired or was already used. Go back to sign in and ask for a new one.'
   const { error } = await client.auth.updateUser({ password })
   boxOf('rvPass').value = boxOf('rvAgain').value = ''

@@ -7,81 +7,109 @@ import type { Card } from '../card.ts'
 import { page, whenChanged } from '../state.ts'
 import { forView } from '../views.ts'
 
-interface Capability { key: string, label: string, note: string }
+interface Capability {
+  key: string
+  label: string
+  note: string
+}
 
 const CAPS: Capability[] = [
   {
-    key: 'invoice', label: 'Generate invoices',
+    key: 'invoice',
+    label: 'Generate invoices',
     note: 'Create the paper from a call. Signing follows the existing rules.',
   },
   {
-    key: 'see_all_territories', label: 'See every territory',
+    key: 'see_all_territories',
+    label: 'See every territory',
     note: 'Otherwise only their own and the ones assigned to them.',
   },
   {
-    key: 'report_all_territories', label: 'See every territory’s history',
-    note: 'The History page across the whole distributor — the old runsheets and the revenue guide. The live '
-      + 'Dashboard stays their own book.',
+    key: 'report_all_territories',
+    label: 'See every territory’s history',
+    note:
+      'The History page across the whole distributor — the old runsheets and the revenue guide. The live ' +
+      'Dashboard stays their own book.',
   },
   {
-    key: 'approve_special_order', label: 'Approve special orders',
+    key: 'approve_special_order',
+    label: 'Approve special orders',
     note: "Say yes or no to a rep's special-order request on the Requests card.",
   },
   {
-    key: 'approve_time_off', label: 'Approve time off',
-    note: 'Say yes or no to time off asked for on the calendar. A sales manager sees only the reps they oversee; a '
-      + 'distributor admin can take an approval back.',
+    key: 'approve_time_off',
+    label: 'Approve time off',
+    note:
+      'Say yes or no to time off asked for on the calendar. A sales manager sees only the reps they oversee; a ' +
+      'distributor admin can take an approval back.',
   },
   {
-    key: 'approve_spiff_change', label: 'Approve spiff and token changes',
-    note: "Say yes or no to an incentive change a rep made on an account's Pricing tab, when the distributor holds "
-      + 'those for approval, and to a change in what a cash token is worth at one account, which always waits. '
-      + 'Approving puts the new figure in force; whoever holds this also changes either outright.',
+    key: 'approve_spiff_change',
+    label: 'Approve spiff and token changes',
+    note:
+      "Say yes or no to an incentive change a rep made on an account's Pricing tab, when the distributor holds " +
+      'those for approval, and to a change in what a cash token is worth at one account, which always waits. ' +
+      'Approving puts the new figure in force; whoever holds this also changes either outright.',
   },
   {
-    key: 'approve_new_account', label: 'Approve new accounts',
-    note: 'Say yes or no to an account a rep asked for. Approving creates the account and records its MAS account '
-      + 'number.',
+    key: 'approve_new_account',
+    label: 'Approve new accounts',
+    note:
+      'Say yes or no to an account a rep asked for. Approving creates the account and records its MAS account ' +
+      'number.',
   },
   {
-    key: 'set_quotas', label: 'Set sales quotas',
-    note: "Enter or change a territory's sales, bonus and OEM quotas on the Sales tracker. Untick a role and its "
-      + 'people see the tracker but cannot change the goals. What the quotas pay is set under Settings, by a '
-      + 'distributor admin only.',
+    key: 'set_quotas',
+    label: 'Set sales quotas',
+    note:
+      "Enter or change a territory's sales, bonus and OEM quotas on the Sales tracker. Untick a role and its " +
+      'people see the tracker but cannot change the goals. What the quotas pay is set under Settings, by a ' +
+      'distributor admin only.',
   },
   {
-    key: 'build_stock_order', label: 'Build the stock order',
-    note: "Open the stock order — every territory's load for the weeks ahead plus the special orders waiting, less "
-      + 'the warehouse — and print or copy it for the supplier. Nothing is saved by it.',
+    key: 'build_stock_order',
+    label: 'Build the stock order',
+    note:
+      "Open the stock order — every territory's load for the weeks ahead plus the special orders waiting, less " +
+      'the warehouse — and print or copy it for the supplier. Nothing is saved by it.',
   },
   {
-    key: 'approve_term_change', label: 'Approve terms changes',
-    note: "Say yes or no to a change of an account's terms (Net 30 / COD) a rep asked for. Approving puts it on the "
-      + 'account.',
+    key: 'approve_term_change',
+    label: 'Approve terms changes',
+    note:
+      "Say yes or no to a change of an account's terms (Net 30 / COD) a rep asked for. Approving puts it on the " +
+      'account.',
   },
   {
-    key: 'manage_users', label: 'Manage logins',
+    key: 'manage_users',
+    label: 'Manage logins',
     note: 'Issue and manage logins for the reps they oversee. Held in the shared user table.',
   },
   {
-    key: 'manage_groups', label: 'Manage account groups',
-    note: 'Create auto groups, put stores in them and name a director. Held in the shared user table; the screen is '
-      + 'on the Servatra side.',
+    key: 'manage_groups',
+    label: 'Manage account groups',
+    note:
+      'Create auto groups, put stores in them and name a director. Held in the shared user table; the screen is ' +
+      'on the Servatra side.',
   },
   {
-    key: 'pull_bulk', label: 'Pull a load',
+    key: 'pull_bulk',
+    label: 'Pull a load',
     note: 'Take a load ticket off the shelf.',
   },
   {
-    key: 'pull_orders', label: 'Pull an order',
+    key: 'pull_orders',
+    label: 'Pull an order',
     note: 'Pick an individual order for collection.',
   },
   {
-    key: 'verify', label: 'Verify a pull',
+    key: 'verify',
+    label: 'Verify a pull',
     note: 'Attest that what was pulled matches.',
   },
   {
-    key: 'deliver', label: 'Deliver',
+    key: 'deliver',
+    label: 'Deliver',
     note: 'Hand it over and take the signature.',
   },
 ]
@@ -94,8 +122,9 @@ const CAP_ROLES = ['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse
 let granted = new Set<string>()
 
 const tables = ['rn_role_capabilities', 'role_capabilities'] as const
-type Table = typeof tables[number]
-const tableOf = (capability: string): Table => (CAP_SHARED.has(capability) ? 'role_capabilities' : 'rn_role_capabilities')
+type Table = (typeof tables)[number]
+const tableOf = (capability: string): Table =>
+  CAP_SHARED.has(capability) ? 'role_capabilities' : 'rn_role_capabilities'
 
 /** The tables that did not answer: what they hold is drawn as not granted, and cannot be changed. */
 let unread = new Map<Table, string>()
@@ -119,12 +148,17 @@ function tick(role: string, { key, label }: Capability): Markup {
 function drawCaps(): void {
   $('capCard').hidden = !rnIsAdmin(page.ME?.role)
   if ($('capCard').hidden) return
-  draw($('capTable'), html`
+  draw(
+    $('capTable'),
+    html`
     <thead><tr><th>Capability</th>${CAP_ROLES.map(role => html`<th>${rnRoleLabel(role)}</th>`)}</tr></thead>
-    <tbody>${CAPS.map(capability => html`<tr>
+    <tbody>${CAPS.map(
+      capability => html`<tr>
       <td><b>${capability.label}</b><small class="muted">${capability.note}</small></td>
       ${CAP_ROLES.map(role => tick(role, capability))}
-    </tr>`)}</tbody>`)
+    </tr>`,
+    )}</tbody>`,
+  )
   if (unread.size) return tell('capNote', `Could not read what is granted: ${[...unread.values()][0]}`)
   $('capNote').className = 'sub'
   const rows = html`A tick is a row in <code>rn_role_capabilities</code> and clearing one deletes it`
@@ -135,7 +169,10 @@ async function write(role: string, capability: string, isGranted: boolean): Prom
   const rows = () => client.from(tableOf(capability))
   const grant = { distributor_id: page.ME!.distributor_id!, role, capability }
   if (isGranted) {
-    const { error } = await rows().upsert(grant, { onConflict: 'distributor_id,role,capability', ignoreDuplicates: true })
+    const { error } = await rows().upsert(grant, {
+      onConflict: 'distributor_id,role,capability',
+      ignoreDuplicates: true,
+    })
     return error && error.message
   }
   return removal(await rows().delete().match(grant).select('id'), 1, () => rows().select('id').match(grant))
@@ -143,7 +180,7 @@ async function write(role: string, capability: string, isGranted: boolean): Prom
 
 async function save(box: HTMLInputElement): Promise<void> {
   const { checked } = box
-  const { role, cap } = box.dataset as { role: string, cap: string }
+  const { role, cap } = box.dataset as { role: string; cap: string }
   const problem = await whileOff([box], () => write(role, cap, checked))
   if (problem !== null) {
     box.checked = !checked

@@ -15,7 +15,11 @@ const ticks = () => [...$('u_coverbox').querySelectorAll('input')]
 /** Ticks that were changed and not saved yet stay as they are. */
 export function drawCoverage(person: Person): void {
   const box = $('u_coverbox')
-  const changed = new Map(ticks().filter(tick => tick.checked !== tick.defaultChecked).map(tick => [tick.value, tick.checked]))
+  const changed = new Map(
+    ticks()
+      .filter(tick => tick.checked !== tick.defaultChecked)
+      .map(tick => [tick.value, tick.checked]),
+  )
   box.hidden = !COVERS_TERRITORIES.includes(person.role)
   if (box.hidden) return box.replaceChildren()
   const held = coveredBy(person, page.ASSIGNS, rnToday())
@@ -26,13 +30,16 @@ export function drawCoverage(person: Person): void {
     <span>Territory ${name}</span>
   </label>`
   const why = `${rnRoleLabel(person.role)} is not tied to one territory, so its territories are set here.`
-  draw(box, html`<h3>Territories covered</h3>
+  draw(
+    box,
+    html`<h3>Territories covered</h3>
     <p class="sub">${why} Tick what this person oversees.</p>
     <div class="ticks">${page.TERRS.map(tick)}</div>
     <div class="row">
       <button type="button" id="u_covsave" class="btn"${unread && html` disabled`}>Save territories</button>
       <span id="u_covmsg" class="msg" role="status">${unread && couldNotRead}</span>
-    </div>`)
+    </div>`,
+  )
   for (const one of ticks()) one.checked = changed.get(one.value) ?? one.checked
 }
 
@@ -47,16 +54,24 @@ async function write(person: Person, add: HTMLInputElement[], drop: string[]): P
     if (problem !== null) return `Could not remove: ${problem}`
   }
   if (!add.length) return null
-  const { error } = await rows().upsert(add.map(({ value, dataset }) => ({
-    ...held, id: dataset.row, person_name: nameOf(person), scope_id: value,
-    distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
-  })), { ignoreDuplicates: true })
+  const { error } = await rows().upsert(
+    add.map(({ value, dataset }) => ({
+      ...held,
+      id: dataset.row,
+      person_name: nameOf(person),
+      scope_id: value,
+      distributor_id: person.distributor_id ?? page.ME!.distributor_id!,
+    })),
+    { ignoreDuplicates: true },
+  )
   return error && `Could not add: ${error.message}`
 }
 
 async function save(person: Person): Promise<void> {
   const add = ticks().filter(box => box.checked && !box.defaultChecked)
-  const drop = ticks().filter(box => !box.checked && box.defaultChecked).map(box => box.value)
+  const drop = ticks()
+    .filter(box => !box.checked && box.defaultChecked)
+    .map(box => box.value)
   tell('u_covmsg', 'Saving…', 'busy')
   await working('mUser', async () => {
     const problem = await write(person, add, drop)

@@ -1,7 +1,18 @@
 // One login: issuing it, and what can be done to it afterwards.
 import { boxOf, client, tell, typedIn, working } from '../../page/index.ts'
 import {
-  closeModal, isNoted, isOther, markClean, mayDiscard, openModal, passwordProblem, pwCopyHtml, rnRoleLabel, rnToday, suggestPw, wireCopy,
+  closeModal,
+  isNoted,
+  isOther,
+  markClean,
+  mayDiscard,
+  openModal,
+  passwordProblem,
+  pwCopyHtml,
+  rnRoleLabel,
+  rnToday,
+  suggestPw,
+  wireCopy,
   type AdminAnswer,
 } from '../../session/index.ts'
 import { $, draw, element, html, rnConfirm, type Markup } from '../../theme/index.ts'
@@ -11,7 +22,14 @@ import { page, type Person } from '../state.ts'
 import { drawCoverage } from './coverage.ts'
 import { askAdmin, doReset } from './logins.ts'
 import {
-  assignGroup, drawStorePicker, pickedHome, pickProblem, planForPicked, resetPicker, setUpGroup, type ReadyGroup,
+  assignGroup,
+  drawStorePicker,
+  pickedHome,
+  pickProblem,
+  planForPicked,
+  resetPicker,
+  setUpGroup,
+  type ReadyGroup,
 } from './picker.ts'
 import { nameOf } from './places.ts'
 
@@ -21,7 +39,10 @@ const scopeKind = (role: string) => page.GRANTABLE.find(one => one.role === role
 function syncUserScope(): void {
   const kind = scopeKind(select('u_role').value)
   const choices = kind === 'territory' ? page.TERRS : []
-  draw(select('u_scope'), html`${choices.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`)
+  draw(
+    select('u_scope'),
+    html`${choices.map(({ id, name }) => html`<option value="${id}">Territory ${name}</option>`)}`,
+  )
   $('u_scopebox').hidden = !choices.length
   $('u_stores').hidden = kind !== 'account'
   if (kind === 'account') drawStorePicker()
@@ -42,8 +63,9 @@ export function openUserDialog(id: string | null): void {
 
 function showNew(): void {
   $('u_title').textContent = 'Add a login'
-  $('u_sub').textContent = 'Roles are the ones you are allowed to issue — the list comes from the server, '
-    + 'so anything offered here will actually be accepted.'
+  $('u_sub').textContent =
+    'Roles are the ones you are allowed to issue — the list comes from the server, ' +
+    'so anything offered here will actually be accepted.'
   for (const id of ['u_name', 'u_emp', 'u_email']) boxOf(id).value = ''
   boxOf('u_pw').value = suggestPw()
   resetPicker()
@@ -59,8 +81,11 @@ function showLogin(person: Person): void {
   $('u_sub').textContent = 'What this login is, and the things that can be done to it.'
   const place = html`${territory && ` · Territory ${territory.name}`}${store && ` · ${store.name}`}`
   const you = person.id === page.ME?.id && html` · <b>this is you</b>`
-  draw($('u_who'), html`<p><b>${person.email}</b></p>
-    <p class="muted">${rnRoleLabel(person.role) || '—'}${place}${you}</p>`)
+  draw(
+    $('u_who'),
+    html`<p><b>${person.email}</b></p>
+    <p class="muted">${rnRoleLabel(person.role) || '—'}${place}${you}</p>`,
+  )
   boxOf('u_newpw').value = suggestPw()
   $('u_del').hidden = person.id === page.ME?.id
   drawCoverage(person)
@@ -70,14 +95,25 @@ function showLogin(person: Person): void {
 /** Adds the stores that a store login reaches through a group. */
 async function addOverseen(person: Person): Promise<void> {
   const above = $('u_who').lastElementChild!
-  const { data } = await client.from('role_assignments').select('scope_id, starts_on, ends_on')
-    .eq('person_id', person.id).eq('scope_kind', 'group').lte('starts_on', rnToday())
-  const groups = new Set(data?.filter(({ ends_on }) => !ends_on || ends_on >= rnToday()).map(({ scope_id }) => scope_id))
+  const { data } = await client
+    .from('role_assignments')
+    .select('scope_id, starts_on, ends_on')
+    .eq('person_id', person.id)
+    .eq('scope_kind', 'group')
+    .lte('starts_on', rnToday())
+  const groups = new Set(
+    data?.filter(({ ends_on }) => !ends_on || ends_on >= rnToday()).map(({ scope_id }) => scope_id),
+  )
   // The dialog may show somebody else by now.
   if (!groups.size || !above.isConnected) return
-  const others = [...page.ACCT_BY.values()].flat()
+  const others = [...page.ACCT_BY.values()]
+    .flat()
     .filter(({ id, group_id }) => id !== person.dealer_id && group_id && groups.has(group_id))
-  const names = others.map(({ name }) => name).sort((a, b) => a.localeCompare(b)).join(', ') || 'no other store yet'
+  const names =
+    others
+      .map(({ name }) => name)
+      .sort((a, b) => a.localeCompare(b))
+      .join(', ') || 'no other store yet'
   const through = groups.size === 1 ? 'a group' : `${groups.size} groups`
   above.after(element(html`<p class="muted">Also oversees, through ${through}: ${names}.</p>`))
 }
@@ -104,8 +140,8 @@ async function createLogin(): Promise<void> {
   const email = typedIn('u_email')
   const password = typedIn('u_pw')
   const place: Record<string, string | null> = {
-    ...kind === 'territory' && { territory_id: select('u_scope').value },
-    ...kind === 'account' && { dealer_id: pickedHome() },
+    ...(kind === 'territory' && { territory_id: select('u_scope').value }),
+    ...(kind === 'account' && { dealer_id: pickedHome() }),
   }
   const onFile = () => page.PROFS.find(person => person.email.toLowerCase() === email.toLowerCase())
   const before = onFile()
@@ -119,12 +155,13 @@ async function createLogin(): Promise<void> {
     }
     tell('u_msg', 'Creating…', 'busy')
     const named = { name: typedIn('u_name') || null, emp_id: typedIn('u_emp') || null }
-    const answer = await askAdmin({ action: 'create', email, role, ...named, ...password && { password }, ...place })
+    const answer = await askAdmin({ action: 'create', email, role, ...named, ...(password && { password }), ...place })
     await refreshPeople()
     const made = onFile()
     // A login that is new, and just as it was asked for, was made by a press whose answer got lost.
-    const isAsAsked = Object.entries({ role, ...place })
-      .every(([column, value]) => made?.[column as keyof Person] === value)
+    const isAsAsked = Object.entries({ role, ...place }).every(
+      ([column, value]) => made?.[column as keyof Person] === value,
+    )
     const isLost = answer.error && made && !before && isAsAsked
     if (answer.error && !isLost) {
       const stands = ready && ` The group ${ready.group.name} was set up and stands; try again and it is reused.`
@@ -176,12 +213,17 @@ async function changeEmail({ id, email: was }: Person): Promise<void> {
 }
 
 async function deleteLogin(person: Person): Promise<void> {
-  if (!await rnConfirm([
-    `Delete the login for ${nameOf(person)}?`,
-    'They lose access immediately. Anything they recorded stays — visits, invoices and equipment '
-    + 'all keep the name that was stamped on them at the time.',
-    'This cannot be undone.',
-  ].join('\n\n'))) return
+  if (
+    !(await rnConfirm(
+      [
+        `Delete the login for ${nameOf(person)}?`,
+        'They lose access immediately. Anything they recorded stays — visits, invoices and equipment ' +
+          'all keep the name that was stamped on them at the time.',
+        'This cannot be undone.',
+      ].join('\n\n'),
+    ))
+  )
+    return
   tell('u_msg', 'Deleting…', 'busy')
   const { error } = await working('mUser', () => askAdmin({ action: 'delete', userId: person.id }))
   if (error) tell('u_msg', error)
@@ -193,8 +235,8 @@ async function deleteLogin(person: Person): Promise<void> {
 
 /** Nobody presses Escape or Back to say that the password is noted. */
 async function leave({ isTrusted }: Event): Promise<void> {
-  const isKept = isTrusted || !$('u_msg').querySelector('[data-copy]') || await isNoted()
-  if (isKept && await mayDiscard('mUser')) close()
+  const isKept = isTrusted || !$('u_msg').querySelector('[data-copy]') || (await isNoted())
+  if (isKept && (await mayDiscard('mUser'))) close()
 }
 
 function close(): void {
@@ -210,7 +252,9 @@ export const loginDialog: Card = {
     $('u_cancel').addEventListener('click', press => void leave(press))
     $('u_save').addEventListener('click', () => void createLogin())
     for (const [id, act] of Object.entries({ u_reset: setPassword, u_chgemail: changeEmail, u_del: deleteLogin })) {
-      $(id).addEventListener('click', () => { if (page.LOGIN) void act(page.LOGIN) })
+      $(id).addEventListener('click', () => {
+        if (page.LOGIN) void act(page.LOGIN)
+      })
     }
   },
 }

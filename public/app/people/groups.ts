@@ -1,13 +1,16 @@
 // A login for several stores reaches them through a group that holds them all.
 import type { Store } from '../state.ts'
 
-export interface Group { id: string, name: string }
+export interface Group {
+  id: string
+  name: string
+}
 
 export type GroupPlan =
   | { needed: false }
-  | { needed: true, conflict: string }
+  | { needed: true; conflict: string }
   /** The stores to put into the group: into the one that some sit in already, else into a new one. */
-  | { needed: true, conflict: null, reuse: Group | null, add: Store[] }
+  | { needed: true; conflict: null; reuse: Group | null; add: Store[] }
 
 /** Stores are only ever put into a group, never moved between two. */
 export function groupPlan(stores: Store[], groups: Group[]): GroupPlan {
@@ -16,9 +19,10 @@ export function groupPlan(stores: Store[], groups: Group[]): GroupPlan {
   const within = ids.map(id => ({ id, name: groups.find(group => group.id === id)?.name ?? 'a group' }))
   if (within.length > 1) {
     const names = within.map(({ name }) => name).join(' and ')
-    const conflict = `These stores already sit in different groups (${names}), `
-      + 'so one login cannot be given all of them from here'
-      + " — move them into one group on the Servatra's Organization tab first, or pick stores from one group."
+    const conflict =
+      `These stores already sit in different groups (${names}), ` +
+      'so one login cannot be given all of them from here' +
+      " — move them into one group on the Servatra's Organization tab first, or pick stores from one group."
     return { needed: true, conflict }
   }
   return { needed: true, conflict: null, reuse: within[0] ?? null, add: stores.filter(({ group_id }) => !group_id) }

@@ -7,7 +7,7 @@ export const askAdmin = (request: AdminRequest): Promise<AdminAnswer> => callAdm
 
 /** Sets the password typed, or lets the function make one. */
 export async function doReset(userId: string, password: string): Promise<AdminAnswer & { overrode?: boolean }> {
-  const answer = await askAdmin({ action: 'reset', userId, ...password && { password } })
+  const answer = await askAdmin({ action: 'reset', userId, ...(password && { password }) })
   return answer.error ? answer : { ...answer, overrode: isOther(password, answer) }
 }
 

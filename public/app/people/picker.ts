@@ -59,14 +59,17 @@ export function drawStorePicker(): void {
   drawPicked()
 }
 
-interface Listed { store: Store, territory: string }
+interface Listed {
+  store: Store
+  territory: string
+}
 
 /** Nobody signs in as the manager of a territory's throw-away account. */
-const pickableStores = (): Listed[] => page.TERRS
-  .filter(({ id }) => picked.terrs.has(id))
-  .flatMap(({ id, name }) => (page.ACCT_BY.get(id) ?? []).map(store => ({ store, territory: name })))
-  .filter(({ store }) => !page.SETT_BY.get(store.id)?.internal_kind)
-  .sort((a, b) => a.store.name.localeCompare(b.store.name))
+const pickableStores = (): Listed[] =>
+  page.TERRS.filter(({ id }) => picked.terrs.has(id))
+    .flatMap(({ id, name }) => (page.ACCT_BY.get(id) ?? []).map(store => ({ store, territory: name })))
+    .filter(({ store }) => !page.SETT_BY.get(store.id)?.internal_kind)
+    .sort((a, b) => a.store.name.localeCompare(b.store.name))
 
 function drawStoreList(): void {
   const wanted = picked.q.trim().toLowerCase()
@@ -79,8 +82,9 @@ function drawStoreList(): void {
   draw($('u_list'), html`${listed.map(line)}${!listed.length && html`<p class="muted">${none}</p>`}`)
 }
 
-const several = 'The home store is the one the login is made on; the rest come through the group. '
-  + 'Reporting opens on all of them.'
+const several =
+  'The home store is the one the login is made on; the rest come through the group. ' +
+  'Reporting opens on all of them.'
 
 function drawPicked(): void {
   const stores = pickedStores()
@@ -92,11 +96,14 @@ function drawPicked(): void {
       <span>${store.name}${store.group_id && html` <small class="muted">· in ${name}</small>`}</span>
     </label>`
   }
-  draw($('u_picked'), html`
+  draw(
+    $('u_picked'),
+    html`
     <h3>Picked — and which is home</h3>
     <p class="sub">${stores.length === 1 ? 'One store: an ordinary login on it.' : several}</p>
     ${stores.map(line)}
-    ${planWords(planForPicked(), stores.length)}`)
+    ${planWords(planForPicked(), stores.length)}`,
+  )
 }
 
 function planWords(plan: GroupPlan, count: number): Markup | null {
@@ -120,14 +127,16 @@ export function pickProblem(): string | null {
   return plan.conflict ?? (!plan.reuse && !picked.gname.trim() ? 'Name the group these stores make.' : null)
 }
 
-export type ReadyGroup = { error: string } | { error: null, group: Group, added: number }
+export type ReadyGroup = { error: string } | { error: null; group: Group; added: number }
 
 /** The group of that name, made now or by an earlier press whose answer was lost; else why there is none. */
 async function makeGroup(): Promise<Group | string> {
   const rows = () => client.from('account_groups')
   const name = picked.gname.trim()
   const { data, error } = await rows()
-    .insert({ id: picked.group, distributor_id: page.ME!.distributor_id!, name }).select('id, name').maybeSingle()
+    .insert({ id: picked.group, distributor_id: page.ME!.distributor_id!, name })
+    .select('id, name')
+    .maybeSingle()
   const made = data ?? (await rows().select('id, name').eq('id', picked.group).maybeSingle()).data
   if (made?.name === name) return made
   if (made) {
@@ -142,9 +151,9 @@ async function makeGroup(): Promise<Group | string> {
 
 /** Gets the group of the ticked stores ready before the login: one that has none yet is reused by the next try. */
 export async function setUpGroup({ reuse, add }: Extract<GroupPlan, { conflict: null }>): Promise<ReadyGroup> {
-  const ready = reuse ?? await makeGroup()
+  const ready = reuse ?? (await makeGroup())
   if (typeof ready === 'string') return { error: `Could not create the group: ${ready}` }
-  if (!reuse) groups = [...groups ?? [], ready]
+  if (!reuse) groups = [...(groups ?? []), ready]
   const { id: group_id } = ready
   const written = new Set<string>()
   for (const some of lots(add)) {
@@ -163,18 +172,31 @@ export async function setUpGroup({ reuse, add }: Extract<GroupPlan, { conflict: 
   return { error: null, group: ready, added: written.size }
 }
 
-const unseen = ' The login was made but could not be read back, so it was NOT assigned to the group'
-  + ' — open it in the tree and add the group there.'
+const unseen =
+  ' The login was made but could not be read back, so it was NOT assigned to the group' +
+  ' — open it in the tree and add the group there.'
 
 /** Gives the new login the other stores of its group; answers what to say about it. */
 export async function assignGroup(
-  person: Person | undefined, role: string, { group: { id, name }, added }: Extract<ReadyGroup, { error: null }>,
+  person: Person | undefined,
+  role: string,
+  { group: { id, name }, added }: Extract<ReadyGroup, { error: null }>,
 ): Promise<string> {
   if (!person) return unseen
-  const problem = refusal(await client.from('role_assignments').insert({
-    person_id: person.id, person_name: nameOf(person), role, scope_kind: 'group', scope_id: id,
-    distributor_id: page.ME!.distributor_id!, starts_on: rnToday(),
-  }).select('id'))
+  const problem = refusal(
+    await client
+      .from('role_assignments')
+      .insert({
+        person_id: person.id,
+        person_name: nameOf(person),
+        role,
+        scope_kind: 'group',
+        scope_id: id,
+        distributor_id: page.ME!.distributor_id!,
+        starts_on: rnToday(),
+      })
+      .select('id'),
+  )
   if (problem !== null) {
     const failed = ` The login exists on its home store but the group assignment FAILED (${problem})`
     return `${failed}, so it sees one store until that is fixed.`

@@ -11,11 +11,14 @@ import { askAdmin } from './logins.ts'
 import { placePeople, type Places } from './places.ts'
 import { NOT_YOURS, reaches } from './reach.ts'
 
-const loadRoles = newest(() => askAdmin({ action: 'grantable' }), async ({ roles = [], error }) => {
-  page.GRANTABLE = roles
-  await changed('roles')
-  return !error
-})
+const loadRoles = newest(
+  () => askAdmin({ action: 'grantable' }),
+  async ({ roles = [], error }) => {
+    page.GRANTABLE = roles
+    await changed('roles')
+    return !error
+  },
+)
 
 /** Without a role to issue there is nothing to add or to manage. */
 const mayIssue = () => page.GRANTABLE.length > 0
@@ -32,7 +35,7 @@ function personLine(person: Person, note = ''): Markup {
 }
 
 const lines = (people: Person[], empty = ''): Markup =>
-  (people.length ? html`${people.map(person => personLine(person))}` : muted(empty))
+  people.length ? html`${people.map(person => personLine(person))}` : muted(empty)
 
 const branch = (id: string, heading: string, people: Person[], count: string, empty: string): Markup =>
   treeNode(id, 'branch', html`<b>${heading}</b>`, people.length ? count : '', lines(people, empty))
@@ -40,13 +43,22 @@ const branch = (id: string, heading: string, people: Person[], count: string, em
 function territoryNode({ territory, reps, stores }: Places['territories'][number]): Markup {
   const count = [
     reps.length ? counted(reps.length, 'rep') : 'no rep',
-    stores.length ? `${counted(stores.length, 'account')} with logins`
-      : reaches(territory.id) ? 'no account logins' : NOT_YOURS,
+    stores.length
+      ? `${counted(stores.length, 'account')} with logins`
+      : reaches(territory.id)
+        ? 'no account logins'
+        : NOT_YOURS,
   ].join(' · ')
   const inside = stores.map(({ store, logins }) =>
-    treeNode(`a:${store.id}`, 'store', store.name, counted(logins.length, 'login'), lines(logins)))
-  return treeNode(`t:${territory.id}`, 'territory', html`<b>Territory ${territory.name}</b>`, count,
-    html`${lines(reps, 'No rep assigned')}${inside}`)
+    treeNode(`a:${store.id}`, 'store', store.name, counted(logins.length, 'login'), lines(logins)),
+  )
+  return treeNode(
+    `t:${territory.id}`,
+    'territory',
+    html`<b>Territory ${territory.name}</b>`,
+    count,
+    html`${lines(reps, 'No rep assigned')}${inside}`,
+  )
 }
 
 function territoriesBranch(territories: Places['territories']): Markup {
@@ -70,13 +82,16 @@ function drawUsers(): void {
   const acts = html`
     <button type="button" id="userAdd" class="btn go">+ Add a login</button>
     <button type="button" id="userExpand" class="btn">Expand all</button>`
-  draw($('userTree'), html`
+  draw(
+    $('userTree'),
+    html`
     <div class="root"><b>${page.ORG_NAME || 'Distributor'}</b> ${mayIssue() && acts}</div>
     ${branch('b:admins', 'Distributor admins', admins, people(admins), 'No distributor admin')}
     ${branch('b:mgmt', 'Management', management, people(management), 'No sales managers yet.')}
     ${branch('b:whse', 'Warehouse', warehouse, logins, 'No warehouse or driver logins yet.')}
     ${territoriesBranch(territories)}
-    ${rest.length > 0 && restBranch(rest)}`)
+    ${rest.length > 0 && restBranch(rest)}`,
+  )
 }
 
 export const users: Card = {
@@ -93,7 +108,8 @@ export const users: Card = {
       const button = (event.target as Element).closest('button')
       if (button?.dataset.person) openUserDialog(button.dataset.person)
       else if (button?.id === 'userAdd') openUserDialog(null)
-      else if (button?.id === 'userExpand') button.textContent = turnWhole($('userTree')) ? 'Collapse all' : 'Expand all'
+      else if (button?.id === 'userExpand')
+        button.textContent = turnWhole($('userTree')) ? 'Collapse all' : 'Expand all'
     })
   },
 }

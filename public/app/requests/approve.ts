@@ -4,7 +4,7 @@ import { page } from '../state.ts'
 import { loadRequests } from './queue.ts'
 
 type Table = 'rn_account_requests' | 'rn_login_requests'
-type Asked = { status: string, requested_by: string } | null
+type Asked = { status: string; requested_by: string } | null
 
 /** Why a request can't be approved by this person, or null. */
 export function barred(request: Asked, error: { message: string } | null, what: string): string | null {
@@ -15,8 +15,11 @@ export function barred(request: Asked, error: { message: string } | null, what: 
 
 /** A question can stand for long: somebody else may have decided meanwhile, or the asker withdrawn the request. */
 export async function barredSince(table: Table, id: string, what: string): Promise<string | null> {
-  const { data, error } = await client.from(table as 'rn_login_requests')
-    .select('status, requested_by').eq('id', id).maybeSingle()
+  const { data, error } = await client
+    .from(table as 'rn_login_requests')
+    .select('status, requested_by')
+    .eq('id', id)
+    .maybeSingle()
   return barred(data, error, what)
 }
 
@@ -28,5 +31,11 @@ export async function notApproved(why: string): Promise<void> {
 /** Answers what went wrong, or null. */
 export async function stamp(table: Table, id: string, made: object): Promise<string | null> {
   const approved = { approved_at: new Date().toISOString(), ...made }
-  return refusal(await client.from(table as 'rn_login_requests').update(approved).eq('id', id).select('id'))
+  return refusal(
+    await client
+      .from(table as 'rn_login_requests')
+      .update(approved)
+      .eq('id', id)
+      .select('id'),
+  )
 }

@@ -20,9 +20,18 @@ function changeFor(does: Act): [object, string] | null {
   return [{ revoked_at: now, revoke_reason: why }, 'Took back the approval on']
 }
 
-const BECOMES: Record<Act, string> = { approve: 'approved', decline: 'declined', revoke: 'revoked', fulfil: 'fulfilled' }
+const BECOMES: Record<Act, string> = {
+  approve: 'approved',
+  decline: 'declined',
+  revoke: 'revoked',
+  fulfil: 'fulfilled',
+}
 
-interface Answer { status: number, data: unknown[] | null, error: { message: string } | null }
+interface Answer {
+  status: number
+  data: unknown[] | null
+  error: { message: string } | null
+}
 
 /** For an act that no row came back from: it was done and only its answer was lost, or this says why it was not. */
 async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
@@ -33,7 +42,7 @@ async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
   // Somebody else may have decided meanwhile, or the asker withdrawn it.
   if (!error) await loadRequests()
   if (!error && !found) tell('reqMsg', 'This request was withdrawn meanwhile.')
-  else tell('reqMsg', answer.status ? refusal(answer) ?? '' : 'No connection — nothing was changed.')
+  else tell('reqMsg', answer.status ? (refusal(answer) ?? '') : 'No connection — nothing was changed.')
   if (!answer.status && error) askLater()
 }
 
@@ -42,7 +51,7 @@ export async function decide(does: Act, kind: Kind, id: string): Promise<void> {
   if (!change) return
   const [columns, done] = change
   const answer = await tableOf(kind).update(columns).eq('id', id).select()
-  const row = answer.data?.[0] ?? await lookAgain(does, kind, id, answer)
+  const row = answer.data?.[0] ?? (await lookAgain(does, kind, id, answer))
   if (!row) return
   const request = { ...row, kind } as unknown as Request
   await loadRequests()

@@ -12,7 +12,8 @@ import { loadRequests } from './queue.ts'
 async function writeSettings(account_id: string, settings: ReturnType<typeof settingsAsked>): Promise<string | null> {
   if (!settings) return null
   const row = { ...settings, account_id, distributor_id: page.ME!.distributor_id! }
-  const { error } = await client.from('rn_account_settings')
+  const { error } = await client
+    .from('rn_account_settings')
     .upsert(row, { onConflict: 'account_id', ignoreDuplicates: true })
   return error && error.message
 }
@@ -27,7 +28,11 @@ async function writeContacts(account_id: string, contacts: ReturnType<typeof con
   return error && error.message
 }
 
-interface Asked { id: string, name: string, territory_id: string }
+interface Asked {
+  id: string
+  name: string
+  territory_id: string
+}
 
 /** The account takes the request's id: one whose answer was lost is found again, and what it lacks is written. */
 async function makeAccount({ id, name, territory_id }: Asked): Promise<string | null> {
@@ -55,10 +60,13 @@ export async function approveNewAccount(id: string): Promise<void> {
   if (!request || why) return notApproved(why!)
   const territory = page.TERRS.find(one => one.id === request.territory_id)?.name ?? '?'
   const asked = (request.settings as { account_no?: string | null } | null)?.account_no || null
-  const typed = prompt([
-    `Approving "${request.name}" on territory ${territory}.`,
-    'The MAS account number for it (leave blank if it has not been issued yet):',
-  ].join('\n\n'), asked ?? '')
+  const typed = prompt(
+    [
+      `Approving "${request.name}" on territory ${territory}.`,
+      'The MAS account number for it (leave blank if it has not been issued yet):',
+    ].join('\n\n'),
+    asked ?? '',
+  )
   if (typed === null) return
   const wanted = typed.trim() || asked
   const late = await barredSince('rn_account_requests', id, 'account')
@@ -71,8 +79,11 @@ export async function approveNewAccount(id: string): Promise<void> {
   const badSettings = await writeSettings(id, settingsAsked(request.settings, wanted))
   const badPeople = await writeContacts(id, contactsAsked(request.contacts))
   // An earlier press, or somebody else's, may have given it a number.
-  const { data: stands } = await client.from('rn_account_settings')
-    .select('account_no').eq('account_id', id).maybeSingle()
+  const { data: stands } = await client
+    .from('rn_account_settings')
+    .select('account_no')
+    .eq('account_id', id)
+    .maybeSingle()
   const account_no = stands ? stands.account_no : wanted
   const badStamp = await stamp('rn_account_requests', id, { account_id: id, account_no })
   const notes = [

@@ -22,13 +22,13 @@ export async function approveLoginRequest(id: string): Promise<void> {
   if (!Object.hasOwn(REQ_LOGIN_ROLE, role)) return tell('reqMsg', `A store login can't have the role "${role}".`)
   const who = `${name || email} <${email}>`
   const question = `Create a ${loginRole(role).toLowerCase()} login for ${who} at ${account_name || 'the account'}?`
-  if (!await rnConfirm(`${question}\n\nNo email is sent; the rep hands it over in person.`)) return
+  if (!(await rnConfirm(`${question}\n\nNo email is sent; the rep hands it over in person.`))) return
   const late = await barredSince('rn_login_requests', id, 'login')
   if (late) return notApproved(late)
   tell('reqMsg', 'Creating the login…', 'busy')
-  const place = { dealer_id: account_id, ...territory_id && { territory_id } }
+  const place = { dealer_id: account_id, ...(territory_id && { territory_id }) }
   const made = await askAdmin({ action: 'create', email, role, name, ...place })
-  const userId = made.userId ?? await loginThere(account_id, email)
+  const userId = made.userId ?? (await loginThere(account_id, email))
   if (!userId) {
     return tell('reqMsg', `The login was not created, so nothing was approved: ${made.error ?? 'no login came back'}`)
   }

@@ -26,10 +26,15 @@ export const mayDecide = (kind: string | null): boolean => isKind(kind) && !!hel
 export const mayDecideNothing = (): boolean => held.size === capabilities.length && ![...held.values()].includes(true)
 
 /** What was not answered counts as not held, and is asked again with the next reading. */
-const askCapabilities = () => Promise.all(capabilities.filter(cap => !held.has(cap)).map(async cap => {
-  const { data, error } = await client.rpc('rn_can', { cap })
-  if (!error) held.set(cap, data === true)
-}))
+const askCapabilities = () =>
+  Promise.all(
+    capabilities
+      .filter(cap => !held.has(cap))
+      .map(async cap => {
+        const { data, error } = await client.rpc('rn_can', { cap })
+        if (!error) held.set(cap, data === true)
+      }),
+  )
 
 /** The tables of all kinds are read and decided alike; the type of one stands for them. */
 export const tableOf = (kind: Kind) => client.from(REQ_TABLE[kind] as 'rn_time_off')
@@ -39,11 +44,12 @@ async function readKind(kind: Kind) {
   return { ...read, kind, rows: read.data?.map(row => ({ ...row, kind }) as unknown as Request) }
 }
 
-const readQueue = () => Promise.all([
-  rnFetchAll(() => client.from('rn_open_requests').select('*'), ['requested_at', 'id']),
-  Promise.all((Object.keys(REQ_KIND) as Kind[]).map(readKind)),
-  askCapabilities(),
-])
+const readQueue = () =>
+  Promise.all([
+    rnFetchAll(() => client.from('rn_open_requests').select('*'), ['requested_at', 'id']),
+    Promise.all((Object.keys(REQ_KIND) as Kind[]).map(readKind)),
+    askCapabilities(),
+  ])
 
 /** An act was sent, and nobody could say what became of it. */
 let isUnsure = false

@@ -16,7 +16,10 @@ const territory = (id: string | null): string => page.TERRS.find(one => one.id =
 
 const small = (text: string | false | undefined) => !!text && html`<small class="muted">${text}</small>`
 
-interface Named { kind: string | null, id: string | null }
+interface Named {
+  kind: string | null
+  id: string | null
+}
 
 /** `barred` says why this person can't press it. */
 function act(does: Act, words: string, { kind, id }: Named, barred = ''): Markup {
@@ -27,7 +30,7 @@ function act(does: Act, words: string, { kind, id }: Named, barred = ''): Markup
 }
 
 /** Who asked, and who entered it for them. */
-const by = ({ requested_by, raised_by }: { requested_by: string | null, raised_by?: string | null }) =>
+const by = ({ requested_by, raised_by }: { requested_by: string | null; raised_by?: string | null }) =>
   html`${person(requested_by)}${small(!!raised_by && raised_by !== requested_by && `entered by ${person(raised_by)}`)}`
 
 function waitingRow(row: Row<'rn_open_requests'>, request: Request | undefined): Markup {
@@ -77,17 +80,28 @@ function drawRequests(): void {
   $('reqReadOnly').hidden = !mayDecideNothing()
   const requests = [...byKind.values()].flat()
   const known = new Map(requests.map(request => [request.id, request]))
-  list('reqWaiting', 'reqNone', waiting.map(row => waitingRow(row, known.get(row.id!))),
-    waitingUnread && `Could not read what is waiting: ${waitingUnread.message}`, 'Nothing is waiting.')
-  const decided = requests.filter(({ status }) => status !== 'requested')
+  list(
+    'reqWaiting',
+    'reqNone',
+    waiting.map(row => waitingRow(row, known.get(row.id!))),
+    waitingUnread && `Could not read what is waiting: ${waitingUnread.message}`,
+    'Nothing is waiting.',
+  )
+  const decided = requests
+    .filter(({ status }) => status !== 'requested')
     .sort((one, other) => (one.updated_at < other.updated_at ? 1 : -1))
-  list('reqDecided', 'reqUndecided', decided.map(decidedRow),
-    decidedUnread && `Could not read all that was decided: ${decidedUnread.message}`, 'Nothing has been decided yet.')
+  list(
+    'reqDecided',
+    'reqUndecided',
+    decided.map(decidedRow),
+    decidedUnread && `Could not read all that was decided: ${decidedUnread.message}`,
+    'Nothing has been decided yet.',
+  )
   $('reqDecided').hidden = !decided.length
 }
 
 async function press(button: HTMLButtonElement): Promise<void> {
-  const { act: does, kind, id } = button.dataset as { act: Act, kind: string, id: string }
+  const { act: does, kind, id } = button.dataset as { act: Act; kind: string; id: string }
   if (!isKind(kind)) return
   const table = button.closest('table')!
   const line = button.closest('tr')!.sectionRowIndex
@@ -97,7 +111,8 @@ async function press(button: HTMLButtonElement): Promise<void> {
     else await decide(does, kind, id)
   })
   // The line has gone; whoever works by keyboard goes on with the one that has taken its place.
-  if (document.activeElement === document.body) table.tBodies[0]!.rows[line]?.querySelector<HTMLElement>('[data-act]:enabled')?.focus()
+  if (document.activeElement === document.body)
+    table.tBodies[0]!.rows[line]?.querySelector<HTMLElement>('[data-act]:enabled')?.focus()
 }
 
 export const requestTable: Card = {

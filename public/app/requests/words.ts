@@ -46,7 +46,7 @@ export const loginRole = (role: string): string => REQ_LOGIN_ROLE[role] ?? role
 
 /** A calendar day: 09/05/2026. */
 export const dayOf = (date: string | null): string =>
-  (date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '—')
+  date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : '—'
 /** The day of an instant, as this device writes days. */
 export const dateOf = (instant: string | null): string => (instant ? new Date(instant).toLocaleDateString() : '—')
 const money = (amount: number | null): string => (amount === null ? '—' : `$${numberOf(amount).toFixed(2)}`)
@@ -55,16 +55,19 @@ const money = (amount: number | null): string => (amount === null ? '—' : `$${
 const joined = (separator: string, ...pieces: unknown[]): string => pieces.filter(Boolean).join(separator)
 
 const isSame = (one: number | null, other: number | null) =>
-  (one === null || other === null ? one === other : Number(one) === Number(other))
+  one === null || other === null ? one === other : Number(one) === Number(other)
 
 /** Who somebody is, by id. */
 type Person = (id: string | null) => string
 
 export const accountOf = (request: Request): string | null =>
-  (request.kind === 'new_account' ? request.name : request.kind === 'time_off' ? null : request.account_name)
+  request.kind === 'new_account' ? request.name : request.kind === 'time_off' ? null : request.account_name
 
 const pairs: Record<string, string> = {
-  black: 'black/platinum', platinum: 'black/platinum', orange: 'orange/green', green: 'orange/green',
+  black: 'black/platinum',
+  platinum: 'black/platinum',
+  orange: 'orange/green',
+  green: 'orange/green',
 }
 
 /** What is asked: a line, and a smaller one under it. */
@@ -80,7 +83,8 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
         ['tech', request.old_tech, request.new_tech],
         ['alt', request.old_alt, request.new_alt],
       ] as const
-      const changes = figures.filter(([, was, is]) => !isSame(was, is))
+      const changes = figures
+        .filter(([, was, is]) => !isSame(was, is))
         .map(([label, was, is]) => `${label} ${money(was)} → ${money(is)}`)
       return [request.part_no, joined(' · ', changes.join(' · ') || 'no change', request.note)]
     }
@@ -115,26 +119,38 @@ export function whatIsAsked(request: Request, person: Person): [string, string] 
 /** What an approval means by now. */
 function inForce(request: Request): string {
   switch (request.kind) {
-    case 'special_order': return request.stock_order_id
-      ? 'on a stock order, waiting to arrive at the warehouse' : 'waiting for the next stock order'
-    case 'spiff_change': return 'in force in pricing'
-    case 'new_account': return request.account_no
-      ? `created as account # ${request.account_no}` : 'created with no account number yet'
-    case 'term_change': return 'on the account now'
-    case 'token_change': return 'the account pays it now'
-    case 'login_request': return 'login created — the rep sets its password at handover'
-    case 'turn_down': return 'the special order is closed — the product stays where it is'
-    case 'time_off': return ''
+    case 'special_order':
+      return request.stock_order_id
+        ? 'on a stock order, waiting to arrive at the warehouse'
+        : 'waiting for the next stock order'
+    case 'spiff_change':
+      return 'in force in pricing'
+    case 'new_account':
+      return request.account_no ? `created as account # ${request.account_no}` : 'created with no account number yet'
+    case 'term_change':
+      return 'on the account now'
+    case 'token_change':
+      return 'the account pays it now'
+    case 'login_request':
+      return 'login created — the rep sets its password at handover'
+    case 'turn_down':
+      return 'the special order is closed — the product stays where it is'
+    case 'time_off':
+      return ''
   }
 }
 
 /** What holds again after an approval was taken back. */
 function backTo(request: Request): string {
   switch (request.kind) {
-    case 'spiff_change': return 'the line is back to what it was'
-    case 'term_change': return `the account is back to ${request.old_terms || 'no terms'}`
-    case 'token_change': return `the account is back to ${money(request.old_value)} a token`
-    default: return ''
+    case 'spiff_change':
+      return 'the line is back to what it was'
+    case 'term_change':
+      return `the account is back to ${request.old_terms || 'no terms'}`
+    case 'token_change':
+      return `the account is back to ${money(request.old_value)} a token`
+    default:
+      return ''
   }
 }
 
@@ -151,12 +167,21 @@ export function outcome(request: Request, person: Person): string[] {
   const lines = () => {
     switch (request.status) {
       case 'revoked':
-        return [by('Approval taken back', request.revoked_by, request.revoked_at), backTo(request), request.revoke_reason]
-      case 'declined': return [by('Declined', request.declined_by, request.declined_at), request.decline_reason]
-      case 'approved': return [by('Approved', request.approved_by, request.approved_at), inForce(request)]
-      case 'fulfilled': return request.kind === 'special_order'
-        ? [`${by('Filled', request.fulfilled_by, request.fulfilled_at)} · ${since(request)}`] : [request.status]
-      default: return [request.status]
+        return [
+          by('Approval taken back', request.revoked_by, request.revoked_at),
+          backTo(request),
+          request.revoke_reason,
+        ]
+      case 'declined':
+        return [by('Declined', request.declined_by, request.declined_at), request.decline_reason]
+      case 'approved':
+        return [by('Approved', request.approved_by, request.approved_at), inForce(request)]
+      case 'fulfilled':
+        return request.kind === 'special_order'
+          ? [`${by('Filled', request.fulfilled_by, request.fulfilled_at)} · ${since(request)}`]
+          : [request.status]
+      default:
+        return [request.status]
     }
   }
   return lines().filter(line => !!line) as string[]
@@ -169,7 +194,7 @@ export function inWords(request: Request, act: Act, nameOf: (id: string) => stri
   const account = accountOf(request) || 'the account'
   /** What holds after an approval, and after one that was taken back. */
   const now = (approved: string, revoked: string) =>
-    (act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${revoked})` : '')
+    act === 'approve' ? ` (${approved})` : act === 'revoke' ? ` (${revoked})` : ''
   switch (request.kind) {
     case 'time_off': {
       const days = [...new Set([request.from_date, request.to_date])].map(monthDay)

@@ -2,13 +2,14 @@
 const most = { width: 900, height: 300, signs: 400 * 1024 }
 
 /** Never enlarged, never bent. */
-export function logoSize(width: number, height: number): { width: number, height: number } {
+export function logoSize(width: number, height: number): { width: number; height: number } {
   const scale = Math.min(1, most.width / width, most.height / height)
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
-const tooLarge = 'That image is still very large after scaling — a simpler logo file '
-  + '(PNG or SVG export of the letterhead mark) will print just as well.'
+const tooLarge =
+  'That image is still very large after scaling — a simpler logo file ' +
+  '(PNG or SVG export of the letterhead mark) will print just as well.'
 
 /** The image as a PNG in text, or what is wrong with it. */
 export async function readLogo(file: File): Promise<{ logo: string } | { why: string }> {

@@ -1,7 +1,16 @@
 // What the distributor prints on its paper, and the rules of its cases, machines and weeks.
 import type { Row } from '../../data/index.ts'
 import {
-  allowSave, client, fill, mayFill, newest, onSubmit, readForm, settle, tell, whenRead,
+  allowSave,
+  client,
+  fill,
+  mayFill,
+  newest,
+  onSubmit,
+  readForm,
+  settle,
+  tell,
+  whenRead,
 } from '../../page/index.ts'
 import { rnSetWeekEnd, rnWeekEndName } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -38,7 +47,8 @@ const loadPaper = newest(readPaper, ([settings, lists]) => {
 })
 
 function fillForms(): void {
-  const text = (value: string | number | null | undefined, otherwise: string | number = '') => String(value ?? otherwise)
+  const text = (value: string | number | null | undefined, otherwise: string | number = '') =>
+    String(value ?? otherwise)
   fill('week', { week_ends_on: text(stored?.week_ends_on, 5) })
   fill('bands', { oem_case_high: text(stored?.oem_case_high, 0.75), oem_case_low: text(stored?.oem_case_low, 0.25) })
   fill('sheet', { equipment_price_list_id: text(stored?.equipment_price_list_id) })
@@ -49,11 +59,14 @@ function fillForms(): void {
   if (newLogo === undefined) showLogo(stored?.logo_data)
 }
 
-function drawLists(lists: { id: string, name: string }[]): void {
+function drawLists(lists: { id: string; name: string }[]): void {
   const choice = $('sheet').querySelector('select')!
   const chosen = choice.value
-  draw(choice, html`<option value="">the account's own price list</option>
-    ${lists.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`)
+  draw(
+    choice,
+    html`<option value="">the account's own price list</option>
+    ${lists.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`,
+  )
   choice.value = chosen
 }
 
@@ -81,7 +94,8 @@ async function saveLetterhead(): Promise<void> {
   const logo = newLogo
   const saved = await saveSettings('letterhead', {
     ...Object.fromEntries(letterhead.map(name => [name, typed[name]!.trim() || null])),
-    invoice_template: typed.invoice_template || 'classic', ...logo !== undefined && { logo_data: logo },
+    invoice_template: typed.invoice_template || 'classic',
+    ...(logo !== undefined && { logo_data: logo }),
   })
   if (!saved) return
   settle('letterhead', typed)
@@ -95,7 +109,7 @@ async function saveBands(): Promise<void> {
   const [high, low] = [Number(typed.oem_case_high), Number(typed.oem_case_low)]
   const problem = bandsProblem(high, low)
   if (problem) return tell('bandsMsg', problem)
-  if (!await saveSettings('bands', { oem_case_high: high, oem_case_low: low })) return
+  if (!(await saveSettings('bands', { oem_case_high: high, oem_case_low: low }))) return
   settle('bands', typed)
   const rule = `the count sheet suggests whole OEM cases from ${high} of a case per call and none below ${low}.`
   tell('bandsMsg', `Saved — ${rule}`, 'ok')
@@ -104,17 +118,21 @@ async function saveBands(): Promise<void> {
 async function saveSheet(): Promise<void> {
   const typed = readForm('sheet', ['equipment_price_list_id'])
   const chosen = $('sheet').querySelector('select')!.selectedOptions[0]!.textContent
-  if (!await saveSettings('sheet', { equipment_price_list_id: typed.equipment_price_list_id || null })) return
+  if (!(await saveSettings('sheet', { equipment_price_list_id: typed.equipment_price_list_id || null }))) return
   settle('sheet', typed)
-  tell('sheetMsg', typed.equipment_price_list_id
-    ? `Saved — a machine placed from now on is costed off ${chosen}.`
-    : "Saved — a machine is costed off the account's own price list.", 'ok')
+  tell(
+    'sheetMsg',
+    typed.equipment_price_list_id
+      ? `Saved — a machine placed from now on is costed off ${chosen}.`
+      : "Saved — a machine is costed off the account's own price list.",
+    'ok',
+  )
 }
 
 async function saveWeek(): Promise<void> {
   const typed = readForm('week', ['week_ends_on'])
   const day = Number(typed.week_ends_on)
-  if (!await saveSettings('week', { week_ends_on: day })) return
+  if (!(await saveSettings('week', { week_ends_on: day }))) return
   settle('week', typed)
   rnSetWeekEnd(day)
   const expected = `week-ending boxes now expect a ${rnWeekEndName()}.`

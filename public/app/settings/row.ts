@@ -12,8 +12,11 @@ export const closed = (): string | false => !rnIsAdmin(page.ME?.role) && 'A dist
 /** Answers what went wrong, or null. */
 export async function writeSettings(button: string, columns: Columns): Promise<string | null> {
   const row = { ...columns, distributor_id: page.ME!.distributor_id!, updated_at: new Date().toISOString() }
-  return refusal(await pressed(button, null, () =>
-    client.from('rn_distributor_settings').upsert(row, { onConflict: 'distributor_id' }).select('id')))
+  return refusal(
+    await pressed(button, null, () =>
+      client.from('rn_distributor_settings').upsert(row, { onConflict: 'distributor_id' }).select('id'),
+    ),
+  )
 }
 
 /** Answers whether the columns were written; says so itself where they were not. */

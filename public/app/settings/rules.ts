@@ -1,6 +1,16 @@
 // How the distributor works: approvals, the warehouse, the vans, the budgets. One form, saved as a whole.
 import {
-  allowSave, client, fill, mayFill, newest, onSubmit, readForm, settle, tell, ticksOf, whenRead,
+  allowSave,
+  client,
+  fill,
+  mayFill,
+  newest,
+  onSubmit,
+  readForm,
+  settle,
+  tell,
+  ticksOf,
+  whenRead,
 } from '../../page/index.ts'
 import { rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
@@ -21,8 +31,13 @@ function readSettings() {
   const distributor = page.ME!.distributor_id!
   return Promise.all([
     client.from('rn_distributor_settings').select(columns).eq('distributor_id', distributor).maybeSingle(),
-    client.from('rn_stock_locations').select('id')
-      .eq('distributor_id', distributor).eq('kind', 'warehouse').eq('active', true).limit(1),
+    client
+      .from('rn_stock_locations')
+      .select('id')
+      .eq('distributor_id', distributor)
+      .eq('kind', 'warehouse')
+      .eq('active', true)
+      .limit(1),
   ])
 }
 
@@ -53,17 +68,21 @@ function showPulling(hasWarehouse: boolean): void {
 function offerManagers(): void {
   const managers = page.PROFS.filter(({ role, email }) => role === 'warehouse_manager' && email?.includes('@'))
   if (!managers.length) return
-  const links = managers.map(({ name, email }, i) =>
-    html`${i > 0 && ', '}<a href="#" data-add="${email}">${name || email} · ${email}</a>`)
+  const links = managers.map(
+    ({ name, email }, i) => html`${i > 0 && ', '}<a href="#" data-add="${email}">${name || email} · ${email}</a>`,
+  )
   draw($('whManagers'), html`Your warehouse manager${managers.length > 1 && 's'}: ${links} — tap to add.`)
 }
 
 async function save(): Promise<void> {
-  const typed = readForm('rules', boxes().map(({ name }) => name))
+  const typed = readForm(
+    'rules',
+    boxes().map(({ name }) => name),
+  )
   const ticks = ticksOf('rules')
   const rules = readRules(typed)
   if ('why' in rules) return tell('rulesMsg', rules.why)
-  if (!await saveSettings('rules', { ...rules, ...ticks })) return
+  if (!(await saveSettings('rules', { ...rules, ...ticks }))) return
   settle('rules', { ...typed, ...ticks })
   const spiffs = ticks.spiff_approval ? '; a rep sees incentive changes held from their next account open.' : '.'
   tell('rulesMsg', `Saved — a driver already on the screen sees it on his next refresh${spiffs}`, 'ok')
@@ -73,7 +92,9 @@ async function save(): Promise<void> {
 
 export const rules: Card = {
   wire() {
-    whenChanged(['distributor'], () => { if (rnIsAdmin(page.ME?.role)) void loadRules() })
+    whenChanged(['distributor'], () => {
+      if (rnIsAdmin(page.ME?.role)) void loadRules()
+    })
     whenChanged(['warehouse'], () => showPulling(true))
     whenRead('rules', loadRules)
     onSubmit('rules', save)

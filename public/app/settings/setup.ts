@@ -10,8 +10,11 @@ import { isPrefix, proposedPrefix } from './values.ts'
 async function checkSetup(): Promise<void> {
   const distributor = page.ME?.distributor_id
   if (!rnIsAdmin(page.ME?.role) || !distributor) return
-  const settings = await client.from('rn_distributor_settings')
-    .select('document_prefix').eq('distributor_id', distributor).maybeSingle()
+  const settings = await client
+    .from('rn_distributor_settings')
+    .select('document_prefix')
+    .eq('distributor_id', distributor)
+    .maybeSingle()
   const isSetUp = !isLive(settings) || !!settings.data?.document_prefix
   if (!isSetUp) {
     boxOf('su_prefix').value = proposedPrefix(page.ORG_NAME)
@@ -26,16 +29,24 @@ async function setUp(): Promise<void> {
   const prefix = typedIn('su_prefix').toUpperCase()
   if (!isPrefix(prefix)) return tell('su_msg', 'The prefix is 2 to 8 letters or digits.')
   tell('su_msg', '')
-  const { data, error } = await pressed('su_go', 'Setting up…', () => client.rpc('rn_setup_distributor', {
-    p_prefix: prefix, p_timezone: boxOf('su_zone').value, p_week_ends_on: Number(boxOf('su_week').value),
-  }))
+  const { data, error } = await pressed('su_go', 'Setting up…', () =>
+    client.rpc('rn_setup_distributor', {
+      p_prefix: prefix,
+      p_timezone: boxOf('su_zone').value,
+      p_week_ends_on: Number(boxOf('su_week').value),
+    }),
+  )
   if (error) return tell('su_msg', `Could not set it up: ${error.message}`)
-  const made = data as { settings_created: boolean, prefix: string, grants_added?: number }
-  tell('su_msg', [
-    made.settings_created ? 'Set up.' : 'Already set up.',
-    `Documents will be numbered ${made.prefix}-000001 onward; ${made.grants_added ?? 0} role permissions granted.`,
-    'Reloading…',
-  ].join(' '), 'ok')
+  const made = data as { settings_created: boolean; prefix: string; grants_added?: number }
+  tell(
+    'su_msg',
+    [
+      made.settings_created ? 'Set up.' : 'Already set up.',
+      `Documents will be numbered ${made.prefix}-000001 onward; ${made.grants_added ?? 0} role permissions granted.`,
+      'Reloading…',
+    ].join(' '),
+    'ok',
+  )
   setTimeout(() => location.reload(), 1200)
 }
 

@@ -3,8 +3,17 @@ import type { Insert, Row } from '../../data/index.ts'
 
 /** The initials of a distributor's name, for its documents to be numbered by; empty when there are too few. */
 export function proposedPrefix(name: string): string {
-  const words = name.split(/\s+/).map(word => word.replace(/[^a-z\d]/gi, '')).filter(Boolean)
-  return words.length < 2 ? '' : words.map(word => word[0]).join('').toUpperCase().slice(0, 4)
+  const words = name
+    .split(/\s+/)
+    .map(word => word.replace(/[^a-z\d]/gi, ''))
+    .filter(Boolean)
+  return words.length < 2
+    ? ''
+    : words
+        .map(word => word[0])
+        .join('')
+        .toUpperCase()
+        .slice(0, 4)
 }
 
 export const isPrefix = (typed: string): boolean => /^[A-Z\d]{2,8}$/.test(typed)
@@ -25,7 +34,10 @@ function asFraction(percent: string | undefined): number | null {
 
 /** Adds an address to those typed, unless it is among them. */
 export function withAddress(typed: string, address: string): string {
-  const known = typed.split(',').map(one => one.trim()).filter(Boolean)
+  const known = typed
+    .split(',')
+    .map(one => one.trim())
+    .filter(Boolean)
   return known.some(one => one.toLowerCase() === address.toLowerCase()) ? typed : [...known, address].join(', ')
 }
 
@@ -33,11 +45,23 @@ type Columns = Insert<'rn_distributor_settings'>
 
 /** The operating rules of a distributor that never set any. */
 const DEFAULTS = {
-  spiff_approval: false, rep_po_after_close: true, load_posts_on_verify: true, drivers_see_prices: true,
-  promo_budget_show: true, promo_budget_pct: 0.04, salesperson_from: 'territory', special_order_turn_down: 'approval',
-  warehouse_email: '', short_van_allowance: 0,
-  quota_q_bonus_rate: 0.02, quota_annual_rate: 0.005, quota_additional_rate: 0.015, quota_oem_q_rate: 0.005,
-  quota_q_weights: [0.22, 0.26, 0.26, 0.26], quota_oem_reward: '', fiscal_year_start: '11-01',
+  spiff_approval: false,
+  rep_po_after_close: true,
+  load_posts_on_verify: true,
+  drivers_see_prices: true,
+  promo_budget_show: true,
+  promo_budget_pct: 0.04,
+  salesperson_from: 'territory',
+  special_order_turn_down: 'approval',
+  warehouse_email: '',
+  short_van_allowance: 0,
+  quota_q_bonus_rate: 0.02,
+  quota_annual_rate: 0.005,
+  quota_additional_rate: 0.015,
+  quota_oem_q_rate: 0.005,
+  quota_q_weights: [0.22, 0.26, 0.26, 0.26],
+  quota_oem_reward: '',
+  fiscal_year_start: '11-01',
 }
 
 const RATES = ['quota_q_bonus_rate', 'quota_annual_rate', 'quota_additional_rate', 'quota_oem_q_rate'] as const
@@ -45,7 +69,8 @@ const QUARTERS = ['quarter_1', 'quarter_2', 'quarter_3', 'quarter_4']
 
 /** What the form of the operating rules shows: a tick for each yes or no, else text. */
 export function rulesShown(
-  row: Partial<Row<'rn_distributor_settings'>> | null, hasWarehouse: boolean,
+  row: Partial<Row<'rn_distributor_settings'>> | null,
+  hasWarehouse: boolean,
 ): Record<string, string | boolean> {
   const stored = Object.fromEntries(Object.entries(row ?? {}).filter(([, value]) => value !== null))
   const all = { ...DEFAULTS, ...stored }
@@ -70,7 +95,10 @@ export function readRules(typed: Record<string, string>): Columns | { why: strin
   const quarters = QUARTERS.map(name => asFraction(typed[name]))
   const year = quarters.reduce<number>((sum, share) => sum + (share ?? 0), 0)
   const day = parseInt(typed.fiscal_day!, 10)
-  const addresses = typed.warehouse_email!.split(/[,;]/).map(address => address.trim()).filter(Boolean)
+  const addresses = typed
+    .warehouse_email!.split(/[,;]/)
+    .map(address => address.trim())
+    .filter(Boolean)
   const wrong = addresses.find(address => !/^[^\s@,]+@[^\s@,]+\.[^\s@,]+$/.test(address))
   const isShare = (share: number | null | undefined) => typeof share === 'number' && share >= 0 && share <= 0.5
 

@@ -11,10 +11,17 @@ let terms: Row<'rn_equipment_terms'>[] = []
 function readTerms() {
   const distributor = page.ME!.distributor_id!
   return Promise.all([
-    client.from('rn_equipment_terms').select('*')
-      .eq('distributor_id', distributor).eq('active', true).order('jurisdiction'),
-    client.from('rn_distributor_settings').select('signatory_name, signatory_title')
-      .eq('distributor_id', distributor).maybeSingle(),
+    client
+      .from('rn_equipment_terms')
+      .select('*')
+      .eq('distributor_id', distributor)
+      .eq('active', true)
+      .order('jurisdiction'),
+    client
+      .from('rn_distributor_settings')
+      .select('signatory_name, signatory_title')
+      .eq('distributor_id', distributor)
+      .maybeSingle(),
   ])
 }
 
@@ -30,7 +37,7 @@ const loadTerms = newest(readTerms, ([wordings, signer]) => {
   const chosen = boxOf('eqState').value
   const none = html`<option value="">none yet</option>`
   draw($('eqState'), html`${states.map(state => html`<option>${state}</option>`)}${!states.length && none}`)
-  boxOf('eqState').value = states.includes(chosen) ? chosen : states[0] ?? ''
+  boxOf('eqState').value = states.includes(chosen) ? chosen : (states[0] ?? '')
   showTerms()
   return isLive(wordings) && isLive(signer)
 })
@@ -44,7 +51,8 @@ function showTerms(): void {
 
 async function saveSigner(): Promise<void> {
   const problem = await writeSettings('eqSave', {
-    signatory_name: typedIn('eqSigner') || null, signatory_title: typedIn('eqSignerTitle') || null,
+    signatory_name: typedIn('eqSigner') || null,
+    signatory_title: typedIn('eqSignerTitle') || null,
   })
   if (problem === null) tell('eqMsg', 'Signatory saved.', 'ok')
   else tell('eqMsg', `Could not save: ${problem}`)

@@ -20,9 +20,12 @@ const loadCounts = newest(readCounts, answer => {
   opened = new Map(answer.data.map(({ territory_id, opened_at }) => [territory_id, opened_at]))
   const open = countOpen(page.TERRS, opened)
   const where = open && `on ${open.where} since ${open.since}`
-  draw($('countLine'), open
-    ? html`<span class="pill good">open</span> ${where} — reps see Count inventory until you close it.`
-    : html`No count open. Reps do not see Count inventory until you open one.`)
+  draw(
+    $('countLine'),
+    open
+      ? html`<span class="pill good">open</span> ${where} — reps see Count inventory until you close it.`
+      : html`No count open. Reps do not see Count inventory until you open one.`,
+  )
   $('countOpen').hidden = !rnIsAdmin(page.ME?.role)
   return isLive(answer)
 })
@@ -59,8 +62,10 @@ function tickAll(checked: boolean): void {
 async function writeCounts(add: string[], drop: string[]): Promise<string | null> {
   const table = () => client.from('rn_territory_counts')
   if (add.length) {
-    const rows = page.TERRS.filter(({ id }) => add.includes(id))
-      .map(({ id, distributor_id }) => ({ territory_id: id, distributor_id: distributor_id ?? page.ME!.distributor_id! }))
+    const rows = page.TERRS.filter(({ id }) => add.includes(id)).map(({ id, distributor_id }) => ({
+      territory_id: id,
+      distributor_id: distributor_id ?? page.ME!.distributor_id!,
+    }))
     // Somebody else may have opened one meanwhile, and its day stays.
     const { error } = await table().upsert(rows, { onConflict: 'territory_id', ignoreDuplicates: true })
     if (error) return error.message

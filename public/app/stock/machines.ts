@@ -7,8 +7,10 @@ import { numberOf, orgUsd } from '../figures.ts'
 import { page, type Territory } from '../state.ts'
 import { treeNode, wireTree } from '../tree.ts'
 
-type Machine = Pick<Row<'rn_account_equipment'>,
-  'id' | 'account_id' | 'account_name' | 'territory_id' | 'part_no' | 'description' | 'serial_no' | 'cost'>
+type Machine = Pick<
+  Row<'rn_account_equipment'>,
+  'id' | 'account_id' | 'account_name' | 'territory_id' | 'part_no' | 'description' | 'serial_no' | 'cost'
+>
 
 /** The territory whose money bought the machine, else that of the store it stands in. */
 function territoryOf({ territory_id, account_id }: Machine): string {
@@ -32,12 +34,18 @@ function storesOf(machines: Machine[]): Markup {
     .map(([id, group]) => ({ id, group, name: group[0]!.account_name ?? '(account gone)' }))
     .sort((a, b) => a.name.localeCompare(b.name))
   return html`${stores.map(({ id, group, name }) =>
-    treeNode(`ea:${id}`, 'store', name, total(group), html`${group.map(line)}`))}`
+    treeNode(`ea:${id}`, 'store', name, total(group), html`${group.map(line)}`),
+  )}`
 }
 
-const readMachines = () => rnFetchAll(() => client.from('rn_account_equipment')
-  .select('id, account_id, account_name, territory_id, part_no, description, serial_no, cost')
-  .eq('ownership', 'loaned').is('removed_on', null))
+const readMachines = () =>
+  rnFetchAll(() =>
+    client
+      .from('rn_account_equipment')
+      .select('id, account_id, account_name, territory_id, part_no, description, serial_no, cost')
+      .eq('ownership', 'loaned')
+      .is('removed_on', null),
+  )
 
 const loadMachines = newest(readMachines, answer => {
   const { data, error } = answer

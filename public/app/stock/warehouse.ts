@@ -13,7 +13,8 @@ function drawWarehouse(): void {
   if (!page.PLACES) return
   const { locs, hand } = page.PLACES
   const warehouse = warehouseOf(locs)
-  $('whLine').textContent = warehouse ? warehouseLine(warehouse, hand)
+  $('whLine').textContent = warehouse
+    ? warehouseLine(warehouse, hand)
     : 'No warehouse stock location yet, so nothing is counted there and van loads come from nowhere.'
   $('whOpen').hidden = !warehouse
   $('whNew').hidden = !!warehouse || !rnIsAdmin(page.ME?.role)
@@ -24,12 +25,16 @@ function drawWarehouse(): void {
 async function createWarehouse(): Promise<void> {
   const name = typedIn('whName') || 'Warehouse'
   tell('whMsg', 'Creating…', 'busy')
-  const { data, error } = await pressed('whCreate', null, () => client.from('rn_stock_locations')
-    .upsert({ id: newId, distributor_id: page.ME!.distributor_id!, kind: 'warehouse', name })
-    .select('id, kind, name, territory_id, active').single())
+  const { data, error } = await pressed('whCreate', null, () =>
+    client
+      .from('rn_stock_locations')
+      .upsert({ id: newId, distributor_id: page.ME!.distributor_id!, kind: 'warehouse', name })
+      .select('id, kind, name, territory_id, active')
+      .single(),
+  )
   if (error) return tell('whMsg', `Could not create it: ${error.message}`)
   tell('whMsg', `Created ${data.name}.`, 'ok')
-  page.PLACES = { locs: [...page.PLACES?.locs ?? [], data], hand: page.PLACES?.hand ?? [] }
+  page.PLACES = { locs: [...(page.PLACES?.locs ?? []), data], hand: page.PLACES?.hand ?? [] }
   await changed('warehouse')
 }
 

@@ -2,15 +2,25 @@
 import { counted } from '../../theme/index.ts'
 import { numberOf } from '../figures.ts'
 
-export interface Place { id: string, kind: string, name: string, active: boolean | null }
+export interface Place {
+  id: string
+  kind: string
+  name: string
+  active: boolean | null
+}
 /** What lies at a place: parts already counted together, or a single one. */
-export interface Stock { location_id: string, counted?: number | string | null, on_hand?: number | string | null }
+export interface Stock {
+  location_id: string
+  counted?: number | string | null
+  on_hand?: number | string | null
+}
 
 export const warehouseOf = <P extends Pick<Place, 'kind' | 'active'>>(places: P[]): P | undefined =>
   places.find(({ kind, active }) => kind === 'warehouse' && active !== false)
 
 export function warehouseLine({ id, name }: Place, stock: Stock[]): string {
-  const parts = stock.filter(({ location_id }) => location_id === id)
+  const parts = stock
+    .filter(({ location_id }) => location_id === id)
     .reduce((sum, row) => sum + numberOf(row.counted ?? (numberOf(row.on_hand) ? 1 : 0)), 0)
   const stands = parts ? `${counted(parts, 'part')} on hand` : 'nothing counted yet'
   return `${name || 'Warehouse'} · ${stands}. Every load a van receives comes off it.`
@@ -18,8 +28,9 @@ export function warehouseLine({ id, name }: Place, stock: Stock[]): string {
 
 /** Where the count is open, in the territories' order, and since when. */
 export function countOpen(
-  territories: { id: string, name: string }[], openedAt: Map<string, string>,
-): { where: string, since: string } | null {
+  territories: { id: string; name: string }[],
+  openedAt: Map<string, string>,
+): { where: string; since: string } | null {
   const open = territories.filter(({ id }) => openedAt.has(id))
   if (!open.length) return null
   const first = new Date([...openedAt.values()].sort()[0]!)

@@ -15,9 +15,14 @@ interface Question<T> {
 }
 
 /** Answers what came of it, or null when nothing was to be done. */
-export function ask<T>(
-  { title = 'Are you sure?', text, act = 'Delete', doing, ready, run }: Question<T>,
-): Promise<T | null> {
+export function ask<T>({
+  title = 'Are you sure?',
+  text,
+  act = 'Delete',
+  doing,
+  ready,
+  run,
+}: Question<T>): Promise<T | null> {
   const yes = $('cfYes')
   $('cfTitle').textContent = title
   draw($('cfText'), text)

@@ -33,9 +33,9 @@ export async function editTerritory(id: string): Promise<void> {
   $('editTitle').textContent = `Territory ${territory.name}`
   boxOf('editName').value = territory.name
   // The device's copy may be older than what another one has set since.
-  const unread = isLive(settings) ? null : settings.error?.message ?? NO_SIGNAL
+  const unread = isLive(settings) ? null : (settings.error?.message ?? NO_SIGNAL)
   tell('editMsg', unread === null ? '' : `Could not read the delivery setting: ${unread}`)
-  stored = unread === null ? settings.data ?? { delivery_mode: 'none', salesperson: null } : null
+  stored = unread === null ? (settings.data ?? { delivery_mode: 'none', salesperson: null }) : null
   mode().value = stored?.delivery_mode ?? 'none'
   boxOf('editSalesperson').value = stored?.salesperson ?? ''
   mode().disabled = boxOf('editSalesperson').disabled = !stored
@@ -49,8 +49,11 @@ export async function editTerritory(id: string): Promise<void> {
 function offerDelete(id: string): void {
   $('editDel').hidden = $('editDelWhy').hidden = !rnIsAdmin(page.ME?.role)
   const stores = page.ACCT_BY.get(id)?.length ?? 0
-  const why = page.FAILED.has('accounts') ? 'Its accounts could not be read'
-    : stores ? `Move its ${counted(stores, 'account')} out first` : ''
+  const why = page.FAILED.has('accounts')
+    ? 'Its accounts could not be read'
+    : stores
+      ? `Move its ${counted(stores, 'account')} out first`
+      : ''
   const button = $<HTMLButtonElement>('editDel')
   button.disabled = !!why
   button.title = why || 'Delete this territory'
@@ -59,8 +62,9 @@ function offerDelete(id: string): void {
 
 const notes: Record<string, string> = {
   rep_orders: 'Adds "Submit for delivery" to the visit screen for this territory.',
-  driver_orders: 'The driver both orders and delivers, so nothing is handed off — and Fieldhand has no driver login yet. '
-    + 'Recorded, but nothing acts on it.',
+  driver_orders:
+    'The driver both orders and delivers, so nothing is handed off — and Fieldhand has no driver login yet. ' +
+    'Recorded, but nothing acts on it.',
   none: 'No delivery buttons anywhere. This is most territories.',
 }
 
@@ -85,7 +89,7 @@ async function rename(territory: Territory, name: string): Promise<string | null
 async function saveDelivery({ id: territory_id, distributor_id }: Territory): Promise<string | null> {
   const wanted: Delivery = { delivery_mode: mode().value, salesperson: typedIn('editSalesperson') || null }
   const renamed = wanted.salesperson !== stored?.salesperson
-  if (!stored || !renamed && wanted.delivery_mode === stored.delivery_mode) return null
+  if (!stored || (!renamed && wanted.delivery_mode === stored.delivery_mode)) return null
   const table = () => client.from('rn_territory_settings')
   if (wanted.delivery_mode === 'none' && !wanted.salesperson) {
     // The row may carry a van number by now, which the check-in page wrote: that one stays.
@@ -96,10 +100,20 @@ async function saveDelivery({ id: territory_id, distributor_id }: Territory): Pr
       return null
     }
   }
-  const problem = refusal(await table().upsert({
-    territory_id, distributor_id, delivery_mode: wanted.delivery_mode, updated_at: new Date().toISOString(),
-    ...renamed && { salesperson: wanted.salesperson },
-  }, { onConflict: 'territory_id' }).select('id'))
+  const problem = refusal(
+    await table()
+      .upsert(
+        {
+          territory_id,
+          distributor_id,
+          delivery_mode: wanted.delivery_mode,
+          updated_at: new Date().toISOString(),
+          ...(renamed && { salesperson: wanted.salesperson }),
+        },
+        { onConflict: 'territory_id' },
+      )
+      .select('id'),
+  )
   if (problem !== null) return `Delivery setting failed: ${problem}`
   stored = wanted
   return null
@@ -107,8 +121,12 @@ async function saveDelivery({ id: territory_id, distributor_id }: Territory): Pr
 
 /** Each step writes only what differs, so a second press goes on where the first one stopped. */
 async function write(territory: Territory, name: string): Promise<string | null> {
-  return await rename(territory, name) ?? await saveDelivery(territory)
-    ?? await saveReps(territory.id) ?? await saveLists(territory)
+  return (
+    (await rename(territory, name)) ??
+    (await saveDelivery(territory)) ??
+    (await saveReps(territory.id)) ??
+    (await saveLists(territory))
+  )
 }
 
 async function save(): Promise<void> {
@@ -118,7 +136,7 @@ async function save(): Promise<void> {
   if (!name) return tell('editMsg', 'Give it a name.')
   const taken = page.TERRS.some(other => other.id !== territory.id && other.name.toLowerCase() === name.toLowerCase())
   if (taken) return tell('editMsg', `Another territory is already called "${name}".`)
-  if (!await mayLeaveLogin()) return
+  if (!(await mayLeaveLogin())) return
   tell('editMsg', 'Saving…', 'busy')
   const problem = await working('mEdit', () => write(territory, name))
   tell('editMsg', problem ?? '')
@@ -153,8 +171,8 @@ async function deleteTerritory(): Promise<void> {
 }
 
 async function cancel(press: Event): Promise<void> {
-  const isKept = press.isTrusted || $('nuResult').hidden || await isNoted()
-  if (isKept && await mayCancel(press, 'mEdit')) closeModal('mEdit')
+  const isKept = press.isTrusted || $('nuResult').hidden || (await isNoted())
+  if (isKept && (await mayCancel(press, 'mEdit'))) closeModal('mEdit')
 }
 
 export const territoryDialog: Card = {

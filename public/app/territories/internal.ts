@@ -18,28 +18,43 @@ function idOf(territory: Territory, kind: string): string {
 async function create(territory: Territory, kind: string, name: string): Promise<string | null> {
   const id = idOf(territory, kind)
   const distributor_id = page.ME!.distributor_id!
-  const account = await client.from('accounts')
-    .upsert({ id, name, distributor_id, territory_id: territory.id }).select('id')
+  const account = await client
+    .from('accounts')
+    .upsert({ id, name, distributor_id, territory_id: territory.id })
+    .select('id')
   if (account.error || !account.data.length) return account.error?.message || 'not created'
-  const problem = refusal(await client.from('rn_account_settings').upsert({
-    account_id: id, distributor_id, internal_kind: kind, price_list_id: null,
-    notes: `The territory's ${RN_INTERNAL[kind]!.toLowerCase()} account. Nothing sold to it is revenue.`,
-  }, { onConflict: 'account_id' }).select('account_id'))
+  const problem = refusal(
+    await client
+      .from('rn_account_settings')
+      .upsert(
+        {
+          account_id: id,
+          distributor_id,
+          internal_kind: kind,
+          price_list_id: null,
+          notes: `The territory's ${RN_INTERNAL[kind]!.toLowerCase()} account. Nothing sold to it is revenue.`,
+        },
+        { onConflict: 'account_id' },
+      )
+      .select('account_id'),
+  )
   return problem && `created, but NOT flagged: ${problem}`
 }
 
 /** Answers the names made, and a line for each that was not, or not whole. */
 export async function createInternalAccounts(
-  territory: Territory, kinds: string[],
-): Promise<{ made: string[], refused: string[] }> {
+  territory: Territory,
+  kinds: string[],
+): Promise<{ made: string[]; refused: string[] }> {
   const made: string[] = []
   const refused: string[] = []
   const accounts = await rnFetchAll(() => client.from('accounts').select('id, name'))
   for (const kind of kinds) {
     const name = rnInternalName(territory.name, kind)
     const isTaken = accounts.data.some(other => other.id !== idOf(territory, kind) && norm(other.name) === norm(name))
-    const problem = accounts.error?.message
-      ?? (isTaken ? 'an account of that name already exists' : await create(territory, kind, name))
+    const problem =
+      accounts.error?.message ??
+      (isTaken ? 'an account of that name already exists' : await create(territory, kind, name))
     if (problem === null) made.push(name)
     else refused.push(`${name} — ${problem}`)
   }

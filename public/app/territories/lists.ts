@@ -13,13 +13,19 @@ export async function drawLists(territory: string): Promise<void> {
   const [lists, carried, priced] = await Promise.all([
     client.from('rn_price_lists').select('id, name').order('name'),
     client.from('rn_territory_price_lists').select('price_list_id').eq('territory_id', territory),
-    rnFetchAll(() => client.from('rn_account_settings').select('price_list_id, accounts!inner(territory_id)')
-      .eq('accounts.territory_id', territory), 'account_id'),
+    rnFetchAll(
+      () =>
+        client
+          .from('rn_account_settings')
+          .select('price_list_id, accounts!inner(territory_id)')
+          .eq('accounts.territory_id', territory),
+      'account_id',
+    ),
   ])
   if (page.EDITING?.id !== territory) return
   const error = lists.error ?? carried.error ?? priced.error
   unread = error && `Could not read the price lists: ${error.message}`
-  const list = ({ id, name }: { id: string, name: string }) => {
+  const list = ({ id, name }: { id: string; name: string }) => {
     const stores = priced.data.filter(({ price_list_id }) => price_list_id === id).length
     const isCarried = carried.data?.some(row => row.price_list_id === id)
     const state = html`${isCarried && html` checked`}${error && html` disabled`}`
@@ -34,8 +40,8 @@ export async function drawLists(territory: string): Promise<void> {
   listsNote()
 }
 
-const everyList = 'Nothing ticked — reps on this territory can see EVERY price list. '
-  + 'Tick the ones they carry to restrict them.'
+const everyList =
+  'Nothing ticked — reps on this territory can see EVERY price list. ' + 'Tick the ones they carry to restrict them.'
 
 export function listsNote(): void {
   const ticked = boxes().filter(box => box.checked).length
@@ -48,11 +54,16 @@ export function listsNote(): void {
 
 /** Asks before lists are taken off that accounts on this territory are priced from. */
 async function mayStrand(boxes: HTMLInputElement[]): Promise<boolean> {
-  return !boxes.length || rnConfirm([
-    'These lists are not ticked, but accounts on this territory are priced from them:',
-    boxes.map(({ dataset }) => `${dataset.name} (${counted(Number(dataset.priced), 'account')})`).join('\n'),
-    'Those accounts will show no prices until the list is ticked or they are moved to one that is. Save anyway?',
-  ].join('\n\n'))
+  return (
+    !boxes.length ||
+    rnConfirm(
+      [
+        'These lists are not ticked, but accounts on this territory are priced from them:',
+        boxes.map(({ dataset }) => `${dataset.name} (${counted(Number(dataset.priced), 'account')})`).join('\n'),
+        'Those accounts will show no prices until the list is ticked or they are moved to one that is. Save anyway?',
+      ].join('\n\n'),
+    )
+  )
 }
 
 /** Answers what went wrong, nothing but '' when the person thought better of it, or null. */
@@ -61,7 +72,7 @@ export async function saveLists({ id: territory_id }: Territory): Promise<string
   if (unread !== null || !shown.length) return null
   const ticked = shown.filter(box => box.checked)
   const stranded = shown.filter(box => !box.checked && box.dataset.priced !== '0')
-  if (ticked.length && !await mayStrand(stranded)) return ''
+  if (ticked.length && !(await mayStrand(stranded))) return ''
 
   const table = () => client.from('rn_territory_price_lists')
   const { data: stored, error } = await table().select('id, price_list_id').eq('territory_id', territory_id)

@@ -18,13 +18,16 @@ function openNew(): void {
 }
 
 /** Answers what the new territory came with, or the error that kept it from being made. */
-async function makeTerritory(name: string): Promise<{ error: string } | { error: null, note: string }> {
+async function makeTerritory(name: string): Promise<{ error: string } | { error: null; note: string }> {
   const distributor_id = page.ME!.distributor_id!
-  const { data, error } = await client.from('territories')
-    .upsert({ id: newId, distributor_id, name }).select('id, name, distributor_id')
+  const { data, error } = await client
+    .from('territories')
+    .upsert({ id: newId, distributor_id, name })
+    .select('id, name, distributor_id')
   if (error || !data[0]) return { error: error?.message || 'the server refused' }
   const place = { distributor_id, territory_id: newId, kind: 'territory', name }
-  const van = await client.from('rn_stock_locations')
+  const van = await client
+    .from('rn_stock_locations')
     .upsert(place, { onConflict: 'territory_id', ignoreDuplicates: true })
   if (van.error) console.warn(`Territory ${name} has no stock location:`, van.error.message)
   const { made, refused } = await createInternalAccounts(data[0], Object.keys(RN_INTERNAL))

@@ -42,10 +42,12 @@ async function createLogin(): Promise<void> {
   if (problem) return tell('nuMsg', problem)
   tell('nuMsg', 'Creating…', 'busy')
   const { id: territory_id } = page.EDITING
-  const isOn = () => page.PROFS.some(person =>
-    person.email.toLowerCase() === email.toLowerCase() && person.territory_id === territory_id)
+  const isOn = () =>
+    page.PROFS.some(
+      person => person.email.toLowerCase() === email.toLowerCase() && person.territory_id === territory_id,
+    )
   const before = isOn()
-  const asked = { role: 'fieldhand', email, name: name || null, territory_id, ...password && { password } }
+  const asked = { role: 'fieldhand', email, name: name || null, territory_id, ...(password && { password }) }
   const answer = await working('mEdit', () => askAdmin({ action: 'create', ...asked }))
   tell('nuMsg', answer.error ?? '')
   if (!answer.error) showTempPassword(name || email, answer.tempPassword!)
@@ -59,8 +61,9 @@ async function createLogin(): Promise<void> {
 }
 
 const handedOver = 'Their current one stops working immediately, and nothing is emailed — you hand the new one over.'
-const overridden = 'The login service generated its own password instead of the one you typed. '
-  + 'The one shown above is the one that works.'
+const overridden =
+  'The login service generated its own password instead of the one you typed. ' +
+  'The one shown above is the one that works.'
 
 async function resetLogin(person: Person): Promise<void> {
   const answer = await ask({
@@ -70,7 +73,8 @@ async function resetLogin(person: Person): Promise<void> {
         <input id="cfPw" class="mono" value="${suggestPw()}"
           autocomplete="off" autocapitalize="none" spellcheck="false"></label>
       <p id="cfMsg" class="msg" role="status"></p>`,
-    act: 'Reset', doing: 'Resetting…',
+    act: 'Reset',
+    doing: 'Resetting…',
     ready() {
       const problem = passwordProblem(typedIn('cfPw'))
       tell('cfMsg', problem ?? '')

@@ -21,7 +21,8 @@ function line(person: Person, here: string): Markup {
   const isHere = person.territory_id === here
   const elsewhere = !isHere && page.TERRS.find(({ id }) => id === person.territory_id)
   const words = html`<b>${nameOf(person)}</b>${person.name && muted(person.email)}${
-    elsewhere && html` <span class="gold">· currently on ${elsewhere.name}</span>`}`
+    elsewhere && html` <span class="gold">· currently on ${elsewhere.name}</span>`
+  }`
   return html`<div class="person">
     <label class="tick">
       <input type="checkbox" value="${person.id}"${isHere && html` checked`}>
@@ -35,7 +36,11 @@ function line(person: Person, here: string): Markup {
 function drawReps(): void {
   if (!page.EDITING) return
   const { id } = page.EDITING
-  const changed = new Map(boxes().filter(box => box.checked !== box.defaultChecked).map(box => [box.value, box.checked]))
+  const changed = new Map(
+    boxes()
+      .filter(box => box.checked !== box.defaultChecked)
+      .map(box => [box.value, box.checked]),
+  )
   const people = page.PROFS.filter(runsTerritories)
   const none = html`<p class="muted">Nobody yet — create a login below.</p>`
   draw($('editReps'), html`${people.map(person => line(person, id))}${!people.length && none}`)
@@ -52,12 +57,18 @@ export function showReps(): void {
 
 /** Follows the ticks, not what is stored. */
 function sayWhoIsOn(): void {
-  const ticked = new Set(boxes().filter(box => box.checked).map(box => box.value))
-  const reps = toldApart(page.PROFS.filter(({ id }) => ticked.has(id)))
-    .map(({ person, email }, i) => html`${i > 0 && ', '}<b>${nameOf(person)}</b>${email && ` (${email})`}`)
-  draw($('editOn'), reps.length
-    ? html`On this territory: ${reps}`
-    : html`<span class="gold">Nobody is on this territory</span>`)
+  const ticked = new Set(
+    boxes()
+      .filter(box => box.checked)
+      .map(box => box.value),
+  )
+  const reps = toldApart(page.PROFS.filter(({ id }) => ticked.has(id))).map(
+    ({ person, email }, i) => html`${i > 0 && ', '}<b>${nameOf(person)}</b>${email && ` (${email})`}`,
+  )
+  draw(
+    $('editOn'),
+    reps.length ? html`On this territory: ${reps}` : html`<span class="gold">Nobody is on this territory</span>`,
+  )
 }
 
 /** Writes the ticks that differ from where people are, one person at a time. */
@@ -72,8 +83,9 @@ export async function saveReps(territory: string): Promise<string | null> {
     const write = rows().update({ territory_id: wanted }).eq('id', id)
     // Whoever was moved to another territory meanwhile keeps it.
     const problem = isHere
-      ? await removal(await write.eq('territory_id', territory).select('id'), 1,
-        () => rows().select('id').eq('id', id).eq('territory_id', territory))
+      ? await removal(await write.eq('territory_id', territory).select('id'), 1, () =>
+          rows().select('id').eq('id', id).eq('territory_id', territory),
+        )
       : refusal(await write.select('id'))
     if (problem !== null) return `Rep assignment failed: ${problem}`
     person.territory_id = wanted

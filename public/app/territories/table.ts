@@ -16,7 +16,7 @@ const seesEverybody = () => page.ME?.role === 'admin' || page.ME?.role === 'supe
 function repsOf({ id }: Territory): Markup {
   const reps = toldApart(page.PROFS.filter(person => isOn(person, id, page.ASSIGNS, rnToday())))
   if (!reps.length) return html`<span class="muted">${seesEverybody() ? 'no rep assigned' : 'none you can see'}</span>`
-  const rep = ({ person, email }: { person: Person, email: string | null }) => {
+  const rep = ({ person, email }: { person: Person; email: string | null }) => {
     const address = email && html` <span class="muted">(${email})</span>`
     const covering = person.territory_id !== id && html` <span class="muted">· covering</span>`
     return html`<span class="rep">${nameOf(person)}${address}${covering}</span>`
@@ -42,7 +42,9 @@ const acts = ({ id }: Territory): Markup => html`
   <button type="button" class="btn sm" data-act="manage">Manage</button>
   <button type="button" class="btn sm" data-act="open">Open</button>`
 
-const row = (territory: Territory): Markup => html`<tr${reaches(territory.id) && html` class="click"`} data-territory="${territory.id}">
+const row = (
+  territory: Territory,
+): Markup => html`<tr${reaches(territory.id) && html` class="click"`} data-territory="${territory.id}">
   <td><b>${territory.name}</b></td>
   <td>${repsOf(territory)}</td>
   <td class="n">${page.ACCT_BY.get(territory.id)?.length || html`<i class="muted">—</i>`}</td>
@@ -54,16 +56,19 @@ function drawTerritories(): void {
   $('terrNone').hidden = page.TERRS.length > 0
   $('terrTable').hidden = !page.TERRS.length
   $('terrHidden').hidden = seesEverybody()
-  $('terrHidden').textContent = 'Reps are shown only where your role can see the login. '
-    + `A ${rnRoleLabel(page.ME?.role)} cannot see more senior logins, `
-    + 'so a territory may have a rep who is not listed here — that is not the same as having none.'
+  $('terrHidden').textContent =
+    'Reps are shown only where your role can see the login. ' +
+    `A ${rnRoleLabel(page.ME?.role)} cannot see more senior logins, ` +
+    'so a territory may have a rep who is not listed here — that is not the same as having none.'
   draw($('terrRows'), html`${page.TERRS.map(row)}`)
 }
 
 async function makeMine(id: string, button: HTMLButtonElement): Promise<void> {
   button.disabled = true
   button.textContent = '…'
-  const problem = refusal(await client.from('profiles').update({ territory_id: id }).eq('id', page.ME!.id!).select('id'))
+  const problem = refusal(
+    await client.from('profiles').update({ territory_id: id }).eq('id', page.ME!.id!).select('id'),
+  )
   if (problem !== null) {
     button.disabled = false
     button.textContent = 'Make mine'
@@ -82,7 +87,7 @@ export const territoryTable: Card = {
       const button = pressed.closest('button')
       const line = pressed.closest('tr')!
       // A button at work takes no press, and lets a second one through to its row.
-      if (!line.matches('.click') || !button && line.querySelector('.rnBusy, :disabled')) return
+      if (!line.matches('.click') || (!button && line.querySelector('.rnBusy, :disabled'))) return
       const { territory } = line.dataset
       if (button?.dataset.act === 'manage') void editTerritory(territory!)
       else if (button?.dataset.act === 'mine') void makeMine(territory!, button)

@@ -11,22 +11,33 @@ interface Organisation {
   SETT_BY: Map<string, Pick<Row<'rn_account_settings'>, 'internal_kind'>>
 }
 
-export interface Missing { territory: Territory, kind: string, name: string }
-export interface Stale { drop: Store[], rename: { account: Store, name: string }[] }
+export interface Missing {
+  territory: Territory
+  kind: string
+  name: string
+}
+export interface Stale {
+  drop: Store[]
+  rename: { account: Store; name: string }[]
+}
 
 export function internalMissing({ TERRS, ACCT_BY, SETT_BY }: Organisation): Missing[] {
   const has = ({ id }: Territory, kind: string) =>
     ACCT_BY.get(id)?.some(account => SETT_BY.get(account.id)?.internal_kind === kind)
-  return TERRS.flatMap(territory => Object.keys(RN_INTERNAL)
-    .filter(kind => !has(territory, kind))
-    .map(kind => ({ territory, kind, name: rnInternalName(territory.name, kind) })))
+  return TERRS.flatMap(territory =>
+    Object.keys(RN_INTERNAL)
+      .filter(kind => !has(territory, kind))
+      .map(kind => ({ territory, kind, name: rnInternalName(territory.name, kind) })),
+  )
 }
 
 /** The accounts that carry the name they were made with, and so follow their territory when it is renamed. */
 export const namedAfter = ({ id, name }: Territory, { ACCT_BY, SETT_BY }: Omit<Organisation, 'TERRS'>) =>
-  Object.keys(RN_INTERNAL).flatMap(kind => (ACCT_BY.get(id) ?? [])
-    .filter(account => SETT_BY.get(account.id)?.internal_kind === kind && account.name === rnInternalName(name, kind))
-    .map(account => ({ account, kind })))
+  Object.keys(RN_INTERNAL).flatMap(kind =>
+    (ACCT_BY.get(id) ?? [])
+      .filter(account => SETT_BY.get(account.id)?.internal_kind === kind && account.name === rnInternalName(name, kind))
+      .map(account => ({ account, kind })),
+  )
 
 /** Accounts of an earlier shape: two kinds that are no more, and one that has another name now, or is in the way of another territory's. */
 export function internalStale({ TERRS, ACCT_BY, SETT_BY }: Organisation): Stale {
@@ -57,14 +68,24 @@ export function internalOffer(organisation: Organisation): string | null {
 
 export function internalQuestion(missing: Missing[], { drop, rename }: Stale): string {
   const part = (heading: string, lines: string[]) =>
-    (lines.length ? [[heading, ...lines.map(line => `  ${line}`)].join('\n')] : [])
+    lines.length ? [[heading, ...lines.map(line => `  ${line}`)].join('\n')] : []
   const create = `CREATE ${missing.length}, flagged as the territory's own so nothing sold to them counts as revenue:`
-  const remove = `REMOVE ${counted(drop.length, 'equipment and promo account')} from the earlier shapes `
-    + '(a machine on loan belongs to the equipment register, not an account) — only if nothing is on them:'
+  const remove =
+    `REMOVE ${counted(drop.length, 'equipment and promo account')} from the earlier shapes ` +
+    '(a machine on loan belongs to the equipment register, not an account) — only if nothing is on them:'
   return [
-    ...part(create, missing.map(({ name }) => name)),
-    ...part(`RENAME ${rename.length}:`, rename.map(({ account, name }) => `${account.name} → ${name}`)),
-    ...part(remove, drop.map(({ name }) => name)),
+    ...part(
+      create,
+      missing.map(({ name }) => name),
+    ),
+    ...part(
+      `RENAME ${rename.length}:`,
+      rename.map(({ account, name }) => `${account.name} → ${name}`),
+    ),
+    ...part(
+      remove,
+      drop.map(({ name }) => name),
+    ),
     'Go ahead?',
   ].join('\n\n')
 }

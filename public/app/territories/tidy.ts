@@ -7,7 +7,14 @@ import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
 import { page, whenChanged, type Store } from '../state.ts'
 import { createInternalAccounts } from './internal.ts'
-import { internalMissing, internalOffer, internalQuestion, internalStale, type Missing, type Stale } from './throw-away.ts'
+import {
+  internalMissing,
+  internalOffer,
+  internalQuestion,
+  internalStale,
+  type Missing,
+  type Stale,
+} from './throw-away.ts'
 
 function offerTidy(): void {
   const isRead = (['territories', 'accounts', 'account settings'] as const).every(read => !page.FAILED.has(read))
@@ -33,7 +40,7 @@ async function removeEmpty({ id, name }: Store): Promise<string | null> {
 
 /** Renames, creates and removes, one after the other; answers what came of it. */
 async function tidy(missing: Missing[], { rename, drop }: Stale): Promise<Markup> {
-  const done = { 'created': [] as string[], 'renamed to': [] as string[], 'removed': [] as string[] }
+  const done = { created: [] as string[], 'renamed to': [] as string[], removed: [] as string[] }
   const refused: string[] = []
   // One that still has another territory's name makes room for that territory's own.
   for (const { account, name } of rename) {
@@ -42,7 +49,10 @@ async function tidy(missing: Missing[], { rename, drop }: Stale): Promise<Markup
     else refused.push(`${account.name} — not renamed: ${problem}`)
   }
   for (const [territory, accounts] of grouped(missing, one => one.territory)) {
-    const outcome = await createInternalAccounts(territory, accounts.map(({ kind }) => kind))
+    const outcome = await createInternalAccounts(
+      territory,
+      accounts.map(({ kind }) => kind),
+    )
     done.created.push(...outcome.made)
     refused.push(...outcome.refused)
   }
@@ -60,7 +70,7 @@ async function pressTidy(): Promise<void> {
   const missing = internalMissing(page)
   const stale = internalStale(page)
   if (!missing.length && !stale.drop.length && !stale.rename.length) return
-  if (!await rnConfirm(internalQuestion(missing, stale))) return
+  if (!(await rnConfirm(internalQuestion(missing, stale)))) return
   const outcome = await pressed('internalMake', 'Working…', () => tidy(missing, stale))
   await loadTerritories()
   draw($('terrSub'), outcome)

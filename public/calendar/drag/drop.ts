@@ -25,50 +25,82 @@ async function moveCall(call: Call, day: string, position: number): Promise<void
   const { id, account_id } = call
   const account = accountWith(account_id)
   const weeks = frequencyOf(account_id)
-  const answer = account && call.rule_date && weeks
-    ? await askChoice('Move this call', html`${account.name} repeats every ${weeks} weeks. Moving it to ${dated(day)}.`, [
-      { answer: 'one', words: 'This visit only' }, { answer: 'following', words: 'This and following visits', cls: 'go' },
-    ], 'Cancel')
-    : 'one'
+  const answer =
+    account && call.rule_date && weeks
+      ? await askChoice(
+          'Move this call',
+          html`${account.name} repeats every ${weeks} weeks. Moving it to ${dated(day)}.`,
+          [
+            { answer: 'one', words: 'This visit only' },
+            { answer: 'following', words: 'This and following visits', cls: 'go' },
+          ],
+          'Cancel',
+        )
+      : 'one'
   if (!answer) return
-  const isMoved = answer === 'one'
-    ? await change(() => moveOne(call, day), () => callWith(id)?.planned_on === day)
-    : await change(() => moveSeries(account!, day), () => runsFrom(account_id, day))
+  const isMoved =
+    answer === 'one'
+      ? await change(
+          () => moveOne(call, day),
+          () => callWith(id)?.planned_on === day,
+        )
+      : await change(
+          () => moveSeries(account!, day),
+          () => runsFrom(account_id, day),
+        )
   if (isMoved) await settleAt(account_id, day, position)
 }
 
 async function dropCall(call: Call, day: string, position: number): Promise<void> {
   const isHere = call.planned_on === day
-  if (call.status === 'done') say(isHere ? 'That call already happened — the order it was made in is a record now.' : isRecord, 'bad')
+  if (call.status === 'done')
+    say(isHere ? 'That call already happened — the order it was made in is a record now.' : isRecord, 'bad')
   else await (isHere ? reorder(call, position) : moveCall(call, day, position))
 }
 
 /** A row that was taken off that day comes back as this call, and one that was made there meanwhile is marked again by the next load. */
-async function placeOnce({ id: account_id, distributor_id, name }: Account, day: string, position: number): Promise<void> {
+async function placeOnce(
+  { id: account_id, distributor_id, name }: Account,
+  day: string,
+  position: number,
+): Promise<void> {
   const weeks = frequencyOf(account_id)
   const anchor = page.SETTINGS.get(account_id)?.call_anchor
   const row = {
-    distributor_id, territory_id: page.TERR!.id, account_id, planned_on: day, rule_date: null, pinned: true, status: 'planned', visit_id: null,
+    distributor_id,
+    territory_id: page.TERR!.id,
+    account_id,
+    planned_on: day,
+    rule_date: null,
+    pinned: true,
+    status: 'planned',
+    visit_id: null,
     created_by: page.ME!.id,
   }
   const isPlaced = await change(
-    () => client.from('rn_planned_calls').upsert(row, { onConflict: 'account_id,planned_on' }).select('id'), () => !!callOn(account_id, day))
+    () => client.from('rn_planned_calls').upsert(row, { onConflict: 'account_id,planned_on' }).select('id'),
+    () => !!callOn(account_id, day),
+  )
   if (!isPlaced) return
-  if (!await settleAt(account_id, day, position)) return
+  if (!(await settleAt(account_id, day, position))) return
   const rest = anchor ? `; its every-${weeks}-week series still runs from ${shortDay(anchor)}` : ''
   if (weeks) say(`${name} added on ${dated(day)} as a one-off${rest}.`)
 }
 
 async function placeSeries(account: Account, day: string, position: number): Promise<void> {
   let left: { message: string } | null = null
-  const isPlaced = await change(async () => {
-    const answer = await moveSeries(account, day)
-    left = answer.left
-    return answer
-  }, () => runsFrom(account.id, day))
+  const isPlaced = await change(
+    async () => {
+      const answer = await moveSeries(account, day)
+      left = answer.left
+      return answer
+    },
+    () => runsFrom(account.id, day),
+  )
   if (!isPlaced) return
   if (left) return fail(left)
-  if (await settleAt(account.id, day, position)) say(`${account.name} now calls every ${frequencyOf(account.id)} weeks from ${dated(day)}.`)
+  if (await settleAt(account.id, day, position))
+    say(`${account.name} now calls every ${frequencyOf(account.id)} weeks from ${dated(day)}.`)
 }
 
 async function planFromPool(account: Account, day: string, position: number): Promise<void> {
@@ -80,31 +112,45 @@ async function planFromPool(account: Account, day: string, position: number): Pr
   const [stands, offer] = isAnchored(series)
     ? [`, and its series runs from ${shortDay(series.call_anchor!)}`, 'Move the series here — every']
     : [' and is not on the calendar yet', 'Every']
-  const answer = await askChoice('Put this call on the calendar', html`${name} calls every ${weeks} weeks${stands}. Dropping it on ${dated(day)}.`, [
-    { answer: 'once', words: 'Just this day' }, { answer: 'series', words: `${offer} ${weeks} weeks from ${dated(day)}`, cls: 'go' },
-  ], 'Cancel')
+  const answer = await askChoice(
+    'Put this call on the calendar',
+    html`${name} calls every ${weeks} weeks${stands}. Dropping it on ${dated(day)}.`,
+    [
+      { answer: 'once', words: 'Just this day' },
+      { answer: 'series', words: `${offer} ${weeks} weeks from ${dated(day)}`, cls: 'go' },
+    ],
+    'Cancel',
+  )
   if (answer) await (answer === 'once' ? placeOnce : placeSeries)(account, day, position)
 }
 
-export const drop = (source: Source, day: string, position: number): Promise<void> => inTurn(async () => {
-  say('')
-  if (!mayPlan()) return
-  if ('account' in source) {
-    const account = accountWith(source.account)
-    if (account) await planFromPool(account, day, position)
-  } else {
-    const call = callWith(source.call)
-    if (call) await dropCall(call, day, position)
-  }
-})
+export const drop = (source: Source, day: string, position: number): Promise<void> =>
+  inTurn(async () => {
+    say('')
+    if (!mayPlan()) return
+    if ('account' in source) {
+      const account = accountWith(source.account)
+      if (account) await planFromPool(account, day, position)
+    } else {
+      const call = callWith(source.call)
+      if (call) await dropCall(call, day, position)
+    }
+  })
 
 /** Takes one occurrence off its day. The row stays, so that the series does not bring it back. */
-export const skipCall = (id: string): Promise<void> => inTurn(async () => {
-  const call = callWith(id)
-  if (!call || !mayPlan()) return
-  if (call.status === 'done') return say(isRecord, 'bad')
-  const { account_id, planned_on } = call
-  if (!await change(() => takeOff(call), () => callWith(id)?.status === 'skipped')) return
-  const rest = frequencyOf(account_id) ? ' — the rest of its schedule is unchanged' : ''
-  say(`${nameOf(account_id)} taken off ${shortDay(planned_on)}${rest}.`)
-})
+export const skipCall = (id: string): Promise<void> =>
+  inTurn(async () => {
+    const call = callWith(id)
+    if (!call || !mayPlan()) return
+    if (call.status === 'done') return say(isRecord, 'bad')
+    const { account_id, planned_on } = call
+    if (
+      !(await change(
+        () => takeOff(call),
+        () => callWith(id)?.status === 'skipped',
+      ))
+    )
+      return
+    const rest = frequencyOf(account_id) ? ' — the rest of its schedule is unchanged' : ''
+    say(`${nameOf(account_id)} taken off ${shortDay(planned_on)}${rest}.`)
+  })

@@ -13,8 +13,16 @@ export const numbered = (): Promise<boolean> => writing
 
 async function write(calls: Pick<Call, 'id' | 'planned_on' | 'sort'>[]): Promise<boolean> {
   const updated_at = new Date().toISOString()
-  const answers = await Promise.all(calls.map(({ id, planned_on, sort }) => client.from('rn_planned_calls')
-    .update({ sort, updated_at }).eq('id', id).eq('planned_on', planned_on).select('id')))
+  const answers = await Promise.all(
+    calls.map(({ id, planned_on, sort }) =>
+      client
+        .from('rn_planned_calls')
+        .update({ sort, updated_at })
+        .eq('id', id)
+        .eq('planned_on', planned_on)
+        .select('id'),
+    ),
+  )
   const error = answers.find(answer => answer.error)?.error
   // One that somebody has moved meanwhile needs no number here.
   if (!error && answers.every(({ data }) => data?.length)) return true
@@ -27,7 +35,9 @@ async function write(calls: Pick<Call, 'id' | 'planned_on' | 'sort'>[]): Promise
 export async function applyOrder(list: Call[], always = false): Promise<void> {
   const changed = list.filter((call, i) => always || call.sort !== i)
   if (!changed.length) return
-  list.forEach((call, i) => { call.sort = i })
+  list.forEach((call, i) => {
+    call.sort = i
+  })
   await render()
   const rows = changed.map(({ id, planned_on, sort }) => ({ id, planned_on, sort }))
   writing = writing.then(() => write(rows))

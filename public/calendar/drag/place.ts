@@ -5,8 +5,14 @@ import type { Call } from '../series/work.ts'
 type Seen = Pick<Call, 'id' | 'planned_on'>
 
 /** Only where it still stands as it was seen. */
-const changing = ({ id, planned_on }: Seen, values: Partial<Call>) => client.from('rn_planned_calls')
-  .update({ ...values, updated_at: new Date().toISOString() }).eq('id', id).eq('planned_on', planned_on).eq('status', 'planned').select('id')
+const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
+  client
+    .from('rn_planned_calls')
+    .update({ ...values, updated_at: new Date().toISOString() })
+    .eq('id', id)
+    .eq('planned_on', planned_on)
+    .eq('status', 'planned')
+    .select('id')
 
 /** The occurrence that it stands for stays spoken for, unless it is told otherwise. */
 export const moveOne = (call: Seen, day: string, rule: Partial<Pick<Call, 'rule_date'>> = {}) =>

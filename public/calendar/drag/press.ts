@@ -65,7 +65,8 @@ export function press(start: PointerEvent, { hold, take, over, drop, leave }: Gr
     take()
     over({ x, y })
     carry(start, {
-      along: [$('grid')], over,
+      along: [$('grid')],
+      over,
       end(isDropped) {
         finish()
         if (isDropped) drop()
@@ -74,27 +75,47 @@ export function press(start: PointerEvent, { hold, take, over, drop, leave }: Gr
   }
 
   const listen = (type: 'pointermove' | 'pointerup' | 'pointercancel', hear: (event: PointerEvent) => void) =>
-    addEventListener(type, event => { if (event.pointerId === start.pointerId) hear(event) }, { signal: ended.signal })
+    addEventListener(
+      type,
+      event => {
+        if (event.pointerId === start.pointerId) hear(event)
+      },
+      { signal: ended.signal },
+    )
   listen('pointermove', move)
   listen('pointerup', finish)
   listen('pointercancel', finish)
 }
 
 export function wirePresses(): void {
-  addEventListener('pointerdown', event => {
-    if (!event.isPrimary) return
-    isSpent = false
-    pointer = event.pointerType
-  }, true)
-  addEventListener('click', event => {
-    // The keyboard's clicks count none.
-    if (!isSpent || !event.detail) return
-    event.preventDefault()
-    event.stopPropagation()
-  }, true)
+  addEventListener(
+    'pointerdown',
+    event => {
+      if (!event.isPrimary) return
+      isSpent = false
+      pointer = event.pointerType
+    },
+    true,
+  )
+  addEventListener(
+    'click',
+    event => {
+      // The keyboard's clicks count none.
+      if (!isSpent || !event.detail) return
+      event.preventDefault()
+      event.stopPropagation()
+    },
+    true,
+  )
   const plan = $('plan')
   // Browsers ask before a touch begins whether somebody may refuse it.
-  plan.addEventListener('touchmove', event => { if (isHeld) event.preventDefault() }, { passive: false })
+  plan.addEventListener(
+    'touchmove',
+    event => {
+      if (isHeld) event.preventDefault()
+    },
+    { passive: false },
+  )
   plan.addEventListener('contextmenu', event => {
     if (pointer !== 'mouse' && (event.target as Element).closest('.call, .acct')) event.preventDefault()
   })

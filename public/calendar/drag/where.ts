@@ -2,7 +2,8 @@
 import { openWindow, type Point } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 
-const holds = ({ left, right, top, bottom }: DOMRect, x: number, y: number) => x >= left && x < right && y >= top && y < bottom
+const holds = ({ left, right, top, bottom }: DOMRect, x: number, y: number) =>
+  x >= left && x < right && y >= top && y < bottom
 
 /** Asked at every move. To ask the browser what lies at a point takes ten times as long, on a month full of cards. */
 const isUnder = (box: Element, x: number, y: number) => holds(box.getBoundingClientRect(), x, y)
@@ -16,7 +17,7 @@ export function dayUnder(x: number, y: number): string | null {
 export const poolUnder = (x: number, y: number): boolean => isSeenIn($('pool'), x, y)
 
 const boxOf = (day: string | null) => $('grid').querySelector<HTMLElement>(`[data-day="${day}"]`)
-const cardsIn = (day: string | null) => [...boxOf(day)?.querySelectorAll<HTMLElement>('.call') ?? []]
+const cardsIn = (day: string | null) => [...(boxOf(day)?.querySelectorAll<HTMLElement>('.call') ?? [])]
 
 /** The place in a day's route at which a card would land. */
 export function indexUnder(y: number, day: string): number {
@@ -57,5 +58,7 @@ export function afloat(box: HTMLElement): (at: Point) => void {
   box.classList.add('afloat')
   box.ariaHidden = 'true'
   $('plan').append(box)
-  return ({ x, y }) => { box.style.transform = `translate(${x - 90}px, ${y - 18}px)` }
+  return ({ x, y }) => {
+    box.style.transform = `translate(${x - 90}px, ${y - 18}px)`
+  }
 }

@@ -12,14 +12,16 @@ import { dated, shortDay } from '../words.ts'
 import { writeFrequency } from './write.ts'
 
 /** The store that is asked about, and the call whose card was pressed. */
-let FREQ_FOR: { account: string, call?: Call } | null = null
+let FREQ_FOR: { account: string; call?: Call } | null = null
 /** A write failed, and may have been half done. */
 let isUnsure = false
 
 function outlook(account: string, call?: Call): string {
   if (call) return `A new cadence runs from ${dated(call.planned_on)}; calls you moved by hand stay put.`
   const series = page.SETTINGS.get(account)
-  return series && isAnchored(series) ? 'A new cadence runs from its day on the calendar.' : 'It repeats once the account is on the calendar.'
+  return series && isAnchored(series)
+    ? 'A new cadence runs from its day on the calendar.'
+    : 'It repeats once the account is on the calendar.'
 }
 
 export function openFreq(account: string, id?: string): void {
@@ -29,13 +31,22 @@ export function openFreq(account: string, id?: string): void {
   FREQ_FOR = { account, call }
   isUnsure = false
   $('freqTitle').textContent = `How often — ${nameOf(account)}`
-  $('freqNow').textContent = `${weeks ? `Every ${counted(weeks, 'week')} now.` : 'No frequency now.'} ${outlook(account, call)}`
-  draw($('freqSteps'), html`${FREQ_STEPS.map(step => html`
-    <button type="button" class="btn" data-weeks="${step}" aria-pressed="${step === weeks}">${step === 1 ? 'Weekly' : `${step} wks`}</button>`)}`)
+  $('freqNow').textContent =
+    `${weeks ? `Every ${counted(weeks, 'week')} now.` : 'No frequency now.'} ${outlook(account, call)}`
+  draw(
+    $('freqSteps'),
+    html`${FREQ_STEPS.map(
+      step => html`
+    <button type="button" class="btn" data-weeks="${step}" aria-pressed="${step === weeks}">${step === 1 ? 'Weekly' : `${step} wks`}</button>`,
+    )}`,
+  )
   boxOf('freqWeeks').value = weeks && !FREQ_STEPS.includes(weeks) ? String(weeks) : ''
   $<HTMLButtonElement>('freqNone').disabled = !weeks
   tell('freqMsg', '')
-  openModal('mFreq', $('freqSteps').querySelector<HTMLElement>('[aria-pressed=true]') ?? $('freqSteps').querySelector('button')!)
+  openModal(
+    'mFreq',
+    $('freqSteps').querySelector<HTMLElement>('[aria-pressed=true]') ?? $('freqSteps').querySelector('button')!,
+  )
 }
 
 export function closeFreq(): void {

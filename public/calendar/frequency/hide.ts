@@ -5,14 +5,22 @@ import { change, inTurn } from '../change.ts'
 import { isHidden } from '../grid/members.ts'
 import { accountWith, page } from '../state.ts'
 
-export const toggleHide = (id: string): Promise<unknown> => inTurn(async () => {
-  const account = accountWith(id)
-  if (!account) return
-  const in_call_pool = isHidden(page, id)
-  const row = { account_id: id, distributor_id: account.distributor_id, in_call_pool, updated_at: new Date().toISOString() }
-  await change(
-    () => client.from('rn_account_settings').upsert(row, { onConflict: 'account_id' }).select('account_id'), () => isHidden(page, id) !== in_call_pool)
-})
+export const toggleHide = (id: string): Promise<unknown> =>
+  inTurn(async () => {
+    const account = accountWith(id)
+    if (!account) return
+    const in_call_pool = isHidden(page, id)
+    const row = {
+      account_id: id,
+      distributor_id: account.distributor_id,
+      in_call_pool,
+      updated_at: new Date().toISOString(),
+    }
+    await change(
+      () => client.from('rn_account_settings').upsert(row, { onConflict: 'account_id' }).select('account_id'),
+      () => isHidden(page, id) !== in_call_pool,
+    )
+  })
 
 export function wireHiding(): void {
   $('poolList').addEventListener('click', ({ target }) => {

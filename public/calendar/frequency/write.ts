@@ -9,9 +9,14 @@ import { dowOf } from '../words.ts'
 const now = () => new Date().toISOString()
 
 /** The pressed call begins the series, or stays behind as one of its own. */
-const settle = ({ id, planned_on }: Call, repeats: boolean) => client.from('rn_planned_calls')
-  .update({ rule_date: repeats ? planned_on : null, pinned: !repeats, updated_at: now() })
-  .eq('id', id).eq('planned_on', planned_on).eq('status', 'planned').select('id')
+const settle = ({ id, planned_on }: Call, repeats: boolean) =>
+  client
+    .from('rn_planned_calls')
+    .update({ rule_date: repeats ? planned_on : null, pinned: !repeats, updated_at: now() })
+    .eq('id', id)
+    .eq('planned_on', planned_on)
+    .eq('status', 'planned')
+    .select('id')
 
 /** Answers why it was not done, or not done to its end: every step may be repeated. */
 export async function writeFrequency(account: Account, weeks: number | null, pressed?: Call): Promise<string | null> {
@@ -19,12 +24,27 @@ export async function writeFrequency(account: Account, weeks: number | null, pre
   const call = pressed?.status === 'planned' ? pressed : undefined
   const day = weeks && pressed ? pressed.planned_on : null
   const steps = [
-    async () => refusal(await client.from('rn_account_settings').upsert({
-      account_id, distributor_id, call_frequency_weeks: weeks, updated_at: now(), ...day && { call_anchor: day, call_dow: dowOf(day) },
-    }, { onConflict: 'account_id' }).select('account_id')),
+    async () =>
+      refusal(
+        await client
+          .from('rn_account_settings')
+          .upsert(
+            {
+              account_id,
+              distributor_id,
+              call_frequency_weeks: weeks,
+              updated_at: now(),
+              ...(day && { call_anchor: day, call_dow: dowOf(day) }),
+            },
+            { onConflict: 'account_id' },
+          )
+          .select('account_id'),
+      ),
     async () => {
       const series = page.SETTINGS.get(account_id)
-      return !weeks || day || (series && isAnchored(series)) ? refusal(await clearSeries(account_id, call?.id), 0) : null
+      return !weeks || day || (series && isAnchored(series))
+        ? refusal(await clearSeries(account_id, call?.id), 0)
+        : null
     },
   ]
   const own = async () => (call ? refusal(await settle(call, !!weeks), 0) : null)

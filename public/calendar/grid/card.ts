@@ -7,7 +7,7 @@ import { frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
 
 const stripeOf = ({ status, pinned, rule_date }: Call): string =>
-  (status === 'done' ? ' called' : pinned ? ' placed' : rule_date ? ' repeats' : '')
+  status === 'done' ? ' called' : pinned ? ' placed' : rule_date ? ' repeats' : ''
 
 /** Where a card leads: to the store's visit, and from there back to this calendar. */
 export const visitUrl = (account: string): string => `visit.html?a=${account}&t=${page.TERR!.id}${rnReturnHere()}`
@@ -28,7 +28,10 @@ function paidMark({ account_id, planned_on }: Call): Markup | false {
   const week = rnPayWeek(planned_on)
   const paid = page.SPIFFW.get(placeOf(account_id, week)) ?? 0
   const amount = paid.toLocaleString('en-US', { style: 'currency', currency: 'USD' })
-  return paid > 0 && html`<b class="paid" title="Incentive paid — ${amount} to this account for the week ending ${shortDay(week)}">$</b>`
+  return (
+    paid > 0 &&
+    html`<b class="paid" title="Incentive paid — ${amount} to this account for the week ending ${shortDay(week)}">$</b>`
+  )
 }
 
 export const callCard = (call: Call): Markup => html`

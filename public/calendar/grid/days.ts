@@ -14,9 +14,16 @@ export function redraw(host: HTMLElement, markup: Markup): void {
 
 function looksOf(day: string, today: string): string {
   const looks = {
-    today: day === today, past: day < today, picked: page.PICKED.has(day), selected: day === page.SEL, outside: !inMonth(page, day),
+    today: day === today,
+    past: day < today,
+    picked: page.PICKED.has(day),
+    selected: day === page.SEL,
+    outside: !inMonth(page, day),
   }
-  return Object.entries(looks).filter(([, is]) => is).map(([look]) => ` ${look}`).join('')
+  return Object.entries(looks)
+    .filter(([, is]) => is)
+    .map(([look]) => ` ${look}`)
+    .join('')
 }
 
 export interface DayParts {
@@ -35,12 +42,15 @@ export function drawDays(partsOf: (day: string) => DayParts): void {
   grid.classList.toggle('one', page.SPAN === 'day')
   $<HTMLSelectElement>('span').value = page.SPAN
   $('wknd').textContent = page.SHOW_WEEKEND ? 'Hide weekend' : 'Show weekend'
-  redraw(grid, html`${shownDays(page).map(day => {
-    const { body, figure, hint } = partsOf(day)
-    return html`
+  redraw(
+    grid,
+    html`${shownDays(page).map(day => {
+      const { body, figure, hint } = partsOf(day)
+      return html`
       <section class="day${looksOf(day, today)}" data-day="${day}" aria-label="${dated(day)}"${hint && html` title="${hint}"`}>
         <h2><b>${shortWeekdayOf(day)}</b> ${shortDay(day)}${!!figure && html` <span class="figure">${figure}</span>`}</h2>
         <div class="body">${body}</div>
       </section>`
-  })}`)
+    })}`,
+  )
 }

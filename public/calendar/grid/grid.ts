@@ -13,13 +13,16 @@ import { drawDays } from './days.ts'
 import { drawPool } from './pool.ts'
 import { routes } from './route.ts'
 
-const howTo = () => (page.PICKING
-  ? 'Click the days you are clearing, then drag any one of them to where it should go — the rest follow by the same distance.'
-  : 'Drag an account onto a day; its frequency repeats it forward.')
+const howTo = () =>
+  page.PICKING
+    ? 'Click the days you are clearing, then drag any one of them to where it should go — the rest follow by the same distance.'
+    : 'Drag an account onto a day; its frequency repeats it forward.'
 
 /** Calls on days that the grid leaves out are not forgotten. */
 function weekendNote(calls: number): Markup | string {
-  return calls ? html`<span class="muted">${counted(calls, 'call')} planned on the weekend — <button type="button" id="showWknd" class="link">show it</button>.</span>` : ''
+  return calls
+    ? html`<span class="muted">${counted(calls, 'call')} planned on the weekend — <button type="button" id="showWknd" class="link">show it</button>.</span>`
+    : ''
 }
 
 function drawPlan(): void {
@@ -30,7 +33,10 @@ function drawPlan(): void {
   draw($('sub'), html`${viewLabel(page, days)}. <span class="noprint">${howTo()}</span>`)
   drawDays(day => {
     const calls = callsOf.get(day) ?? []
-    return { body: html`${evtStrips(day)}${offStrips(day)}${noteStrips(day)}${calls.map(callCard)}`, figure: page.PICKING && calls.length }
+    return {
+      body: html`${evtStrips(day)}${offStrips(day)}${noteStrips(day)}${calls.map(callCard)}`,
+      figure: page.PICKING && calls.length,
+    }
   })
   drawPool(rnToday())
   say(weekendNote(days.filter(day => !shown.has(day)).reduce((sum, day) => sum + (callsOf.get(day)?.length ?? 0), 0)))
@@ -39,5 +45,7 @@ function drawPlan(): void {
 
 export function wireGrid(): void {
   whenChanged(['view'], drawPlan)
-  $('msg').addEventListener('click', ({ target }) => { if ((target as Element).matches('#showWknd')) flipWeekend() })
+  $('msg').addEventListener('click', ({ target }) => {
+    if ((target as Element).matches('#showWknd')) flipWeekend()
+  })
 }

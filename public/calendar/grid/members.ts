@@ -11,17 +11,18 @@ export interface Pool {
 }
 
 /** Taken out by hand. Whoever says nothing about it is in. */
-export const isHidden = ({ SETTINGS }: Pick<Pool, 'SETTINGS'>, id: string): boolean => SETTINGS.get(id)?.in_call_pool === false
+export const isHidden = ({ SETTINGS }: Pick<Pool, 'SETTINGS'>, id: string): boolean =>
+  SETTINGS.get(id)?.in_call_pool === false
 
 export function poolMembers(pool: Pool, filter: string): Account[] {
   const { ACCTS, SETTINGS, LASTVISIT, POOL_SORT, SHOW_HIDDEN } = pool
   const wanted = filter.trim().toLowerCase()
   // Never called comes first.
-  const lastOf = ({ id }: Account) => (POOL_SORT === 'az' ? '' : LASTVISIT.get(id) ?? '')
-  return ACCTS
-    .filter(({ id, name }) =>
-      !SETTINGS.get(id)?.internal_kind && isHidden(pool, id) === SHOW_HIDDEN && name.toLowerCase().includes(wanted))
-    .sort((a, b) => lastOf(a).localeCompare(lastOf(b)) || a.name.localeCompare(b.name))
+  const lastOf = ({ id }: Account) => (POOL_SORT === 'az' ? '' : (LASTVISIT.get(id) ?? ''))
+  return ACCTS.filter(
+    ({ id, name }) =>
+      !SETTINGS.get(id)?.internal_kind && isHidden(pool, id) === SHOW_HIDDEN && name.toLowerCase().includes(wanted),
+  ).sort((a, b) => lastOf(a).localeCompare(lastOf(b)) || a.name.localeCompare(b.name))
 }
 
 /** By store, the day of its next call, whatever days show. */
@@ -30,7 +31,8 @@ export function nextCalls(calls: Call[], today: string): Map<string, string> {
   for (const call of calls) {
     const { account_id, planned_on, status } = call
     const known = next.get(account_id)
-    if (isLive(call) && status === 'planned' && planned_on >= today && !(known && known <= planned_on)) next.set(account_id, planned_on)
+    if (isLive(call) && status === 'planned' && planned_on >= today && !(known && known <= planned_on))
+      next.set(account_id, planned_on)
   }
   return next
 }

@@ -22,8 +22,12 @@ export function drawPool(today: string): void {
   const next = nextCalls(page.CALLS, today)
   const hidden = page.ACCTS.filter(({ id }) => isHidden(page, id)).length
   $<HTMLSelectElement>('poolSort').value = page.POOL_SORT
-  redraw($('poolList'), members.length
-    ? html`${members.map(account => poolCard(account, next.get(account.id), today))}` : html`<p class="empty">Nothing here.</p>`)
+  redraw(
+    $('poolList'),
+    members.length
+      ? html`${members.map(account => poolCard(account, next.get(account.id), today))}`
+      : html`<p class="empty">Nothing here.</p>`,
+  )
   $('toggleHidden').textContent = page.SHOW_HIDDEN ? 'Back to the pool' : 'Show hidden'
   $('hiddenCount').textContent = hidden ? ` ${hidden} hidden` : ''
 }

@@ -3,9 +3,11 @@ import { grouped } from '../../theme/index.ts'
 import { isLive, type Call } from '../series/work.ts'
 import { nameOf, page } from '../state.ts'
 
-const inRoute = (a: Call, b: Call) => (a.sort ?? 0) - (b.sort ?? 0) || nameOf(a.account_id).localeCompare(nameOf(b.account_id))
+const inRoute = (a: Call, b: Call) =>
+  (a.sort ?? 0) - (b.sort ?? 0) || nameOf(a.account_id).localeCompare(nameOf(b.account_id))
 
-export const routeOf = (day: string): Call[] => page.CALLS.filter(call => call.planned_on === day && isLive(call)).sort(inRoute)
+export const routeOf = (day: string): Call[] =>
+  page.CALLS.filter(call => call.planned_on === day && isLive(call)).sort(inRoute)
 
 /** By day, for a drawing of many. */
 export function routes(): Map<string, Call[]> {

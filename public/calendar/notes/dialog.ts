@@ -28,7 +28,8 @@ function standOn(note: Note | null): void {
 export function openNote(note: Note | null, day: string | null = null): void {
   standOn(note)
   const date = note?.day ?? day ?? ''
-  $('noteFor').textContent = `On territory ${page.TERR!.name}'s calendar, for whoever plans it. Nothing on the week moves.`
+  $('noteFor').textContent =
+    `On territory ${page.TERR!.name}'s calendar, for whoever plans it. Nothing on the week moves.`
   boxOf('noteDay').value = date
   boxOf('noteBody').value = note?.body ?? ''
   markClean('mNote')
@@ -36,11 +37,17 @@ export function openNote(note: Note | null, day: string | null = null): void {
   openModal('mNote', $(date ? 'noteBody' : 'noteDay'))
 }
 
-interface Answer { data: unknown[] | null, error: { message: string } | null, status: number }
+interface Answer {
+  data: unknown[] | null
+  error: { message: string } | null
+  status: number
+}
 
 /** What nobody has touched is left as somebody else may have made it meanwhile. */
-const changesOf = ({ day, body }: Text, before: Text): Partial<Text> =>
-  ({ ...day !== before.day && { day }, ...body !== before.body && { body } })
+const changesOf = ({ day, body }: Text, before: Text): Partial<Text> => ({
+  ...(day !== before.day && { day }),
+  ...(body !== before.body && { body }),
+})
 
 /** Why it was not done. Where no row came back the note itself tells: the answer may have been lost, or somebody else was quicker. */
 async function whyNot(answer: Answer, isDone: (note: Text | null) => boolean, lost: string): Promise<string | null> {
@@ -95,14 +102,21 @@ export async function removeNote(): Promise<void> {
   if (!NOTE_EDIT) return
   const { day } = NOTE_EDIT
   tell('noteMsg', 'Removing…', 'busy')
-  const why = await writing('mNote', async () => whyNot(
-    await client.from('rn_calendar_notes').delete().eq('id', id).select('id'), note => !note, 'No connection — nothing was removed.'))
+  const why = await writing('mNote', async () =>
+    whyNot(
+      await client.from('rn_calendar_notes').delete().eq('id', id).select('id'),
+      note => !note,
+      'No connection — nothing was removed.',
+    ),
+  )
   if (why) return tell('noteMsg', why)
   await done(`Removed the note on ${dated(day)}.`)
 }
 
 export function wireNotes(): void {
-  $('noteBtn').addEventListener('click', () => { if (page.TERR) openNote(null, page.SEL) })
+  $('noteBtn').addEventListener('click', () => {
+    if (page.TERR) openNote(null, page.SEL)
+  })
   $('grid').addEventListener('click', ({ target }) => {
     const pressed = (target as Element).closest<HTMLElement>('[data-note]')
     const note = page.NOTES.find(one => one.id === pressed?.dataset.note)
@@ -111,7 +125,7 @@ export function wireNotes(): void {
   $('noteSave').addEventListener('click', () => void saveNote())
   $('noteRemove').addEventListener('click', () => void removeNote())
   $('noteCancel').addEventListener('click', async press => {
-    if (!await mayCancel(press, 'mNote')) return
+    if (!(await mayCancel(press, 'mNote'))) return
     closeNote()
     // What had no answer may have arrived all the same.
     if (unanswered.size) await loadNotes('draw')

@@ -8,13 +8,24 @@ import { page, type Note } from '../state.ts'
 
 function readNotes() {
   const [first, last] = yearAround()
-  return rnFetchAll(() => client.from('rn_calendar_notes').select('id, day, body, created_by, created_by_name')
-    .eq('territory_id', page.TERR!.id).gte('day', first).lte('day', last), ['day', 'created_at', 'id'])
+  return rnFetchAll(
+    () =>
+      client
+        .from('rn_calendar_notes')
+        .select('id, day, body, created_by, created_by_name')
+        .eq('territory_id', page.TERR!.id)
+        .gte('day', first)
+        .lte('day', last),
+    ['day', 'created_at', 'id'],
+  )
 }
 
-export const loadNotes = keeping('the notes', readNotes, notes => { page.NOTES = notes })
+export const loadNotes = keeping('the notes', readNotes, notes => {
+  page.NOTES = notes
+})
 
-export const canEditNote = ({ created_by }: Note): boolean => !created_by || created_by === page.ME?.id || rnIsAdmin(page.ME?.role)
+export const canEditNote = ({ created_by }: Note): boolean =>
+  !created_by || created_by === page.ME?.id || rnIsAdmin(page.ME?.role)
 
 function noteStrip(note: Note): Markup {
   const { id, body, created_by, created_by_name } = note

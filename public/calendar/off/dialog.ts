@@ -9,7 +9,10 @@ import { page } from '../state.ts'
 import { fromTo, shortDay } from '../words.ts'
 import { loadTimeOff } from './requests.ts'
 
-interface Days { from_date: string, to_date: string }
+interface Days {
+  from_date: string
+  to_date: string
+}
 
 /** Made when the form opens, and anew for other days: pressed again after an answer that was lost, the button finds the request that it made. */
 let ask = { id: '', days: '' }
@@ -18,8 +21,9 @@ export function openTimeOff(day: string | null = null): void {
   const today = rnToday()
   const first = day && day >= today ? day : ''
   ask = { id: crypto.randomUUID(), days: '' }
-  $('offFor').textContent = `Sent to whoever approves time off for territory ${page.TERR!.name}. `
-    + 'Nothing on the week moves until it is approved, and then Move calls… clears the days.'
+  $('offFor').textContent =
+    `Sent to whoever approves time off for territory ${page.TERR!.name}. ` +
+    'Nothing on the week moves until it is approved, and then Move calls… clears the days.'
   for (const id of ['offFrom', 'offTo']) Object.assign(boxOf(id), { min: today, value: first })
   boxOf('offReason').value = ''
   markClean('mOff')
@@ -30,9 +34,16 @@ export function openTimeOff(day: string | null = null): void {
 const lost = 'No connection — nothing was sent. A request is not held for later.'
 
 /** This person's open requests on these days, as they stand just now: another tab may have asked, or somebody decided. */
-const standing = ({ from_date, to_date }: Days) => client.from('rn_time_off').select('id, from_date, to_date, status')
-  .eq('territory_id', page.TERR!.id).eq('requested_by', page.ME!.id!).in('status', ['requested', 'approved'])
-  .lte('from_date', to_date).gte('to_date', from_date).order('from_date')
+const standing = ({ from_date, to_date }: Days) =>
+  client
+    .from('rn_time_off')
+    .select('id, from_date, to_date, status')
+    .eq('territory_id', page.TERR!.id)
+    .eq('requested_by', page.ME!.id!)
+    .in('status', ['requested', 'approved'])
+    .lte('from_date', to_date)
+    .gte('to_date', from_date)
+    .order('from_date')
 
 /** Answers why it was not sent. */
 async function send(days: Days): Promise<string | null> {
@@ -45,10 +56,17 @@ async function send(days: Days): Promise<string | null> {
     const range = `${shortDay(other.from_date)}–${shortDay(other.to_date)}`
     return `You already have time off ${RN_REQ_WORDS[other.status]} covering ${range}.`
   }
-  const { error, status } = await client.from('rn_time_off').insert({
-    id: ask.id, distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id, requested_by: page.ME!.id!, ...days,
-    reason: typedIn('offReason') || null,
-  }).select('id')
+  const { error, status } = await client
+    .from('rn_time_off')
+    .insert({
+      id: ask.id,
+      distributor_id: page.ME!.distributor_id!,
+      territory_id: page.TERR!.id,
+      requested_by: page.ME!.id!,
+      ...days,
+      reason: typedIn('offReason') || null,
+    })
+    .select('id')
   // Browsers send again by themselves what had no answer: that one finds it there.
   if (!error || error.code === '23505') return null
   if (status) return error.message
@@ -68,17 +86,23 @@ export async function askTimeOff(): Promise<void> {
   if (why) return tell('offMsg', why)
   closeModal('mOff')
   await loadTimeOff('draw')
-  say(`Asked for ${counted(daysFrom(from_date, to_date) + 1, 'day')} off, ${fromTo(from_date, to_date)} — waiting for your manager. `
-    + 'The calls on those days stay put until you move them.')
+  say(
+    `Asked for ${counted(daysFrom(from_date, to_date) + 1, 'day')} off, ${fromTo(from_date, to_date)} — waiting for your manager. ` +
+      'The calls on those days stay put until you move them.',
+  )
 }
 
 export function wireTimeOff(): void {
   const [from, to] = [boxOf('offFrom'), boxOf('offTo')]
-  $('offBtn').addEventListener('click', () => { if (page.TERR) openTimeOff(page.SEL) })
-  from.addEventListener('change', () => { if (!to.value || to.value < from.value) to.value = from.value })
+  $('offBtn').addEventListener('click', () => {
+    if (page.TERR) openTimeOff(page.SEL)
+  })
+  from.addEventListener('change', () => {
+    if (!to.value || to.value < from.value) to.value = from.value
+  })
   $('offSend').addEventListener('click', () => void askTimeOff())
   $('offCancel').addEventListener('click', async press => {
-    if (!await mayCancel(press, 'mOff')) return
+    if (!(await mayCancel(press, 'mOff'))) return
     closeModal('mOff')
     // What had no answer may have arrived all the same.
     if (ask.days) await loadTimeOff('draw')

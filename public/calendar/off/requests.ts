@@ -9,27 +9,39 @@ import { fromTo } from '../words.ts'
 function readTimeOff() {
   const [first, last] = yearAround()
   return rnFetchAll(() => {
-    const requests = client.from('rn_time_off').select('id, territory_id, requested_by, from_date, to_date, reason, status, decline_reason')
-      .lte('from_date', last).gte('to_date', first)
+    const requests = client
+      .from('rn_time_off')
+      .select('id, territory_id, requested_by, from_date, to_date, reason, status, decline_reason')
+      .lte('from_date', last)
+      .gte('to_date', first)
     // Across all territories the refused ones would only be in the way; whoever asked still has to see them.
     return page.ORG ? requests.in('status', ['approved', 'requested']) : requests.eq('territory_id', page.TERR!.id)
   }, ['from_date', 'id'])
 }
 
-export const loadTimeOff = keeping('the time off', readTimeOff, requests => { page.TIMEOFF = requests })
+export const loadTimeOff = keeping('the time off', readTimeOff, requests => {
+  page.TIMEOFF = requests
+})
 
 const WORDS: Record<string, string> = { approved: 'Time off', declined: 'Time off declined' }
 export const wordsFor = ({ status }: TimeOff): string => WORDS[status] ?? 'Time off asked'
 
-export const isOffOn = (day: string) => ({ from_date, to_date }: TimeOff): boolean => from_date <= day && day <= to_date
+export const isOffOn =
+  (day: string) =>
+  ({ from_date, to_date }: TimeOff): boolean =>
+    from_date <= day && day <= to_date
 
 function offStrip(request: TimeOff): Markup {
   const { requested_by, from_date, to_date, reason, status, decline_reason } = request
   const words = wordsFor(request)
-  const hint = [`${words} — ${fromTo(from_date, to_date)}`, reason, status === 'declined' && decline_reason].filter(Boolean).join(' · ')
+  const hint = [`${words} — ${fromTo(from_date, to_date)}`, reason, status === 'declined' && decline_reason]
+    .filter(Boolean)
+    .join(' · ')
   return html`<p class="strip off ${status}" title="${hint}">${words}${requested_by !== page.ME?.id && " (rep's)"}</p>`
 }
 
 /** An approval that was taken back says nothing about the week. */
 export const offStrips = (day: string): Markup[] =>
-  page.TIMEOFF.filter(isOffOn(day)).filter(({ status }) => status !== 'revoked').map(offStrip)
+  page.TIMEOFF.filter(isOffOn(day))
+    .filter(({ status }) => status !== 'revoked')
+    .map(offStrip)

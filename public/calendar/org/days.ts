@@ -11,7 +11,8 @@ import { hintOf, noticesOn } from './notices.ts'
 
 export const isMgr = (): boolean => page.ME?.role === 'sales_manager'
 export const canNotice = (): boolean => rnIsAdmin(page.ME?.role) || isMgr()
-export const canEditNotice = ({ created_by }: Notice): boolean => rnIsAdmin(page.ME?.role) || (isMgr() && created_by === page.ME!.id)
+export const canEditNotice = ({ created_by }: Notice): boolean =>
+  rnIsAdmin(page.ME?.role) || (isMgr() && created_by === page.ME!.id)
 
 const territory = (id: string): string => page.ORG_TERRS.find(one => one.id === id)?.name ?? '?'
 
@@ -24,7 +25,12 @@ function noticeStrip(notice: Notice, day: string): Markup {
   const { id, title, territory_ids, created_by_name } = notice
   const forWho = territory_ids?.map(territory).sort().join(', ') ?? 'every territory'
   const isMine = canEditNotice(notice)
-  const hint = hintOf(notice, `for ${forWho}`, !!created_by_name && `from ${created_by_name}`, isMine && 'click to edit')
+  const hint = hintOf(
+    notice,
+    `for ${forWho}`,
+    !!created_by_name && `from ${created_by_name}`,
+    isMine && 'click to edit',
+  )
   const words = html`${title}<small>${forWho}</small>`
   return isMine
     ? html`<button type="button" id="evt-${id}-${day}" class="strip evt" data-notice="${id}" title="${hint}">${words}</button>`
@@ -35,21 +41,28 @@ function awayStrip(request: TimeOff): Markup {
   const { requested_by, territory_id, from_date, to_date, reason, status } = request
   const who = person(requested_by)
   const where = territory(territory_id)
-  const hint = [`${wordsFor(request)} — ${who}, territory ${where} — ${fromTo(from_date, to_date)}`, reason].filter(Boolean).join(' · ')
+  const hint = [`${wordsFor(request)} — ${who}, territory ${where} — ${fromTo(from_date, to_date)}`, reason]
+    .filter(Boolean)
+    .join(' · ')
   return html`<p class="strip off ${status}" title="${hint}">${who}<small>${where}${status !== 'approved' && ' · asked'}</small></p>`
 }
 
 function orgDay(day: string): Markup {
-  const away = page.TIMEOFF.filter(isOffOn(day)).sort((a, b) => territory(a.territory_id).localeCompare(territory(b.territory_id)))
+  const away = page.TIMEOFF.filter(isOffOn(day)).sort((a, b) =>
+    territory(a.territory_id).localeCompare(territory(b.territory_id)),
+  )
   return html`${noticesOn(day).map(notice => noticeStrip(notice, day))}${away.map(awayStrip)}`
 }
 
 export function renderOrg(): void {
   if (!page.ORG) return
   const days = viewDays(page)
-  const absences = page.TIMEOFF.filter(request => request.status === 'approved' && days.some(day => isOffOn(day)(request))).length
+  const absences = page.TIMEOFF.filter(
+    request => request.status === 'approved' && days.some(day => isOffOn(day)(request)),
+  ).length
   const inView = absences ? ` — ${counted(absences, 'approved absence')} in view.` : '.'
-  $('sub').textContent = `${viewLabel(page, days)}. Every territory's time off, and the notices on their calendars${inView}`
+  $('sub').textContent =
+    `${viewLabel(page, days)}. Every territory's time off, and the notices on their calendars${inView}`
   drawDays(day => ({ body: orgDay(day), hint: canNotice() && 'Click to highlight this day, then New notice…' }))
   say('')
 }

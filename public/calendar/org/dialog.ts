@@ -10,8 +10,12 @@ import { loadEvents } from './notices.ts'
 export async function orgNotice(notice: Notice | null = null, date: string | null = null): Promise<void> {
   const mine = isMgr()
   const result = await rnNoticeDialog(client, {
-    distributorId: page.ME!.distributor_id!, notice, date, mine,
-    terrs: mine ? page.ORG_TERRS.filter(({ id }) => page.ORG_OWN.includes(id)) : page.ORG_TERRS, groups: mine ? [] : page.ORG_GROUPS,
+    distributorId: page.ME!.distributor_id!,
+    notice,
+    date,
+    mine,
+    terrs: mine ? page.ORG_TERRS.filter(({ id }) => page.ORG_OWN.includes(id)) : page.ORG_TERRS,
+    groups: mine ? [] : page.ORG_GROUPS,
   })
   if (result.action === 'cancel') return
   await loadEvents('draw')

@@ -8,34 +8,46 @@ import { page, render } from '../state.ts'
 import { canNotice } from './days.ts'
 import { loadEvents } from './notices.ts'
 
-const readOrg = () => Promise.all([
-  rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id')),
-  rnFetchAll(() => client.from('role_assignments').select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
-    .eq('scope_kind', 'territory').lte('starts_on', rnToday())),
-  loadTimeOff(), loadEvents(),
-])
+const readOrg = () =>
+  Promise.all([
+    rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id')),
+    rnFetchAll(() =>
+      client
+        .from('role_assignments')
+        .select('person_id, person_name, role, scope_kind, scope_id, starts_on, ends_on')
+        .eq('scope_kind', 'territory')
+        .lte('starts_on', rnToday()),
+    ),
+    loadTimeOff(),
+    loadEvents(),
+  ])
 
 /** What start-up has asked for already. */
 let early: ReturnType<typeof readOrg> | null = null
-export const beginOrg = (): void => { early = readOrg() }
+export const beginOrg = (): void => {
+  early = readOrg()
+}
 
-const load = newest(() => {
-  const asked = early ?? readOrg()
-  early = null
-  return asked
-}, async ([people, assignments]) => {
-  const unread = people.error ?? assignments.error
-  if (unread) page.MISSING.set('who looks after which territory', unread.message)
-  else {
-    page.MISSING.delete('who looks after which territory')
-    page.ORG_PEOPLE = new Map(people.data.map(person => [person.id, person]))
-    page.ORG_GROUPS = rnManagerGroups(people.data, assignments.data, page.ORG_TERRS)
-    const me = people.data.filter(({ id }) => id === page.ME!.id)
-    page.ORG_OWN = rnManagerGroups(me, assignments.data, page.ORG_TERRS)[0]?.ids ?? []
-  }
-  await render()
-  return isLive(people) && isLive(assignments) && !page.MISSING.size
-})
+const load = newest(
+  () => {
+    const asked = early ?? readOrg()
+    early = null
+    return asked
+  },
+  async ([people, assignments]) => {
+    const unread = people.error ?? assignments.error
+    if (unread) page.MISSING.set('who looks after which territory', unread.message)
+    else {
+      page.MISSING.delete('who looks after which territory')
+      page.ORG_PEOPLE = new Map(people.data.map(person => [person.id, person]))
+      page.ORG_GROUPS = rnManagerGroups(people.data, assignments.data, page.ORG_TERRS)
+      const me = people.data.filter(({ id }) => id === page.ME!.id)
+      page.ORG_OWN = rnManagerGroups(me, assignments.data, page.ORG_TERRS)[0]?.ids ?? []
+    }
+    await render()
+    return isLive(people) && isLive(assignments) && !page.MISSING.size
+  },
+)
 
 export async function loadOrg(territories: Territory[]): Promise<void> {
   page.ORG_TERRS = territories

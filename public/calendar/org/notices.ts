@@ -9,16 +9,24 @@ import { fromTo } from '../words.ts'
 
 function readEvents() {
   const [first, last] = yearAround()
-  return rnFetchAll(() => client.from('rn_calendar_events')
-    .select('id, title, note, from_date, to_date, territory_ids, repeat, repeat_until, created_by, created_by_name')
-    // One that comes round again may have begun long ago.
-    .lte('from_date', last).or(`to_date.gte.${first},repeat.not.is.null`), ['from_date', 'title', 'id'])
+  return rnFetchAll(
+    () =>
+      client
+        .from('rn_calendar_events')
+        .select('id, title, note, from_date, to_date, territory_ids, repeat, repeat_until, created_by, created_by_name')
+        // One that comes round again may have begun long ago.
+        .lte('from_date', last)
+        .or(`to_date.gte.${first},repeat.not.is.null`),
+    ['from_date', 'title', 'id'],
+  )
 }
 
 /** Whoever may read the notices of several territories sees only its own on a territory's calendar. */
 const isShown = ({ territory_ids }: Notice) => page.ORG || !territory_ids || territory_ids.includes(page.TERR!.id)
 
-export const loadEvents = keeping('the notices', readEvents, notices => { page.EVENTS = notices.filter(isShown) })
+export const loadEvents = keeping('the notices', readEvents, notices => {
+  page.EVENTS = notices.filter(isShown)
+})
 
 export const noticesOn = (day: string): Notice[] => page.EVENTS.filter(notice => rnNoticeCovers(notice, day))
 
@@ -29,5 +37,8 @@ export function hintOf(notice: Notice, ...more: (string | false | null)[]): stri
   return [`${title} — ${days}`, note, ...more].filter(Boolean).join(' · ')
 }
 
-export const evtStrips = (day: string): Markup[] => noticesOn(day).map(notice =>
-  html`<p class="strip evt" title="${hintOf(notice, `from ${notice.created_by_name || 'the distributor'}`)}">${notice.title}</p>`)
+export const evtStrips = (day: string): Markup[] =>
+  noticesOn(day).map(
+    notice =>
+      html`<p class="strip evt" title="${hintOf(notice, `from ${notice.created_by_name || 'the distributor'}`)}">${notice.title}</p>`,
+  )

@@ -7,21 +7,41 @@ import { isLive, type Account } from './work.ts'
 
 /** The frequency stays as it is on file: another page may just have changed it. */
 export const anchorSeries = ({ id: account_id, distributor_id }: Account, day: string) =>
-  client.from('rn_account_settings').upsert({
-    account_id, distributor_id, call_anchor: day, call_dow: dowOf(day), updated_at: new Date().toISOString(),
-  }, { onConflict: 'account_id' }).select()
+  client
+    .from('rn_account_settings')
+    .upsert(
+      {
+        account_id,
+        distributor_id,
+        call_anchor: day,
+        call_dow: dowOf(day),
+        updated_at: new Date().toISOString(),
+      },
+      { onConflict: 'account_id' },
+    )
+    .select()
 
 /** Takes off what the series itself has planned from today on. Whatever somebody placed or moved by hand stays, and so does `but`. */
 export function clearSeries(account: string, but?: string) {
-  const clearing = client.from('rn_planned_calls').delete()
-    .eq('account_id', account).eq('pinned', false).eq('status', 'planned').gte('planned_on', rnToday())
+  const clearing = client
+    .from('rn_planned_calls')
+    .delete()
+    .eq('account_id', account)
+    .eq('pinned', false)
+    .eq('status', 'planned')
+    .gte('planned_on', rnToday())
   return but ? clearing.neq('id', but) : clearing
 }
 
 /** Whoever puts a series on a day wants the store called there, also where an occurrence was taken off that day before. */
-const bringBack = (account: string, day: string) => client.from('rn_planned_calls')
-  .update({ status: 'planned', pinned: false, rule_date: day, updated_at: new Date().toISOString() })
-  .eq('account_id', account).eq('planned_on', day).eq('status', 'skipped').select('id')
+const bringBack = (account: string, day: string) =>
+  client
+    .from('rn_planned_calls')
+    .update({ status: 'planned', pinned: false, rule_date: day, updated_at: new Date().toISOString() })
+    .eq('account_id', account)
+    .eq('planned_on', day)
+    .eq('status', 'skipped')
+    .select('id')
 
 /**
  * The next load writes the calls of the new series, and takes off what is left of the old one. `left` says why something is: the series has

@@ -27,7 +27,12 @@ export const placeOf = (account: string, day: string): string => `${account}|${d
  * for every call that stands.
  */
 export function nextFree(
-  day: string, dir: number, taken: Set<string>, account: string, { SHOW_WEEKEND }: Pick<View, 'SHOW_WEEKEND'>, today = rnToday(),
+  day: string,
+  dir: number,
+  taken: Set<string>,
+  account: string,
+  { SHOW_WEEKEND }: Pick<View, 'SHOW_WEEKEND'>,
+  today = rnToday(),
 ): string | null {
   const step = dir < 0 ? -1 : 1
   for (let i = 0, next = day; i < 400; i++, next = rnAddDays(next, step)) {

@@ -8,20 +8,27 @@ export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date'>
 /** Calls of today and before that no visit has made yet, the oldest first. */
 export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>, today: string): Call[] {
   const ours = new Set(accounts.map(({ id }) => id))
-  return calls.filter(call => call.status === 'planned' && call.planned_on <= today && ours.has(call.account_id))
+  return calls
+    .filter(call => call.status === 'planned' && call.planned_on <= today && ours.has(call.account_id))
     .sort((a, b) => a.planned_on.localeCompare(b.planned_on))
 }
 
 /** A late visit still makes its call, up to the day of the store's next one. No visit makes two. */
-export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call: Call, visit: Visit }[] {
+export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call: Call; visit: Visit }[] {
   const used = new Set(calls.map(({ visit_id }) => visit_id))
   const callsOf = grouped(calls.filter(isLive), ({ account_id }) => account_id)
-  const visitsOf = grouped(visits.toSorted((a, b) => a.visit_date.localeCompare(b.visit_date)), ({ account_id }) => account_id)
+  const visitsOf = grouped(
+    visits.toSorted((a, b) => a.visit_date.localeCompare(b.visit_date)),
+    ({ account_id }) => account_id,
+  )
   return open.flatMap(call => {
-    const later = (callsOf.get(call.account_id) ?? []).map(({ planned_on }) => planned_on).filter(day => day > call.planned_on)
+    const later = (callsOf.get(call.account_id) ?? [])
+      .map(({ planned_on }) => planned_on)
+      .filter(day => day > call.planned_on)
     const next = later.sort()[0]
-    const visit = visitsOf.get(call.account_id)?.find(({ id, visit_date }) =>
-      !used.has(id) && visit_date >= call.planned_on && (!next || visit_date < next))
+    const visit = visitsOf
+      .get(call.account_id)
+      ?.find(({ id, visit_date }) => !used.has(id) && visit_date >= call.planned_on && (!next || visit_date < next))
     if (!visit) return []
     used.add(visit.id)
     return { call, visit }

@@ -14,7 +14,10 @@ const calls = () => client.from('rn_planned_calls')
 async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>): Promise<void> {
   for (const seed of seedsOf({ accounts, settings, calls: plan })) {
     const { account_id, planned_on } = seed
-    const { data } = await anchorSeries(accounts.find(({ id }) => id === account_id)!, planned_on)
+    const { data } = await anchorSeries(
+      accounts.find(({ id }) => id === account_id)!,
+      planned_on,
+    )
     if (!data?.length) continue
     settings.set(account_id, data[0]!)
     if (seed.rule_date) continue
@@ -26,8 +29,18 @@ async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>)
 /** Asked for by store: a visit keeps the territory that it was made in. */
 async function visitsFor(open: Call[], today: string): Promise<Visit[]> {
   const stores = [...new Set(open.map(({ account_id }) => account_id))]
-  const answers = await Promise.all(lots(stores).map(some => rnFetchAll(() => client.from('rn_visits')
-    .select('id, account_id, visit_date').in('account_id', some).gte('visit_date', open[0]!.planned_on).lte('visit_date', today))))
+  const answers = await Promise.all(
+    lots(stores).map(some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_visits')
+          .select('id, account_id, visit_date')
+          .in('account_id', some)
+          .gte('visit_date', open[0]!.planned_on)
+          .lte('visit_date', today),
+      ),
+    ),
+  )
   return answers.flatMap(answer => (isAnswered(answer) ? answer.data : []))
 }
 
@@ -43,21 +56,46 @@ export async function reconcile(plan: Plan<Settings>): Promise<boolean> {
   const made = open.length ? madeCalls(open, plan.calls, await visitsFor(open, today)) : []
 
   for (const some of lots(unpin)) {
-    await calls().update({ pinned: false }).in('id', some.map(({ id }) => id)).in('planned_on', some.map(({ planned_on }) => planned_on))
+    await calls()
+      .update({ pinned: false })
+      .in(
+        'id',
+        some.map(({ id }) => id),
+      )
+      .in(
+        'planned_on',
+        some.map(({ planned_on }) => planned_on),
+      )
   }
   if (add.length) {
     const rows = add.map(({ account, day }) => ({
-      distributor_id: account.distributor_id, territory_id: page.TERR!.id, account_id: account.id, planned_on: day, rule_date: day,
-      pinned: false, status: 'planned', created_by: page.ME!.id,
+      distributor_id: account.distributor_id,
+      territory_id: page.TERR!.id,
+      account_id: account.id,
+      planned_on: day,
+      rule_date: day,
+      pinned: false,
+      status: 'planned',
+      created_by: page.ME!.id,
     }))
     await calls().upsert(rows, { onConflict: 'account_id,planned_on', ignoreDuplicates: true })
   }
   for (const some of lots(drop)) {
-    await calls().delete().in('id', some.map(({ id }) => id)).eq('pinned', false).eq('status', 'planned')
+    await calls()
+      .delete()
+      .in(
+        'id',
+        some.map(({ id }) => id),
+      )
+      .eq('pinned', false)
+      .eq('status', 'planned')
   }
   for (const { call, visit } of made) {
-    await calls().update({ status: 'done', visit_id: visit.id, updated_at: now() })
-      .eq('id', call.id).eq('status', 'planned').eq('planned_on', call.planned_on)
+    await calls()
+      .update({ status: 'done', visit_id: visit.id, updated_at: now() })
+      .eq('id', call.id)
+      .eq('status', 'planned')
+      .eq('planned_on', call.planned_on)
   }
   return !!(unpin.length || add.length || drop.length || made.length)
 }

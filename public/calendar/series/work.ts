@@ -21,19 +21,22 @@ export interface Plan<Settings extends Series = Series> {
 export const isLive = ({ status }: Pick<Call, 'status'>): boolean => status !== 'skipped'
 
 const first = (calls: Call[]) =>
-  calls.reduce<Call | undefined>((earliest, call) => (earliest && earliest.planned_on <= call.planned_on ? earliest : call), undefined)
+  calls.reduce<Call | undefined>(
+    (earliest, call) => (earliest && earliest.planned_on <= call.planned_on ? earliest : call),
+    undefined,
+  )
 
 /** For each series without a day to run from, the call that it begins with. */
 export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
   const callsOf = grouped(calls.filter(isLive), ({ account_id }) => account_id)
   return accounts.flatMap(({ id }) => {
     const series = settings.get(id)
-    return series?.call_frequency_weeks && !isAnchored(series) ? first(callsOf.get(id) ?? []) ?? [] : []
+    return series?.call_frequency_weeks && !isAnchored(series) ? (first(callsOf.get(id) ?? []) ?? []) : []
   })
 }
 
 export interface Work {
-  add: { account: Account, day: string }[]
+  add: { account: Account; day: string }[]
   drop: Call[]
   /** Moved by hand, and back on their own day. */
   unpin: Call[]
@@ -51,7 +54,8 @@ export function workOf({ accounts, settings, calls }: Plan, today: string): Work
     // A series may have been given its first call beyond the horizon.
     const last = [...spokenFor].reduce<string>((latest, day) => (day && day > latest ? day : latest), horizon)
     const wanted = expectedDates(settings.get(account.id), today, last)
-    for (const day of wanted) if (day <= horizon && !spokenFor.has(day) && !taken.has(day)) work.add.push({ account, day })
+    for (const day of wanted)
+      if (day <= horizon && !spokenFor.has(day) && !taken.has(day)) work.add.push({ account, day })
     for (const call of own) {
       if (!call.rule_date || call.status !== 'planned') continue
       // Without its pin, a call that the series does not want would be dropped by the next load.

@@ -20,25 +20,34 @@ let UNDO: Move[] = []
 type Outcome = true | string | null
 
 function outcomeOf({ data, error, status }: Answer): Outcome {
-  if (error) return status ? (/duplicate key/i.test(error.message) ? 'already has a call that day' : error.message) : null
+  if (error)
+    return status ? (/duplicate key/i.test(error.message) ? 'already has a call that day' : error.message) : null
   return !!data?.length || 'has changed meanwhile'
 }
 
 /** One after the other, because one may need the day that another leaves. Where two in a row get no answer, nobody is there. */
 async function each(moves: Move[], act: (move: Move) => Promise<Outcome>): Promise<Outcome[]> {
   const outcomes: Outcome[] = []
-  for (const move of moves) outcomes.push(outcomes.length > 1 && outcomes.slice(-2).every(outcome => outcome === null) ? null : await act(move))
+  for (const move of moves)
+    outcomes.push(outcomes.length > 1 && outcomes.slice(-2).every(outcome => outcome === null) ? null : await act(move))
   return outcomes
 }
 
-const isCalledOn = (account: string, day: string) => page.CALLS.some(call => call.account_id === account && call.planned_on === day && isLive(call))
+const isCalledOn = (account: string, day: string) =>
+  page.CALLS.some(call => call.account_id === account && call.planned_on === day && isLive(call))
 
 /** Does it with each, and reads the plan again, which knows what became of whatever got no answer. */
-async function settled(moves: Move[], aim: 'from' | 'to', act: (move: Move) => Promise<Outcome>): Promise<(true | string)[]> {
+async function settled(
+  moves: Move[],
+  aim: 'from' | 'to',
+  act: (move: Move) => Promise<Outcome>,
+): Promise<(true | string)[]> {
   const outcomes = await each(moves, act)
   await shiftMode(false)
   await loadAll()
-  return outcomes.map((outcome, i) => outcome ?? ((!page.UNREAD && isCalledOn(moves[i]!.account, moves[i]![aim])) || NO_SIGNAL))
+  return outcomes.map(
+    (outcome, i) => outcome ?? ((!page.UNREAD && isCalledOn(moves[i]!.account, moves[i]![aim])) || NO_SIGNAL),
+  )
 }
 
 const isThere = ({ call }: Move) => page.CALLS.some(({ id }) => id === call)
@@ -57,35 +66,53 @@ async function moveAlong(move: Move, isFirst: boolean): Promise<Outcome> {
 }
 
 /** `follow`: the series run from where their calls land. */
-export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void> => inTurn(async () => {
-  const isRephased = follow && dir > 0 && moves.some(({ account }) => frequencyOf(account))
-  // The earliest day is handled last: it is where a store's series begins.
-  const begins = new Map(moves.map(move => [move.account, move]))
-  const outcomes = await atWork(() => settled(moves, 'to', async move =>
-    (!isThere(move) ? '' : isRephased ? moveAlong(move, begins.get(move.account) === move) : moveAlone(move))))
+export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void> =>
+  inTurn(async () => {
+    const isRephased = follow && dir > 0 && moves.some(({ account }) => frequencyOf(account))
+    // The earliest day is handled last: it is where a store's series begins.
+    const begins = new Map(moves.map(move => [move.account, move]))
+    const outcomes = await atWork(() =>
+      settled(moves, 'to', async move =>
+        !isThere(move) ? '' : isRephased ? moveAlong(move, begins.get(move.account) === move) : moveAlone(move),
+      ),
+    )
 
-  const moved = moves.filter((_, i) => outcomes[i] === true)
-  const failed = moves.length - moved.length
-  const reasons = moves.flatMap(({ account, to }, i) => {
-    const why = outcomes[i]
-    return why && why !== true ? `${nameOf(account)} → ${shortDay(to)}: ${why}` : []
+    const moved = moves.filter((_, i) => outcomes[i] === true)
+    const failed = moves.length - moved.length
+    const reasons = moves.flatMap(({ account, to }, i) => {
+      const why = outcomes[i]
+      return why && why !== true ? `${nameOf(account)} → ${shortDay(to)}: ${why}` : []
+    })
+    UNDO = isRephased ? [] : moved
+    const parts = [
+      `${counted(moved.length, 'call')} moved`,
+      isRephased && 'schedules re-phased',
+      failed > 0 && `${failed} could not move`,
+    ]
+    say(
+      html`${parts.filter(Boolean).join(' · ')}${reasons.length > 0 && ` — ${reasons.join('; ')}`}${
+        UNDO.length > 0 && html` · <button type="button" id="undoShift" class="link">undo</button> (this session only)`
+      }`,
+      failed ? 'bad' : 'ok',
+    )
   })
-  UNDO = isRephased ? [] : moved
-  const parts = [`${counted(moved.length, 'call')} moved`, isRephased && 'schedules re-phased', failed > 0 && `${failed} could not move`]
-  say(html`${parts.filter(Boolean).join(' · ')}${reasons.length > 0 && ` — ${reasons.join('; ')}`}${
-    UNDO.length > 0 && html` · <button type="button" id="undoShift" class="link">undo</button> (this session only)`}`, failed ? 'bad' : 'ok')
-})
 
 /** Backwards, because a call may stand on the day that another one left. */
-export const undoShift = (): Promise<void> => inTurn(async () => {
-  const moves = UNDO.toReversed()
-  UNDO = []
-  if (!moves.length) return
-  const outcomes = await atWork(() => settled(moves, 'from', async ({ call: id, from, to, was_pinned }) =>
-    outcomeOf(await putBack({ id, planned_on: to }, from, was_pinned))))
-  say(`Put ${counted(outcomes.filter(outcome => outcome === true).length, 'call')} back.`)
-})
+export const undoShift = (): Promise<void> =>
+  inTurn(async () => {
+    const moves = UNDO.toReversed()
+    UNDO = []
+    if (!moves.length) return
+    const outcomes = await atWork(() =>
+      settled(moves, 'from', async ({ call: id, from, to, was_pinned }) =>
+        outcomeOf(await putBack({ id, planned_on: to }, from, was_pinned)),
+      ),
+    )
+    say(`Put ${counted(outcomes.filter(outcome => outcome === true).length, 'call')} back.`)
+  })
 
 export function wireUndo(): void {
-  $('msg').addEventListener('click', ({ target }) => { if ((target as Element).matches('#undoShift')) void undoShift() })
+  $('msg').addEventListener('click', ({ target }) => {
+    if ((target as Element).matches('#undoShift')) void undoShift()
+  })
 }

@@ -10,14 +10,16 @@ import { planShift, type Shift } from './plan.ts'
 function warnings({ moves, stuck, slid: { booked, past, weekend } }: Shift): unknown[] {
   const isScattered = booked > 0 && booked * 2 >= moves.length
   const slides = isScattered
-    ? [html`<b>${booked} of these accounts are already booked on the day they would land</b> — you have moved them by their own call frequency, so each
+    ? [
+        html`<b>${booked} of these accounts are already booked on the day they would land</b> — you have moved them by their own call frequency, so each
       would sit on top of its next visit. They will be slid to the next free working day, which scatters their weekdays. Dragging a different
-      distance, or taking those calls off the week instead, is usually what you want.`]
+      distance, or taking those calls off the week instead, is usually what you want.`,
+      ]
     : [
-      booked && `${booked} slid because the account was already booked that day.`,
-      weekend && `${weekend} slid off a weekend.`,
-      past && `${past} slid to today or later.`,
-    ]
+        booked && `${booked} slid because the account was already booked that day.`,
+        weekend && `${weekend} slid off a weekend.`,
+        past && `${past} slid to today or later.`,
+      ]
   return [...slides, stuck.length && `${stuck.length} cannot move and will stay where they are.`].filter(Boolean)
 }
 
@@ -27,11 +29,16 @@ export async function askShift(grabbed: string, target: string): Promise<void> {
   if (!plan) return say('That is the same day.', 'bad')
   if (!plan.moves.length) return say('Nothing to move on those days.', 'bad')
   const way = `${counted(Math.abs(plan.delta), 'day')} ${plan.dir > 0 ? 'later' : 'earlier'}`
-  const answer = await askChoice('Move these calls', html`
+  const answer = await askChoice(
+    'Move these calls',
+    html`
     <p>${counted(plan.moves.length, 'call')} from ${counted(page.PICKED.size, 'day')}, moving ${way}.</p>
-    <p class="gold">${warnings(plan).map((line, i) => html`${i > 0 && ' '}${line}`)}</p>`, [
-    { answer: 'keep', words: 'Move them — everything else stays on schedule', cls: 'go' },
-    { answer: 'follow', words: `Move them and re-phase — each account's whole schedule shifts to follow` },
-  ], 'Cancel')
+    <p class="gold">${warnings(plan).map((line, i) => html`${i > 0 && ' '}${line}`)}</p>`,
+    [
+      { answer: 'keep', words: 'Move them — everything else stays on schedule', cls: 'go' },
+      { answer: 'follow', words: `Move them and re-phase — each account's whole schedule shifts to follow` },
+    ],
+    'Cancel',
+  )
   if (answer) await applyShift(plan, answer === 'follow')
 }

@@ -19,12 +19,18 @@ function pick(event: Event): void {
 function grab(event: PointerEvent): void {
   const grabbed = dayOf(event)
   if (!page.PICKING || !grabbed || !page.PICKED.has(grabbed) || !event.isPrimary || event.button) return
-  const calls = page.CALLS.filter(({ planned_on, status }) => status === 'planned' && page.PICKED.has(planned_on)).length
-  const label = element(html`<p class="load"><b>${counted(page.PICKED.size, 'day')}</b>${counted(calls, 'call')} — drop on the new day</p>`)
+  const calls = page.CALLS.filter(
+    ({ planned_on, status }) => status === 'planned' && page.PICKED.has(planned_on),
+  ).length
+  const label = element(
+    html`<p class="load"><b>${counted(page.PICKED.size, 'day')}</b>${counted(calls, 'call')} — drop on the new day</p>`,
+  )
   let follow: ReturnType<typeof afloat>
   let day: string | null = null
   press(event, {
-    take: () => { follow = afloat(label) },
+    take: () => {
+      follow = afloat(label)
+    },
     over(at) {
       day = dayUnder(at.x, at.y)
       showTarget(day)
@@ -34,7 +40,9 @@ function grab(event: PointerEvent): void {
       label.remove()
       showTarget(null)
     },
-    drop: () => { if (day) void askShift(grabbed, day) },
+    drop: () => {
+      if (day) void askShift(grabbed, day)
+    },
   })
 }
 

@@ -19,7 +19,7 @@ export interface Shift {
   /** Calls that cannot move. */
   stuck: Call[]
   /** How many land elsewhere than aimed at: because the store is called there already, because that day has passed, and off a weekend. */
-  slid: { booked: number, past: number, weekend: number }
+  slid: { booked: number; past: number; weekend: number }
 }
 
 interface Picked {
@@ -50,7 +50,8 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
         shift.stuck.push(call)
         continue
       }
-      if (to !== aimed) shift.slid[taken.has(placeOf(account, aimed)) ? 'booked' : aimed < today ? 'past' : 'weekend'] += 1
+      if (to !== aimed)
+        shift.slid[taken.has(placeOf(account, aimed)) ? 'booked' : aimed < today ? 'past' : 'weekend'] += 1
       taken.delete(placeOf(account, day))
       taken.add(placeOf(account, to))
       shift.moves.push({ call: id, account, from: day, to, was_pinned: pinned })

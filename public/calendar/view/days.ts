@@ -50,13 +50,15 @@ export function viewLabel({ SPAN, FOCUS }: View, days: string[]): string {
   return SPAN === '1' ? `Week of ${range}` : `${range}, ${SPAN} weeks`
 }
 
-export const viewCols = ({ SPAN, SHOW_WEEKEND }: View): number => (SPAN === 'day' ? 1 : SHOW_WEEKEND ? RN_DAYS.length : 5)
+export const viewCols = ({ SPAN, SHOW_WEEKEND }: View): number =>
+  SPAN === 'day' ? 1 : SHOW_WEEKEND ? RN_DAYS.length : 5
 
 const heights: Record<Span, number> = { day: 320, 1: 190, 2: 150, 4: 116, month: 116 }
 /** How high a day's box is at least, in pixels. */
 export const dayMin = ({ SPAN }: View): number => heights[SPAN]
 
-export const inMonth = ({ SPAN, FOCUS }: View, day: string): boolean => SPAN !== 'month' || monthOf(day) === monthOf(FOCUS)
+export const inMonth = ({ SPAN, FOCUS }: View, day: string): boolean =>
+  SPAN !== 'month' || monthOf(day) === monthOf(FOCUS)
 
 /** The focus after a press on an arrow. Weeks slide one by one, however many show. */
 export function stepped({ SPAN, FOCUS }: View, direction: 1 | -1): string {

@@ -5,8 +5,18 @@ import { placeOf } from '../series/dates.ts'
 import { page, render } from '../state.ts'
 import { weekEndsInView } from './days.ts'
 
-const readLines = (weeks: string[]) => forIds(page.ACCTS.map(({ id }) => id), some => rnFetchAll(() => client.from('rn_spiff_lines')
-  .select('account_id, paid, rn_spiff_runs!inner(week_ending)').in('account_id', some).in('rn_spiff_runs.week_ending', weeks)))
+const readLines = (weeks: string[]) =>
+  forIds(
+    page.ACCTS.map(({ id }) => id),
+    some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_spiff_lines')
+          .select('account_id, paid, rn_spiff_runs!inner(week_ending)')
+          .in('account_id', some)
+          .in('rn_spiff_runs.week_ending', weeks),
+      ),
+  )
 
 const unchanged = Promise.resolve(false)
 let reading = unchanged
@@ -38,5 +48,5 @@ export function loadSpiffs(): Promise<boolean> {
 /** Draws at once, and again when the marks of other weeks have come. */
 export async function renderWithSpiffs(): Promise<void> {
   await render()
-  if (!page.ORG && await loadSpiffs()) await render()
+  if (!page.ORG && (await loadSpiffs())) await render()
 }

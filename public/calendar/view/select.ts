@@ -7,7 +7,8 @@ const own = 'a, button, input, select, label, .call, .strip'
 
 export function selectDay(day: string): void {
   page.SEL = page.SEL === day ? null : day
-  for (const box of $('grid').querySelectorAll<HTMLElement>('.day')) box.classList.toggle('selected', box.dataset.day === page.SEL)
+  for (const box of $('grid').querySelectorAll<HTMLElement>('.day'))
+    box.classList.toggle('selected', box.dataset.day === page.SEL)
 }
 
 export function wireSelection(): void {

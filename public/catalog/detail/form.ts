@@ -10,23 +10,33 @@ const texts = ['part_short', 'description', 'category', 'size', 'size_oz', 'case
 
 const matchWords = (matches: boolean) => (matches ? 'Matches a catalog product' : 'No matching product in the catalog')
 
-const bomRow = (part = '', qty: number | string = 1, resolved: string | null = null): Markup => html`<div class="line part">
+const bomRow = (
+  part = '',
+  qty: number | string = 1,
+  resolved: string | null = null,
+): Markup => html`<div class="line part">
   <input data-part class="mono${!resolved && ' gold'}" value="${part}" title="${matchWords(!!resolved)}" aria-label="Part number"
     autocomplete="off" spellcheck="false">
   <input data-qty class="num" type="number" inputmode="decimal" step="0.01" min="0" value="${qty}" aria-label="Quantity">
   ${page.CANEDIT && html`<button type="button" class="btn quiet" data-remove title="Remove" aria-label="Remove">×</button>`}
 </div>`
 
-const kitLines = (): KitLine[] => [...$('kit').querySelectorAll('.part')].map(line => ({
-  part: line.querySelector<HTMLInputElement>('[data-part]')!.value, qty: line.querySelector<HTMLInputElement>('[data-qty]')!.value,
-}))
+const kitLines = (): KitLine[] =>
+  [...$('kit').querySelectorAll('.part')].map(line => ({
+    part: line.querySelector<HTMLInputElement>('[data-part]')!.value,
+    qty: line.querySelector<HTMLInputElement>('[data-qty]')!.value,
+  }))
 
 export function readDetail(): Typed {
-  const typed = Object.fromEntries(texts.map(column => [column, boxOf(column).value])) as Record<typeof texts[number], string>
+  const typed = Object.fromEntries(texts.map(column => [column, boxOf(column).value])) as Record<
+    (typeof texts)[number],
+    string
+  >
   return { ...typed, special_order: boxOf('special_order').checked, kit: kitLines() }
 }
 
-export const detailDirty = (): boolean => !!page.DETAIL_SAVED && detailSnapshot(readDetail()) !== detailSnapshot(page.DETAIL_SAVED)
+export const detailDirty = (): boolean =>
+  !!page.DETAIL_SAVED && detailSnapshot(readDetail()) !== detailSnapshot(page.DETAIL_SAVED)
 
 /** Shows what is known at once; the kit contents are on their way. */
 function drawDetail(): void {
@@ -39,7 +49,9 @@ function drawDetail(): void {
   boxOf('part').value = product.part_no
   for (const column of texts) boxOf(column).value = String(product[column] ?? '')
   boxOf('special_order').checked = product.special_order
-  const names = [...new Set(page.PRODUCTS.flatMap(({ report_as }) => report_as || []))].sort((a, b) => a.localeCompare(b))
+  const names = [...new Set(page.PRODUCTS.flatMap(({ report_as }) => report_as || []))].sort((a, b) =>
+    a.localeCompare(b),
+  )
   draw($('reportNames'), html`${names.map(name => html`<option value="${name}"></option>`)}`)
   draw($('kit'), html`<h3>Kit contents</h3><p class="muted">opening…</p>`)
   drawPrices()
@@ -60,12 +72,17 @@ const kitHeading = (isKit: boolean) => html`Kit contents${!isKit && html`<small>
 /** The contents have been read, or could not be: then a save leaves them alone, and there is nothing to type into. */
 export function drawKit(components: Component[] | null, why = ''): void {
   const { is_kit, contains_raw } = page.SEL!
-  draw($('kit'), html`<h3>${kitHeading(is_kit)}</h3>
+  draw(
+    $('kit'),
+    html`<h3>${kitHeading(is_kit)}</h3>
     ${contains_raw && html`<p class="raw mono" title="Verbatim from the master sheet, never overwritten">${contains_raw}</p>`}
-    ${components
-      ? html`<div class="lines">${components.map(row => bomRow(row.component_part_no, row.qty, row.resolved_id))}</div>
+    ${
+      components
+        ? html`<div class="lines">${components.map(row => bomRow(row.component_part_no, row.qty, row.resolved_id))}</div>
         ${page.CANEDIT && html`<button type="button" class="btn sm" data-add>+ Add component</button>`}`
-      : html`<p class="msg">The kit contents could not be read: ${why}</p>`}`)
+        : html`<p class="msg">The kit contents could not be read: ${why}</p>`
+    }`,
+  )
   claimFigures()
   page.KIT = components
   if (page.DETAIL_SAVED) page.DETAIL_SAVED = { ...page.DETAIL_SAVED, kit: kitLines() }
@@ -76,7 +93,7 @@ export function showSaved(typed: Typed): void {
   const product = page.SEL!
   page.DETAIL_SAVED = { ...typed }
   for (const column of texts) {
-    const stored = page.DETAIL_SAVED[column] = String(product[column] ?? '')
+    const stored = (page.DETAIL_SAVED[column] = String(product[column] ?? ''))
     if (boxOf(column).value === typed[column]) boxOf(column).value = stored
   }
   if (page.KIT !== null) draw($('kit').querySelector('h3')!, kitHeading(product.is_kit))
@@ -84,7 +101,9 @@ export function showSaved(typed: Typed): void {
 
 export function wireForm(): void {
   whenChanged(['shown'], drawDetail)
-  whenChanged(['products', 'prices'], () => { if (page.SEL) settlePrices() })
+  whenChanged(['products', 'prices'], () => {
+    if (page.SEL) settlePrices()
+  })
   wireBom()
 }
 

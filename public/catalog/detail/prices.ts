@@ -10,10 +10,12 @@ const own = 'spiff — this sheet carries its own'
 const blankLine = ({ id, name, oem }: PriceList): Markup => html`
 <div class="line off" data-list="${id}" data-new="${crypto.randomUUID()}">
   <span>${name} <small>· not on this sheet</small></span>
-  ${oem && [
-    html`<input data-adv ${money} placeholder="adv" title="Advisor ${own}" aria-label="Advisor spiff on ${name}">`,
-    html`<input data-tech ${money} placeholder="tech" title="Technician ${own}" aria-label="Technician spiff on ${name}">`,
-  ]}
+  ${
+    oem && [
+      html`<input data-adv ${money} placeholder="adv" title="Advisor ${own}" aria-label="Advisor spiff on ${name}">`,
+      html`<input data-tech ${money} placeholder="tech" title="Technician ${own}" aria-label="Technician spiff on ${name}">`,
+    ]
+  }
   <input data-price ${money} placeholder="add" aria-label="Price on ${name}">
 </div>`
 
@@ -22,7 +24,8 @@ function datedLine({ id, name }: PriceList, row: Price, rows: Price[]): Markup {
   const queued = from > page.TODAY
   const inForce = rows.length > 1 && row === currentRow(rows, id, page.TODAY)
   const spiffs = [advisor_spiff !== null && `adv ${advisor_spiff}`, tech_spiff !== null && `tech ${tech_spiff}`]
-    .filter(Boolean).join(' · ')
+    .filter(Boolean)
+    .join(' · ')
   const since = queued ? `· from ${from}` : from > BASELINE_FROM && `· since ${from}`
   return html`<div class="line${queued && ' queued'}" data-row="${row.id}" data-list="${id}">
     <span>${name} <small>${since}${price_source && ` · ${price_source}`}${inForce && html` · <b>in force</b>`}</small></span>
@@ -44,19 +47,32 @@ export function drawPrices(): void {
   const { SEL, PRICES, LISTS } = page
   if (!SEL) return
   if (PRICES !== 'read') {
-    return draw($('prices'), html`<h3>Prices</h3>
-      ${PRICES === 'loading' ? html`<p class="muted">prices loading…</p>`
-        : html`<p class="msg">The prices could not be read: ${PRICES.failed}</p>`}`)
+    return draw(
+      $('prices'),
+      html`<h3>Prices</h3>
+      ${
+        PRICES === 'loading'
+          ? html`<p class="muted">prices loading…</p>`
+          : html`<p class="msg">The prices could not be read: ${PRICES.failed}</p>`
+      }`,
+    )
   }
   const prices = page.MEMBERSHIP.get(SEL.id)
   const lines = LISTS.map(list => ({ list, rows: rowsFor(prices, list.id) }))
-  draw($('prices'), html`<h3>${heading(SEL)}</h3>
+  draw(
+    $('prices'),
+    html`<h3>${heading(SEL)}</h3>
     <div class="lines">
       ${lines.filter(({ rows }) => !rows.length).map(({ list }) => blankLine(list))}
       ${lines.map(({ list, rows }) => rows.map(row => datedLine(list, row, rows)))}
     </div>
-    ${page.CANEDIT && !!prices?.length && html`<p class="note">Edited prices save as <b>manual</b>, and a master re-import
-      will overwrite them. Gold rows are future prices, not yet in force.</p>`}`)
+    ${
+      page.CANEDIT &&
+      !!prices?.length &&
+      html`<p class="note">Edited prices save as <b>manual</b>, and a master re-import
+      will overwrite them. Gold rows are future prices, not yet in force.</p>`
+    }`,
+  )
   claimFigures()
 }
 
@@ -96,8 +112,17 @@ export interface PriceLine {
 }
 
 /** What stands in the boxes, in screen order. */
-export const typedPrices = (): PriceLine[] => [...$('prices').querySelectorAll<HTMLElement>('.line')].map(line => {
-  const box = (mark: string) => line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''
-  const list = page.LISTS.find(({ id }) => id === line.dataset.list)!
-  return { line, list, row: line.dataset.row, newId: line.dataset.new, price: box('price'), adv: box('adv'), tech: box('tech') }
-})
+export const typedPrices = (): PriceLine[] =>
+  [...$('prices').querySelectorAll<HTMLElement>('.line')].map(line => {
+    const box = (mark: string) => line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? ''
+    const list = page.LISTS.find(({ id }) => id === line.dataset.list)!
+    return {
+      line,
+      list,
+      row: line.dataset.row,
+      newId: line.dataset.new,
+      price: box('price'),
+      adv: box('adv'),
+      tech: box('tech'),
+    }
+  })

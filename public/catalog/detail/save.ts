@@ -45,8 +45,12 @@ async function saveOnce(): Promise<boolean> {
   const prices = typedPrices()
   const kit = contentsToWrite(typed)
   sayOfSave('Saving…', 'busy')
-  const failure = await pressed('save', null, async () =>
-    await saveDetails(product, typed, kit) ?? await saveContents(product, kit) ?? savePrices(product, prices))
+  const failure = await pressed(
+    'save',
+    null,
+    async () =>
+      (await saveDetails(product, typed, kit)) ?? (await saveContents(product, kit)) ?? savePrices(product, prices),
+  )
   if (failure) {
     sayOfSave(failure)
     return false
@@ -64,12 +68,15 @@ async function saveOnce(): Promise<boolean> {
 function contentsToWrite(typed: Typed): KitRow[] | null {
   if (!page.KIT || JSON.stringify(typed.kit) === JSON.stringify(page.DETAIL_SAVED!.kit)) return null
   const layers = partLayers(page.PRODUCTS)
-  return kitRows(typed.kit).map(row => ({ ...row, resolved_id: resolvePart(layers, row.component_part_no)?.id ?? null }))
+  return kitRows(typed.kit).map(row => ({
+    ...row,
+    resolved_id: resolvePart(layers, row.component_part_no)?.id ?? null,
+  }))
 }
 
 /** Only what was changed here is written. */
 async function saveDetails({ id }: Product, typed: Typed, kit: KitRow[] | null): Promise<string | null> {
-  const changes = { ...changedColumns(page.DETAIL_SAVED!, typed), ...kit && { is_kit: kit.length > 0 } }
+  const changes = { ...changedColumns(page.DETAIL_SAVED!, typed), ...(kit && { is_kit: kit.length > 0 }) }
   if (!Object.keys(changes).length) return null
   const updated = { ...changes, updated_at: new Date().toISOString() }
   const refused = refusal(await client.from('rn_products').update(updated).eq('id', id).select('id'))
@@ -83,14 +90,21 @@ async function saveContents({ id: parent_id, distributor_id }: Product, kit: Kit
   const { written, surplus } = kitChanges(page.KIT!, kit)
   if (written.length) {
     const rows = written.map(row => ({ ...row, distributor_id, parent_id }))
-    const { data, error } = await client.from('rn_product_components').upsert(rows, { onConflict: 'parent_id,position' }).select()
+    const { data, error } = await client
+      .from('rn_product_components')
+      .upsert(rows, { onConflict: 'parent_id,position' })
+      .select()
     if (error) return `Failed saving contents: ${error.message}`
     page.KIT = [...page.KIT!.filter(old => !data.some(row => row.position === old.position)), ...data]
   }
   if (surplus.length) {
     const ids = surplus.map(row => row.id)
     const left = () => client.from('rn_product_components').select('id').in('id', ids)
-    const refused = await removal(await client.from('rn_product_components').delete().in('id', ids).select('id'), ids.length, left)
+    const refused = await removal(
+      await client.from('rn_product_components').delete().in('id', ids).select('id'),
+      ids.length,
+      left,
+    )
     if (refused) return `Failed clearing contents: ${refused}`
     page.KIT = page.KIT!.filter(row => !ids.includes(row.id))
   }
@@ -110,8 +124,13 @@ async function changePrice(product: Product, line: PriceLine): Promise<string | 
   const price = numberOrNull(line.price)
   if (price === (held.price === null ? null : Number(held.price))) return null
   const changes = { price, price_source: price === null ? null : 'manual' }
-  const refused = refusal(await client.from('rn_price_list_items')
-    .update({ ...changes, updated_at: new Date().toISOString() }).eq('id', held.id).select('id'))
+  const refused = refusal(
+    await client
+      .from('rn_price_list_items')
+      .update({ ...changes, updated_at: new Date().toISOString() })
+      .eq('id', held.id)
+      .select('id'),
+  )
   if (refused) return `Failed saving price: ${refused}`
   Object.assign(held, changes)
   showWritten(line, held)
@@ -123,9 +142,15 @@ async function addPrice(product: Product, line: PriceLine): Promise<string | nul
   const { list, price, adv, tech } = line
   if (![price, adv, tech].some(typed => typed.trim())) return null
   const row = {
-    id: line.newId, distributor_id: product.distributor_id, price_list_id: list.id, product_id: product.id, effective_from: rnToday(),
-    price: numberOrNull(price), price_source: price.trim() ? 'manual' : null,
-    advisor_spiff: numberOrNull(adv), tech_spiff: numberOrNull(tech),
+    id: line.newId,
+    distributor_id: product.distributor_id,
+    price_list_id: list.id,
+    product_id: product.id,
+    effective_from: rnToday(),
+    price: numberOrNull(price),
+    price_source: price.trim() ? 'manual' : null,
+    advisor_spiff: numberOrNull(adv),
+    tech_spiff: numberOrNull(tech),
   }
   // By its id, because an earlier press may have landed without its answer.
   const { data, error } = await client.from('rn_price_list_items').upsert(row).select(priceColumns).single()

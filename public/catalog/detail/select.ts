@@ -6,7 +6,8 @@ import { changed, page } from '../state.ts'
 import { detailDirty, drawKit } from './form.ts'
 import { save, sayOfSave } from './save.ts'
 
-const readContents = async (id: string) => client.from('rn_product_components').select('*').eq('parent_id', id).order('position')
+const readContents = async (id: string) =>
+  client.from('rn_product_components').select('*').eq('parent_id', id).order('position')
 
 const openContents = newest(readContents, ({ data, error }, id) => {
   drawKit(data, error?.message)
@@ -17,7 +18,7 @@ const openContents = newest(readContents, ({ data, error }, id) => {
 export async function selectProduct(id: string): Promise<void> {
   if (page.SEL?.id !== id) {
     await page.SAVING
-    if (!await leaveDetail()) return
+    if (!(await leaveDetail())) return
     page.SEL = page.PRODUCTS.find(product => product.id === id) ?? null
     page.FORM_OF = ''
     if (!page.WALKING) sayOfSave('')
@@ -32,7 +33,7 @@ export async function selectProduct(id: string): Promise<void> {
 async function leaveDetail(): Promise<boolean> {
   if (!page.SEL || !detailDirty()) return true
   const answers = { ok: 'Save and carry on', cancel: 'Stay on this part' }
-  return await rnConfirm(`${page.SEL.part_no} has unsaved changes.`, answers) && await save() && !detailDirty()
+  return (await rnConfirm(`${page.SEL.part_no} has unsaved changes.`, answers)) && (await save()) && !detailDirty()
 }
 
 export function wireSelection(): void {

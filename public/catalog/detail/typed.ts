@@ -1,7 +1,10 @@
 // What stands in the detail form, as text, and what becomes of it in the database.
 import { exactPart } from '../../session/index.ts'
 
-export interface KitLine { part: string, qty: string }
+export interface KitLine {
+  part: string
+  qty: string
+}
 
 export interface Typed {
   part_short: string
@@ -17,7 +20,16 @@ export interface Typed {
 }
 
 /** Tells unsaved work. Kind, report line and prices are left out: they may be dropped without a question. */
-export function detailSnapshot({ part_short, description, category, size, size_oz, case_qty, special_order, kit }: Typed): string {
+export function detailSnapshot({
+  part_short,
+  description,
+  category,
+  size,
+  size_oz,
+  case_qty,
+  special_order,
+  kit,
+}: Typed): string {
   const parts = kit.map(({ part, qty }) => [part.trim(), qty])
   return JSON.stringify([part_short, description, category, size, size_oz, case_qty, special_order, parts])
 }
@@ -47,6 +59,11 @@ export function changedColumns(before: Typed, typed: Typed): Partial<ReturnType<
 }
 
 /** Numbered by their place on the screen; lines without a part are dropped and leave a gap. */
-export const kitRows = (kit: KitLine[]) => kit
-  .map(({ part, qty }, position) => ({ component_part_no: exactPart(part), qty: Number(qty) > 0 ? Number(qty) : 1, position }))
-  .filter(row => row.component_part_no)
+export const kitRows = (kit: KitLine[]) =>
+  kit
+    .map(({ part, qty }, position) => ({
+      component_part_no: exactPart(part),
+      qty: Number(qty) > 0 ? Number(qty) : 1,
+      position,
+    }))
+    .filter(row => row.component_part_no)

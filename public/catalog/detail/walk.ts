@@ -31,7 +31,7 @@ function pressEnter(): void {
 async function walk(): Promise<void> {
   page.WALKING = true
   try {
-    for (let goesOn = true; goesOn; goesOn = await saveAndNext() && !!ahead.shift()) typed = false
+    for (let goesOn = true; goesOn; goesOn = (await saveAndNext()) && !!ahead.shift()) typed = false
   } finally {
     ahead = []
     isDone = page.WALKING = false
@@ -66,8 +66,9 @@ function catchUp(): void {
 }
 
 function goToBox(step: number): void {
-  const boxes = [...$('form').querySelectorAll<HTMLElement>(':is(input, select, button):enabled')]
-    .filter(box => box.checkVisibility())
+  const boxes = [...$('form').querySelectorAll<HTMLElement>(':is(input, select, button):enabled')].filter(box =>
+    box.checkVisibility(),
+  )
   const box = boxes[boxes.indexOf(document.activeElement as HTMLElement) + step]
   box?.focus()
   if (box instanceof HTMLInputElement) box.select()
@@ -76,7 +77,9 @@ function goToBox(step: number): void {
 export function wireWalk(): void {
   const form = $('form')
   whenChanged(['shown'], catchUp)
-  form.addEventListener('input', () => { typed = true })
+  form.addEventListener('input', () => {
+    typed = true
+  })
   form.addEventListener('beforeinput', event => {
     const command = event.inputType.startsWith('delete') ? 'delete' : 'insertText'
     if (isAhead()) hold(event, () => document.execCommand(command, false, event.data ?? ''))
@@ -95,12 +98,16 @@ export function wireWalk(): void {
     }
   })
   // The page's own keypad types without any keyboard.
-  document.addEventListener('pointerdown', event => {
-    const button = (event.target as Element).closest<HTMLElement>('.rn-keypad [data-key]')
-    if (!button || !isAhead()) return
-    event.preventDefault()
-    event.stopPropagation()
-    if (button.dataset.key === 'Enter') pressEnter()
-    else ahead.push(() => button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, cancelable: true })))
-  }, true)
+  document.addEventListener(
+    'pointerdown',
+    event => {
+      const button = (event.target as Element).closest<HTMLElement>('.rn-keypad [data-key]')
+      if (!button || !isAhead()) return
+      event.preventDefault()
+      event.stopPropagation()
+      if (button.dataset.key === 'Enter') pressEnter()
+      else ahead.push(() => button.dispatchEvent(new PointerEvent('pointerdown', { bubbles: true, cancelable: true })))
+    },
+    true,
+  )
 }

@@ -24,7 +24,9 @@ async function exported(): Promise<string> {
   if (page.UNREAD !== null) throw new Error(page.UNREAD)
   const [inForce, contents] = await Promise.all([
     rnFetchAll(() => client.from('rn_current_prices').select(priceColumns), ['price_list_id', 'product_id']),
-    rnFetchAll(() => client.from('rn_product_components').select('parent_id, component_part_no, qty, position, resolved_id')),
+    rnFetchAll(() =>
+      client.from('rn_product_components').select('parent_id, component_part_no, qty, position, resolved_id'),
+    ),
   ])
   const error = inForce.error ?? contents.error
   if (error) throw new Error(error.message)

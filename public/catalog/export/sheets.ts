@@ -3,17 +3,29 @@ import type { Row } from '../../data/index.ts'
 import { byKit, containsOf, toCents, type Cell, type KitRow, type NewSheet } from '../../session/index.ts'
 import type { PriceList, Product } from '../state.ts'
 
-export type InForce = Pick<Row<'rn_current_prices'>,
-  'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'>
+export type InForce = Pick<
+  Row<'rn_current_prices'>,
+  'price_list_id' | 'product_id' | 'price' | 'price_source' | 'advisor_spiff' | 'tech_spiff' | 'effective_from'
+>
 
 type Contents = KitRow & { parent_id: string }
 
-export interface MasterWorkbook { sheets: NewSheet[], lists: number, products: number, prices: number }
+export interface MasterWorkbook {
+  sheets: NewSheet[]
+  lists: number
+  products: number
+  prices: number
+}
 
 const money = (amount: number | null | undefined): number | null =>
-  (amount === null || amount === undefined ? null : toCents(Number(amount)))
+  amount === null || amount === undefined ? null : toCents(Number(amount))
 
-export function masterWorkbook(products: Product[], lists: PriceList[], prices: InForce[], contents: Contents[]): MasterWorkbook {
+export function masterWorkbook(
+  products: Product[],
+  lists: PriceList[],
+  prices: InForce[],
+  contents: Contents[],
+): MasterWorkbook {
   const kits = byKit(contents)
   const byList = new Map(lists.map(({ id }) => [id, new Map<string | null, InForce>()]))
   for (const price of prices) byList.get(price.price_list_id)?.set(price.product_id, price)
@@ -23,12 +35,37 @@ export function masterWorkbook(products: Product[], lists: PriceList[], prices: 
   const overview = sorted.flatMap(product => {
     const each = exported.map(({ id }) => money(byList.get(id)!.get(product.id)?.price))
     return each.some(price => price !== null)
-      ? [[product.part_no, product.part_short, product.description, product.category, product.case_qty, product.oem, ...each]] : []
+      ? [
+          [
+            product.part_no,
+            product.part_short,
+            product.description,
+            product.category,
+            product.case_qty,
+            product.oem,
+            ...each,
+          ],
+        ]
+      : []
   })
   const tabs = exported.map(({ id, name }): NewSheet => ({
-    name, fractions: '0.00', widths: [18, 12, 42, 34, 16, 9, 9, 9, 11, 11, 9],
+    name,
+    fractions: '0.00',
+    widths: [18, 12, 42, 34, 16, 9, 9, 9, 11, 11, 9],
     rows: [
-      ['Proper Part Number', 'Part #', null, 'Contains', 'Category', 'Case Qty', 'Advisor', 'Tech', 'Current', 'Effective', 'Source'],
+      [
+        'Proper Part Number',
+        'Part #',
+        null,
+        'Contains',
+        'Category',
+        'Case Qty',
+        'Advisor',
+        'Tech',
+        'Current',
+        'Effective',
+        'Source',
+      ],
       ...sorted.flatMap(product => {
         const row = byList.get(id)!.get(product.id)
         return row ? [rowOf(product, row, kits.get(product.id) ?? [])] : []
@@ -36,18 +73,35 @@ export function masterWorkbook(products: Product[], lists: PriceList[], prices: 
     ],
   }))
   return {
-    lists: exported.length, products: overview.length, prices: tabs.reduce((sum, { rows }) => sum + rows.length - 1, 0),
-    sheets: [{
-      name: 'All sheets', fractions: '0.00', frozen: true, widths: [18, 12, 42, 16, 9, 12, ...exported.map(() => 16)],
-      rows: [
-        ['Part number', 'Part #', 'Description', 'Category', 'Case Qty', 'OEM', ...exported.map(({ name }) => name)],
-        ...overview,
-      ],
-    }, ...tabs],
+    lists: exported.length,
+    products: overview.length,
+    prices: tabs.reduce((sum, { rows }) => sum + rows.length - 1, 0),
+    sheets: [
+      {
+        name: 'All sheets',
+        fractions: '0.00',
+        frozen: true,
+        widths: [18, 12, 42, 16, 9, 12, ...exported.map(() => 16)],
+        rows: [
+          ['Part number', 'Part #', 'Description', 'Category', 'Case Qty', 'OEM', ...exported.map(({ name }) => name)],
+          ...overview,
+        ],
+      },
+      ...tabs,
+    ],
   }
 }
 
 const rowOf = (product: Product, row: InForce, kit: KitRow[]): Cell[] => [
-  product.part_no, product.part_short, product.description, containsOf(product, kit), product.category, product.case_qty,
-  money(row.advisor_spiff), money(row.tech_spiff), money(row.price), row.effective_from, row.price_source,
+  product.part_no,
+  product.part_short,
+  product.description,
+  containsOf(product, kit),
+  product.category,
+  product.case_qty,
+  money(row.advisor_spiff),
+  money(row.tech_spiff),
+  money(row.price),
+  row.effective_from,
+  row.price_source,
 ]

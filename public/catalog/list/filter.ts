@@ -15,8 +15,10 @@ const words = ({ part_no, part_short, description, category }: Product) =>
 /** A product belongs to a price list by any price there, also one that has yet to start. */
 export function filtered(products: Product[], prices: Map<string, Price[]>, { kind, list, search }: Wanted): Product[] {
   const sought = search.trim().toLowerCase()
-  return products.filter(product =>
-    (kind === 'all' || product.is_kit === (kind === 'kits'))
-    && (!list || !!prices.get(product.id)?.some(row => row.price_list_id === list))
-    && words(product).includes(sought))
+  return products.filter(
+    product =>
+      (kind === 'all' || product.is_kit === (kind === 'kits')) &&
+      (!list || !!prices.get(product.id)?.some(row => row.price_list_id === list)) &&
+      words(product).includes(sought),
+  )
 }

@@ -37,25 +37,31 @@ function whyNone(): string {
 }
 
 /** Without a price list chosen, only the words above the list change. */
-const pricesCame = (): void => (valueOf('listFilter') ? render() : say(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted())))
+const pricesCame = (): void =>
+  valueOf('listFilter') ? render() : say(filtered(page.PRODUCTS, page.MEMBERSHIP, wanted()))
 
 function say(found: Product[]): void {
   const kits = found.filter(product => product.is_kit).length
   const prices = page.PRICES === 'loading' ? 'prices loading…' : 'the prices could not be read'
-  draw($('count'), html`${found.length} of ${page.PRODUCTS.length} — ${kits} kits${
-    found.length > MAX_ROWS && html` <b class="gold">· only the first ${MAX_ROWS} are shown — narrow the search</b>`}${
-    page.PRICES !== 'read' && html` <span class="dim">· ${prices}</span>`}`)
+  draw(
+    $('count'),
+    html`${found.length} of ${page.PRODUCTS.length} — ${kits} kits${
+      found.length > MAX_ROWS && html` <b class="gold">· only the first ${MAX_ROWS} are shown — narrow the search</b>`
+    }${page.PRICES !== 'read' && html` <span class="dim">· ${prices}</span>`}`,
+  )
 }
 
 /** Lets a long run of part numbers break behind its slashes. */
-const breakable = (contents: string | null) => (contents ?? '').split('/').map((part, i) => html`${i > 0 && html`/<wbr>`}${part}`)
+const breakable = (contents: string | null) =>
+  (contents ?? '').split('/').map((part, i) => html`${i > 0 && html`/<wbr>`}${part}`)
 
 function rowOf(product: Product) {
   const { id, part_no, bill_no, is_kit, special_order, description, category, contains_raw } = product
   const price = shownPrice(product)
   return html`<tr class="click${id === page.SEL?.id && ' on'}" data-id="${id}" tabindex="-1">
     <td><b>${bill_no || part_no}</b>${is_kit && html` <span class="pill">KIT</span>`}${
-      special_order && html` <span class="pill gold" title="Special order — never carried on the van">SO</span>`}</td>
+      special_order && html` <span class="pill gold" title="Special order — never carried on the van">SO</span>`
+    }</td>
     <td>${description || html`<span class="pill">no description</span>`}</td>
     <td class="category">${category}</td>
     <td class="contains">${breakable(contains_raw)}</td>
@@ -92,16 +98,19 @@ function keepSelInView(): void {
 
 /** What each heading orders by, as the column shows it. */
 const columns: ((product: Product) => string | number | null)[] = [
-  ({ bill_no, part_no }) => bill_no || part_no, ({ description }) => description, ({ category }) => category,
-  ({ contains_raw }) => contains_raw, shownPrice,
+  ({ bill_no, part_no }) => bill_no || part_no,
+  ({ description }) => description,
+  ({ category }) => category,
+  ({ contains_raw }) => contains_raw,
+  shownPrice,
 ]
 const valueIn = (column: number) => (product: Product) => cellValue(String(columns[column]!(product) ?? ''))
 
 /** A heading that was clicked, and whether it runs up (1) or down (-1); by part number until then. */
-let order: { column: number, numeric: boolean, direction: number } | null = null
+let order: { column: number; numeric: boolean; direction: number } | null = null
 
 const inOrder = (found: Product[]): Product[] =>
-  (order ? sorted(found, valueIn(order.column), order.numeric, order.direction) : found)
+  order ? sorted(found, valueIn(order.column), order.numeric, order.direction) : found
 
 /** As any other list does, but over all products: few of their rows are in the page. */
 function sortBy(heading: HTMLTableCellElement): void {
@@ -134,8 +143,9 @@ export function wireList(): void {
     const row = (event.target as Element).closest<HTMLElement>('tr[data-id]')
     if (event.key === 'Enter' && row) return void selectProduct(row.dataset.id!)
     if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return
-    const next = row ? row[event.key === 'ArrowDown' ? 'nextElementSibling' : 'previousElementSibling']
-      : rowWith(page.SEL?.id) ?? $('rows').firstElementChild
+    const next = row
+      ? row[event.key === 'ArrowDown' ? 'nextElementSibling' : 'previousElementSibling']
+      : (rowWith(page.SEL?.id) ?? $('rows').firstElementChild)
     if (!(next instanceof HTMLElement)) return
     event.preventDefault()
     next.focus()

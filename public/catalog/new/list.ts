@@ -12,7 +12,7 @@ const say = (message: string) => tell('nlMsg', message)
 let id = ''
 
 async function open(): Promise<void> {
-  if (!await isWhole()) return
+  if (!(await isWhole())) return
   id = crypto.randomUUID()
   boxOf('nl_name').value = ''
   boxOf('nl_oem').checked = false
@@ -26,8 +26,13 @@ async function create(): Promise<void> {
   const known = page.LISTS.find(list => sameName(list.name, name))
   if (known) return say(`“${known.name}” already exists — that name is taken.`)
   say('Creating…')
-  const { data, error } = await pressed('nlCreate', null, () => client.from('rn_price_lists')
-    .upsert({ id, distributor_id: page.ME!.distributor_id!, name, oem: boxOf('nl_oem').checked }).select('id, name, oem').single())
+  const { data, error } = await pressed('nlCreate', null, () =>
+    client
+      .from('rn_price_lists')
+      .upsert({ id, distributor_id: page.ME!.distributor_id!, name, oem: boxOf('nl_oem').checked })
+      .select('id, name, oem')
+      .single(),
+  )
   if (error) return say(`Failed: ${error.message}`)
   page.LISTS = [...page.LISTS, data].sort((a, b) => a.name.localeCompare(b.name))
   void changed('lists')

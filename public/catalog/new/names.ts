@@ -18,7 +18,8 @@ export const twinsOf = <P extends Named>(products: P[], part: string): P[] =>
 
 /** The product that already answers to a short form. */
 export const answersTo = <P extends Named>(products: P[], short: string): P | undefined =>
-  products.find(product => product.part_short && exactPart(product.part_short) === exactPart(short)) ?? takenBy(products, short)
+  products.find(product => product.part_short && exactPart(product.part_short) === exactPart(short)) ??
+  takenBy(products, short)
 
 /** Two products of this catalogue that are told apart by leading zeros alone, if it has any. */
 export function anyTwins<P extends Named>(products: P[]): [P, P] | null {

@@ -16,7 +16,7 @@ const say = (message: string) => tell('npMsg', message)
 let id = ''
 
 async function open(): Promise<void> {
-  if (!await isWhole()) return
+  if (!(await isWhole())) return
   if (!page.LISTS.length) return rnSay('Make a price list first', 'There is nothing to price against yet.')
   id = crypto.randomUUID()
   for (const column of ['part_no', 'part_short', 'description', 'category', 'size', 'case_qty']) box(column).value = ''
@@ -32,12 +32,18 @@ function drawNewLists(): void {
   const cell = (mark: string, label: string) =>
     html`<td class="n"><input class="num" data-${mark} type="number" inputmode="decimal" step="any" aria-label="${label}"></td>`
   const spiffCells = ({ name, oem }: PriceList) =>
-    (oem ? [cell('adv', `Advisor spiff on ${name}`), cell('tech', `Tech spiff on ${name}`)] : html`<td></td><td></td>`)
-  draw($('npLists'), html`
+    oem ? [cell('adv', `Advisor spiff on ${name}`), cell('tech', `Tech spiff on ${name}`)] : html`<td></td><td></td>`
+  draw(
+    $('npLists'),
+    html`
     <thead><tr><th>Price sheet</th><th class="n">Price</th>${
-      spiffs && html`<th class="n">Advisor</th><th class="n">Tech</th>`}</tr></thead>
-    <tbody>${page.LISTS.map(list => html`<tr data-list="${list.id}" data-row="${crypto.randomUUID()}">
-      <td>${list.name}</td>${cell('price', `Price on ${list.name}`)}${spiffs && spiffCells(list)}</tr>`)}</tbody>`)
+      spiffs && html`<th class="n">Advisor</th><th class="n">Tech</th>`
+    }</tr></thead>
+    <tbody>${page.LISTS.map(
+      list => html`<tr data-list="${list.id}" data-row="${crypto.randomUUID()}">
+      <td>${list.name}</td>${cell('price', `Price on ${list.name}`)}${spiffs && spiffCells(list)}</tr>`,
+    )}</tbody>`,
+  )
 }
 
 /** Says what the numbers mean to whoever types them later; nothing here stops the product. */
@@ -53,37 +59,58 @@ function warn(): void {
     const pair = anyTwins(others)
     const names = twins.map((twin, i) => html`${i > 0 && ', '}<b>${twin.part_no}</b>`)
     const example = pair && html` — ${pair[0].part_no} and ${pair[1].part_no} are two products —`
-    lines.push(html`Zero-stripped twin of ${names}. That is allowed, and sometimes correct${
-      example} but part matching will only ever answer on the exact spelling.`)
+    lines.push(
+      html`Zero-stripped twin of ${names}. That is allowed, and sometimes correct${
+        example
+      } but part matching will only ever answer on the exact spelling.`,
+    )
   }
   const answers = short && answersTo(others, short)
   if (answers) {
-    const exactly = exactPart(answers.part_no) === exactPart(short)
-      ? 'It is that product’s own number: typed exactly it goes on answering that product'
-      : 'Sharing it is allowed: typed exactly it answers the first of these products in part-number order'
-    lines.push(html`<b>${short}</b> already resolves to <b>${answers.part_no}</b>. ${
-      exactly}, and with other leading zeros it answers nothing.`)
+    const exactly =
+      exactPart(answers.part_no) === exactPart(short)
+        ? 'It is that product’s own number: typed exactly it goes on answering that product'
+        : 'Sharing it is allowed: typed exactly it answers the first of these products in part-number order'
+    lines.push(
+      html`<b>${short}</b> already resolves to <b>${answers.part_no}</b>. ${
+        exactly
+      }, and with other leading zeros it answers nothing.`,
+    )
   }
   draw($('npWarn'), html`${lines.map(line => html`<p>${line}</p>`)}`)
 }
 
 function typedPrices(from: string) {
-  return [...$('npLists').querySelectorAll<HTMLElement>('tbody tr')].map(line => {
-    const typed = (mark: string) => numberOrNull(line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? '')
-    const price = typed('price')
-    return {
-      id: line.dataset.row, distributor_id: page.ME!.distributor_id!, price_list_id: line.dataset.list!, product_id: id,
-      effective_from: from, price, price_source: price === null ? null : 'manual',
-      advisor_spiff: typed('adv'), tech_spiff: typed('tech'),
-    }
-  }).filter(row => row.price !== null || row.advisor_spiff !== null || row.tech_spiff !== null)
+  return [...$('npLists').querySelectorAll<HTMLElement>('tbody tr')]
+    .map(line => {
+      const typed = (mark: string) => numberOrNull(line.querySelector<HTMLInputElement>(`[data-${mark}]`)?.value ?? '')
+      const price = typed('price')
+      return {
+        id: line.dataset.row,
+        distributor_id: page.ME!.distributor_id!,
+        price_list_id: line.dataset.list!,
+        product_id: id,
+        effective_from: from,
+        price,
+        price_source: price === null ? null : 'manual',
+        advisor_spiff: typed('adv'),
+        tech_spiff: typed('tech'),
+      }
+    })
+    .filter(row => row.price !== null || row.advisor_spiff !== null || row.tech_spiff !== null)
 }
 
 async function create(): Promise<void> {
   const part_no = box('part_no').value.trim()
   const from = box('from').value
   if (!part_no) return say('A part number is what identifies it.')
-  if (takenBy(page.PRODUCTS.filter(product => product.id !== id), part_no)) return say('That exact part number already exists.')
+  if (
+    takenBy(
+      page.PRODUCTS.filter(product => product.id !== id),
+      part_no,
+    )
+  )
+    return say('That exact part number already exists.')
   if (!from) return say('When does the price start? Today is fine.')
   const boxes = [...$('productDialog').querySelectorAll('input')]
   if (boxes.some(({ validity }) => validity.badInput)) return say('One of the figures is not a number.')
@@ -98,18 +125,32 @@ async function create(): Promise<void> {
 
 async function write(part_no: string, prices: ReturnType<typeof typedPrices>): Promise<string | null> {
   const text = (column: string) => textOrNull(box(column).value)
-  const { data: product, error } = await client.from('rn_products').upsert({
-    id, distributor_id: page.ME!.distributor_id!, part_no, part_short: text('part_short'), description: text('description'),
-    category: text('category'), kind: box('kind').value || 'product', size: text('size'),
-    case_qty: caseSize(box('case_qty').value), is_kit: false,
-  }).select().single()
+  const { data: product, error } = await client
+    .from('rn_products')
+    .upsert({
+      id,
+      distributor_id: page.ME!.distributor_id!,
+      part_no,
+      part_short: text('part_short'),
+      description: text('description'),
+      category: text('category'),
+      kind: box('kind').value || 'product',
+      size: text('size'),
+      case_qty: caseSize(box('case_qty').value),
+      is_kit: false,
+    })
+    .select()
+    .single()
   if (error) return `Failed: ${error.message}`
   const priced = prices.length
-    ? await client.from('rn_price_list_items').upsert(prices).select(priceColumns) : { data: [], error: null }
+    ? await client.from('rn_price_list_items').upsert(prices).select(priceColumns)
+    : { data: [], error: null }
   addRows(page.MEMBERSHIP, priced.data ?? [])
   addProduct(product)
   void changed('products')
-  return priced.error && `Product created, but the prices failed: ${priced.error.message}. Add them from the detail panel.`
+  return (
+    priced.error && `Product created, but the prices failed: ${priced.error.message}. Add them from the detail panel.`
+  )
 }
 
 /** In its place by part number; a second try puts it there once. */

@@ -14,7 +14,7 @@ const columnOf = (box: string) => box.slice(2) as Column
 
 /** Dollars as somebody would type them. */
 export const inBox = (amount: number | null | undefined): string =>
-  (amount === null || amount === undefined ? '' : Number(amount).toFixed(2).replace(/\.00$/, ''))
+  amount === null || amount === undefined ? '' : Number(amount).toFixed(2).replace(/\.00$/, '')
 
 /** The rep is owed what went out in cash. A sheet that is saved says itself what is claimed, also when that is nothing. */
 function seed(): string {
@@ -28,7 +28,9 @@ export function fillBoxes(): void {
   fill('cover', {
     ...Object.fromEntries(EXP_IDS.map(box => [box, inBox(SHEET?.[columnOf(box)])])),
     ...(!SHEET && { f_exp_rings: seed() }),
-    f_ending_mileage: String(SHEET?.ending_mileage ?? ''), f_van: TSET.van_no ?? '', f_notes: SHEET?.notes ?? '',
+    f_ending_mileage: String(SHEET?.ending_mileage ?? ''),
+    f_van: TSET.van_no ?? '',
+    f_notes: SHEET?.notes ?? '',
   })
 }
 
@@ -58,11 +60,15 @@ export function typedBoxes(): Typed {
   const values = readForm('cover', boxes)
   const typed = unsettled('cover', boxes)
   const some = (wanted: string[]): Written => ({
-    ...Object.fromEntries(figures.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(values[box]!)])),
+    ...Object.fromEntries(
+      figures.filter(box => wanted.includes(box)).map(box => [columnOf(box), numberIn(values[box]!)]),
+    ),
     ...(wanted.includes('f_notes') && { notes: values.f_notes!.trim() || null }),
   })
   return {
-    van_no: values.f_van!.trim() || null, all: some(boxes), touched: some(typed),
+    van_no: values.f_van!.trim() || null,
+    all: some(boxes),
+    touched: some(typed),
     settle: () => settle('cover', values),
     doubt: () => settle('cover', Object.fromEntries(typed.map(box => [box, unknown]))),
   }

@@ -19,15 +19,20 @@ function paymentHtml({ id, who, doc, reference, amount, roa, gone }: PaymentLine
   const taken = `Taken at signature on ${doc} — corrected on the document, not here`
   const title = gone ? 'Its document was deleted — remove this payment' : 'Remove'
   return html`<p class="line"><span>${[who, doc, reference].filter(Boolean).join(' · ')}</span> <b>${money(amount)}</b>
-    ${roa || gone
-      ? html`<button type="button" class="btn quiet sm noprint" data-remove="${id}"${gone && html` data-gone`} title="${title}" aria-label="${title}">×</button>`
-      : html`<i class="noprint" title="${taken}"></i>`}</p>`
+    ${
+      roa || gone
+        ? html`<button type="button" class="btn quiet sm noprint" data-remove="${id}"${gone && html` data-gone`} title="${title}" aria-label="${title}">×</button>`
+        : html`<i class="noprint" title="${taken}"></i>`
+    }</p>`
 }
 
 function drawPayments(data: PeriodReading): void {
   const payments = paymentsOf(data, page.ACCTS)
-  draw($('roaRows'), html`${payments.map(paymentHtml)}
-    ${Array.from({ length: Math.max(0, ruled - payments.length) }, () => html`<p class="line"></p>`)}`)
+  draw(
+    $('roaRows'),
+    html`${payments.map(paymentHtml)}
+    ${Array.from({ length: Math.max(0, ruled - payments.length) }, () => html`<p class="line"></p>`)}`,
+  )
   $('roaTotal').textContent = payments.length ? money(totOf(payments, 'amount')) : ''
 }
 
@@ -40,10 +45,18 @@ function salesHtml(data: PeriodReading): Markup {
     ${line('Cash / check', cash)}${line('Charge', charge)}
     <p class="line total"><span>Total invoiced</span> <b>${money(total)}</b></p>
     ${line('ROAs collected', roas)}
-    ${isWhole && elsewhere.amount !== 0 && html`<p class="gold">${money(elsewhere.amount)} was taken on ${counted(elsewhere.docs, 'document')}
-      that ${elsewhere.docs === 1 ? 'is' : 'are'} not signed and submitted yet, so it is not in the split above.</p>`}
-    ${isWhole && beyond !== 0 && html`<p class="gold">${money(beyond)} was taken beyond the value of the documents it was paid against —
-      a credit on the account, not sales, so it is not in the split above.</p>`}
+    ${
+      isWhole &&
+      elsewhere.amount !== 0 &&
+      html`<p class="gold">${money(elsewhere.amount)} was taken on ${counted(elsewhere.docs, 'document')}
+      that ${elsewhere.docs === 1 ? 'is' : 'are'} not signed and submitted yet, so it is not in the split above.</p>`
+    }
+    ${
+      isWhole &&
+      beyond !== 0 &&
+      html`<p class="gold">${money(beyond)} was taken beyond the value of the documents it was paid against —
+      a credit on the account, not sales, so it is not in the split above.</p>`
+    }
     <p class="muted">Completed invoices only — signed and submitted. Cash / check is what was actually paid, so a part payment splits its own
       invoice across both lines. The document-by-document breakdown is overleaf.</p>`
 }
@@ -53,7 +66,10 @@ function drawAccounts(): void {
   const select = $<HTMLSelectElement>('roaAcct')
   const chosen = select.value
   const names = [...page.ACCTS].sort(([, a], [, b]) => a.localeCompare(b))
-  draw(select, html`<option value="">— pick —</option>${names.map(([id, name]) => html`<option value="${id}">${name}</option>`)}`)
+  draw(
+    select,
+    html`<option value="">— pick —</option>${names.map(([id, name]) => html`<option value="${id}">${name}</option>`)}`,
+  )
   select.value = page.ACCTS.has(chosen) ? chosen : ''
 }
 
@@ -91,7 +107,10 @@ function drawCover(): void {
   const seeded = `eeded from this ${pWord(PER!)}'s cash payouts (${money(cashOf(DATA))}).`
   $('f_exp_rings').title = `S${seeded} Blank claims nothing.`
   $('ringsNote').hidden = !cashOf(DATA)
-  draw($('ringsNote'), html`Rings is s${seeded} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`)
+  draw(
+    $('ringsNote'),
+    html`Rings is s${seeded} <b>Blank claims nothing</b> — which is what a week you did not turn rings in should say.`,
+  )
   fillIn()
   drawPayments(DATA)
   drawAccounts()

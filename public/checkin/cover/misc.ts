@@ -18,7 +18,9 @@ export const takenOff = (kept: Misc[]): string[] => [...known.keys()].filter(id 
 export const isOnFile = (line: Misc): boolean => known.get(line.id) === wordsOf(line)
 
 /** These are on their way, and may arrive without a word: what is on file of them is not known until there is one. */
-export const sending = (rows: { id: string }[]): void => { for (const { id } of rows) known.set(id, '') }
+export const sending = (rows: { id: string }[]): void => {
+  for (const { id } of rows) known.set(id, '')
+}
 
 /** These are on file now, and nothing else of what the page knew. A line that was left blank was not worth keeping. */
 export function landed(kept: Misc[], blank: Misc[]): void {
@@ -33,7 +35,11 @@ export function forgetMisc(): void {
 }
 
 export function fillMisc(): void {
-  const stored = page.ITEMS.map(({ id, description, amount }) => ({ id, description: description ?? '', amount: amount === null ? null : Number(amount) }))
+  const stored = page.ITEMS.map(({ id, description, amount }) => ({
+    id,
+    description: description ?? '',
+    amount: amount === null ? null : Number(amount),
+  }))
   page.MISC = merged(stored, page.MISC, known)
   known.clear()
   for (const line of stored) known.set(line.id, wordsOf(line))
@@ -68,7 +74,10 @@ export function wireMisc(): void {
   $('miscRows').addEventListener('input', ({ target }) => {
     const row = lineAt(target)!
     const [what, amount] = boxesOf(row)
-    Object.assign(page.MISC.find(({ id }) => id === row.dataset.receipt)!, { description: what.value, amount: numberIn(amount.value) })
+    Object.assign(
+      page.MISC.find(({ id }) => id === row.dataset.receipt)!,
+      { description: what.value, amount: numberIn(amount.value) },
+    )
     retotal()
   })
   $('miscRows').addEventListener('click', ({ target }) => {

@@ -2,7 +2,8 @@
 import type { Misc } from '../state.ts'
 
 /** What a receipt says. */
-export const wordsOf = ({ description, amount }: Omit<Misc, 'id'>): string => JSON.stringify([description.trim(), amount])
+export const wordsOf = ({ description, amount }: Omit<Misc, 'id'>): string =>
+  JSON.stringify([description.trim(), amount])
 
 export const isBlank = ({ description, amount }: Misc): boolean => !description.trim() && amount === null
 
@@ -27,4 +28,5 @@ export function merged(stored: Misc[], here: Misc[], known: Known): Misc[] {
 
 /** Whether something here would be lost. */
 export const hasTyped = (here: Misc[], known: Known): boolean =>
-  here.some(line => isTyped(line, known) && (known.has(line.id) || !isBlank(line))) || [...known.keys()].some(id => !here.some(line => line.id === id))
+  here.some(line => isTyped(line, known) && (known.has(line.id) || !isBlank(line))) ||
+  [...known.keys()].some(id => !here.some(line => line.id === id))

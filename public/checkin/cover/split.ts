@@ -12,22 +12,32 @@ export interface Split {
   /** Paid on top of what its document is worth. */
   beyond: number
   /** Paid on documents that do not count here, or not yet. */
-  elsewhere: { amount: number, docs: number }
+  elsewhere: { amount: number; docs: number }
 }
 
 /** A part payment splits its own document. A credit memo has nothing to pay, and takes its amount off what is owed. */
 export function splitOf({ done, lines, pays }: Pick<PeriodReading, 'done' | 'lines' | 'pays'>): Split {
   const counted = new Set(done.map(({ id }) => id))
   const parts = done.map(({ id }) => {
-    const worth = totOf(lines.filter(({ invoice_id }) => invoice_id === id), 'amount')
-    const paid = totOf(pays.filter(({ invoice_id }) => invoice_id === id), 'amount')
+    const worth = totOf(
+      lines.filter(({ invoice_id }) => invoice_id === id),
+      'amount',
+    )
+    const paid = totOf(
+      pays.filter(({ invoice_id }) => invoice_id === id),
+      'amount',
+    )
     const cash = Math.min(paid, Math.max(0, worth))
     return { cash, charge: worth - cash, beyond: paid - cash }
   })
   const early = pays.filter(({ invoice_id }) => invoice_id && !counted.has(invoice_id))
   const [cash, charge] = [totOf(parts, 'cash'), totOf(parts, 'charge')]
   return {
-    cash, charge, total: sum([cash, charge]), roas: totOf(roasOf({ pays }), 'amount'), beyond: totOf(parts, 'beyond'),
+    cash,
+    charge,
+    total: sum([cash, charge]),
+    roas: totOf(roasOf({ pays }), 'amount'),
+    beyond: totOf(parts, 'beyond'),
     elsewhere: { amount: totOf(early, 'amount'), docs: new Set(early.map(({ invoice_id }) => invoice_id)).size },
   }
 }

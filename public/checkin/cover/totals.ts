@@ -13,8 +13,10 @@ export function retotal(): void {
 }
 
 /** Whether a box for a figure holds something else. One that the keypad took is a text box, and lets anything in. */
-export const hasNoFigure = (): boolean => [...$('cover').querySelectorAll<HTMLInputElement>('[step]:not(#roaAmount)')]
-  .some(({ value, validity }) => validity.badInput || (value.trim() !== '' && numberIn(value) === null))
+export const hasNoFigure = (): boolean =>
+  [...$('cover').querySelectorAll<HTMLInputElement>('[step]:not(#roaAmount)')].some(
+    ({ value, validity }) => validity.badInput || (value.trim() !== '' && numberIn(value) === null),
+  )
 
 /** A box would cut off what it has no room for: on paper its twin stands there. Figures are money then, and a claim that nobody made is blank. */
 function moneyTwins(): void {

@@ -11,7 +11,10 @@ export const writtenWhen = ({ weeks }: CheckinPeriod, seven: string, week: strin
   html`<p class="sub">New agreements written in the ${weeks > 1 ? weeks * 7 : seven} days to ${usDate(week)}. The cost is what the machine was
     worth on the day it went out — a snapshot, never today's price.</p>`
 
-const rowHtml = ({ id, account_id, account_name, agreement_date, signed_at, status }: Agreement, machines: Machine[]) => {
+const rowHtml = (
+  { id, account_id, account_name, agreement_date, signed_at, status }: Agreement,
+  machines: Machine[],
+) => {
   const own = machines.filter(({ agreement_id }) => agreement_id === id)
   return html`<tr>
     <td>${usDate(agreement_date)}</td>
@@ -30,9 +33,15 @@ const tableHtml = (agree: Agreement[], machines: Machine[]) => html`<div class="
   </tr></tfoot>
 </table></div>`
 
-const equipCard = ({ agree, machines, unread }: PeriodReading, week: string) => html`<h2>Equipment agreements raised</h2>
+const equipCard = (
+  { agree, machines, unread }: PeriodReading,
+  week: string,
+) => html`<h2>Equipment agreements raised</h2>
   ${writtenWhen(page.PER!, '7', week)}
-  ${agree.length ? tableHtml(agree, machines)
-    : html`<p class="muted">${noneWords(unread, ['agree'], `None raised this ${pWord(page.PER!)}.`)}</p>`}`
+  ${
+    agree.length
+      ? tableHtml(agree, machines)
+      : html`<p class="muted">${noneWords(unread, ['agree'], `None raised this ${pWord(page.PER!)}.`)}</p>`
+  }`
 
 export const wireLoans = (): void => sheetCard('equipCard', equipCard)

@@ -13,21 +13,27 @@ const short = (qty: number): string => String(Number(qty.toFixed(2)))
 
 const stopsHtml = (stops: Call[]) => html`<div class="scroll"><table>
   <thead><tr><th>Date</th><th>Account</th><th>Why</th></tr></thead>
-  <tbody>${stops.map(({ visit_date, account_id, account_name, outcome_reason }) => html`<tr>
-    <td>${usDate(visit_date)}</td><td>${account_name ?? page.ACCTS.get(account_id)}</td><td>${outcome_reason}</td></tr>`)}</tbody>
+  <tbody>${stops.map(
+    ({ visit_date, account_id, account_name, outcome_reason }) => html`<tr>
+    <td>${usDate(visit_date)}</td><td>${account_name ?? page.ACCTS.get(account_id)}</td><td>${outcome_reason}</td></tr>`,
+  )}</tbody>
 </table></div>`
 
 const unpriced = html` <span class="gold" title="No price on this account when it was lost">unpriced</span>`
 
 const partsHtml = (parts: LostPart[]) => html`<div class="scroll"><table>
   <thead><tr><th>Lost — not on the van</th><th class="n">Units</th><th class="n">Would have billed</th></tr></thead>
-  <tbody>${parts.map(({ part_no, units, value, isUnpriced }) => html`<tr>
-    <td>${part_no}</td><td class="n">${short(units)}</td><td class="n">${!!value && money(value)}${isUnpriced && unpriced}</td></tr>`)}</tbody>
+  <tbody>${parts.map(
+    ({ part_no, units, value, isUnpriced }) => html`<tr>
+    <td>${part_no}</td><td class="n">${short(units)}</td><td class="n">${!!value && money(value)}${isUnpriced && unpriced}</td></tr>`,
+  )}</tbody>
   <tfoot><tr><td>Total</td><td></td><td class="n">${money(totOf(parts, 'value'))}</td></tr></tfoot>
 </table></div>`
 
 function lostCard({ visits, lost }: PeriodReading): Markup | null {
-  const stops = visits.filter(({ outcome }) => outcome === 'no_sale').sort((a, b) => compare(a.visit_date, b.visit_date))
+  const stops = visits
+    .filter(({ outcome }) => outcome === 'no_sale')
+    .sort((a, b) => compare(a.visit_date, b.visit_date))
   if (!stops.length && !lost.length) return null
   const units = lost.length > 0 && `; ${short(totOf(lost, 'lost_qty'))} units lost because the van did not have them`
   return html`<h2>No-sale stops and lost sales</h2>

@@ -11,10 +11,12 @@ export interface LostPart {
   isUnpriced: boolean
 }
 
-export const lostParts = (lost: LostLine[]): LostPart[] => [...grouped(lost, ({ part_no }) => part_no)]
-  .map(([part_no, lines]) => ({
-    part_no, units: totOf(lines, 'lost_qty'),
-    value: sum(lines.map(({ lost_qty, lost_unit_value }) => Number(lost_qty) * Number(lost_unit_value))),
-    isUnpriced: lines.some(({ lost_unit_value }) => lost_unit_value === null),
-  }))
-  .sort((a, b) => b.value - a.value || b.units - a.units)
+export const lostParts = (lost: LostLine[]): LostPart[] =>
+  [...grouped(lost, ({ part_no }) => part_no)]
+    .map(([part_no, lines]) => ({
+      part_no,
+      units: totOf(lines, 'lost_qty'),
+      value: sum(lines.map(({ lost_qty, lost_unit_value }) => Number(lost_qty) * Number(lost_unit_value))),
+      isUnpriced: lines.some(({ lost_unit_value }) => lost_unit_value === null),
+    }))
+    .sort((a, b) => b.value - a.value || b.units - a.units)

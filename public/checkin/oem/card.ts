@@ -11,8 +11,8 @@ import { oemRows, type OemRow, type Slips } from './rows.ts'
 export const pricedHow = html`<b>Value is priced from the catalogue</b> — an OEM slip carries no prices, because the manufacturer bills these parts.
   It is not part of the sales total above.`
 
-const blindHtml = (blind: string[]) => blind.length > 0
-  && html` <span class="gold nowrap" title="${blind.join(', ')}">${blind.length} unpriced</span>`
+const blindHtml = (blind: string[]) =>
+  blind.length > 0 && html` <span class="gold nowrap" title="${blind.join(', ')}">${blind.length} unpriced</span>`
 
 const rowHtml = (row: OemRow) => html`<tr>
   <td>${dateCell(row)}</td>
@@ -35,8 +35,11 @@ function slipsHtml({ rows, qty, val, inc, blind }: Slips): Markup {
       </tr></tfoot>
     </table></div>
     <p class="muted">${counted(rows.length, 'slip')} to ${counted(accounts, 'account')}. ${pricedHow}</p>
-    ${blind.length > 0 && html`<p class="gold">${counted(blind.length, 'line')} could not be priced and ${blind.length === 1 ? 'is' : 'are'}
-      not in that total: ${[...new Set(blind)].join(', ')} — the part is not on the account's price list.</p>`}`
+    ${
+      blind.length > 0 &&
+      html`<p class="gold">${counted(blind.length, 'line')} could not be priced and ${blind.length === 1 ? 'is' : 'are'}
+      not in that total: ${[...new Set(blind)].join(', ')} — the part is not on the account's price list.</p>`
+    }`
 }
 
 function oemCard(data: PeriodReading, week: string): Markup {
@@ -46,8 +49,11 @@ function oemCard(data: PeriodReading, week: string): Markup {
     <p class="sub">${page.ME?.name} · Route ${page.TERR!.name} · ${span} ending ${usDate(week)} · delivery invoices for parts the
       manufacturer bills.</p>
     <span data-print1="The OEM check-in on its own" hidden></span>
-    ${slips.rows.length ? slipsHtml(slips)
-      : html`<p class="muted">${noneWords(data.unread, ['allInv'], `No OEM delivery invoices completed this ${span}.`)}</p>`}`
+    ${
+      slips.rows.length
+        ? slipsHtml(slips)
+        : html`<p class="muted">${noneWords(data.unread, ['allInv'], `No OEM delivery invoices completed this ${span}.`)}</p>`
+    }`
 }
 
 export const wireOem = (): void => sheetCard('oemCard', oemCard)

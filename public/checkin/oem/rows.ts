@@ -18,26 +18,52 @@ export interface OemRow extends Placed {
   blind: string[]
 }
 
-export interface Slips { rows: OemRow[], val: number, inc: number, qty: number, blind: string[] }
+export interface Slips {
+  rows: OemRow[]
+  val: number
+  inc: number
+  qty: number
+  blind: string[]
+}
 
 type Delivered = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice' | 'unread'>
 
-export function oemRows({ done, lines, visits, oemList, oemPrice, unread }: Delivered, accts: ReadonlyMap<string, string>): Slips {
+export function oemRows(
+  { done, lines, visits, oemList, oemPrice, unread }: Delivered,
+  accts: ReadonlyMap<string, string>,
+): Slips {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
   const isPriced = !unread.includes('oemPrice')
   const calls = new Map(visits.map(call => [call.id, call]))
-  const rows = done.filter(({ kind }) => kind === 'oem').map((slip): OemRow => {
-    const own = linesOf.get(slip.id) ?? []
-    const call = calls.get(slip.visit_id ?? '')
-    const priceOf = ({ product_id }: DocLine) => oemPrice.get(priceKey(oemList.get(slip.account_id), product_id))?.price ?? null
-    return {
-      id: slip.id, no: slip.document_no ?? usDate(slip.doc_date), acct: accts.get(slip.account_id) ?? '(unknown)', account_id: slip.account_id,
-      date: closedOn(slip.delivered_at) ?? slip.doc_date, called: call?.visit_date ?? null,
-      at: slip.delivered_at ?? call?.created_at ?? slip.created_at,
-      qty: totOf(own, 'qty'), inc: totOf(own, 'incentive_amount'),
-      val: sum(own.map(line => Number(line.qty) * Number(priceOf(line)))),
-      blind: own.filter(line => isPriced && priceOf(line) === null).map(({ part_no, description }) => part_no || description || '(unnamed line)'),
-    }
-  }).sort(bySeq)
-  return { rows, val: totOf(rows, 'val'), inc: totOf(rows, 'inc'), qty: totOf(rows, 'qty'), blind: rows.flatMap(({ blind }) => blind) }
+  const rows = done
+    .filter(({ kind }) => kind === 'oem')
+    .map((slip): OemRow => {
+      const own = linesOf.get(slip.id) ?? []
+      const call = calls.get(slip.visit_id ?? '')
+      const priceOf = ({ product_id }: DocLine) =>
+        oemPrice.get(priceKey(oemList.get(slip.account_id), product_id))?.price ?? null
+      return {
+        id: slip.id,
+        no: slip.document_no ?? usDate(slip.doc_date),
+        acct: accts.get(slip.account_id) ?? '(unknown)',
+        account_id: slip.account_id,
+        date: closedOn(slip.delivered_at) ?? slip.doc_date,
+        called: call?.visit_date ?? null,
+        at: slip.delivered_at ?? call?.created_at ?? slip.created_at,
+        qty: totOf(own, 'qty'),
+        inc: totOf(own, 'incentive_amount'),
+        val: sum(own.map(line => Number(line.qty) * Number(priceOf(line)))),
+        blind: own
+          .filter(line => isPriced && priceOf(line) === null)
+          .map(({ part_no, description }) => part_no || description || '(unnamed line)'),
+      }
+    })
+    .sort(bySeq)
+  return {
+    rows,
+    val: totOf(rows, 'val'),
+    inc: totOf(rows, 'inc'),
+    qty: totOf(rows, 'qty'),
+    blind: rows.flatMap(({ blind }) => blind),
+  }
 }

@@ -7,7 +7,10 @@ import { page, whenChanged, type OrgEntry } from '../state.ts'
 import { terrLink } from './cells.ts'
 
 const loansOf = (entry: OrgEntry) => ({
-  entry, agreements: entry.d.agree.length, machines: entry.d.machines.length, value: totOf(entry.d.machines, 'cost'),
+  entry,
+  agreements: entry.d.agree.length,
+  machines: entry.d.machines.length,
+  value: totOf(entry.d.machines, 'cost'),
   signed: entry.d.agree.filter(({ signed_at }) => signed_at).length,
 })
 

@@ -42,18 +42,27 @@ function tableHtml(entries: OrgEntry[]): Markup {
         <td></td>
       </tr></tfoot>
     </table></div>
-    <p class="muted">${pricedHow}${blind > 0 && html` <span class="gold">${counted(blind, 'line')} could not be priced and
-      ${blind === 1 ? 'is' : 'are'} not in it.</span>`}</p>`
+    <p class="muted">${pricedHow}${
+      blind > 0 &&
+      html` <span class="gold">${counted(blind, 'line')} could not be priced and
+      ${blind === 1 ? 'is' : 'are'} not in it.</span>`
+    }</p>`
 }
 
 function orgOemCard(entries: OrgEntry[]): Markup {
   const shown = entries.filter(({ doesOem }) => doesOem)
   const hidden = page.UNREAD.includes('oemEver') ? 0 : entries.filter(({ ids, doesOem }) => ids.size && !doesOem).length
   return html`<h2>OEM check-in — every territory</h2>
-    <p class="sub">Accounts we wrote delivery invoices for.${shown.length > 0 && hidden > 0
-      && ` ${counted(hidden, 'territory writes', 'territories write')} no OEM at all and ${hidden === 1 ? 'is' : 'are'} not listed.`}</p>
-    ${shown.length ? tableHtml(shown)
-      : html`<p class="muted">${noneWords(page.UNREAD, ['oemEver'], 'No territory has written an OEM delivery invoice yet.')}</p>`}`
+    <p class="sub">Accounts we wrote delivery invoices for.${
+      shown.length > 0 &&
+      hidden > 0 &&
+      ` ${counted(hidden, 'territory writes', 'territories write')} no OEM at all and ${hidden === 1 ? 'is' : 'are'} not listed.`
+    }</p>
+    ${
+      shown.length
+        ? tableHtml(shown)
+        : html`<p class="muted">${noneWords(page.UNREAD, ['oemEver'], 'No territory has written an OEM delivery invoice yet.')}</p>`
+    }`
 }
 
 export const wireOrgOem = (): void =>

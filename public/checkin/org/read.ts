@@ -18,18 +18,28 @@ let known: Account[] | null = null
 type Names = Pick<typeof page, 'ACCTS' | 'INTERNAL'>
 
 /** An entry a territory, and one more for accounts without a territory that were sold something. */
-function entriesOf(all: PeriodReading, accounts: Account[], sheets: OrgEntry['sheet'][], writers: ReadonlySet<string>, names: Names): OrgEntry[] {
+function entriesOf(
+  all: PeriodReading,
+  accounts: Account[],
+  sheets: OrgEntry['sheet'][],
+  writers: ReadonlySet<string>,
+  names: Names,
+): OrgEntry[] {
   const accountsOf = grouped(accounts, ({ territory_id }) => territory_id)
   const entryOf = (terr: OrgEntry['terr']): OrgEntry => {
     const ids = new Set(accountsOf.get(terr.id)?.map(({ id }) => id))
     const d = sliceFor(all, ids)
     return {
-      terr, ids, d, R: salesRows(d, names.ACCTS, names.INTERNAL),
-      sheet: sheets.find(sheet => sheet?.territory_id === terr.id) ?? null, doesOem: [...ids].some(id => writers.has(id)),
+      terr,
+      ids,
+      d,
+      R: salesRows(d, names.ACCTS, names.INTERNAL),
+      sheet: sheets.find(sheet => sheet?.territory_id === terr.id) ?? null,
+      doesOem: [...ids].some(id => writers.has(id)),
     }
   }
   const nowhere = entryOf({ id: null, name: 'No territory' })
-  return [...page.TERRS.map(entryOf), ...nowhere.R.rows.length || nowhere.R.orphanPaid.length ? [nowhere] : []]
+  return [...page.TERRS.map(entryOf), ...(nowhere.R.rows.length || nowhere.R.orphanPaid.length ? [nowhere] : [])]
 }
 
 /** Answers null where the closes can't be told. */
@@ -41,8 +51,13 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const [accounts, internal, sheets, slips, ORGALL] = await Promise.all([
     rnFetchAll(() => client.from('accounts').select('id, name, territory_id').eq('distributor_id', distributor_id)),
     internalRead(client),
-    rnFetchAll(() => client.from('rn_week_checkins').select('id, territory_id, week_ending, submitted_at').eq('distributor_id', distributor_id)
-      .in('week_ending', near)),
+    rnFetchAll(() =>
+      client
+        .from('rn_week_checkins')
+        .select('id, territory_id, week_ending, submitted_at')
+        .eq('distributor_id', distributor_id)
+        .in('week_ending', near),
+    ),
     rnFetchAll(() => client.from('rn_invoices').select('id, account_id').eq('kind', 'oem')),
     readPeriod(client, PER, null),
   ])
@@ -53,12 +68,21 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   if (!accounts.error) known = accounts.data
   const names: Names = {
     ACCTS: new Map(known?.map(({ id, name }) => [id, name])),
-    INTERNAL: internal.error ? page.INTERNAL : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
+    INTERNAL: internal.error
+      ? page.INTERNAL
+      : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
   }
-  const answers: [Unread, Reading][] = [['accounts', accounts], ['internal', internal], ['sheets', sheets], ['oemEver', slips]]
+  const answers: [Unread, Reading][] = [
+    ['accounts', accounts],
+    ['internal', internal],
+    ['sheets', sheets],
+    ['oemEver', slips],
+  ]
   const ofWeek = sheets.data.filter(({ week_ending }) => week_ending === week)
   return {
-    PER, ORGALL, ...names,
+    PER,
+    ORGALL,
+    ...names,
     ORGDATA: known && entriesOf(ORGALL, known, ofWeek, new Set(slips.data.map(({ account_id }) => account_id)), names),
     UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...ORGALL.unread],
   }

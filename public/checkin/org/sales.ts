@@ -9,7 +9,7 @@ import { sheetCell, terrLink } from './cells.ts'
 const accountsOf = ({ R }: OrgEntry): number => new Set(R.rows.map(({ account_id }) => account_id)).size
 const docsOf = ({ R }: OrgEntry): number => R.rows.flatMap(({ docs }) => docs).length
 
-const title = 'Show this territory\'s calls'
+const title = "Show this territory's calls"
 const opener = html`<button type="button" class="btn quiet sm noprint" aria-expanded="false" title="${title}" aria-label="${title}">›</button>`
 const noOpener = html`<i class="noprint"></i>`
 
@@ -39,7 +39,12 @@ function footHtml(entries: OrgEntry[]): Markup {
     <td>Whole distributor</td>
     <td class="n">${sum(entries.map(accountsOf))}</td>
     <td class="n">${sum(entries.map(docsOf))}</td>
-    ${totalCells(all.flatMap(({ rows }) => rows), 'amt', 'net', 'inc')}
+    ${totalCells(
+      all.flatMap(({ rows }) => rows),
+      'amt',
+      'net',
+      'inc',
+    )}
     <td class="n">${paidCell(totOf(all, 'paidShown'), totOf(all, 'paidOemShown'))}</td>
     <td></td>
   </tr></tfoot>`
@@ -48,7 +53,10 @@ function footHtml(entries: OrgEntry[]): Markup {
 function aboutHtml(entries: OrgEntry[]): Markup {
   const working = entries.filter(({ terr, ids }) => terr.id && ids.size)
   const turnedIn = working.filter(({ sheet }) => sheet?.submitted_at).length
-  const open = totOf(entries.map(({ R }) => R), 'notCounted')
+  const open = totOf(
+    entries.map(({ R }) => R),
+    'notCounted',
+  )
   const [is, it] = open === 1 ? ['is', 'it is'] : ['are', 'they are']
   return html`<p class="sub">Only completed invoices — signed and submitted.
     ${!page.UNREAD.includes('sheets') && `${turnedIn} of ${working.length} check-in sheets turned in.`}

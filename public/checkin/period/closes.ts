@@ -2,15 +2,27 @@
 import { isLive, type Reading } from '../../data/index.ts'
 import { RN_SHEETS, rnAddDays, type CheckinPeriod } from '../../session/index.ts'
 
-interface Close { territory_id: string, week_ending: string, submitted_at: string | null }
+interface Close {
+  territory_id: string
+  week_ending: string
+  submitted_at: string | null
+}
 
 /** The week endings that a period hangs on: its own, and the close before it. */
 export const closesOf = ({ start, list }: CheckinPeriod): string[] => [rnAddDays(start, -1), ...list]
 
-const turnedIn = (sheets: Close[]): string => sheets.flatMap(({ territory_id, week_ending, submitted_at }) =>
-  (submitted_at ? `${territory_id} ${week_ending}` : [])).sort().join()
+const turnedIn = (sheets: Close[]): string =>
+  sheets
+    .flatMap(({ territory_id, week_ending, submitted_at }) => (submitted_at ? `${territory_id} ${week_ending}` : []))
+    .sort()
+    .join()
 
 /** Whether another device has turned in or reopened one of these weeks since. */
 export const hasMoved = (near: string[], sheets: Reading & { data: Close[] | null }, territory?: string): boolean =>
-  isLive(sheets) && turnedIn(sheets.data!)
-    !== turnedIn((RN_SHEETS ?? []).filter(sheet => near.includes(sheet.week_ending) && (!territory || sheet.territory_id === territory)))
+  isLive(sheets) &&
+  turnedIn(sheets.data!) !==
+    turnedIn(
+      (RN_SHEETS ?? []).filter(
+        sheet => near.includes(sheet.week_ending) && (!territory || sheet.territory_id === territory),
+      ),
+    )

@@ -4,9 +4,11 @@ import { rnAddDays, rnCompleted, type CheckinPeriod } from '../../session/index.
 import { readPrices } from './prices.ts'
 import type { Payment, PeriodReading, Unread } from './reading.ts'
 
-interface Answer<Found> extends Reading { data: Found[] }
+interface Answer<Found> extends Reading {
+  data: Found[]
+}
 
-interface Query extends PromiseLike<{ data: unknown[] | null, error: ReadError | null, statusText: string }> {
+interface Query extends PromiseLike<{ data: unknown[] | null; error: ReadError | null; statusText: string }> {
   in(column: string, ids: string[]): unknown
 }
 
@@ -17,20 +19,32 @@ const calls = 'id, account_id, account_name, visit_date, week_ending, status, cr
 const idsOf = (rows: { id: string }[]): string[] => rows.map(({ id }) => id)
 
 const ofAccounts = <Asked extends Query>(ids: string[] | null, ask: () => Asked) =>
-  (ids ? forIds(ids, some => rnFetchAll(() => ask().in('account_id', some) as Asked)) : rnFetchAll(ask))
+  ids ? forIds(ids, some => rnFetchAll(() => ask().in('account_id', some) as Asked)) : rnFetchAll(ask)
 
-export const readPayouts = (client: Client, weeks: string[], ids: string[] | null) => ofAccounts(ids, () => client.from('rn_spiff_lines')
-  .select('id, account_id, paid, method, payout_type, rn_spiff_runs!inner(week_ending)').in('rn_spiff_runs.week_ending', weeks))
+export const readPayouts = (client: Client, weeks: string[], ids: string[] | null) =>
+  ofAccounts(ids, () =>
+    client
+      .from('rn_spiff_lines')
+      .select('id, account_id, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
+      .in('rn_spiff_runs.week_ending', weeks),
+  )
 
 /** A few for each territory, so they are read whole. */
-export const internalRead = (client: Client) => rnFetchAll(() => client.from('rn_account_settings').select('account_id, internal_kind')
-  .not('internal_kind', 'is', null), 'account_id')
+export const internalRead = (client: Client) =>
+  rnFetchAll(
+    () => client.from('rn_account_settings').select('account_id, internal_kind').not('internal_kind', 'is', null),
+    'account_id',
+  )
 
 /**
  * Documents, payouts, payments and calls belong to a period by their week ending, and to a territory by the accounts that it has now: what
  * these did elsewhere before has come along. Without `ids` it is all that the login may see.
  */
-export async function readPeriod(client: Client, { end, weeks, list }: CheckinPeriod, ids: string[] | null): Promise<PeriodReading> {
+export async function readPeriod(
+  client: Client,
+  { end, weeks, list }: CheckinPeriod,
+  ids: string[] | null,
+): Promise<PeriodReading> {
   const unread: Unread[] = []
   /**
    * What came in part, or from the device's copy, may be drawn, but is not the whole. Groups of ids are read side by side; their rows stand in
@@ -47,8 +61,13 @@ export async function readPeriod(client: Client, { end, weeks, list }: CheckinPe
     readPayouts(client, list, ids),
     ofAccounts(ids, () => client.from('rn_payments').select('*').in('week_ending', list)),
     ofAccounts(ids, () => client.from('rn_visits').select(calls).in('week_ending', list)),
-    ofAccounts(ids, () => client.from('rn_equipment_agreements').select('id, account_id, account_name, agreement_date, status, signed_at')
-      .gt('agreement_date', rnAddDays(end, -7 * weeks)).lte('agreement_date', end)),
+    ofAccounts(ids, () =>
+      client
+        .from('rn_equipment_agreements')
+        .select('id, account_id, account_name, agreement_date, status, signed_at')
+        .gt('agreement_date', rnAddDays(end, -7 * weeks))
+        .lte('agreement_date', end),
+    ),
   ])
   const allInv = take('allInv', first[0])
   const spiff = take('spiff', first[1])
@@ -57,15 +76,38 @@ export async function readPeriod(client: Client, { end, weeks, list }: CheckinPe
   const agree = take('agree', first[4])
   const done = allInv.filter(rnCompleted)
 
-  const linesRead = forIds(idsOf(done), some => rnFetchAll(() => client.from('rn_invoice_lines')
-    .select('id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount').in('invoice_id', some)))
+  const linesRead = forIds(idsOf(done), some =>
+    rnFetchAll(() =>
+      client
+        .from('rn_invoice_lines')
+        .select('id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount')
+        .in('invoice_id', some),
+    ),
+  )
   const second = await Promise.all([
     linesRead,
-    forIds(idsOf(agree), some => rnFetchAll(() => client.from('rn_account_equipment').select('id, agreement_id, description, part_no, cost')
-      .in('agreement_id', some))),
-    forIds(idsOf(visits), some => rnFetchAll(() => client.from('rn_visit_lines').select('id, visit_id, part_no, lost_qty, lost_unit_value')
-      .in('visit_id', some).not('lost_qty', 'is', null))),
-    readPrices(client, done.filter(({ kind }) => kind === 'oem'), linesRead),
+    forIds(idsOf(agree), some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_account_equipment')
+          .select('id, agreement_id, description, part_no, cost')
+          .in('agreement_id', some),
+      ),
+    ),
+    forIds(idsOf(visits), some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_visit_lines')
+          .select('id, visit_id, part_no, lost_qty, lost_unit_value')
+          .in('visit_id', some)
+          .not('lost_qty', 'is', null),
+      ),
+    ),
+    readPrices(
+      client,
+      done.filter(({ kind }) => kind === 'oem'),
+      linesRead,
+    ),
     withNumbers(client, pays, new Set(idsOf(allInv))),
   ])
   const lines = take('lines', second[0])
@@ -79,9 +121,17 @@ export async function readPeriod(client: Client, { end, weeks, list }: CheckinPe
 }
 
 /** A check may settle a document of an earlier period. Only one that a reading really missed is gone. */
-async function withNumbers(client: Client, pays: Payment[], ofPeriod: Set<string>): Promise<{ numbered: Payment[], isKnown: boolean }> {
-  const elsewhere = new Set(pays.flatMap(({ invoice_id }) => (invoice_id && !ofPeriod.has(invoice_id) ? invoice_id : [])))
-  const answer = await forIds([...elsewhere], some => rnFetchAll(() => client.from('rn_invoices').select('id, document_no').in('id', some)))
+async function withNumbers(
+  client: Client,
+  pays: Payment[],
+  ofPeriod: Set<string>,
+): Promise<{ numbered: Payment[]; isKnown: boolean }> {
+  const elsewhere = new Set(
+    pays.flatMap(({ invoice_id }) => (invoice_id && !ofPeriod.has(invoice_id) ? invoice_id : [])),
+  )
+  const answer = await forIds([...elsewhere], some =>
+    rnFetchAll(() => client.from('rn_invoices').select('id, document_no').in('id', some)),
+  )
   if (!isLive(answer)) return { numbered: pays, isKnown: false }
   const numbers = new Map(answer.data.map(({ id, document_no }) => [id, document_no]))
   const numbered = pays.map((payment): Payment => {

@@ -1,23 +1,53 @@
 // What is read of a period. Every card lives on this one record, so no two of them can disagree about a figure.
 import type { Row } from '../../data/index.ts'
 
-export type Doc = Pick<Row<'rn_invoices'>,
-  'id' | 'account_id' | 'visit_id' | 'kind' | 'status' | 'doc_date' | 'week_ending' | 'document_no' | 'created_at' | 'signed_at' | 'signed_on_paper'
-  | 'delivered_at' | 'voided_at'>
+export type Doc = Pick<
+  Row<'rn_invoices'>,
+  | 'id'
+  | 'account_id'
+  | 'visit_id'
+  | 'kind'
+  | 'status'
+  | 'doc_date'
+  | 'week_ending'
+  | 'document_no'
+  | 'created_at'
+  | 'signed_at'
+  | 'signed_on_paper'
+  | 'delivered_at'
+  | 'voided_at'
+>
 
-export type DocLine = Pick<Row<'rn_invoice_lines'>,
-  'id' | 'invoice_id' | 'part_no' | 'description' | 'product_id' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'>
+export type DocLine = Pick<
+  Row<'rn_invoice_lines'>,
+  'id' | 'invoice_id' | 'part_no' | 'description' | 'product_id' | 'qty' | 'net_amount' | 'incentive_amount' | 'amount'
+>
 
-export type Payout = Pick<Row<'rn_spiff_lines'>, 'id' | 'account_id' | 'paid' | 'method' | 'payout_type'> & { rn_spiff_runs: { week_ending: string | null } }
+export type Payout = Pick<Row<'rn_spiff_lines'>, 'id' | 'account_id' | 'paid' | 'method' | 'payout_type'> & {
+  rn_spiff_runs: { week_ending: string | null }
+}
 
 /** One for a document of another period says its number, or that there is no such document any more. */
-export type Payment = Row<'rn_payments'> & { docNo?: string | null, docGone?: boolean }
+export type Payment = Row<'rn_payments'> & { docNo?: string | null; docGone?: boolean }
 
-export type Agreement = Pick<Row<'rn_equipment_agreements'>, 'id' | 'account_id' | 'account_name' | 'agreement_date' | 'status' | 'signed_at'>
+export type Agreement = Pick<
+  Row<'rn_equipment_agreements'>,
+  'id' | 'account_id' | 'account_name' | 'agreement_date' | 'status' | 'signed_at'
+>
 export type Machine = Pick<Row<'rn_account_equipment'>, 'id' | 'agreement_id' | 'description' | 'part_no' | 'cost'>
 
-export type Call = Pick<Row<'rn_visits'>,
-  'id' | 'account_id' | 'account_name' | 'visit_date' | 'week_ending' | 'status' | 'created_at' | 'outcome' | 'outcome_reason'>
+export type Call = Pick<
+  Row<'rn_visits'>,
+  | 'id'
+  | 'account_id'
+  | 'account_name'
+  | 'visit_date'
+  | 'week_ending'
+  | 'status'
+  | 'created_at'
+  | 'outcome'
+  | 'outcome_reason'
+>
 
 export type LostLine = Pick<Row<'rn_visit_lines'>, 'id' | 'visit_id' | 'part_no' | 'lost_qty' | 'lost_unit_value'>
 export type Price = Pick<Row<'rn_current_prices'>, 'price_list_id' | 'product_id' | 'price' | 'incentive'>
@@ -80,9 +110,17 @@ export function noneWords(unread: Unread[], from: Unread[], none: string): strin
 export function unreadWords(unread: Unread[]): string {
   const could = (some: Unread[], so: string) => some.length > 0 && `${couldNot(some)}, so ${so}.`
   return [
-    could(unread.filter(what => !ofTheSheet.includes(what)), 'these figures are short'),
-    could(unread.filter(what => ofTheSheet.includes(what)), 'the sheet can’t be saved yet'),
-  ].filter(Boolean).join(' ')
+    could(
+      unread.filter(what => !ofTheSheet.includes(what)),
+      'these figures are short',
+    ),
+    could(
+      unread.filter(what => ofTheSheet.includes(what)),
+      'the sheet can’t be saved yet',
+    ),
+  ]
+    .filter(Boolean)
+    .join(' ')
 }
 
 export const sheetWasRead = (unread: Unread[]): boolean => !unread.some(what => ofTheSheet.includes(what))

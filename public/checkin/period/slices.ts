@@ -12,8 +12,11 @@ export function sliceWeek(d: Sold, week: string): Sold {
   const done = d.done.filter(isThen)
   const papers = idsOf(done)
   return {
-    done, lines: d.lines.filter(({ invoice_id }) => papers.has(invoice_id)),
-    allInv: d.allInv.filter(isThen), visits: d.visits.filter(isThen), pays: d.pays.filter(isThen),
+    done,
+    lines: d.lines.filter(({ invoice_id }) => papers.has(invoice_id)),
+    allInv: d.allInv.filter(isThen),
+    visits: d.visits.filter(isThen),
+    pays: d.pays.filter(isThen),
     spiff: d.spiff.filter(({ rn_spiff_runs }) => isThen(rn_spiff_runs)),
     unread: d.unread,
   }
@@ -25,8 +28,14 @@ export function sliceFor(d: Slice, accounts: ReadonlySet<string>): Slice {
   const [done, agree] = [d.done.filter(isTheirs), d.agree.filter(isTheirs)]
   const [papers, loans] = [idsOf(done), idsOf(agree)]
   return {
-    ...d, done, agree,
-    lines: d.lines.filter(({ invoice_id }) => papers.has(invoice_id)), machines: d.machines.filter(({ agreement_id }) => loans.has(agreement_id)),
-    allInv: d.allInv.filter(isTheirs), visits: d.visits.filter(isTheirs), pays: d.pays.filter(isTheirs), spiff: d.spiff.filter(isTheirs),
+    ...d,
+    done,
+    agree,
+    lines: d.lines.filter(({ invoice_id }) => papers.has(invoice_id)),
+    machines: d.machines.filter(({ agreement_id }) => loans.has(agreement_id)),
+    allInv: d.allInv.filter(isTheirs),
+    visits: d.visits.filter(isTheirs),
+    pays: d.pays.filter(isTheirs),
+    spiff: d.spiff.filter(isTheirs),
   }
 }

@@ -4,10 +4,18 @@ import { compare } from './order.ts'
 import type { Payment, PeriodReading } from './reading.ts'
 
 /** Paid out by card and by check. */
-export const adpOf = ({ spiff }: Pick<PeriodReading, 'spiff'>): number => totOf(spiff.filter(({ method }) => method !== 'cash'), 'paid')
+export const adpOf = ({ spiff }: Pick<PeriodReading, 'spiff'>): number =>
+  totOf(
+    spiff.filter(({ method }) => method !== 'cash'),
+    'paid',
+  )
 
 /** Paid out in cash, by the rep. */
-export const cashOf = ({ spiff }: Pick<PeriodReading, 'spiff'>): number => totOf(spiff.filter(({ method }) => method === 'cash'), 'paid')
+export const cashOf = ({ spiff }: Pick<PeriodReading, 'spiff'>): number =>
+  totOf(
+    spiff.filter(({ method }) => method === 'cash'),
+    'paid',
+  )
 
 /** Money received on account, against no document. */
 export const roasOf = ({ pays }: Pick<PeriodReading, 'pays'>): Payment[] => pays.filter(({ invoice_id }) => !invoice_id)
@@ -22,13 +30,20 @@ export interface PaymentLine extends Payment {
   gone: boolean
 }
 
-export function paymentsOf({ pays, allInv }: Pick<PeriodReading, 'pays' | 'allInv'>, accts: ReadonlyMap<string, string>): PaymentLine[] {
+export function paymentsOf(
+  { pays, allInv }: Pick<PeriodReading, 'pays' | 'allInv'>,
+  accts: ReadonlyMap<string, string>,
+): PaymentLine[] {
   const numbers = new Map(allInv.map(({ id, document_no }) => [id, document_no]))
   const docOf = ({ invoice_id, docGone, docNo }: Payment) =>
-    (!invoice_id ? null : docGone ? 'document deleted' : numbers.get(invoice_id) ?? docNo ?? 'invoice')
+    !invoice_id ? null : docGone ? 'document deleted' : (numbers.get(invoice_id) ?? docNo ?? 'invoice')
   return pays
     .map(payment => ({
-      ...payment, who: accts.get(payment.account_id) ?? '(unknown)', doc: docOf(payment), roa: !payment.invoice_id, gone: !!payment.docGone,
+      ...payment,
+      who: accts.get(payment.account_id) ?? '(unknown)',
+      doc: docOf(payment),
+      roa: !payment.invoice_id,
+      gone: !!payment.docGone,
     }))
     .sort((a, b) => compare(a.received_on ?? '', b.received_on ?? '') || a.who.localeCompare(b.who))
 }

@@ -10,10 +10,14 @@ const all = 'packPrint'
 /** Offers what is drawn at that moment. */
 function drawMenu(): void {
   const alone = [...$('sheet').querySelectorAll<HTMLElement>('.card:not([hidden]) [data-print1]')]
-  const entry = (what: string, words: string) => html`<button type="button" class="btn" data-print="${what}">${words}</button>`
-  draw($('printMenu'), html`${entry('', 'The whole check-in')}
+  const entry = (what: string, words: string) =>
+    html`<button type="button" class="btn" data-print="${what}">${words}</button>`
+  draw(
+    $('printMenu'),
+    html`${entry('', 'The whole check-in')}
     ${alone.map(mark => entry(mark.closest('.card')!.id, mark.dataset.print1!))}
-    ${!!document.getElementById(all) && entry(all, `All invoices (${page.PACK.length})`)}`)
+    ${!!document.getElementById(all) && entry(all, `All invoices (${page.PACK.length})`)}`,
+  )
 }
 
 /** The marks stay until the page has printed: a tablet lays it out again when the paper is changed. */
@@ -45,5 +49,7 @@ export function wirePrint(): void {
     else if (what) printOne($(what))
     else window.print()
   })
-  $('sheet').addEventListener('click', ({ target }) => { if ((target as Element).closest(`#${all}`)) handOver() })
+  $('sheet').addEventListener('click', ({ target }) => {
+    if ((target as Element).closest(`#${all}`)) handOver()
+  })
 }

@@ -32,8 +32,11 @@ const footHtml = ({ rows, paidShown, paidOemShown }: Sales) => html`<tfoot><tr>
 /** What was paid to accounts that have no row to say it in. */
 function unplacedHtml({ orphanPaid }: Sales, span: string): Markup | false {
   const names = orphanPaid.map(([account]) => page.ACCTS.get(account) ?? '(unknown)')
-  return names.length > 0 && html`<p class="gold">${money(sum(orphanPaid.map(([, amount]) => amount)))} of spiff was paid to ${names.join(', ')},
+  return (
+    names.length > 0 &&
+    html`<p class="gold">${money(sum(orphanPaid.map(([, amount]) => amount)))} of spiff was paid to ${names.join(', ')},
     which ${names.length === 1 ? 'has' : 'have'} no call on this ${span} — not counted above.</p>`
+  )
 }
 
 function noneOf({ called }: Sales, week: string): string {
@@ -58,10 +61,16 @@ function salesCard(data: PeriodReading, week: string): Markup {
   const [is, it] = notCounted === 1 ? ['is', 'it is'] : ['are', 'they are']
   page.PACK = packOf(data, sales)
   return html`<h2>Sales this ${span}</h2>
-    <p class="sub">Only completed invoices — signed and submitted.${notCounted > 0 && html` <span class="gold">${counted(notCounted, 'other document')} on
-      this ${span} ${is} not signed and submitted, so ${it} not counted here.</span>`}${thrownAwayHtml(internal)}</p>
-    ${page.PACK.length > 0 && html`<a id="packPrint" href="print-pack.html" target="_blank" hidden
-      title="Every document in this list, one per page, as a single print job">Print all invoices</a>`}
+    <p class="sub">Only completed invoices — signed and submitted.${
+      notCounted > 0 &&
+      html` <span class="gold">${counted(notCounted, 'other document')} on
+      this ${span} ${is} not signed and submitted, so ${it} not counted here.</span>`
+    }${thrownAwayHtml(internal)}</p>
+    ${
+      page.PACK.length > 0 &&
+      html`<a id="packPrint" href="print-pack.html" target="_blank" hidden
+      title="Every document in this list, one per page, as a single print job">Print all invoices</a>`
+    }
     ${rows.length ? listHtml(sales, span, isWhole) : html`<p class="muted">${noneWords(data.unread, sources, noneOf(sales, week))}</p>`}
     ${isWhole && unplacedHtml(sales, span)}`
 }

@@ -12,7 +12,7 @@ export interface SalesRow extends Placed {
   account_id: string
   /** The day of the call, where documents were handed over. */
   called: string | null
-  docs: { no: string, id: string }[]
+  docs: { no: string; id: string }[]
   /** The distributor's share, the incentive billed into the prices, and both together. */
   net: number
   inc: number
@@ -36,10 +36,11 @@ export interface Sales {
   /** Documents that are neither completed nor void. */
   notCounted: number
   /** What was put down to the territory's own throw-away accounts. */
-  internal: { docs: number, amt: number, net: number, calls: number, by: Map<string, { amt: number, net: number }> }
+  internal: { docs: number; amt: number; net: number; calls: number; by: Map<string, { amt: number; net: number }> }
 }
 
-const earliest = (times: (string | null | undefined)[]): string | null => times.flatMap(time => time || []).sort()[0] ?? null
+const earliest = (times: (string | null | undefined)[]): string | null =>
+  times.flatMap(time => time || []).sort()[0] ?? null
 
 /** `internal` holds the throw-away accounts. */
 export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal: ReadonlyMap<string, string>): Sales {
@@ -57,9 +58,15 @@ export function salesRows(d: Sold, accts: ReadonlyMap<string, string>, internal:
   })
   const ofShown = (paid: Map<string, number>) => sum([...shown].map(account => paid.get(account)))
   return {
-    rows, called: calls.length, quiet: calls.length - rows.length,
-    paidBy, paidOem, paidShown: ofShown(paidBy), paidOemShown: ofShown(paidOem),
-    orphanPaid: [...paidBy.keys()].filter(account => !shown.has(account))
+    rows,
+    called: calls.length,
+    quiet: calls.length - rows.length,
+    paidBy,
+    paidOem,
+    paidShown: ofShown(paidBy),
+    paidOemShown: ofShown(paidOem),
+    orphanPaid: [...paidBy.keys()]
+      .filter(account => !shown.has(account))
       .map((account): [string, number] => [account, sum([paidBy.get(account), paidOem.get(account)])])
       .filter(([, amount]) => amount !== 0),
     notCounted: d.allInv.filter(doc => !rnVoid(doc)).length - d.done.length,
@@ -73,7 +80,10 @@ function allRows({ done, lines, pays, visits, unread }: Sold, accts: ReadonlyMap
   const paidWith = new Map(pays.map(payment => [payment.invoice_id, payment]))
   // Without all payments nobody knows what was left to pay.
   const unpaid = unread.includes('pays') ? '' : 'Net 30'
-  const sold = grouped(done.filter(({ kind }) => kind !== 'oem'), ({ visit_id, id }) => visit_id ?? `doc:${id}`)
+  const sold = grouped(
+    done.filter(({ kind }) => kind !== 'oem'),
+    ({ visit_id, id }) => visit_id ?? `doc:${id}`,
+  )
 
   function rowOf(docs: Doc[], call?: Call): SalesRow {
     const account_id = call?.account_id ?? docs[0]!.account_id
@@ -86,8 +96,10 @@ function allRows({ done, lines, pays, visits, unread }: Sold, accts: ReadonlyMap
       at: handedOver ?? earliest(docs.map(({ created_at }) => created_at)) ?? call?.created_at ?? null,
       called: docs.length && call ? call.visit_date : null,
       docs: docs.map(({ id, document_no, doc_date }) => ({ no: document_no ?? usDate(doc_date), id })),
-      net: totOf(billed, 'net_amount'), inc: totOf(billed, 'incentive_amount'), amt: totOf(billed, 'amount'),
-      pay: docs.length ? payWords(docs.flatMap(({ id }) => paidWith.get(id) ?? []).at(-1)) ?? unpaid : '',
+      net: totOf(billed, 'net_amount'),
+      inc: totOf(billed, 'incentive_amount'),
+      amt: totOf(billed, 'amount'),
+      pay: docs.length ? (payWords(docs.flatMap(({ id }) => paidWith.get(id) ?? []).at(-1)) ?? unpaid) : '',
     }
   }
 
@@ -117,7 +129,10 @@ function payouts(spiff: Sold['spiff']): Pick<Sales, 'paidBy' | 'paidOem'> {
 function thrownAway(rows: SalesRow[]): Sales['internal'] {
   const byName = grouped(rows.toReversed(), ({ acct }) => acct)
   return {
-    calls: rows.length, docs: rows.flatMap(({ docs }) => docs).length, amt: totOf(rows, 'amt'), net: totOf(rows, 'net'),
+    calls: rows.length,
+    docs: rows.flatMap(({ docs }) => docs).length,
+    amt: totOf(rows, 'amt'),
+    net: totOf(rows, 'net'),
     by: new Map([...byName].map(([name, own]) => [name, { amt: totOf(own, 'amt'), net: totOf(own, 'net') }])),
   }
 }

@@ -33,7 +33,8 @@ function closeBar(week: string): Markup | null {
 }
 
 /** The bar's own line, where it has one. */
-const say = (...message: [Markup | string, ('ok' | 'busy')?]): void => tell(document.getElementById('closeMsg') ? 'closeMsg' : 'saveMsg', ...message)
+const say = (...message: [Markup | string, ('ok' | 'busy')?]): void =>
+  tell(document.getElementById('closeMsg') ? 'closeMsg' : 'saveMsg', ...message)
 
 /** Whatever became of the request, the sheet is what says how things stand. */
 async function readAgain(): Promise<void> {
@@ -44,7 +45,7 @@ async function readAgain(): Promise<void> {
 async function turnIn(): Promise<void> {
   const { WEEK: week, PER: seen } = page
   say('Closing…', 'busy')
-  if (!await saveSheet()) return say('Could not save the sheet, so nothing was closed.')
+  if (!(await saveSheet())) return say('Could not save the sheet, so nothing was closed.')
   await rnLoadPeriods(client, page.ME?.distributor_id)
   if (RN_SHEETS_ERROR || page.UNREAD.length || !page.SHEET) {
     return say('The sheet is saved, but could not be read again in full, so nothing was closed.')
@@ -53,14 +54,24 @@ async function turnIn(): Promise<void> {
   const { start, end } = rnPeriodFor(week, page.TERR!.id)
   if (start !== seen!.start || end !== seen!.end) {
     await load(week)
-    return say('Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.')
+    return say(
+      'Somebody turned in or reopened another week meanwhile, so this one covers other days now. Look it over, and turn it in again.',
+    )
   }
   if (isTyped()) return say('What you typed meanwhile is not saved yet, so nothing was closed. Turn it in again.')
   say('Closing…', 'busy')
   const { id } = page.SHEET
   const at = new Date().toISOString()
-  const why = refusal(await writing(() => client.from('rn_week_checkins').update({ submitted_at: at, submitted_by: page.ME!.id!, updated_at: at })
-    .eq('id', id).is('submitted_at', null).select('id')))
+  const why = refusal(
+    await writing(() =>
+      client
+        .from('rn_week_checkins')
+        .update({ submitted_at: at, submitted_by: page.ME!.id!, updated_at: at })
+        .eq('id', id)
+        .is('submitted_at', null)
+        .select('id'),
+    ),
+  )
   await readAgain()
   if (why && !page.SHEET?.submitted_at) return say(why)
   say(`Closed. The next period began ${usDate(rnDayAfter(week))}.`, 'ok')
@@ -71,8 +82,16 @@ async function reopen(): Promise<void> {
   // Read again behind the question, it may be open by now, or not be known.
   if (!id || !seen) return
   say('Reopening…', 'busy')
-  const why = refusal(await writing(() => client.from('rn_week_checkins')
-    .update({ submitted_at: null, submitted_by: null, updated_at: new Date().toISOString() }).eq('id', id).eq('submitted_at', seen).select('id')))
+  const why = refusal(
+    await writing(() =>
+      client
+        .from('rn_week_checkins')
+        .update({ submitted_at: null, submitted_by: null, updated_at: new Date().toISOString() })
+        .eq('id', id)
+        .eq('submitted_at', seen)
+        .select('id'),
+    ),
+  )
   await readAgain()
   // A sheet that could not be read again says nothing about it.
   if (why && (RN_SHEETS_ERROR || !sheetWasRead(page.UNREAD))) return tell('saveMsg', why)
@@ -80,11 +99,17 @@ async function reopen(): Promise<void> {
     tell('saveMsg', '')
     return say(html`<span class="gold">Reopened — these weeks are back in the open period.</span>`)
   }
-  tell('saveMsg', page.SHEET.submitted_at === seen ? why ?? '' : 'Somebody turned this week in anew meanwhile. Look it over before you reopen it.')
+  tell(
+    'saveMsg',
+    page.SHEET.submitted_at === seen
+      ? (why ?? '')
+      : 'Somebody turned this week in anew meanwhile. Look it over before you reopen it.',
+  )
 }
 
 async function askReopen(): Promise<void> {
-  const body = 'These weeks go back into the open period, and the next one no longer starts where it does now. Nothing that was recorded is lost.'
+  const body =
+    'These weeks go back into the open period, and the next one no longer starts where it does now. Nothing that was recorded is lost.'
   if (await rnConfirm(`Reopen this period?\n\n${body}`, { ok: 'Reopen' })) await agreed(reopen)
 }
 

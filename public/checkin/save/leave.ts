@@ -16,8 +16,13 @@ const isAtWork = (): boolean => !!page.DATA && (isTyped() || !!typedIn('roaAmoun
 export async function leavesFor(week: string): Promise<boolean> {
   await acted()
   if (week === page.WEEK || !isAtWork()) return true
-  return rnConfirm(`Leave this week without saving?\n\nWhat you typed for the week ending ${usDate(page.WEEK)} is not saved.`,
-    { ok: 'Leave without saving', cancel: 'Keep working', danger: true })
+  return rnConfirm(
+    `Leave this week without saving?\n\nWhat you typed for the week ending ${usDate(page.WEEK)} is not saved.`,
+    { ok: 'Leave without saving', cancel: 'Keep working', danger: true },
+  )
 }
 
-export const wireLeave = (): void => addEventListener('beforeunload', event => { if (isAtWork()) event.preventDefault() })
+export const wireLeave = (): void =>
+  addEventListener('beforeunload', event => {
+    if (isAtWork()) event.preventDefault()
+  })

@@ -8,7 +8,7 @@ import { page } from '../state.ts'
 import { acting, writing } from '../writing.ts'
 
 /** The payment that had no answer yet, as it was typed. */
-let tried: { id: string, words: string } | null = null
+let tried: { id: string; words: string } | null = null
 
 async function add(): Promise<void> {
   const [account_id, method, reference] = [typedIn('roaAcct'), typedIn('roaMethod'), typedIn('roaRef')]
@@ -20,11 +20,26 @@ async function add(): Promise<void> {
   const id = rnUnansweredPayment(account_id) ?? (tried?.words === words ? tried.id : crypto.randomUUID())
   const isAgain = tried?.id === id && tried.words === words
   tried = { id, words }
-  const { data, error, status, isEarlier } = await writing(() => rnRecordPayment(client, {
-    id, distributor_id: page.ME!.distributor_id!, account_id, territory_id: page.TERR!.id, invoice_id: null, method, amount, reference: reference || null,
-    received_on: rnToday(), week_ending: page.WEEK, received_by: page.ME!.id!,
-  }))
-  if (!data) return tell('roaMsg', status ? error.message : 'No answer, so it may be recorded or not. Press Add again: it is not taken twice.')
+  const { data, error, status, isEarlier } = await writing(() =>
+    rnRecordPayment(client, {
+      id,
+      distributor_id: page.ME!.distributor_id!,
+      account_id,
+      territory_id: page.TERR!.id,
+      invoice_id: null,
+      method,
+      amount,
+      reference: reference || null,
+      received_on: rnToday(),
+      week_ending: page.WEEK,
+      received_by: page.ME!.id!,
+    }),
+  )
+  if (!data)
+    return tell(
+      'roaMsg',
+      status ? error.message : 'No answer, so it may be recorded or not. Press Add again: it is not taken twice.',
+    )
   tried = null
   const name = page.ACCTS.get(account_id) ?? 'the account'
   const isOther = isEarlier && !isAgain
@@ -32,7 +47,11 @@ async function add(): Promise<void> {
   if (!isOther && toCents(numberIn(typedIn('roaAmount')) ?? 0) === amount) boxOf('roaAmount').value = ''
   if (!isOther && typedIn('roaRef') === reference) boxOf('roaRef').value = ''
   await load(page.WEEK)
-  if (isOther) tell('roaMsg', `An earlier payment went through after all: ${money(data.amount)} for ${name} is recorded. Press Add only for what came on top of it.`)
+  if (isOther)
+    tell(
+      'roaMsg',
+      `An earlier payment went through after all: ${money(data.amount)} for ${name} is recorded. Press Add only for what came on top of it.`,
+    )
   else tell('roaMsg', `Added ${money(amount)} for ${name}.`, 'ok')
 }
 
@@ -44,17 +63,19 @@ async function remove(id: string): Promise<void> {
     // It may have gone before, on another device or by a press whose answer was lost.
     const left = await payments().select('id').eq('id', id)
     if (left.error) return tell('roaMsg', left.error.message)
-    if (left.data.length) return tell('roaMsg', 'Not removed — only a distributor admin can remove a payment. Ask the office.')
+    if (left.data.length)
+      return tell('roaMsg', 'Not removed — only a distributor admin can remove a payment. Ask the office.')
   }
   tell('roaMsg', '')
   await load(page.WEEK)
 }
 
 async function askRemove({ remove: id, gone }: DOMStringMap): Promise<void> {
-  const words = gone === undefined
-    ? 'Remove this ROA?\n\nIt is a record of money received — remove it only if it was entered by mistake.'
-    : 'Remove this payment?\n\nIt was taken at signing on a document that has since been deleted, so it settles nothing. '
-      + 'Remove it if the money was not really received.'
+  const words =
+    gone === undefined
+      ? 'Remove this ROA?\n\nIt is a record of money received — remove it only if it was entered by mistake.'
+      : 'Remove this payment?\n\nIt was taken at signing on a document that has since been deleted, so it settles nothing. ' +
+        'Remove it if the money was not really received.'
   if (await rnConfirm(words, { ok: 'Remove', danger: true })) await agreed(() => remove(id!))
 }
 

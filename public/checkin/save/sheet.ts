@@ -22,8 +22,10 @@ let isVanOpen = false
 /** It belongs to the territory, whatever the week. */
 async function saveVan(van_no: string | null): Promise<string | null> {
   if (!isVanOpen && van_no === (page.TSET.van_no || null)) return null
-  const answer = await client.from('rn_territory_settings')
-    .upsert({ ...owner(), van_no, updated_at: now() }, { onConflict: 'territory_id' }).select('id')
+  const answer = await client
+    .from('rn_territory_settings')
+    .upsert({ ...owner(), van_no, updated_at: now() }, { onConflict: 'territory_id' })
+    .select('id')
   isVanOpen = !answer.status
   const why = refusal(answer)
   if (!why) page.TSET = { van_no }
@@ -34,21 +36,37 @@ async function saveVan(van_no: string | null): Promise<string | null> {
  * What Rings says where nobody typed it: the cash that was paid out by now, in the weeks that are open by now. The box was filled when the page
  * was read, and once it is saved it follows the payouts no more.
  */
-async function ringsNow(): Promise<{ cash: number | null, why?: string }> {
+async function ringsNow(): Promise<{ cash: number | null; why?: string }> {
   await rnLoadPeriods(client, page.ME?.distributor_id)
-  const paid = RN_SHEETS_ERROR ? null : await readPayouts(client, rnPeriodFor(page.WEEK, page.TERR!.id).list, [...page.ACCTS.keys()])
+  const paid = RN_SHEETS_ERROR
+    ? null
+    : await readPayouts(client, rnPeriodFor(page.WEEK, page.TERR!.id).list, [...page.ACCTS.keys()])
   if (paid && isLive(paid)) return { cash: cashOf({ spiff: paid.data }) || null }
   const why = RN_SHEETS_ERROR ?? paid?.error?.message ?? NO_SIGNAL
-  return { cash: null, why: why === NO_SIGNAL ? why : `The cash payouts for Rings could not be read: ${why}. Type what you claim, or 0, or save when they are there.` }
+  return {
+    cash: null,
+    why:
+      why === NO_SIGNAL
+        ? why
+        : `The cash payouts for Rings could not be read: ${why}. Type what you claim, or 0, or save when they are there.`,
+  }
 }
 
 /** Of two who save a week for the first time, the second adds what they typed to the sheet of the first. */
 async function saveCover({ all, touched, settle, doubt }: Typed): Promise<string | null> {
   const key = { ...owner(), week_ending: page.WEEK }
   const sheets = () => client.from('rn_week_checkins')
-  const first = page.SHEET ? null : await sheets().insert({ ...key, ...all, updated_at: now() }).select()
-  const answer = first && first.error?.code !== '23505' ? first : await sheets()
-    .upsert({ ...key, ...touched, updated_at: now() }, { onConflict: 'territory_id,week_ending' }).select()
+  const first = page.SHEET
+    ? null
+    : await sheets()
+        .insert({ ...key, ...all, updated_at: now() })
+        .select()
+  const answer =
+    first && first.error?.code !== '23505'
+      ? first
+      : await sheets()
+          .upsert({ ...key, ...touched, updated_at: now() }, { onConflict: 'territory_id,week_ending' })
+          .select()
   if (!answer.status) doubt()
   const why = refusal(answer)
   if (why) return why
@@ -65,7 +83,9 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
   const rows = lines.flatMap(line => {
     const { id, description, amount } = line
     last = sorts.get(id) ?? last + 1
-    return isOnFile(line) ? [] : { id, distributor_id, checkin_id, kind: 'misc', description: description.trim() || null, amount, sort: last }
+    return isOnFile(line)
+      ? []
+      : { id, distributor_id, checkin_id, kind: 'misc', description: description.trim() || null, amount, sort: last }
   })
   if (rows.length) {
     sending(rows)
@@ -74,7 +94,9 @@ async function saveMisc(checkin_id: string, lines: Misc[]): Promise<string | nul
   }
   for (const some of lots(takenOff(lines))) {
     const items = () => client.from('rn_week_checkin_items')
-    const why = await removal(await items().delete().in('id', some).select('id'), some.length, () => items().select('id').in('id', some))
+    const why = await removal(await items().delete().in('id', some).select('id'), some.length, () =>
+      items().select('id').in('id', some),
+    )
     if (why) return `the previous receipts could not be removed (${why}) — this week still lists them. Save again.`
   }
   return null

@@ -11,7 +11,12 @@ import { page, whenChanged } from '../state.ts'
 function weekOf(d: Sold, week: string) {
   const { rows, paidShown, paidOemShown } = salesRows(sliceWeek(d, week), page.ACCTS, page.INTERNAL)
   return {
-    week, amt: totOf(rows, 'amt'), net: totOf(rows, 'net'), inc: totOf(rows, 'inc'), paidShown, paidOemShown,
+    week,
+    amt: totOf(rows, 'amt'),
+    net: totOf(rows, 'net'),
+    inc: totOf(rows, 'inc'),
+    paidShown,
+    paidOemShown,
     accounts: new Set(rows.map(({ account_id }) => account_id)),
   }
 }
@@ -24,8 +29,9 @@ const rowHtml = (one: Week) => html`<tr>
   <td class="n">${paidCell(one.paidShown, one.paidOemShown)}</td>
 </tr>`
 
-const once = 'Accounts with activity somewhere in the period, counted once each — not the sum of the column, '
-  + 'because an account active in two weeks is still one account.'
+const once =
+  'Accounts with activity somewhere in the period, counted once each — not the sum of the column, ' +
+  'because an account active in two weeks is still one account.'
 
 const footHtml = (weeks: Week[], label: string) => html`<tfoot><tr>
   <td>${label}</td>
@@ -49,5 +55,7 @@ function weeksCard(d: Sold, { end, weeks: span, list, open }: CheckinPeriod, tot
 
 export function wireWeeks(): void {
   sheetCard('weeksCard', data => weeksCard(data, page.PER!))
-  whenChanged(['org'], () => draw($('weeksCard'), html`${page.ORGDATA && weeksCard(page.ORGALL!, page.PER!, 'Whole distributor')}`))
+  whenChanged(['org'], () =>
+    draw($('weeksCard'), html`${page.ORGDATA && weeksCard(page.ORGALL!, page.PER!, 'Whole distributor')}`),
+  )
 }

@@ -8,13 +8,23 @@ import type { OnFile } from './on-file.ts'
 import { productRows, type Columns, type Kept } from './rows.ts'
 
 /** Answers each list's id by its name. */
-export async function writeLists({ lists, seenCols }: Parsed, onFile: OnFile, distributor_id: string): Promise<Map<string, string>> {
+export async function writeLists(
+  { lists, seenCols }: Parsed,
+  onFile: OnFile,
+  distributor_id: string,
+): Promise<Map<string, string>> {
   const imported_at = new Date().toISOString()
   const carriesSpiffs = seenCols.has('advi') || seenCols.has('tech')
   const rows = [...lists].map(([name, members]) => ({
-    distributor_id, name, source_sheet: name, imported_at, ...carriesSpiffs && { oem: isOem(name, members, onFile) },
+    distributor_id,
+    name,
+    source_sheet: name,
+    imported_at,
+    ...(carriesSpiffs && { oem: isOem(name, members, onFile) }),
   }))
-  const written = given(await client.from('rn_price_lists').upsert(rows, { onConflict: 'distributor_id,name' }).select('id, name'))
+  const written = given(
+    await client.from('rn_price_lists').upsert(rows, { onConflict: 'distributor_id,name' }).select('id, name'),
+  )
   say(html`  ${bold(written.length)} lists`, 'ok')
   prog(10)
   return new Map(written.map(({ id, name }) => [name, id]))
@@ -24,14 +34,23 @@ export async function writeLists({ lists, seenCols }: Parsed, onFile: OnFile, di
 function isOem(name: string, members: Map<string, Member>, { lists, prices }: OnFile): boolean {
   if ([...members.values()].some(({ advi, tech }) => advi !== null || tech !== null)) return true
   const known = lists.find(list => list.name === name)
-  const spiffs = prices.filter(row => row.price_list_id === known?.id && (row.advisor_spiff !== null || row.tech_spiff !== null))
+  const spiffs = prices.filter(
+    row => row.price_list_id === known?.id && (row.advisor_spiff !== null || row.tech_spiff !== null),
+  )
   return !!known?.oem && !spiffs.length
 }
 
-export interface Written { id: string, part_no: string, part_short: string | null }
+export interface Written {
+  id: string
+  part_no: string
+  part_short: string | null
+}
 
 export async function writeProducts(
-  parsed: Parsed, columns: Columns, { products, same }: OnFile, distributor_id: string,
+  parsed: Parsed,
+  columns: Columns,
+  { products, same }: OnFile,
+  distributor_id: string,
 ): Promise<Written[]> {
   say('Products…')
   const { rows, kept } = productRows(parsed, columns, products, distributor_id, same)
@@ -58,10 +77,15 @@ function sayKept({ shorts, values, cases }: Kept): void {
     say(html`${count(values, 'catalogue value')} the sheet left blank (${why})`)
   }
   if (cases.length) {
-    const notes = cases.slice(0, 12)
+    const notes = cases
+      .slice(0, 12)
       .map(({ part, kept, sheet }) => html`${part} keeps ${bold(kept)} a case (the sheet says ${sheet})`)
     const more = cases.length > 12 && ` and ${cases.length - 12} more`
-    say(html`${count(cases.length, 'case size')} already on file — ${joined(notes)}${
-      more}. Change one in the Catalogue if the sheet is right.`, 'warn')
+    say(
+      html`${count(cases.length, 'case size')} already on file — ${joined(notes)}${
+        more
+      }. Change one in the Catalogue if the sheet is right.`,
+      'warn',
+    )
   }
 }

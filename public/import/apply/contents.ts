@@ -11,7 +11,11 @@ import type { OnFile } from './on-file.ts'
 import { componentRows, type Columns } from './rows.ts'
 
 export async function writeContents(
-  parsed: Parsed, { judgesKits }: Columns, onFile: OnFile, written: Written[], distributor_id: string,
+  parsed: Parsed,
+  { judgesKits }: Columns,
+  onFile: OnFile,
+  written: Written[],
+  distributor_id: string,
 ): Promise<void> {
   say('Kit contents…')
   if (judgesKits) {
@@ -25,7 +29,8 @@ export async function writeContents(
     say(html`  ${bold(rows.length)} components`, 'ok')
   } else {
     const why = parsed.seenCols.has('contains')
-      ? 'Contains but no description, so a repeat of the description cannot be told from a real BOM' : 'no Contains column'
+      ? 'Contains but no description, so a repeat of the description cannot be told from a real BOM'
+      : 'no Contains column'
     say(`  skipped — this sheet has ${why}`, 'warn')
   }
   prog(60)
@@ -38,15 +43,26 @@ function resolverOf({ products }: OnFile, written: Written[]): (part: string) =>
   return part => resolvePart(layers, part)?.id ?? null
 }
 
-async function replace(kits: OnFile['kits'], parents: string[], rows: ReturnType<typeof componentRows>['rows']): Promise<void> {
+async function replace(
+  kits: OnFile['kits'],
+  parents: string[],
+  rows: ReturnType<typeof componentRows>['rows'],
+): Promise<void> {
   const wanted = byKit(rows)
   const changes = parents.map(parent => kitChanges(kits.get(parent) ?? [], wanted.get(parent) ?? []))
-  for (const batch of lots(changes.flatMap(change => change.written), 500)) {
+  for (const batch of lots(
+    changes.flatMap(change => change.written),
+    500,
+  )) {
     given(await client.from('rn_product_components').upsert(batch, { onConflict: 'parent_id,position' }))
   }
   for (const ids of lots(changes.flatMap(change => change.surplus.map(({ id }) => id)))) {
     const left = () => client.from('rn_product_components').select('id').in('id', ids)
-    const refused = await removal(await client.from('rn_product_components').delete().in('id', ids).select('id'), ids.length, left)
+    const refused = await removal(
+      await client.from('rn_product_components').delete().in('id', ids).select('id'),
+      ids.length,
+      left,
+    )
     if (refused) throw new Error(refused)
   }
 }

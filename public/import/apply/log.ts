@@ -33,13 +33,16 @@ export const bold = (value: string | number): Markup => html`<b>${value}</b>`
 
 /** Sends rows in batches, and keeps saying how far it is. */
 export async function inBatches<T>(
-  rows: T[], size: number, [from, to]: [number, number], send: (batch: T[]) => Promise<void>,
+  rows: T[],
+  size: number,
+  [from, to]: [number, number],
+  send: (batch: T[]) => Promise<void>,
 ): Promise<void> {
   let done = 0
   for (const batch of lots(rows, size)) {
     await send(batch)
     done += batch.length
     say(`  ${done} / ${rows.length}`)
-    prog(from + (to - from) * done / rows.length)
+    prog(from + ((to - from) * done) / rows.length)
   }
 }

@@ -6,7 +6,9 @@ import { isDated, sameKits } from './rows.ts'
 
 export async function readOnFile(parsed: Parsed, distributor: string) {
   const [lists, products, contents, prices] = await Promise.all([
-    readLists(distributor), readCatalogue(distributor), readContents(distributor),
+    readLists(distributor),
+    readCatalogue(distributor),
+    readContents(distributor),
     readInForce(isDated(parsed) ? parsed.priceFrom : rnToday()),
   ])
   const kits = byKit(given(contents))

@@ -8,16 +8,24 @@ import { bold, inBatches, prog, say } from './log.ts'
 import { isDated, membershipRows } from './rows.ts'
 
 export async function writeMemberships(
-  parsed: Parsed, lists: Map<string, string>, named: Map<string, string>, prices: InForce[], distributor_id: string,
+  parsed: Parsed,
+  lists: Map<string, string>,
+  named: Map<string, string>,
+  prices: InForce[],
+  distributor_id: string,
 ): Promise<void> {
   say('Price list memberships…')
   const { rows, plan } = membershipRows(parsed, lists, named, prices, distributor_id)
   if (isDated(parsed)) {
     const { changed, brandNew, unchanged } = plan
-    say(`  dated ${parsed.priceFrom} — ${changed} changed, ${brandNew} new to a list, ${unchanged} unchanged and left alone`)
+    say(
+      `  dated ${parsed.priceFrom} — ${changed} changed, ${brandNew} new to a list, ${unchanged} unchanged and left alone`,
+    )
   }
   await inBatches(rows, 500, [60, 90], async batch => {
-    given(await client.from('rn_price_list_items').upsert(batch, { onConflict: 'price_list_id,product_id,effective_from' }))
+    given(
+      await client.from('rn_price_list_items').upsert(batch, { onConflict: 'price_list_id,product_id,effective_from' }),
+    )
   })
   say(html`  ${bold(rows.length)} memberships`, 'ok')
 }
@@ -31,9 +39,13 @@ export async function writeOemPrices({ oem, priceFrom }: Parsed, named: Map<stri
   })
   for (const [i, { id, price, incentive }] of parts.entries()) {
     const changes = { price, incentive, price_source: 'oem', updated_at: new Date().toISOString() }
-    const ofTheDay = client.from('rn_price_list_items').update(changes).eq('product_id', id).eq('effective_from', priceFrom)
+    const ofTheDay = client
+      .from('rn_price_list_items')
+      .update(changes)
+      .eq('product_id', id)
+      .eq('effective_from', priceFrom)
     given(await ofTheDay.select('id'))
-    prog(90 + 10 * (i + 1) / parts.length)
+    prog(90 + (10 * (i + 1)) / parts.length)
   }
   say(html`  ${bold(parts.length)} OEM parts priced across all lists`, 'ok')
 }

@@ -7,8 +7,13 @@ import { BASELINE_FROM, type Parsed, type Product } from '../workbook/read.ts'
 
 /** Product columns by the heading that fills them. */
 const FILLS = {
-  part_short: 'part_short', description: 'description', category: 'category', size: 'size', size_oz: 'size_oz',
-  treat: 'treat_gallons', case_qty: 'case_qty',
+  part_short: 'part_short',
+  description: 'description',
+  category: 'category',
+  size: 'size',
+  size_oz: 'size_oz',
+  treat: 'treat_gallons',
+  case_qty: 'case_qty',
 } as const
 
 export type Column = Exclude<keyof Product, 'part_no' | 'components'>
@@ -22,11 +27,18 @@ export interface Columns {
 }
 
 export function columnsToWrite({ seenCols, oem }: Parsed): Columns {
-  const filled = Object.entries(FILLS).flatMap(([key, column]) => (seenCols.has(key as keyof typeof FILLS) ? [column] : []))
+  const filled = Object.entries(FILLS).flatMap(([key, column]) =>
+    seenCols.has(key as keyof typeof FILLS) ? [column] : [],
+  )
   const judgesKits = seenCols.has('contains') && seenCols.has('description')
   return {
-    SHEET_HAS: [...filled, ...judgesKits ? ['contains_raw', 'is_kit'] as const : [], ...oem.size ? ['oem'] as const : []],
-    KEEP_COLS: filled.filter(column => column !== 'part_short'), judgesKits,
+    SHEET_HAS: [
+      ...filled,
+      ...(judgesKits ? (['contains_raw', 'is_kit'] as const) : []),
+      ...(oem.size ? (['oem'] as const) : []),
+    ],
+    KEEP_COLS: filled.filter(column => column !== 'part_short'),
+    judgesKits,
   }
 }
 
@@ -39,28 +51,36 @@ export type OnFile = Values & { part_no: string }
 
 /** The kits, by part number, of which the workbook says what the catalogue would: they stay, however its words would be read. */
 export function sameKits(
-  { products }: Parsed, onFile: (KitOnFile & { id: string })[], kits: Map<string, KitRow[]>,
+  { products }: Parsed,
+  onFile: (KitOnFile & { id: string })[],
+  kits: Map<string, KitRow[]>,
 ): Map<string, KitRow[]> {
-  return new Map(onFile.flatMap(known => {
-    const rows = kits.get(known.id) ?? []
-    const product = products.get(known.part_no)
-    return product && product.contains_raw === containsOf(known, rows) ? [[known.part_no, rows]] : []
-  }))
+  return new Map(
+    onFile.flatMap(known => {
+      const rows = kits.get(known.id) ?? []
+      const product = products.get(known.part_no)
+      return product && product.contains_raw === containsOf(known, rows) ? [[known.part_no, rows]] : []
+    }),
+  )
 }
 
 export interface Kept {
   /** Blank cells that would have emptied something. */
   values: number
-  cases: { part: string, kept: number, sheet: number }[]
-  shorts: { part: string, kept: string }[]
+  cases: { part: string; kept: number; sheet: number }[]
+  shorts: { part: string; kept: string }[]
 }
 
-const isBlank = (value: unknown) => value === null || value === undefined || (typeof value === 'string' && !value.trim())
+const isBlank = (value: unknown) =>
+  value === null || value === undefined || (typeof value === 'string' && !value.trim())
 const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerCase()
 
 /** The workbook's products, with what the catalogue knows better. */
 export function productRows(
-  { products }: Parsed, { SHEET_HAS, KEEP_COLS, judgesKits }: Columns, onFile: OnFile[], distributor_id: string,
+  { products }: Parsed,
+  { SHEET_HAS, KEEP_COLS, judgesKits }: Columns,
+  onFile: OnFile[],
+  distributor_id: string,
   same = new Map<string, KitRow[]>(),
 ) {
   const catalogue = new Map(onFile.map(product => [product.part_no, product]))
@@ -69,7 +89,8 @@ export function productRows(
     const part = product.part_no
     const known = catalogue.get(part)
     const values: Values = Object.fromEntries(SHEET_HAS.map(column => [column, product[column]]))
-    if (judgesKits && known && same.has(part)) Object.assign(values, { contains_raw: known.contains_raw, is_kit: known.is_kit })
+    if (judgesKits && known && same.has(part))
+      Object.assign(values, { contains_raw: known.contains_raw, is_kit: known.is_kit })
     for (const column of KEEP_COLS) {
       if (!isBlank(values[column]) || isBlank(known?.[column])) continue
       Object.assign(values, { [column]: known![column] })
@@ -95,15 +116,24 @@ type Resolve = (part: string) => string | null
 
 /** Kit contents; `parents` finds a product's own row, `resolve` whatever a kit names. */
 export function componentRows(
-  { products }: Parsed, parents: Map<string, string>, resolve: Resolve, distributor_id: string, same = new Map<string, KitRow[]>(),
+  { products }: Parsed,
+  parents: Map<string, string>,
+  resolve: Resolve,
+  distributor_id: string,
+  same = new Map<string, KitRow[]>(),
 ) {
   const taken = new Set<string>()
   const clashes: string[] = []
-  const rows: (KitRow & { parent_id: string, distributor_id: string })[] = []
+  const rows: (KitRow & { parent_id: string; distributor_id: string })[] = []
   for (const { part_no, components } of products.values()) {
     const parent_id = parents.get(part_no)
     if (!parent_id) continue
-    const read = components.map(({ part, qty, pos }) => ({ component_part_no: part, qty, position: pos, resolved_id: null }))
+    const read = components.map(({ part, qty, pos }) => ({
+      component_part_no: part,
+      qty,
+      position: pos,
+      resolved_id: null,
+    }))
     for (const { component_part_no, qty, position, resolved_id } of same.get(part_no) ?? read) {
       const slot = `${parent_id} ${position}`
       if (taken.has(slot)) clashes.push(`${part_no} → ${component_part_no}`)
@@ -121,8 +151,12 @@ export function componentRows(
 export const isDated = ({ withPricing, priceFrom }: Parsed): boolean => withPricing && priceFrom !== BASELINE_FROM
 
 export function membershipRows(
-  parsed: Parsed, lists: Map<string, string>, named: Map<string, string>, prices: InForce[], distributor_id: string,
-): { rows: Insert<'rn_price_list_items'>[], plan: PricePlan } {
+  parsed: Parsed,
+  lists: Map<string, string>,
+  named: Map<string, string>,
+  prices: InForce[],
+  distributor_id: string,
+): { rows: Insert<'rn_price_list_items'>[]; plan: PricePlan } {
   const { seenCols, withPricing, priceFrom: effective_from } = parsed
   const dated = isDated(parsed)
   // Prices of the first day are written in place, whatever has superseded them.
@@ -147,10 +181,14 @@ export function membershipRows(
       }
       plan[current ? 'changed' : 'brandNew'] += 1
       rows.push({
-        price_list_id, product_id, distributor_id, effective_from,
-        ...(dated || seenCols.has('advi')) && { advisor_spiff: advi }, ...(dated || seenCols.has('tech')) && { tech_spiff: tech },
-        ...withPricing && { price, price_source: price === null ? null : 'master' },
-        ...dated && { incentive: current?.incentive ?? null },
+        price_list_id,
+        product_id,
+        distributor_id,
+        effective_from,
+        ...((dated || seenCols.has('advi')) && { advisor_spiff: advi }),
+        ...((dated || seenCols.has('tech')) && { tech_spiff: tech }),
+        ...(withPricing && { price, price_source: price === null ? null : 'master' }),
+        ...(dated && { incentive: current?.incentive ?? null }),
       })
     }
   }

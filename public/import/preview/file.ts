@@ -18,7 +18,7 @@ function wishFor(file: File | null): number {
   underWay = file
   $('reading').textContent = file ? `Reading ${file.name}…` : ''
   $('dropNote').hidden = !!file
-  return wish += 1
+  return (wish += 1)
 }
 
 export const dropReading = (): void => void wishFor(null)
@@ -75,7 +75,9 @@ async function read(file: File, mine: number): Promise<string | Found> {
   const spellings = distributor && matrix ? await readSpellings(distributor) : { data: [], error: null }
   if (spellings.error) return unread("The catalogue's part numbers", spellings.error)
   const PARSED = readTabs(TABS, {
-    withPricing: boxOf('pricing').checked, priceFrom: boxOf('from').value || rnToday(), catalogue: spellings.data,
+    withPricing: boxOf('pricing').checked,
+    priceFrom: boxOf('from').value || rnToday(),
+    catalogue: spellings.data,
   })
   return { TABS, LISTS_ON_FILE, PARSED, PRICE_PLAN: await pricePlan(PARSED, lists.data) }
 }
@@ -86,12 +88,15 @@ async function sheetsOf(file: File): Promise<Sheet[]> {
 }
 
 /** What could not be read counts as not on file: the forecast only informs. */
-async function pricePlan(parsed: Parsed, lists: { id: string, name: string }[]): Promise<PricePlan | null> {
+async function pricePlan(parsed: Parsed, lists: { id: string; name: string }[]): Promise<PricePlan | null> {
   if (!isDated(parsed) || ![...parsed.lists.values()].some(members => members.size)) return null
   const day = parsed.priceFrom
   const known = page.IN_FORCE?.day === day && { data: page.IN_FORCE.prices, error: null }
   const distributor = page.ME?.distributor_id
-  const [products, prices] = await Promise.all([distributor ? readSpellings(distributor) : null, known || readInForce(day)])
+  const [products, prices] = await Promise.all([
+    distributor ? readSpellings(distributor) : null,
+    known || readInForce(day),
+  ])
   if (!prices.error) page.IN_FORCE = { day, prices: prices.data }
   return forecast(parsed, lists, products?.data ?? [], prices.data)
 }

@@ -18,16 +18,25 @@ function sums({ products, lists, withPricing, priceFrom, seenCols }: Parsed): Su
   const members = [...lists.values()].flatMap(list => [...list.values()])
   const kits = [...products.values()].filter(product => product.is_kit)
   const priced = members.filter(({ price }) => price !== null).length
-  const effect = priceFrom === BASELINE_FROM
-    ? html`<span class="pill gold">baseline — overwrites in place</span>`
-    : html`<span class="pill">supersedes; earlier prices kept</span>`
+  const effect =
+    priceFrom === BASELINE_FROM
+      ? html`<span class="pill gold">baseline — overwrites in place</span>`
+      : html`<span class="pill">supersedes; earlier prices kept</span>`
   const plan = page.PRICE_PLAN
-  const pricing: Sum[] = !withPricing ? [['Pricing', html`<span class="pill">not read</span>`]] : [
-    ['Pricing', html`<span class="pill gold">included</span> ${priced} of ${members.length} priced`],
-    ['These prices take effect', html`${priceFrom} ${effect}`],
-    ...plan ? [['of those, actually changing',
-      `${plan.changed} changing · ${plan.brandNew} new to a list · ${plan.unchanged} unchanged`] satisfies Sum] : [],
-  ]
+  const pricing: Sum[] = !withPricing
+    ? [['Pricing', html`<span class="pill">not read</span>`]]
+    : [
+        ['Pricing', html`<span class="pill gold">included</span> ${priced} of ${members.length} priced`],
+        ['These prices take effect', html`${priceFrom} ${effect}`],
+        ...(plan
+          ? [
+              [
+                'of those, actually changing',
+                `${plan.changed} changing · ${plan.brandNew} new to a list · ${plan.unchanged} unchanged`,
+              ] satisfies Sum,
+            ]
+          : []),
+      ]
   return [
     ['Price lists', lists.size],
     ['Products', products.size],
@@ -43,10 +52,13 @@ function sums({ products, lists, withPricing, priceFrom, seenCols }: Parsed): Su
 function showPreview(): void {
   const parsed = page.PARSED!
   const warnings = warningsOf(parsed)
-  draw($('summary'), html`
+  draw(
+    $('summary'),
+    html`
     <table data-nosort><thead><tr><th>What</th><th>Count</th></tr></thead>
       <tbody>${sums(parsed).map(([what, count]) => html`<tr><td>${what}</td><td>${count}</td></tr>`)}</tbody></table>
-    ${warnings.length > 0 && html`<div class="warnings">${warnings.map(warning => html`<p>· ${warning}</p>`)}</div>`}`)
+    ${warnings.length > 0 && html`<div class="warnings">${warnings.map(warning => html`<p>· ${warning}</p>`)}</div>`}`,
+  )
   $('preview').hidden = false
   clearLog()
   boxOf('apply').disabled = false

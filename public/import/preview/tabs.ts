@@ -11,9 +11,12 @@ function sentenceOf({ kind, n, onFile, typed }: Tab): Markup | string {
   if (kind === 'history') return 'an earlier year — kept as history, never loaded'
   if (kind === 'skipped') return 'no part-number column — nothing to read'
   if (kind === 'oem') return `corporate OEM pricing for ${parts(n)} — applied to every list that carries them`
-  const fate = onFile ? 'updates the list on file' : html`<b class="gold">a NEW price list — no list on file has this name</b>`
+  const fate = onFile
+    ? 'updates the list on file'
+    : html`<b class="gold">a NEW price list — no list on file has this name</b>`
   return html`${kind === 'matrix' ? 'pricing matrix' : 'price list'}, ${parts(n)} — ${fate}${
-    typed && ` (the tab says “${typed}”; read as the list on file)`}`
+    typed && ` (the tab says “${typed}”; read as the list on file)`
+  }`
 }
 
 function lineOf(tab: Tab, i: number): Markup {
@@ -26,15 +29,22 @@ function lineOf(tab: Tab, i: number): Markup {
 
 function showTabs(): void {
   const focused = document.activeElement?.id
-  const withoutOem = page.PARSED?.withPricing && page.TABS.some(({ kind, raw }) => kind === 'off' && raw.trim() === OEM_TAB)
-  draw($('tabs'), html`
+  const withoutOem =
+    page.PARSED?.withPricing && page.TABS.some(({ kind, raw }) => kind === 'off' && raw.trim() === OEM_TAB)
+  draw(
+    $('tabs'),
+    html`
     <div class="row"><h3>Tabs in this workbook</h3><span class="muted">${page.BOOK?.file.name}</span><span class="spacer"></span>
       <span class="nowrap"><button type="button" id="tickAll" class="btn quiet sm">tick all</button><button
         type="button" id="untickAll" class="btn quiet sm">untick all</button></span></div>
     <p class="note">An unticked tab is not read at all — nothing on its list changes.</p>
     <ul>${page.TABS.map(lineOf)}</ul>
-    ${withoutOem && html`<p class="gold">${OEM_TAB} is unticked: an OEM part on a ticked list takes that sheet's own price
-      wherever it differs from the corporate price in force. Tick it to keep OEM pricing as it is.</p>`}`)
+    ${
+      withoutOem &&
+      html`<p class="gold">${OEM_TAB} is unticked: an OEM part on a ticked list takes that sheet's own price
+      wherever it differs from the corporate price in force. Tick it to keep OEM pricing as it is.</p>`
+    }`,
+  )
   // A keyboard goes on where it was.
   if (focused) document.getElementById(focused)?.focus()
 }
@@ -53,6 +63,8 @@ export function wireTabs(): void {
     const { id } = event.target as HTMLElement
     if (id === 'tickAll') read(() => page.TAB_OFF.clear())
     if (id !== 'untickAll') return
-    read(() => { for (const { raw, kind } of page.TABS) if (kind !== 'history' && kind !== 'skipped') page.TAB_OFF.add(raw) })
+    read(() => {
+      for (const { raw, kind } of page.TABS) if (kind !== 'history' && kind !== 'skipped') page.TAB_OFF.add(raw)
+    })
   })
 }

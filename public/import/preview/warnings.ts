@@ -13,9 +13,10 @@ export interface Ambiguous {
 export function ambiguousShorts(products: Map<string, Product>): Ambiguous[] {
   const claims = new Map<string, string[]>()
   for (const { part_no, part_short } of products.values()) {
-    if (part_short && part_short !== part_no) claims.set(part_short, [...claims.get(part_short) ?? [], part_no])
+    if (part_short && part_short !== part_no) claims.set(part_short, [...(claims.get(part_short) ?? []), part_no])
   }
-  return [...claims].map(([short, claimants]) => ({ short, isPart: products.has(short), claimants }))
+  return [...claims]
+    .map(([short, claimants]) => ({ short, isPart: products.has(short), claimants }))
     .filter(({ isPart, claimants }) => isPart || claimants.length > 1)
 }
 
@@ -25,22 +26,35 @@ export function warningsOf({ products, notes, withPricing }: Parsed): Markup[] {
   const { skipped, history, matrix, priceRule, folded, newParts, dupes, dates, notKits } = notes
   const lost = dates.map(({ tab, date }) => `${day.format(date)} (${tab})`)
   const ambiguous = ambiguousShorts(products)
-  const shorts = ambiguous.slice(0, 6)
-    .map(({ short, isPart, claimants }) => `${short} (${isPart ? 'a part itself; ' : ''}short for ${claimants.join(', ')})`)
+  const shorts = ambiguous
+    .slice(0, 6)
+    .map(
+      ({ short, isPart, claimants }) =>
+        `${short} (${isPart ? 'a part itself; ' : ''}short for ${claimants.join(', ')})`,
+    )
   return [
     skipped.length && html`Skipped ${skipped.length} sheet(s) with no part-number column: ${skipped.join(', ')}`,
     history.length && html`Left alone as history, not loaded: ${history.join(', ')} — a tab named for an earlier year`,
-    ...matrix.map(name => html`<b>${name}</b> is a pricing matrix, read by its headers${
-      withPricing && html` — the price is <b>${priceRule.get(name)}</b>; "Part Price" (the dealer's retail) is not read`}`),
-    folded.size && html`${folded.size} part number(s) spelled the DMS way were folded onto the catalogue's: ${
-      [...folded].map(([written, part]) => `${written} → ${part}`).join(', ')}`,
-    newParts.size && html`<b>${newParts.size} part(s) on the matrix are NEW to the catalogue and will be created</b> — ${
-      'check none is a spelling of a part already there'}: ${[...newParts].join(', ')}`,
+    ...matrix.map(
+      name =>
+        html`<b>${name}</b> is a pricing matrix, read by its headers${
+          withPricing &&
+          html` — the price is <b>${priceRule.get(name)}</b>; "Part Price" (the dealer's retail) is not read`
+        }`,
+    ),
+    folded.size &&
+      html`${folded.size} part number(s) spelled the DMS way were folded onto the catalogue's: ${[...folded]
+        .map(([written, part]) => `${written} → ${part}`)
+        .join(', ')}`,
+    newParts.size &&
+      html`<b>${newParts.size} part(s) on the matrix are NEW to the catalogue and will be created</b> — ${'check none is a spelling of a part already there'}: ${[...newParts].join(', ')}`,
     dupes && html`${dupes} duplicate part number(s) within a sheet — first occurrence wins`,
-    dates.length && html`<b>${dates.length} part number(s) were turned into a date by the spreadsheet and are left out</b>: ${
-      lost.join(', ')} — format the column as text and type them again`,
-    ambiguous.length && html`${ambiguous.length} short number(s) point at more than one product, so a kit ${
-      'referencing them is ambiguous'}: ${shorts.join('; ')}${ambiguous.length > 6 && '…'}`,
+    dates.length &&
+      html`<b>${dates.length} part number(s) were turned into a date by the spreadsheet and are left out</b>: ${lost.join(
+        ', ',
+      )} — format the column as text and type them again`,
+    ambiguous.length &&
+      html`${ambiguous.length} short number(s) point at more than one product, so a kit ${'referencing them is ambiguous'}: ${shorts.join('; ')}${ambiguous.length > 6 && '…'}`,
     notKits && html`${notKits} row(s) whose Contains held a description rather than parts — imported as plain products`,
   ].filter(warning => warning !== 0)
 }

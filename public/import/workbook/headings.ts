@@ -32,8 +32,11 @@ const prices: Key[] = ['price', 'price_net', 'price_inv', 'price_plain']
 export const columnKind = (key: Key): Key => (prices.includes(key) ? 'price' : key)
 
 /** The headings, as many as the widest row has cells, and where the rows below them begin. */
-export function headingsOf(rows: Cell[][]): { headings: string[], from: number } {
-  const at = Math.max(0, rows.slice(0, 6).findIndex(row => row.some(cell => HDR.part_no.test(txt(cell)))))
+export function headingsOf(rows: Cell[][]): { headings: string[]; from: number } {
+  const at = Math.max(
+    0,
+    rows.slice(0, 6).findIndex(row => row.some(cell => HDR.part_no.test(txt(cell)))),
+  )
   const width = rows.reduce((widest, row) => Math.max(widest, row.length), 0)
   return { headings: Array.from({ length: width }, (_, i) => txt(rows[at]?.[i])), from: at + 1 }
 }

@@ -23,9 +23,16 @@ export interface Product {
   components: Component[]
 }
 
-export interface Member { advi: number | null, tech: number | null, price: number | null }
+export interface Member {
+  advi: number | null
+  tech: number | null
+  price: number | null
+}
 
-export interface OemPrice { price: number | null, incentive: number | null }
+export interface OemPrice {
+  price: number | null
+  incentive: number | null
+}
 
 export interface Parsed {
   /** By part number, in the order they first appear; the first row of a part describes it. */
@@ -38,7 +45,7 @@ export interface Parsed {
     /** Part numbers repeated within a tab. */
     dupes: number
     /** Part numbers that a spreadsheet turned into dates, by tab. */
-    dates: { tab: string, date: Date }[]
+    dates: { tab: string; date: Date }[]
     /** Products whose contents name no part. */
     notKits: number
     skipped: string[]
@@ -67,11 +74,22 @@ export interface Reading {
 /** Reads the tabs, and notes on each how many parts it gave. */
 export function readTabs(tabs: Tab[], { withPricing, priceFrom, catalogue }: Reading): Parsed {
   const PARSED: Parsed = {
-    products: new Map(), lists: new Map(), oem: new Map(), withPricing, seenCols: new Set(),
+    products: new Map(),
+    lists: new Map(),
+    oem: new Map(),
+    withPricing,
+    seenCols: new Set(),
     priceFrom: withPricing ? priceFrom : BASELINE_FROM,
     notes: {
-      dupes: 0, dates: [], notKits: 0, skipped: [], history: [], matrix: [],
-      priceRule: new Map(), folded: new Map(), newParts: new Set(),
+      dupes: 0,
+      dates: [],
+      notKits: 0,
+      skipped: [],
+      history: [],
+      matrix: [],
+      priceRule: new Map(),
+      folded: new Map(),
+      newParts: new Set(),
     },
   }
   const fold = foldOnto(catalogue)
@@ -104,7 +122,11 @@ function readOem({ name, headings, rows }: Tab, { oem, notes }: Parsed): number 
   return oem.size
 }
 
-function readList(tab: Tab, { products, lists, notes, seenCols, withPricing }: Parsed, fold: ReturnType<typeof foldOnto>): number {
+function readList(
+  tab: Tab,
+  { products, lists, notes, seenCols, withPricing }: Parsed,
+  fold: ReturnType<typeof foldOnto>,
+): number {
   const columns = columnsOf(tab.headings, withPricing)
   for (const key of columns.at.keys()) seenCols.add(columnKind(key))
   const isMatrix = tab.kind === 'matrix'
@@ -147,9 +169,18 @@ function productOf(part_no: string, row: Cell[], columns: Columns): Product {
   const contains_raw = contains?.toLowerCase() === description?.toLowerCase() ? null : contains
   const components = parseContains(contains_raw, description, part_no)
   return {
-    part_no, part_short: text('part_short'), description, category: text('category'), contains_raw, components,
-    is_kit: components.length > 0, size: text('size'), size_oz: number('size_oz'), treat_gallons: number('treat'),
-    case_qty: Math.max(0, Math.round(number('case_qty') ?? 0)) || null, oem: null,
+    part_no,
+    part_short: text('part_short'),
+    description,
+    category: text('category'),
+    contains_raw,
+    components,
+    is_kit: components.length > 0,
+    size: text('size'),
+    size_oz: number('size_oz'),
+    treat_gallons: number('treat'),
+    case_qty: Math.max(0, Math.round(number('case_qty') ?? 0)) || null,
+    oem: null,
   }
 }
 
@@ -172,5 +203,7 @@ function priceRule(columns: Columns, headings: string[]): string {
   const key = priceColumn(columns)
   if (!key) return 'no cost column found'
   if (key === 'price_net') return 'Part Cost Less Incentive'
-  return key === 'price_inv' ? 'Part Cost on Invoice, less the tech and advisor incentives' : headings[columns.at.get(key)!]!
+  return key === 'price_inv'
+    ? 'Part Cost on Invoice, less the tech and advisor incentives'
+    : headings[columns.at.get(key)!]!
 }

@@ -1,10 +1,13 @@
 // A pricing matrix spells part numbers as the dealers' systems do. A part that came in under such a spelling would be a second
 // product, and would take the spelling away from the one that answers to it now.
 
-export interface Spelled { part_no: string, part_short: string | null }
+export interface Spelled {
+  part_no: string
+  part_short: string | null
+}
 
 /** What a matrix's part number is read as, and whether the catalogue lacks it. */
-export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: string, isNew: boolean } {
+export function foldOnto(catalogue: Spelled[]): (written: string) => { part_no: string; isNew: boolean } {
   const exact = new Set(catalogue.map(({ part_no }) => part_no))
   const numbers = new Map<string, string | null>()
   const shorts = new Map<string, string | null>()

@@ -3,7 +3,10 @@ import type { Cell } from '../../session/index.ts'
 import { headingsOf, HDR, SKU_HDR } from './headings.ts'
 
 /** A tab as the file has it. */
-export interface Sheet { name: string, rows: Cell[][] }
+export interface Sheet {
+  name: string
+  rows: Cell[][]
+}
 
 export interface Tab {
   /** Its name as the workbook spells it. */
@@ -43,14 +46,16 @@ export function partColumns(name: string, rows: Cell[][]): (column: number) => b
 }
 
 export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[], year: number): Tab[] {
-  return sheets.filter(({ rows }) => rows.length).map(({ name: raw, rows }) => {
-    const own = raw.trim()
-    const name = listsOnFile.includes(own) ? own : listsOnFile.find(list => tabKey(list) === tabKey(own)) ?? own
-    const { headings, from } = headingsOf(rows)
-    const kind = kindOf(raw, name, headings, off, year)
-    // Corporate prices begin in the second row, wherever the headings stand.
-    const below = rows.slice(kind === 'oem' ? 1 : from)
-    const typed = name === own ? null : own
-    return { raw, name, kind, n: 0, typed, onFile: listsOnFile.includes(name), headings, rows: below }
-  })
+  return sheets
+    .filter(({ rows }) => rows.length)
+    .map(({ name: raw, rows }) => {
+      const own = raw.trim()
+      const name = listsOnFile.includes(own) ? own : (listsOnFile.find(list => tabKey(list) === tabKey(own)) ?? own)
+      const { headings, from } = headingsOf(rows)
+      const kind = kindOf(raw, name, headings, off, year)
+      // Corporate prices begin in the second row, wherever the headings stand.
+      const below = rows.slice(kind === 'oem' ? 1 : from)
+      const typed = name === own ? null : own
+      return { raw, name, kind, n: 0, typed, onFile: listsOnFile.includes(name), headings, rows: below }
+    })
 }

@@ -26,16 +26,23 @@ function offers(doc: Doc): Record<string, boolean> {
 function submitHint(doc: Doc): string {
   if (!inked(doc)) return 'Capture the signature first — Submit is the last step.'
   if (doc.status !== 'draft') return 'Record the handover: this is signed and its stock moved when it was submitted.'
-  return doc.kind === 'oem' ? 'Commit this OEM slip. OEM stock is the OEM’s, so nothing moves in our inventory.'
+  return doc.kind === 'oem'
+    ? 'Commit this OEM slip. OEM stock is the OEM’s, so nothing moves in our inventory.'
     : 'Commit this invoice: the goods leave the territory’s inventory, one movement per line.'
 }
 
 function notes(doc: Doc, lines: Line[]) {
   const unpriced = lines.filter(({ unit_price }) => unit_price === null)
-  const prices = doc.kind === 'oem' ? 'An OEM slip carries no prices — the OEM is billed direct.'
-    : unpriced.length > 0 && html`<span class="gold">${counted(unpriced.length, 'line')} had no price: ${unpriced.map(line => line.part_no).join(', ')}</span>`
-  const ink = doc.status === 'draft' && (inked(doc) ? html` <span class="gold">Signed — Submit commits it.</span>`
-    : ' Capture the signature — Submit is the last step.')
+  const prices =
+    doc.kind === 'oem'
+      ? 'An OEM slip carries no prices — the OEM is billed direct.'
+      : unpriced.length > 0 &&
+        html`<span class="gold">${counted(unpriced.length, 'line')} had no price: ${unpriced.map(line => line.part_no).join(', ')}</span>`
+  const ink =
+    doc.status === 'draft' &&
+    (inked(doc)
+      ? html` <span class="gold">Signed — Submit commits it.</span>`
+      : ' Capture the signature — Submit is the last step.')
   return html`${prices}${ink}`
 }
 

@@ -2,13 +2,29 @@
 import { client } from '../../page/index.ts'
 import type { Doc } from '../state.ts'
 
-export type Sibling = Pick<Doc,
-  'id' | 'kind' | 'status' | 'customer_po' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'voided_at' | 'product_kind' | 'created_at'>
+export type Sibling = Pick<
+  Doc,
+  | 'id'
+  | 'kind'
+  | 'status'
+  | 'customer_po'
+  | 'document_no'
+  | 'signed_at'
+  | 'signed_on_paper'
+  | 'delivered_at'
+  | 'voided_at'
+  | 'product_kind'
+  | 'created_at'
+>
 
 /** The document as it stands now, and all others of its call, oldest first. */
 export function readCall({ id, visit_id }: Pick<Doc, 'id' | 'visit_id'>) {
-  const docs = client.from('rn_invoices')
-    .select('id, kind, status, customer_po, document_no, signed_at, signed_on_paper, delivered_at, voided_at, product_kind, created_at').order('created_at')
+  const docs = client
+    .from('rn_invoices')
+    .select(
+      'id, kind, status, customer_po, document_no, signed_at, signed_on_paper, delivered_at, voided_at, product_kind, created_at',
+    )
+    .order('created_at')
   return visit_id ? docs.eq('visit_id', visit_id) : docs.eq('id', id)
 }
 

@@ -19,10 +19,14 @@ export async function clear(doc: Clearable): Promise<string | null> {
   const isDraft = doc.status === 'draft'
   const now = new Date()
   if (!isDraft) voided.set(doc.id, now.getTime())
-  const change = (isDraft ? docs().delete() : docs().update({ status: 'void', voided_at: now.toISOString() })).eq('id', doc.id).eq('status', doc.status)
-  const { data, error } = await (doc.signed_at ? change.eq('signed_at', doc.signed_at) : change.is('signed_at', null)).select('id')
+  const change = (isDraft ? docs().delete() : docs().update({ status: 'void', voided_at: now.toISOString() }))
+    .eq('id', doc.id)
+    .eq('status', doc.status)
+  const { data, error } = await (
+    doc.signed_at ? change.eq('signed_at', doc.signed_at) : change.is('signed_at', null)
+  ).select('id')
   if (data?.length) return null
   const left = await docs().select('id, voided_at').eq('id', doc.id).maybeSingle()
   const isDone = isDraft ? !left.error && !left.data : !!left.data && isVoidedHere(left.data)
-  return isDone ? null : error?.message ?? CHANGED
+  return isDone ? null : (error?.message ?? CHANGED)
 }

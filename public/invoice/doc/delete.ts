@@ -13,18 +13,31 @@ import { acting, again, say } from './open.ts'
 type Payment = Pick<Row<'rn_payments'>, 'amount' | 'method' | 'reference'>
 
 const named = (payments: Payment[]) =>
-  payments.map(({ amount, method, reference }) => `the ${method} for ${money(amount)}${reference ? ` (${reference})` : ''}`).join(' and ')
+  payments
+    .map(({ amount, method, reference }) => `the ${method} for ${money(amount)}${reference ? ` (${reference})` : ''}`)
+    .join(' and ')
 
 async function delDoc(doc: Doc): Promise<void> {
-  const { data, error } = await client.from('rn_payments').select('amount, method, reference, moved_from').eq('invoice_id', doc.id)
+  const { data, error } = await client
+    .from('rn_payments')
+    .select('amount, method, reference, moved_from')
+    .eq('invoice_id', doc.id)
   if (error) return say(`Could not delete: ${error.message}`)
   const taken = named(data.filter(({ moved_from }) => !moved_from))
   // Booked before, on a document that is void by now: that is where it goes back to.
   const moved = named(data.filter(({ moved_from }) => moved_from))
-  const ink = doc.signature ? ' The captured signature goes with it.' : doc.signed_on_paper ? ' The note that it was signed on paper goes with it.' : ''
-  const goes = await rnConfirm(`Delete this draft ${rnKindWord(doc.kind)}?\n\nIt was never submitted — nothing has moved, and no record is kept.${ink}${
-    taken && ` So does ${taken} taken at signing — it comes off the check-in.`}${
-    moved && ` ${capital(moved)} stays on the check-in: it was taken on the void document before this one.`} This cannot be undone.`)
+  const ink = doc.signature
+    ? ' The captured signature goes with it.'
+    : doc.signed_on_paper
+      ? ' The note that it was signed on paper goes with it.'
+      : ''
+  const goes = await rnConfirm(
+    `Delete this draft ${rnKindWord(doc.kind)}?\n\nIt was never submitted — nothing has moved, and no record is kept.${ink}${
+      taken && ` So does ${taken} taken at signing — it comes off the check-in.`
+    }${
+      moved && ` ${capital(moved)} stays on the check-in: it was taken on the void document before this one.`
+    } This cannot be undone.`,
+  )
   if (!goes) return
   const why = await acting(() => clear(doc))
   if (why === CHANGED) {
@@ -38,4 +51,5 @@ async function delDoc(doc: Doc): Promise<void> {
   if (!page.SHOWING) say(words, 'ok')
 }
 
-export const wireDelete = (): void => $('delDoc').addEventListener('click', () => void pressed('delDoc', null, () => delDoc(page.SHOWING!)))
+export const wireDelete = (): void =>
+  $('delDoc').addEventListener('click', () => void pressed('delDoc', null, () => delDoc(page.SHOWING!)))

@@ -11,7 +11,10 @@ function drawHead(): void {
   const { kind, document_no, doc_date, status } = page.SHOWING!
   const name = `${rnKindLabel(kind)} ${document_no || usDate(doc_date)}`
   $('docTitle').textContent = name
-  draw($('crumbDoc'), html`<a href="app.html">Home</a> › <a href="invoice.html?t=${page.TERR?.id}" class="toList">Invoices</a> › ${name}`)
+  draw(
+    $('crumbDoc'),
+    html`<a href="app.html">Home</a> › <a href="invoice.html?t=${page.TERR?.id}" class="toList">Invoices</a> › ${name}`,
+  )
   draw($('docStatus'), docStatusPill(status))
 }
 

@@ -51,7 +51,7 @@ async function read(id: string): Promise<boolean> {
 }
 
 async function open(id: string): Promise<void> {
-  if (!await read(id)) return
+  if (!(await read(id))) return
   tell('docMsg', '')
   show('doc')
 }

@@ -49,20 +49,30 @@ async function write(doc: Doc, po: string): Promise<boolean> {
 
 /** One after another: leaving the box and pressing the button may both ask for it. */
 export async function savePo(doc: Doc): Promise<void> {
-  const po = asked = typed()
+  const po = (asked = typed())
   if (PO_SAVING || !isTyped()) return
   PO_SAVING = write(doc, po)
-  const landed = await PO_SAVING.finally(() => { PO_SAVING = null })
+  const landed = await PO_SAVING.finally(() => {
+    PO_SAVING = null
+  })
   if (!landed || page.SHOWING?.id !== doc.id) return
   // Typed on meanwhile, and left or entered again: that was to be saved, too.
   if (isTyped()) return document.activeElement === $('poBox') && typed() !== asked ? undefined : savePo(doc)
-  const next = po && !hasGoneOn ? (await callSiblings(doc)).find(({ status, customer_po }) => !['signed', 'void'].includes(status) && !customer_po) : null
+  const next =
+    po && !hasGoneOn
+      ? (await callSiblings(doc)).find(
+          ({ status, customer_po }) => !['signed', 'void'].includes(status) && !customer_po,
+        )
+      : null
   if (!next || hasGoneOn || page.SHOWING?.id !== doc.id) return say('PO saved.', 'ok')
   await openDoc(next.id)
   boxOf('poBox').focus()
-  say(next.kind === 'oem'
-    ? 'PO saved. The OEM slip needs its OWN PO — those lines are billed by the manufacturer, so the account raises a separate one.'
-    : 'PO saved. Now the invoice from the same call — it needs its own PO.', 'ok')
+  say(
+    next.kind === 'oem'
+      ? 'PO saved. The OEM slip needs its OWN PO — those lines are billed by the manufacturer, so the account raises a separate one.'
+      : 'PO saved. Now the invoice from the same call — it needs its own PO.',
+    'ok',
+  )
 }
 
 /** A press that took the focus from the box counts once the number has landed: what it leads to may read it, or leave the page. */
@@ -73,7 +83,9 @@ function waitForPo(event: MouseEvent): void {
   event.stopPropagation()
   hasGoneOn = true
   rnLoading(true)
-  void PO_SAVING.finally(() => rnLoading(false)).then(landed => { if (landed) control.click() })
+  void PO_SAVING.finally(() => rnLoading(false)).then(landed => {
+    if (landed) control.click()
+  })
 }
 
 export function wirePo(): void {
@@ -83,7 +95,9 @@ export function wirePo(): void {
     if (page.SHOWING) void savePo(page.SHOWING)
   }
   const box = boxOf('poBox')
-  box.addEventListener('input', () => { $('poSave').hidden = !isTyped() })
+  box.addEventListener('input', () => {
+    $('poSave').hidden = !isTyped()
+  })
   box.addEventListener('keydown', event => {
     if (event.key !== 'Enter') return
     event.preventDefault()

@@ -5,8 +5,10 @@ import { page, whenChanged, type Doc, type ListRow } from '../state.ts'
 import { readCall } from './call.ts'
 
 /** The list's rows know no product kind. */
-type Step = Pick<ListRow, 'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'created_at'>
-  & { product_kind?: string | null }
+type Step = Pick<
+  ListRow,
+  'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'created_at'
+> & { product_kind?: string | null }
 
 const CS_ORDER = ['product', 'oem', 'credit']
 const place = ({ kind }: Step) => (CS_ORDER.includes(kind) ? CS_ORDER.indexOf(kind) : CS_ORDER.length)
@@ -29,7 +31,8 @@ function step(doc: Step, i: number): Markup {
 }
 
 function drawCallStrip(docs: Step[]): void {
-  const steps = docs.filter(({ status }) => status !== 'void')
+  const steps = docs
+    .filter(({ status }) => status !== 'void')
     .sort((a, b) => place(a) - place(b) || (a.created_at ?? '').localeCompare(b.created_at ?? ''))
   $('callStrip').hidden = steps.length < 2
   draw($('callStrip'), steps.length < 2 ? html`` : html`<li class="muted">This call</li>${steps.map(step)}`)

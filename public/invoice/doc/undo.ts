@@ -7,8 +7,13 @@ import { acting, again, say, type Said } from './open.ts'
 import { leftOver, openAgain, paperOf, stays, takeBack, voidDoc, type Paper } from './void.ts'
 
 async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
-  const { data, error } = await client.from('rn_invoices').select('id, visit_id, kind, status, document_no').in('id', more)
-  const others = (data ?? []).filter(({ status }) => status !== 'void').sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
+  const { data, error } = await client
+    .from('rn_invoices')
+    .select('id, visit_id, kind, status, document_no')
+    .in('id', more)
+  const others = (data ?? [])
+    .filter(({ status }) => status !== 'void')
+    .sort((a, b) => more.indexOf(a.id) - more.indexOf(b.id))
   const voided: string[] = []
   const gone: string[] = []
   let signed: Paper['signed'] = []
@@ -26,12 +31,14 @@ async function takeAllBack(doc: Doc, more: string[]): Promise<Said> {
   const along = gone.length ? `, and ${gone.join(', ')}` : ''
   const left = signed.filter(({ id }) => id !== doc.id && !more.includes(id))
   const [opened] = await Promise.all([openAgain(doc), again(doc)])
-  return [html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${opened}${leftOver({ kept })}${stays(left)}`,
-    kept.length ? 'busy' : 'ok']
+  return [
+    html`${first && `Undone. Voided ${first}${rest.length ? ` and ${rest.join(', ')}` : ''}${along}.`}${opened}${leftOver({ kept })}${stays(left)}`,
+    kept.length ? 'busy' : 'ok',
+  ]
 }
 
 export async function undoSubmit(more: string[]): Promise<void> {
   const doc = page.SHOWING!
-  if (more.length) say(...await acting(() => takeAllBack(doc, more)))
+  if (more.length) say(...(await acting(() => takeAllBack(doc, more))))
   else await voidDoc(doc, { undo: true })
 }

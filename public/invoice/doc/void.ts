@@ -32,7 +32,11 @@ export async function paperOf(doc: Pick<Doc, 'id' | 'visit_id' | 'status'>): Pro
   const others = data.filter(({ id }) => id !== doc.id)
   const now = data.find(({ id }) => id === doc.id)
   if (!now || now.status === 'draft' || (now.status !== doc.status && !isVoidedHere(now))) return CHANGED
-  return { doc: now, open: others.filter(({ status }) => status !== 'signed' && status !== 'void'), signed: others.filter(({ status }) => status === 'signed') }
+  return {
+    doc: now,
+    open: others.filter(({ status }) => status !== 'signed' && status !== 'void'),
+    signed: others.filter(({ status }) => status === 'signed'),
+  }
 }
 
 /** The others only once the document itself is void. */
@@ -48,40 +52,67 @@ export async function takeBack({ doc, open }: Paper): Promise<TakenBack> {
 
 function question({ doc, open, signed }: Paper, carry: boolean): string {
   const word = rnKindWord(doc.kind)
-  const stays = `${doc.signed_at || doc.signed_on_paper ? ' — signature and all' : ''
+  const stays = `${
+    doc.signed_at || doc.signed_on_paper ? ' — signature and all' : ''
   } — nothing is deleted, and a void document cannot be un-voided. Raise a replacement if one is needed.`
   return [
-    ...carry ? [
-      'Take this delivery yourself?',
-      `The submitted ${word} is voided and the call goes back to an open order you are carrying: Build a load counts it against the van, and you raise the invoice off the visit when you hand the goods over.`,
-      `The voided paper stays on file${stays}`,
-    ] : [`Void this ${word}?`, `It stays on file as void${stays}`],
-    doc.kind === 'product' && doc.status !== 'ordered' && 'The goods go back into the territory\'s inventory as their own return movements.',
-    doc.kind === 'credit' && 'The returned goods come back OFF the territory\'s inventory, reversing the credit\'s movements.',
-    open.length > 0 && `This call's other paper goes with it: ${listed(open)} — one call, one delivery, voided together.`,
-    signed.length > 0 && `${listed(signed)} is signed — the goods were handed over — and stays. Void it from its own page if that handover is being undone too.`,
-  ].filter(Boolean).join('\n\n')
+    ...(carry
+      ? [
+          'Take this delivery yourself?',
+          `The submitted ${word} is voided and the call goes back to an open order you are carrying: Build a load counts it against the van, and you raise the invoice off the visit when you hand the goods over.`,
+          `The voided paper stays on file${stays}`,
+        ]
+      : [`Void this ${word}?`, `It stays on file as void${stays}`]),
+    doc.kind === 'product' &&
+      doc.status !== 'ordered' &&
+      "The goods go back into the territory's inventory as their own return movements.",
+    doc.kind === 'credit' &&
+      "The returned goods come back OFF the territory's inventory, reversing the credit's movements.",
+    open.length > 0 &&
+      `This call's other paper goes with it: ${listed(open)} — one call, one delivery, voided together.`,
+    signed.length > 0 &&
+      `${listed(signed)} is signed — the goods were handed over — and stays. Void it from its own page if that handover is being undone too.`,
+  ]
+    .filter(Boolean)
+    .join('\n\n')
 }
 
 /** After the void: a call is never the rep's to carry while its paper is still with the warehouse. */
 async function carryCall(visit: string): Promise<Said> {
-  const problem = refusal(await client.from('rn_visits').update({ carried_by_rep: true, status: 'open' }).eq('id', visit).select('id'))
-  if (!problem) return [' The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.', 'ok']
-  return [html` <b>But the call could not be marked as carried by you: ${problem}</b>
-    <button type="button" class="btn sm" data-carry="${visit}">Try again</button>`, 'busy']
+  const problem = refusal(
+    await client.from('rn_visits').update({ carried_by_rep: true, status: 'open' }).eq('id', visit).select('id'),
+  )
+  if (!problem)
+    return [
+      ' The call is yours to carry: it is an open order again, and Suggest on Build a load counts it against the van.',
+      'ok',
+    ]
+  return [
+    html` <b>But the call could not be marked as carried by you: ${problem}</b>
+    <button type="button" class="btn sm" data-carry="${visit}">Try again</button>`,
+    'busy',
+  ]
 }
 
 /** Nothing where the call did not open: other paper of it is signed. */
 export async function openAgain({ visit_id, account_id, territory_id }: Doc): Promise<Markup | false> {
-  return await settleVisit(visit_id) === 'open' && html` The call is open again: <a href="visit.html?a=${account_id}&t=${territory_id ?? page.TERR?.id}">back to
+  return (
+    (await settleVisit(visit_id)) === 'open' &&
+    html` The call is open again: <a href="visit.html?a=${account_id}&t=${territory_id ?? page.TERR?.id}">back to
     the visit</a> to correct it and raise the paper again.`
+  )
 }
 
-export const leftOver = ({ kept }: Pick<TakenBack, 'kept'>): Markup | false => kept.length > 0 && html` <b>Could not clear ${kept.join('; ')}.</b>`
+export const leftOver = ({ kept }: Pick<TakenBack, 'kept'>): Markup | false =>
+  kept.length > 0 && html` <b>Could not clear ${kept.join('; ')}.</b>`
 
 /** What of the call somebody signed for is left alone, and can be opened. */
-export const stays = (signed: Sibling[]): Markup | false => signed.length > 0 && html` <b>${signed.map((one, i) =>
-  html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${inFull(one)}</a>`)} stays</b> — the goods were signed for.`
+export const stays = (signed: Sibling[]): Markup | false =>
+  signed.length > 0 &&
+  html` <b>${signed.map(
+    (one, i) =>
+      html`${i > 0 && ', '}<a href="invoice.html?t=${page.TERR?.id}&i=${one.id}" data-doc="${one.id}">${inFull(one)}</a>`,
+  )} stays</b> — the goods were signed for.`
 
 async function refused(doc: Doc, why: string): Promise<Said> {
   if (why === CHANGED) await again(doc)
@@ -93,20 +124,25 @@ async function carryOut(doc: Doc, paper: Paper, carry: boolean, undo: boolean): 
   if (back.why) return refused(doc, back.why)
   const [carried, tone] = carry && doc.visit_id ? await carryCall(doc.visit_id) : []
   const [opened] = await Promise.all([undo && openAgain(doc), again(doc)])
-  return [html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${carried}${opened}${leftOver(back)}${stays(paper.signed)}`,
-    back.kept.length ? 'busy' : tone ?? 'ok']
+  return [
+    html`${undo && 'Undone. '}Voided${back.gone.length > 0 && `, and ${back.gone.join(', ')}`}.${carried}${opened}${leftOver(back)}${stays(paper.signed)}`,
+    back.kept.length ? 'busy' : (tone ?? 'ok'),
+  ]
 }
 
 /** `undo`: somebody has just pressed Undo, and is not asked again. */
 export async function voidDoc(doc: Doc, { carry = false, undo = false } = {}): Promise<void> {
   const paper = await paperOf(doc)
-  if (typeof paper === 'string') return say(...await refused(doc, paper))
-  if (undo || await rnConfirm(question(paper, carry))) say(...await acting(() => carryOut(doc, paper, carry, undo)))
+  if (typeof paper === 'string') return say(...(await refused(doc, paper)))
+  if (undo || (await rnConfirm(question(paper, carry)))) say(...(await acting(() => carryOut(doc, paper, carry, undo))))
 }
 
 export function wireVoid(): void {
   $('voidDoc').addEventListener('click', () => void pressed('voidDoc', null, () => voidDoc(page.SHOWING!)))
-  $('carryDoc').addEventListener('click', () => void pressed('carryDoc', null, () => voidDoc(page.SHOWING!, { carry: true })))
+  $('carryDoc').addEventListener(
+    'click',
+    () => void pressed('carryDoc', null, () => voidDoc(page.SHOWING!, { carry: true })),
+  )
   $('docMsg').addEventListener('click', event => {
     const visit = (event.target as Element).closest<HTMLElement>('[data-carry]')?.dataset.carry
     if (visit) void acting(() => carryCall(visit)).then(said => say(...said))

@@ -9,15 +9,18 @@ import { foldedRows } from './groups.ts'
 
 function docRow(doc: ListRow): Markup {
   const isSlip = doc.kind === 'oem'
-  const unpriced = isSlip ? 0 : doc.unpriced_lines ?? 0
-  const number = doc.document_no ? html`<span class="muted">${doc.document_no}</span>`
+  const unpriced = isSlip ? 0 : (doc.unpriced_lines ?? 0)
+  const number = doc.document_no
+    ? html`<span class="muted">${doc.document_no}</span>`
     : html`<span class="pill gold" title="Sage MAS has not been given a number for this yet">no number</span>`
   return html`<tr class="doc click" data-doc="${doc.id}">
     <td class="when">${usDate(doc.doc_date)}</td>
     <td><b>${doc.account_name}</b><small>${usDate(doc.doc_date)}</small></td>
     <td><a href="invoice.html?t=${page.TERR?.id}&i=${doc.id}">${rnKindLabel(doc.kind)} ${number}</a></td>
-    <td class="lines n">${doc.line_count}${unpriced > 0
-      && html` <span class="pill gold" title="${counted(unpriced, 'line')} had no price">${unpriced} unpriced</span>`}</td>
+    <td class="lines n">${doc.line_count}${
+      unpriced > 0 &&
+      html` <span class="pill gold" title="${counted(unpriced, 'line')} had no price">${unpriced} unpriced</span>`
+    }</td>
     <td class="n">${isSlip ? '—' : money(doc.invoice_total)}</td>
     <td>${docStatusPill(doc.status)}</td></tr>`
 }
@@ -48,13 +51,20 @@ function scrolled(): void {
 
 function renderList(): void {
   const { TERR, ROWS, UNREAD } = page
-  draw($('crumbList'), html`<a href="app.html">Home</a> › <a href="app.html?t=${TERR?.id}">Territory ${TERR?.name}</a> › Invoices`)
+  draw(
+    $('crumbList'),
+    html`<a href="app.html">Home</a> › <a href="app.html?t=${TERR?.id}">Territory ${TERR?.name}</a> › Invoices`,
+  )
   $('listTitle').textContent = `Invoices — territory ${TERR?.name}`
   $('listSub').className = 'sub'
   $('listSub').textContent = 'Invoices, OEM slips and credit memos raised from calls.'
   const typed = boxOf('q').value.trim()
   const wanted = typed.toLowerCase()
-  matches = typed ? ROWS.filter(({ account_name, document_no }) => [account_name, document_no].some(text => text?.toLowerCase().includes(wanted))) : []
+  matches = typed
+    ? ROWS.filter(({ account_name, document_no }) =>
+        [account_name, document_no].some(text => text?.toLowerCase().includes(wanted)),
+      )
+    : []
   draw($('listRows'), html`${!typed && foldedRows(ROWS, docRow)}`)
   drawMatches()
   $('listTable').classList.toggle('flat', !!typed)

@@ -7,7 +7,8 @@ import { page, wkOf, type ListRow } from '../state.ts'
 type Week = [ending: string, docs: ListRow[]]
 type Draw = (doc: ListRow) => Markup
 
-const caption = (cls: string, words: string): Markup => html`<tr class="${cls}"><th colspan="6" scope="rowgroup">${words}</th></tr>`
+const caption = (cls: string, words: string): Markup =>
+  html`<tr class="${cls}"><th colspan="6" scope="rowgroup">${words}</th></tr>`
 
 /** Void paper is a document and never money. */
 function tally(docs: ListRow[]): string {
@@ -20,34 +21,47 @@ function tally(docs: ListRow[]): string {
 function group(key: string, label: string, depth: number, weeks: Week[], inside: () => Markup[]): Markup {
   const isOpen = page.OPEN.has(key)
   return html`<tr class="group click" data-group="${key}"><td colspan="6">
-    <button type="button" class="in${depth}" aria-expanded="${String(isOpen)}">${isOpen ? '▾' : '▸'} ${label}<span class="muted">${
-      tally(weeks.flatMap(([, docs]) => docs))}</span></button></td></tr>${isOpen && inside()}`
+    <button type="button" class="in${depth}" aria-expanded="${String(isOpen)}">${isOpen ? '▾' : '▸'} ${label}<span class="muted">${tally(
+      weeks.flatMap(([, docs]) => docs),
+    )}</span></button></td></tr>${isOpen && inside()}`
 }
 
 function days(docs: ListRow[], row: Draw): Markup[] {
   const byDay = [...grouped(docs, ({ doc_date }) => doc_date)]
   if (byDay.length < 2) return docs.map(row)
-  return byDay.map(([date, own]) => html`${caption('day', `${RN_DAYS[rnMidday(date).getDay()]} ${usDate(date)}`)}${own.map(row)}`)
+  return byDay.map(
+    ([date, own]) => html`${caption('day', `${RN_DAYS[rnMidday(date).getDay()]} ${usDate(date)}`)}${own.map(row)}`,
+  )
 }
 
-const monthName = (month: string) => rnMidday(`${month}-01`).toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
+const monthName = (month: string) =>
+  rnMidday(`${month}-01`).toLocaleDateString('en-US', { month: 'long', year: 'numeric' })
 
 export function foldedRows(docs: ListRow[], row: Draw): Markup[] {
   const week = (one: Week, depth = 0, more = '') =>
     group(`w${one[0]}`, `Week ending ${usDate(one[0])}${more}`, depth, [one], () => days(one[1], row))
-  const months = (weeks: Week[], depth = 0) => [...grouped(weeks, ([ending]) => ending.slice(0, 7))].map(([month, own]) =>
-    group(`m${month}`, monthName(month), depth, own, () => own.map(one => week(one, depth + 1))))
-  const years = (weeks: Week[]) => [...grouped(weeks, ([ending]) => ending.slice(0, 4))].map(([year, own]) =>
-    group(`y${year}`, year, 0, own, () => months(own, 1)))
+  const months = (weeks: Week[], depth = 0) =>
+    [...grouped(weeks, ([ending]) => ending.slice(0, 7))].map(([month, own]) =>
+      group(`m${month}`, monthName(month), depth, own, () => own.map(one => week(one, depth + 1))),
+    )
+  const years = (weeks: Week[]) =>
+    [...grouped(weeks, ([ending]) => ending.slice(0, 4))].map(([year, own]) =>
+      group(`y${year}`, year, 0, own, () => months(own, 1)),
+    )
 
   const now = rnPayWeek()
   const weeks = [...grouped(docs, wkOf)].sort(([one], [other]) => other.localeCompare(one))
   const past = weeks.filter(([ending]) => ending < now)
-  const sinceStartOf = (length: number) => ([ending]: Week) => ending.slice(0, length) === now.slice(0, length)
+  const sinceStartOf =
+    (length: number) =>
+    ([ending]: Week) =>
+      ending.slice(0, length) === now.slice(0, length)
   const [ofMonth, ofYear] = [sinceStartOf(7), sinceStartOf(4)]
   return [
     ...weeks.filter(([ending]) => ending > now).map(one => week(one, 0, ' — upcoming')),
-    ...weeks.filter(([ending]) => ending === now).flatMap(([, own]) => [caption('now', `This week — ending ${usDate(now)}`), ...days(own, row)]),
+    ...weeks
+      .filter(([ending]) => ending === now)
+      .flatMap(([, own]) => [caption('now', `This week — ending ${usDate(now)}`), ...days(own, row)]),
     ...past.filter(ofMonth).map(one => week(one)),
     ...months(past.filter(one => ofYear(one) && !ofMonth(one))),
     ...years(past.filter(one => !ofYear(one))),

@@ -3,9 +3,13 @@ import { client, newest } from '../../page/index.ts'
 import { changed, LIST_COLUMNS, page } from '../state.ts'
 
 /** A document without a territory stands in every territory's list. */
-const listRead = async (territory: string) => client.from('rn_invoice_summary').select(LIST_COLUMNS)
-  .or(`territory_id.eq.${territory},territory_id.is.null`)
-  .order('doc_date', { ascending: false }).order('created_at', { ascending: false })
+const listRead = async (territory: string) =>
+  client
+    .from('rn_invoice_summary')
+    .select(LIST_COLUMNS)
+    .or(`territory_id.eq.${territory},territory_id.is.null`)
+    .order('doc_date', { ascending: false })
+    .order('created_at', { ascending: false })
 
 let begun: ReturnType<typeof listRead> | null = null
 
@@ -15,13 +19,16 @@ export function beginList(territory: string): void {
 }
 
 /** After every change of a document, so that the list's pills follow. Rows that could not be read anew stay as they were. */
-export const load = newest(() => {
-  const answer = begun ?? listRead(page.TERR!.id)
-  begun = null
-  return answer
-}, async ({ data, error }) => {
-  page.ROWS = data ?? page.ROWS
-  page.UNREAD = error?.message ?? ''
-  await changed('list')
-  return !error
-})
+export const load = newest(
+  () => {
+    const answer = begun ?? listRead(page.TERR!.id)
+    begun = null
+    return answer
+  },
+  async ({ data, error }) => {
+    page.ROWS = data ?? page.ROWS
+    page.UNREAD = error?.message ?? ''
+    await changed('list')
+    return !error
+  },
+)

@@ -24,7 +24,11 @@ function handover(doc: Doc): string {
 async function emailCopy(doc: Doc): Promise<void> {
   const lines = page.LINES
   const sheet = rnPaperHtml(doc, lines, page.DIST)
-  const { data, error } = await client.from('rn_account_contacts').select('role_label, name, email').eq('account_id', doc.account_id).order('sort')
+  const { data, error } = await client
+    .from('rn_account_contacts')
+    .select('role_label, name, email')
+    .eq('account_id', doc.account_id)
+    .order('sort')
   const people = (data ?? []).filter(({ email }) => email?.includes('@'))
   const isParts = (title: string | null) => /parts/i.test(title ?? '')
   const store = storeOf(doc)
@@ -32,19 +36,34 @@ async function emailCopy(doc: Doc): Promise<void> {
   await rnMailDialog({
     title: `Email a copy to ${store}?`,
     sub: 'The parts manager is ticked by default; tick anyone else who should have it. Opens in your mail app with the PDF attached; nothing is sent from here.',
-    to: people.map(({ name: who, role_label, email }) => ({ label: who || role_label, detail: role_label, email, checked: isParts(role_label) })),
-    none: error ? `Could not read the account's contacts: ${error.message}`
-      : 'No contact on this account has an email on file — add the parts manager\'s email on the account page, or type the address in your mail app.',
-    note: people.length && !people.some(({ role_label }) => isParts(role_label))
-      ? 'No contact with an email is titled Parts — tick who should have it, or add the parts manager\'s email on the account page.' : undefined,
+    to: people.map(({ name: who, role_label, email }) => ({
+      label: who || role_label,
+      detail: role_label,
+      email,
+      checked: isParts(role_label),
+    })),
+    none: error
+      ? `Could not read the account's contacts: ${error.message}`
+      : "No contact on this account has an email on file — add the parts manager's email on the account page, or type the address in your mail app.",
+    note:
+      people.length && !people.some(({ role_label }) => isParts(role_label))
+        ? "No contact with an email is titled Parts — tick who should have it, or add the parts manager's email on the account page."
+        : undefined,
     subject: `${rnDocTitle(doc)} — ${store} — ${usDate(doc.doc_date)}`,
     body: mailText(
       `Attached is the completed ${rnDocName(doc)} for ${store}, dated ${usDate(doc.doc_date)}.`,
-      handover(doc), ...totalLine(doc, lines), '', `The signed original is on file with ${page.DIST.name || 'your KX distributor'}.`, '', ...thanks()),
+      handover(doc),
+      ...totalLine(doc, lines),
+      '',
+      `The signed original is on file with ${page.DIST.name || 'your KX distributor'}.`,
+      '',
+      ...thanks(),
+    ),
     attach: { name, make: () => rnPaperPdf([sheet], name) },
   }).done
 }
 
 export function wireCopy(): void {
-  for (const id of ['mailDocCopy', 'mailDocCopyBar']) $(id).addEventListener('click', () => void pressed(id, null, () => emailCopy(page.SHOWING!)))
+  for (const id of ['mailDocCopy', 'mailDocCopyBar'])
+    $(id).addEventListener('click', () => void pressed(id, null, () => emailCopy(page.SHOWING!)))
 }

@@ -1,7 +1,16 @@
 // The order that the warehouse pulls, as an e-mail: everything of the call that goes out on one trip, without prices.
 import { client, pressed } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
-import { addressesIn, mailText, noWarehouseMail, orderInText, rnDocTitle, rnMailDialog, rnToday, type OrderPage } from '../../session/index.ts'
+import {
+  addressesIn,
+  mailText,
+  noWarehouseMail,
+  orderInText,
+  rnDocTitle,
+  rnMailDialog,
+  rnToday,
+  type OrderPage,
+} from '../../session/index.ts'
 import { $, capital, counted } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
 import { again, say } from '../doc/open.ts'
@@ -11,16 +20,25 @@ import { storeOf, thanks } from './words.ts'
 
 /** What of the call is still to be delivered: the warehouse pulls it for one trip. */
 function readTrip({ id, visit_id }: Doc) {
-  const docs = client.from('rn_invoices').select('*').eq('status', 'ordered').is('delivered_at', null).neq('kind', 'credit').order('created_at')
+  const docs = client
+    .from('rn_invoices')
+    .select('*')
+    .eq('status', 'ordered')
+    .is('delivered_at', null)
+    .neq('kind', 'credit')
+    .order('created_at')
   return visit_id ? docs.eq('visit_id', visit_id) : docs.eq('id', id)
 }
 
 const letters = new Intl.Collator(undefined, { sensitivity: 'base' })
 
-const inOrder = (docs: Doc[], lines: Line[]): OrderPage[] => docs.map(doc => ({
-  heading: rnDocTitle(doc),
-  lines: lines.filter(({ invoice_id }) => invoice_id === doc.id).sort((a, b) => letters.compare(a.part_no, b.part_no)),
-}))
+const inOrder = (docs: Doc[], lines: Line[]): OrderPage[] =>
+  docs.map(doc => ({
+    heading: rnDocTitle(doc),
+    lines: lines
+      .filter(({ invoice_id }) => invoice_id === doc.id)
+      .sort((a, b) => letters.compare(a.part_no, b.part_no)),
+  }))
 
 async function emailWarehouse(doc: Doc): Promise<void> {
   const trip = await readTrip(doc)
@@ -29,29 +47,62 @@ async function emailWarehouse(doc: Doc): Promise<void> {
     return say(CHANGED)
   }
   const docs = trip.data ?? [doc]
-  const { data: lines, error } = await client.from('rn_invoice_lines').select('*').in('invoice_id', docs.map(({ id }) => id)).order('sort')
+  const { data: lines, error } = await client
+    .from('rn_invoice_lines')
+    .select('*')
+    .in(
+      'invoice_id',
+      docs.map(({ id }) => id),
+    )
+    .order('sort')
   if (error) return say(`Could not read the lines: ${error.message}`)
   const store = storeOf(doc)
   const territory = page.TERR?.name ? `territory ${page.TERR.name}` : ''
   const numbers = docs.flatMap(({ document_no }) => document_no ?? [])
   const pulled = lines.filter(({ qty }) => Number(qty) > 0)
-  const sum = `${counted(pulled.reduce((units, { qty }) => units + Number(qty), 0), 'unit')} on ${counted(pulled.length, 'line')}`
-  const from = [territory, page.ME?.name && `submitted by ${page.ME.name}`, usDate(rnToday())].filter(Boolean).join(' · ')
-  const body = (order: string) => mailText(
-    `Delivery order for ${store}`, capital(from), doc.customer_po ? `Customer PO: ${doc.customer_po}` : '', '', order,
-    'It is also on the Warehouse screen in Fieldhand to pull and print.', '', ...thanks())
+  const sum = `${counted(
+    pulled.reduce((units, { qty }) => units + Number(qty), 0),
+    'unit',
+  )} on ${counted(pulled.length, 'line')}`
+  const from = [territory, page.ME?.name && `submitted by ${page.ME.name}`, usDate(rnToday())]
+    .filter(Boolean)
+    .join(' · ')
+  const body = (order: string) =>
+    mailText(
+      `Delivery order for ${store}`,
+      capital(from),
+      doc.customer_po ? `Customer PO: ${doc.customer_po}` : '',
+      '',
+      order,
+      'It is also on the Warehouse screen in Fieldhand to pull and print.',
+      '',
+      ...thanks(),
+    )
   const name = rnPdfName(['Delivery order', store, numbers.join(' ')].filter(Boolean).join(' - '))
   rnMailDialog({
     title: 'Email this order to the warehouse',
     to: addressesIn(page.DIST.warehouse_email),
     none: noWarehouseMail(page.ME?.role),
-    note: trip.error ? `The call's other documents could not be read, so this is ${rnDocTitle(doc)} alone: ${trip.error.message}` : undefined,
+    note: trip.error
+      ? `The call's other documents could not be read, so this is ${rnDocTitle(doc)} alone: ${trip.error.message}`
+      : undefined,
     subject: [`Delivery order — ${store}`, numbers.join(', '), territory].filter(Boolean).join(' — '),
     body: body(`Attached: ${docs.map(rnDocTitle).join(' and ')} — ${sum}.`),
     bodyPlain: body(`${sum}:\n${orderInText(inOrder(docs, pulled))}`),
     attach: {
       name,
-      make: () => rnPaperPdf(docs.map(one => rnPaperHtml(one, lines.filter(({ invoice_id }) => invoice_id === one.id), page.DIST, { priceless: true })), name),
+      make: () =>
+        rnPaperPdf(
+          docs.map(one =>
+            rnPaperHtml(
+              one,
+              lines.filter(({ invoice_id }) => invoice_id === one.id),
+              page.DIST,
+              { priceless: true },
+            ),
+          ),
+          name,
+        ),
     },
   })
 }

@@ -6,16 +6,29 @@ import { again, say } from '../doc/open.ts'
 import { inked, page, type Doc } from '../state.ts'
 
 export async function clearSign(doc: Doc): Promise<void> {
-  const question = doc.signed_on_paper ? 'Clear this? It says the printed copy was signed in ink.' : 'Clear the signature?'
-  if (!await rnConfirm(`${question}\n\nThe clearing is recorded, the document goes back to where it was, and signing again is a fresh act `
-    + '— a signature is never replaced in place.', { ok: 'Clear' })) return
+  const question = doc.signed_on_paper
+    ? 'Clear this? It says the printed copy was signed in ink.'
+    : 'Clear the signature?'
+  if (
+    !(await rnConfirm(
+      `${question}\n\nThe clearing is recorded, the document goes back to where it was, and signing again is a fresh act ` +
+        '— a signature is never replaced in place.',
+      { ok: 'Clear' },
+    ))
+  )
+    return
   const ink = doc.signed_on_paper ? { signed_on_paper: false } : { signature: null }
-  const answer = await client.from('rn_invoices').update(ink).eq('id', doc.id).eq('signed_at', doc.signed_at!).select('id')
+  const answer = await client
+    .from('rn_invoices')
+    .update(ink)
+    .eq('id', doc.id)
+    .eq('signed_at', doc.signed_at!)
+    .select('id')
   const { error, status } = answer
   if (error && status) return say(`Could not clear: ${error.message}`)
   await again(doc)
   // An earlier press may have cleared it, and only its answer got lost.
-  const isCleared = !refusal(answer) || page.SHOWING?.id === doc.id && !inked(page.SHOWING)
+  const isCleared = !refusal(answer) || (page.SHOWING?.id === doc.id && !inked(page.SHOWING))
   if (isCleared) say('Signature cleared.', 'ok')
   else say(error ? `Could not clear: ${error.message}` : CHANGED)
 }

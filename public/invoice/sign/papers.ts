@@ -6,7 +6,12 @@ import { callSiblings, type Sibling } from '../doc/call.ts'
 import { money } from '../figures.ts'
 import { page, type Doc } from '../state.ts'
 
-interface SignDoc { id: string, document_no: string, po: string, main: boolean }
+interface SignDoc {
+  id: string
+  document_no: string
+  po: string
+  main: boolean
+}
 
 let SIGN_DOCS: SignDoc[] = []
 
@@ -14,11 +19,13 @@ function add(doc: Doc | Sibling, main: boolean, typed = doc.customer_po ?? ''): 
   const { id, kind, document_no, customer_po } = doc
   SIGN_DOCS.push({ id, document_no: document_no ?? '', po: customer_po ?? '', main })
   const total = page.ROWS.find(row => row.id === id)?.invoice_total ?? null
-  $('signDocs').append(element(html`<div data-paper="${id}">
+  $('signDocs').append(
+    element(html`<div data-paper="${id}">
     <label class="tick"><input type="checkbox" checked${main && html` disabled`}> <span>${rnKindLabel(kind)} ${document_no}</span></label>
     <b>${total !== null && money(Math.abs(total))}</b>
     <label class="f"><span>Customer PO</span> <input class="po" value="${typed}" placeholder="their PO, if they give one"
-      autocomplete="off" autocapitalize="characters" spellcheck="false"></label></div>`))
+      autocomplete="off" autocapitalize="characters" spellcheck="false"></label></div>`),
+  )
 }
 
 /** The main document's box stands at once and stays, whatever is typed in it when the others are known. */
@@ -29,8 +36,9 @@ export async function drawSignDocs(doc: Doc): Promise<void> {
   $('signDocs').className = ''
   add(doc, true, boxOf('poBox').value.trim())
   // Paper that is with the warehouse is signed at the door.
-  const others = (await callSiblings(doc))
-    .filter(one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && !one.signed_at && !one.signed_on_paper)
+  const others = (await callSiblings(doc)).filter(
+    one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && !one.signed_at && !one.signed_on_paper,
+  )
   if (SIGN_DOCS !== these || !others.length) return
   for (const other of others) add(other, false)
   $('signDocs').className = 'several'
@@ -43,7 +51,8 @@ export function signDocsChosen(): Chosen[] {
   return SIGN_DOCS.flatMap(doc => {
     const row = $('signDocs').querySelector(`[data-paper="${doc.id}"]`)!
     return row.querySelector<HTMLInputElement>('[type=checkbox]')!.checked
-      ? { ...doc, poNew: row.querySelector<HTMLInputElement>('.po')!.value.trim() } : []
+      ? { ...doc, poNew: row.querySelector<HTMLInputElement>('.po')!.value.trim() }
+      : []
   })
 }
 

@@ -9,7 +9,11 @@ import type { Payment, Terms } from './terms.ts'
 const PAY_CHOICES = { charge: 'Charge to account', check: 'Check', cash: 'Cash', card: 'Credit Card' }
 type Choice = keyof typeof PAY_CHOICES
 
-const hints: Record<string, string> = { check: 'check number, or the name on it', card: 'last 4 digits or approval code (optional)', cash: 'optional' }
+const hints: Record<string, string> = {
+  check: 'check number, or the name on it',
+  card: 'last 4 digits or approval code (optional)',
+  cash: 'optional',
+}
 const byWords: Record<string, string> = { check: 'check', cash: 'cash', card: 'card' }
 const blank = 'Leave the amount blank if nothing was handed over.'
 
@@ -19,7 +23,9 @@ let total = 0
 
 const totals = () => (total ? `The document totals ${money(total)}.` : '')
 const how = (words: Markup | string) => draw($('payHow'), html`${words}`)
-const note = (words: string) => { $('payNote').textContent = words }
+const note = (words: string) => {
+  $('payNote').textContent = words
+}
 const done = (words: string) => html`<span class="msg ok">${words}</span>`
 
 function sayPayRef(): void {
@@ -42,7 +48,10 @@ export function drawPayment({ kind }: Doc, sum: number, { method, cod, shop, tak
   $('payCard').hidden = kind !== 'product' || !!shop || method !== 'card'
   note('')
   if (kind === 'oem') return
-  if (kind === 'credit') return how(html`${done('Credit memo — nothing is collected.')} ${money(Math.abs(total))} is credited to the account.`)
+  if (kind === 'credit')
+    return how(
+      html`${done('Credit memo — nothing is collected.')} ${money(Math.abs(total))} is credited to the account.`,
+    )
   if (shop) askPayPick(shop.last as Choice | null)
   else if (method === 'net30') sayBilled(!taken)
   else {
@@ -76,9 +85,14 @@ function bringAlong({ invoice_id, method, amount, reference }: Payment): void {
 
 function askPayPick(last: Choice | null): void {
   PAY_PICK = { choice: null }
-  draw($('payPick'), html`<p>How did they pay?${!last && ' Tap one — this shop has no earlier answer.'}</p>
-    ${Object.entries(PAY_CHOICES).map(([choice, words]) =>
-      html`<button type="button" class="btn" data-pay="${choice}" aria-pressed="false">${words}${choice === last && ' · last time'}</button>`)}`)
+  draw(
+    $('payPick'),
+    html`<p>How did they pay?${!last && ' Tap one — this shop has no earlier answer.'}</p>
+    ${Object.entries(PAY_CHOICES).map(
+      ([choice, words]) =>
+        html`<button type="button" class="btn" data-pay="${choice}" aria-pressed="false">${words}${choice === last && ' · last time'}</button>`,
+    )}`,
+  )
   $('payPick').hidden = false
   boxOf('payAmount').value = boxOf('payRef').value = ''
   how('')
@@ -88,7 +102,8 @@ function askPayPick(last: Choice | null): void {
 
 function pickPay(choice: Choice): void {
   PAY_PICK = { choice }
-  for (const button of $('payPick').querySelectorAll<HTMLElement>('[data-pay]')) button.ariaPressed = String(button.dataset.pay === choice)
+  for (const button of $('payPick').querySelectorAll<HTMLElement>('[data-pay]'))
+    button.ariaPressed = String(button.dataset.pay === choice)
   if (choice === 'charge') {
     $('payFields').hidden = true
     how('Charged to the account — nothing is collected at signature.')

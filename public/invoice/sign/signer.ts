@@ -28,7 +28,7 @@ export async function rememberSigner({ account_id, distributor_id }: Doc, name: 
     // The list may not have come, and somebody may have added the name since.
     const roster = await rnLoadSigners(client, account_id)
     const why = await rnRememberSigner(client, roster, account_id, distributor_id ?? page.ME!.distributor_id, name)
-    return why === '' ? `${name} is now on this account's parts people.` : why ?? ''
+    return why === '' ? `${name} is now on this account's parts people.` : (why ?? '')
   } catch (error) {
     return `The name was not added to the parts people: ${error instanceof Error ? error.message : String(error)}`
   }

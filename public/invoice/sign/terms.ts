@@ -28,16 +28,28 @@ async function askShop({ id, account_id }: Doc, settings: StoreSettings | null):
     isIndependentType.set(type, /independent/i.test(data?.name ?? ''))
   }
   if (!isIndependentType.get(type)) return null
-  const { data, error } = await client.from('rn_invoices').select('paid_by').eq('account_id', account_id).neq('id', id).not('paid_by', 'is', null)
-    .order('signed_at', { ascending: false, nullsFirst: false }).limit(1)
+  const { data, error } = await client
+    .from('rn_invoices')
+    .select('paid_by')
+    .eq('account_id', account_id)
+    .neq('id', id)
+    .not('paid_by', 'is', null)
+    .order('signed_at', { ascending: false, nullsFirst: false })
+    .limit(1)
   return error ? null : { last: data[0]?.paid_by ?? null }
 }
 
 async function takenBefore({ visit_id }: Doc): Promise<Payment | null> {
-  const voided = page.ROWS.filter(row => visit_id && row.visit_id === visit_id && row.status === 'void').map(row => row.id)
+  const voided = page.ROWS.filter(row => visit_id && row.visit_id === visit_id && row.status === 'void').map(
+    row => row.id,
+  )
   if (!voided.length) return null
-  const { data } = await client.from('rn_payments').select('invoice_id, method, amount, reference').in('invoice_id', voided)
-    .order('created_at', { ascending: false }).limit(1)
+  const { data } = await client
+    .from('rn_payments')
+    .select('invoice_id, method, amount, reference')
+    .in('invoice_id', voided)
+    .order('created_at', { ascending: false })
+    .limit(1)
   return data?.[0] ?? null
 }
 

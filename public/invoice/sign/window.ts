@@ -33,10 +33,15 @@ export async function openSign(seen: Doc): Promise<void> {
   SIGN_FOR = doc
   isBehind = false
   box.wipe(doc.received_by)
-  $('signSub').textContent = `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
+  $('signSub').textContent =
+    `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
   void loadSignNames(doc)
   void drawSignDocs(doc)
-  drawPayment(doc, lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0), terms)
+  drawPayment(
+    doc,
+    lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0),
+    terms,
+  )
   markClean('mSign')
   openModal('mSign')
 }
@@ -89,10 +94,15 @@ async function sign(doc: Doc, drawn: Ink): Promise<Signed | null> {
   const [unpaid, added] = await Promise.all([taking && recordPayment(doc, taking), name && rememberSigner(doc, name)])
   const saved = drawn.signature ? 'Signed.' : 'Recorded — signed on the printed copy.'
   return {
-    doc, taking, unpaid,
+    doc,
+    taking,
+    unpaid,
     ids: [doc.id, ...others.filter(id => along.landed.some(one => one.id === id))],
     words: `${saved} Submit commits it.${added && ` ${added}`}`,
-    remark: along.landed.length < others.length ? 'One of the other documents changed under you — open it and sign it there.' : '',
+    remark:
+      along.landed.length < others.length
+        ? 'One of the other documents changed under you — open it and sign it there.'
+        : '',
   }
 }
 
@@ -105,8 +115,12 @@ async function goOn(signed: Signed, submit: boolean): Promise<void> {
   if (page.SHOWING === doc) await changed('doc')
   const remarks = [unpaid?.why, remark].filter(Boolean).join(' ')
   if (submit && !unpaid?.again) return submitAll(ids, remarks)
-  say(html`${unpaid ? 'Signed.' : words}${remarks && html` <span class="gold">${remarks}</span>`}${
-    unpaid?.again && html` <button type="button" id="payAgain" class="btn sm">Try again</button>`}`, 'ok')
+  say(
+    html`${unpaid ? 'Signed.' : words}${remarks && html` <span class="gold">${remarks}</span>`}${
+      unpaid?.again && html` <button type="button" id="payAgain" class="btn sm">Try again</button>`
+    }`,
+    'ok',
+  )
   document.getElementById('payAgain')?.addEventListener('click', () => void payAgain(signed, submit), { once: true })
 }
 
@@ -129,7 +143,7 @@ async function save(how: 'pad' | 'paper', submit = false): Promise<void> {
 }
 
 async function cancel(event: MouseEvent): Promise<void> {
-  if (!await mayCancel(event, 'mSign') || !await box.mayLeave(event)) return
+  if (!(await mayCancel(event, 'mSign')) || !(await box.mayLeave(event))) return
   const [doc, paid] = [SIGN_FOR, paidNow()]
   close()
   if (isBehind && doc) await lookAfter(doc, paid)
@@ -144,7 +158,17 @@ async function lookAfter(doc: Doc, paid: Paid | null): Promise<void> {
   if (now === before) return addEventListener('rn-data-again', () => void lookAfter(doc, paid), { once: true })
   if (now?.id !== doc.id || !isOwnInk(now)) return
   const unpaid = paid && { why: 'The signature saved but the payment did not.', again: true }
-  await goOn({ doc: now, ids: [now.id], words: 'Signed. Submit commits it.', taking: paid && takingOf(paid), unpaid, remark: '' }, false)
+  await goOn(
+    {
+      doc: now,
+      ids: [now.id],
+      words: 'Signed. Submit commits it.',
+      taking: paid && takingOf(paid),
+      unpaid,
+      remark: '',
+    },
+    false,
+  )
 }
 
 export function wireSign(): void {

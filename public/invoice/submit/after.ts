@@ -21,10 +21,11 @@ async function submitOne(id: string): Promise<Doc | HeldBack> {
     ])
     const error = answers[0].error ?? answers[1].error
     const named = page.ROWS.find(row => row.id === id)
-    if (error) return { why: `Could not submit ${named ? `the ${rnDocName(named)}` : 'the other document'}: ${error.message}` }
+    if (error)
+      return { why: `Could not submit ${named ? `the ${rnDocName(named)}` : 'the other document'}: ${error.message}` }
     ;[doc, lines] = [answers[0].data, answers[1].data]
   }
-  return await issueDoc(doc!, lines!) ?? doc!
+  return (await issueDoc(doc!, lines!)) ?? doc!
 }
 
 /** The first document that is held back says why, on its own page, and those behind it wait. `remark` is said with whatever comes of it. */
@@ -73,7 +74,10 @@ function offerUndo(docs: Doc[]): void {
   const label = more.length
     ? `Submitted ${docs.length} documents${numbers && `: ${numbers}`}.`
     : `Submitted ${rnDocName(first)}.`
-  rnOfferUndo(label, rnViewUrl({ t: page.TERR?.id ?? first.territory_id, i: first.id, more: more.map(({ id }) => id).join(',') }))
+  rnOfferUndo(
+    label,
+    rnViewUrl({ t: page.TERR?.id ?? first.territory_id, i: first.id, more: more.map(({ id }) => id).join(',') }),
+  )
 }
 
 /** On a throw-away call there are several invoices, each for goods of its own. */
@@ -83,12 +87,17 @@ const goodsOf = ({ kind, product_kind }: Pick<Doc, 'kind' | 'product_kind'>) => 
 async function afterSubmit(doc: Doc, remark: string): Promise<void> {
   const [visit, { data, error }] = await Promise.all([settleVisit(doc.visit_id), readCall(doc)])
   const others = data?.filter(({ id }) => id !== doc.id) ?? []
-  const twin = others.find(one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && goodsOf(one) !== goodsOf(doc))
+  const twin = others.find(
+    one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && goodsOf(one) !== goodsOf(doc),
+  )
   const remarked = remark && html` <span class="gold">${remark}</span>`
   if (twin) {
     await Promise.all([load(), openDoc(twin.id)])
     const next = `Now the ${rnKindWord(twin.kind)} from the same call.`
-    return say(html`Submitted. Signed and on file. Email a copy is on the document if the store wants one. ${next}${remarked}`, 'ok')
+    return say(
+      html`Submitted. Signed and on file. Email a copy is on the document if the store wants one. ${next}${remarked}`,
+      'ok',
+    )
   }
   const copies = others.filter(one => one.status === 'draft' && goodsOf(one) === goodsOf(doc)).length
   const settled = visit === 'complete' ? ' All of this call’s paper is settled — the visit is complete.' : ''
@@ -104,5 +113,7 @@ async function afterSubmit(doc: Doc, remark: string): Promise<void> {
 
 export function wireSubmit(): void {
   wireCheck()
-  $('issueDoc').addEventListener('click', () => { if (page.SHOWING) void submitAll([page.SHOWING.id]) })
+  $('issueDoc').addEventListener('click', () => {
+    if (page.SHOWING) void submitAll([page.SHOWING.id])
+  })
 }

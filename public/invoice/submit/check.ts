@@ -9,7 +9,13 @@ function facts(doc: Doc, lines: Line[]): Markup {
   const sum = (figure: (line: Line) => number) => lines.reduce((total, line) => total + figure(line), 0)
   const total = sum(({ amount, qty, unit_price }) => Number(amount) || Number(qty) * Number(unit_price ?? 0))
   const rows: [string, Markup | string][] = [
-    ['Lines', `${counted(lines.length, 'line')}, ${counted(sum(({ qty }) => Number(qty)), 'unit')}`],
+    [
+      'Lines',
+      `${counted(lines.length, 'line')}, ${counted(
+        sum(({ qty }) => Number(qty)),
+        'unit',
+      )}`,
+    ],
     [doc.kind === 'credit' ? 'Credit' : 'Total', money(Math.abs(total))],
     ['Customer PO', doc.customer_po || missing('none — you can still add one after submitting')],
     ['Signed by', signedBy(doc)],
@@ -42,6 +48,8 @@ export function confirmSubmit(doc: Doc, lines: Line[], question: string, writeof
 }
 
 export function wireCheck(): void {
-  $('submitBack').addEventListener('click', async press => { if (await mayCancel(press, 'mSubmit')) answer(null) })
+  $('submitBack').addEventListener('click', async press => {
+    if (await mayCancel(press, 'mSubmit')) answer(null)
+  })
   $('submitGo').addEventListener('click', () => answer(typedIn('submitNote')))
 }

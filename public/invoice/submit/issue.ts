@@ -7,7 +7,10 @@ import { isWriteoff } from './store.ts'
 import { checkVan, type VanCheck } from './van.ts'
 
 /** Why a document was not submitted, empty when somebody went back. `moved`: it no longer stands as it was shown. */
-export interface HeldBack { why: string, moved?: boolean }
+export interface HeldBack {
+  why: string
+  moved?: boolean
+}
 
 const changedUnderYou: HeldBack = { why: CHANGED, moved: true }
 
@@ -22,10 +25,10 @@ export async function issueDoc(doc: Doc, lines: Line[]): Promise<HeldBack | null
   if (writeoff || question) {
     const note = await confirmSubmit(doc, lines, question, writeoff)
     if (note === null) return { why: '' }
-    const unsaved = writeoff && note !== (doc.notes ?? '') && await saveNote(doc, note)
+    const unsaved = writeoff && note !== (doc.notes ?? '') && (await saveNote(doc, note))
     if (unsaved) return { why: unsaved }
   }
-  return await issue(doc) ?? record(doc)
+  return (await issue(doc)) ?? record(doc)
 }
 
 /** What is missing may be what this very document took: in another tab, or by a press whose answer was lost. */
@@ -39,7 +42,8 @@ async function askVan(doc: Doc, lines: Line[]): Promise<VanCheck> {
 async function saveNote(doc: Doc, note: string): Promise<string | null> {
   const notes = note || null
   const { data, error } = await table().update({ notes }).eq('id', doc.id).select('id')
-  if (!data?.length) return `The note was not saved, so nothing was submitted${error ? `: ${error.message}` : '.'} Try Submit again.`
+  if (!data?.length)
+    return `The note was not saved, so nothing was submitted${error ? `: ${error.message}` : '.'} Try Submit again.`
   doc.notes = notes
   return null
 }
@@ -47,8 +51,12 @@ async function saveNote(doc: Doc, note: string): Promise<string | null> {
 async function issue(doc: Doc): Promise<HeldBack | null> {
   if (doc.status !== 'draft') return null
   // The time of the ink stands for the ink that was seen.
-  const { data, error, status } = await table().update({ status: 'issued' })
-    .eq('id', doc.id).eq('status', 'draft').eq('signed_at', doc.signed_at!).select('id')
+  const { data, error, status } = await table()
+    .update({ status: 'issued' })
+    .eq('id', doc.id)
+    .eq('status', 'draft')
+    .eq('signed_at', doc.signed_at!)
+    .select('id')
   const refused: HeldBack = { why: `Could not submit: ${error?.message}` }
   if (error && status) return refused
   if (!data?.length) {
@@ -56,7 +64,9 @@ async function issue(doc: Doc): Promise<HeldBack | null> {
     const now = await standing(doc.id)
     if (now?.status !== 'issued' || !sameTime(now.signed_at, doc.signed_at)) {
       if (error && (!now || now.status === 'draft')) return refused
-      return now?.status === 'draft' ? changedUnderYou : { why: 'This document is no longer a draft — reloading it.', moved: true }
+      return now?.status === 'draft'
+        ? changedUnderYou
+        : { why: 'This document is no longer a draft — reloading it.', moved: true }
     }
   }
   doc.status = 'issued'
@@ -66,5 +76,7 @@ async function issue(doc: Doc): Promise<HeldBack | null> {
 async function record(doc: Doc): Promise<HeldBack | null> {
   const held = await handOver(doc, page.ME!.id!)
   if (!held) return null
-  return held.why ? { why: `${doc.status === 'issued' ? 'Submitted. ' : ''}Marking it signed failed: ${held.why}`, moved: true } : changedUnderYou
+  return held.why
+    ? { why: `${doc.status === 'issued' ? 'Submitted. ' : ''}Marking it signed failed: ${held.why}`, moved: true }
+    : changedUnderYou
 }

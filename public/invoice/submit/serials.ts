@@ -11,13 +11,14 @@ const kinds = new Map<string, string | null>()
 const SERIAL_ASKED = new Set<string>()
 
 const unitsOf = ({ qty }: Line): number => Math.max(0, Math.floor(Number(qty)))
-const serialsOf = (line: Line): string[] => Array.from({ length: unitsOf(line) }, (_, i) => (line.serials?.[i] ?? '').trim())
+const serialsOf = (line: Line): string[] =>
+  Array.from({ length: unitsOf(line) }, (_, i) => (line.serials?.[i] ?? '').trim())
 export const serialsMissing = (lines: Line[]): boolean => lines.some(line => serialsOf(line).includes(''))
 
 /** The lines that sell machines. One written off on a throw-away account is not sold. */
 export async function equipLinesOf(doc: Doc, lines: Line[]): Promise<Line[]> {
   const sold = lines.filter(line => line.product_id && unitsOf(line))
-  if (doc.kind !== 'product' || doc.status === 'void' || !sold.length || await isWriteoff(doc.account_id)) return []
+  if (doc.kind !== 'product' || doc.status === 'void' || !sold.length || (await isWriteoff(doc.account_id))) return []
   const unknown = sold.map(line => line.product_id!).filter(id => !kinds.has(id))
   if (unknown.length) {
     const { data } = await client.from('rn_products').select('id, kind').in('id', unknown)
@@ -29,8 +30,10 @@ export async function equipLinesOf(doc: Doc, lines: Line[]): Promise<Line[]> {
 function machineRows(line: Line, at: number): Markup {
   const serials = serialsOf(line)
   return html`<h3><span class="mono">${line.part_no}</span> ${line.description}${serials.length > 1 && ` · ${serials.length} machines`}</h3>
-    <div class="fields">${serials.map((serial, i) => html`<label class="f">${serials.length > 1 ? `Machine ${i + 1}` : 'Serial'}
-      <input data-line="${at}" value="${serial}" autocomplete="off" autocapitalize="characters" autocorrect="off" spellcheck="false"></label>`)}</div>`
+    <div class="fields">${serials.map(
+      (serial, i) => html`<label class="f">${serials.length > 1 ? `Machine ${i + 1}` : 'Serial'}
+      <input data-line="${at}" value="${serial}" autocomplete="off" autocapitalize="characters" autocorrect="off" spellcheck="false"></label>`,
+    )}</div>`
 }
 
 const boxes = () => [...$('serialRows').querySelectorAll('input')]
@@ -42,8 +45,9 @@ let settle: (saved: boolean) => void = () => {}
 export function askSerials(lines: Line[]): Promise<boolean> {
   machines = lines
   const n = lines.reduce((sum, line) => sum + unitsOf(line), 0)
-  $('serialSub').textContent = `This invoice sells ${counted(n, 'machine')}. Read each serial off the machine. `
-    + 'They are saved on the invoice and go onto the account\'s equipment when it is signed.'
+  $('serialSub').textContent =
+    `This invoice sells ${counted(n, 'machine')}. Read each serial off the machine. ` +
+    "They are saved on the invoice and go onto the account's equipment when it is signed."
   draw($('serialRows'), html`${lines.map(machineRows)}`)
   tell('serialMsg', '')
   openModal('mSerial')
@@ -59,7 +63,9 @@ export function askSerials(lines: Line[]): Promise<boolean> {
 /** Answers why not everything was saved. What was written before stays. */
 async function writeSerials(): Promise<string | null> {
   for (const [at, line] of machines.entries()) {
-    const typed = boxes().filter(box => box.dataset.line === String(at)).map(box => box.value.trim())
+    const typed = boxes()
+      .filter(box => box.dataset.line === String(at))
+      .map(box => box.value.trim())
     const stored = serialsOf(line)
     if (typed.every((serial, i) => serial === stored[i])) continue
     const serials = typed.some(Boolean) ? typed : null
@@ -100,7 +106,9 @@ export function wireSerials(): void {
   whenChanged(['doc'], () => void drawSerials(true))
   whenChanged(['paper'], () => void drawSerials(false))
   $('serialsBtn').addEventListener('click', () => void equipLinesOf(page.SHOWING!, page.LINES).then(askSerials))
-  $('serialSkip').addEventListener('click', async press => { if (await mayCancel(press, 'mSerial')) settle(false) })
+  $('serialSkip').addEventListener('click', async press => {
+    if (await mayCancel(press, 'mSerial')) settle(false)
+  })
   $('serialSave').addEventListener('click', () => void save())
   $('serialRows').addEventListener('keydown', event => {
     if (event.key !== 'Enter') return

@@ -2,7 +2,10 @@
 import type { Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 
-export type StoreSettings = Pick<Row<'rn_account_settings'>, 'pay_method' | 'terms' | 'account_type_id' | 'internal_kind'>
+export type StoreSettings = Pick<
+  Row<'rn_account_settings'>,
+  'pay_method' | 'terms' | 'account_type_id' | 'internal_kind'
+>
 
 const known = new Map<string, StoreSettings | null>()
 
@@ -10,8 +13,11 @@ const known = new Map<string, StoreSettings | null>()
 export async function settingsOf(account: string | null): Promise<StoreSettings | null> {
   if (!account) return null
   if (!known.has(account)) {
-    const { data, error } = await client.from('rn_account_settings')
-      .select('pay_method, terms, account_type_id, internal_kind').eq('account_id', account).maybeSingle()
+    const { data, error } = await client
+      .from('rn_account_settings')
+      .select('pay_method, terms, account_type_id, internal_kind')
+      .eq('account_id', account)
+      .maybeSingle()
     if (error) return null
     known.set(account, data)
   }
@@ -19,4 +25,5 @@ export async function settingsOf(account: string | null): Promise<StoreSettings 
 }
 
 /** Whether the territory writes goods off there. */
-export const isWriteoff = async (account: string | null): Promise<boolean> => (await settingsOf(account))?.internal_kind === 'writeoff'
+export const isWriteoff = async (account: string | null): Promise<boolean> =>
+  (await settingsOf(account))?.internal_kind === 'writeoff'

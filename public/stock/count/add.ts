@@ -11,8 +11,12 @@ export function addCountLine(): void {
   if (!typed) return
   const product = prodOf(typed)
   if (!product) {
-    return tell('addMsg', isShared(typed) ? `More than one product answers to “${typed}”. Type the full part number.`
-      : `No product called “${typed}”. Check the number, or add it in the catalogue first.`)
+    return tell(
+      'addMsg',
+      isShared(typed)
+        ? `More than one product answers to “${typed}”. Type the full part number.`
+        : `No product called “${typed}”. Check the number, or add it in the catalogue first.`,
+    )
   }
   const { part_no } = product
   const there = page.ROWS.find(line => keyOf(line.part_no) === keyOf(part_no))

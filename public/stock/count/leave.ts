@@ -32,7 +32,9 @@ function makeQuestion(): HTMLElement {
 export async function askLeaveCount(): Promise<Answer> {
   const layer = document.getElementById('countAsk') ?? makeQuestion()
   const [n, { word }] = [countTyped(), MODES[page.COUNT_MODE]]
-  draw(layer.firstElementChild!, html`
+  draw(
+    layer.firstElementChild!,
+    html`
     <h2 id="countAskTitle">Post this ${word} before you leave?</h2>
     <p id="countAskText"><b>${counted(n, 'line')} ${n === 1 ? 'has' : 'have'} a number typed</b> and nothing is posted yet.
       Leaving this sheet loses what you typed — it is not kept anywhere.</p>
@@ -40,12 +42,15 @@ export async function askLeaveCount(): Promise<Answer> {
       <button type="button" class="btn" value="stay">Keep counting</button>
       <button type="button" class="btn leave" value="leave">Leave without posting</button>
       <button type="button" class="btn go" value="post">Post the ${word}</button>
-    </div>`)
+    </div>`,
+  )
   const behind = document.querySelectorAll<HTMLElement>('body > :is(header, .wrap)')
   for (const part of behind) part.inert = true
   layer.style.display = ''
   layer.querySelector<HTMLElement>('[value=post]')!.focus({ preventScroll: true })
-  const answer = await new Promise<Answer>(resolve => { COUNT_ASK = resolve })
+  const answer = await new Promise<Answer>(resolve => {
+    COUNT_ASK = resolve
+  })
   COUNT_ASK = null
   layer.style.display = 'none'
   for (const part of behind) part.inert = false
@@ -69,7 +74,7 @@ export async function leaveCount(): Promise<boolean> {
 }
 
 async function leaveToHand(): Promise<void> {
-  if (await leaveCount() && countOpen()) exitCount()
+  if ((await leaveCount()) && countOpen()) exitCount()
 }
 
 /** Answers false where the sheet stays for now. */
@@ -81,7 +86,7 @@ function goBack(): boolean {
 }
 
 async function follow(link: HTMLAnchorElement): Promise<void> {
-  if (!await leaveCount()) return
+  if (!(await leaveCount())) return
   page.COUNT_LEAVING = true
   // What a receipt has come to is read on the page that follows.
   rnReturnTo(link.href, $('stockMsg').textContent)
@@ -91,7 +96,11 @@ async function follow(link: HTMLAnchorElement): Promise<void> {
 const isCovered = () => !!document.querySelector('.ask:not([style*=none]), .modal.on')
 
 export function wireLeave(): void {
-  rnBackLayer(() => !!COUNT_ASK, () => COUNT_ASK!('stay'), false)
+  rnBackLayer(
+    () => !!COUNT_ASK,
+    () => COUNT_ASK!('stay'),
+    false,
+  )
   rnBackLayer(() => countOpen() && !isCovered(), goBack)
   $('countCancel').addEventListener('click', () => void leaveToHand())
   $('crumbCount').addEventListener('click', event => {
@@ -99,14 +108,22 @@ export function wireLeave(): void {
     event.preventDefault()
     void leaveToHand()
   })
-  addEventListener('click', event => {
-    const link = countDirty() || isPosting() ? linkAway(event) : null
-    if (!link) return
-    event.preventDefault()
-    event.stopPropagation()
-    void follow(link)
-  }, true)
-  addEventListener('beforeunload', event => { if (countDirty() && !page.COUNT_LEAVING) event.preventDefault() })
+  addEventListener(
+    'click',
+    event => {
+      const link = countDirty() || isPosting() ? linkAway(event) : null
+      if (!link) return
+      event.preventDefault()
+      event.stopPropagation()
+      void follow(link)
+    },
+    true,
+  )
+  addEventListener('beforeunload', event => {
+    if (countDirty() && !page.COUNT_LEAVING) event.preventDefault()
+  })
   // The browser may bring the page back as it was left.
-  addEventListener('pageshow', () => { page.COUNT_LEAVING = false })
+  addEventListener('pageshow', () => {
+    page.COUNT_LEAVING = false
+  })
 }

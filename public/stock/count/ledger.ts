@@ -13,7 +13,7 @@ export interface Entry {
   /** What a row changes. */
   due: (row: CountRow) => number
   /** What its movement tells besides. */
-  about?: (row: CountRow, moved: number) => { counted: number | null, expected: number }
+  about?: (row: CountRow, moved: number) => { counted: number | null; expected: number }
 }
 
 interface Paper {
@@ -33,8 +33,8 @@ const docs = () => client.from('rn_stock_docs')
 /** A document that has moved something stays. */
 const takeBack = () => docs().delete().eq('id', paper.id).select('id')
 
-export const inWords = ({ status, error }: { status: number, error: { message: string } | null }): string =>
-  (status ? error!.message : `${error!.message}. Press again when you are back in signal: nothing is written twice.`)
+export const inWords = ({ status, error }: { status: number; error: { message: string } | null }): string =>
+  status ? error!.message : `${error!.message}. Press again when you are back in signal: nothing is written twice.`
 
 /** Answers why the ledger does not have all of it yet. */
 export async function enter(entry: Entry): Promise<string | null> {
@@ -47,7 +47,14 @@ export async function enter(entry: Entry): Promise<string | null> {
   }
   Object.assign(paper, { isBegun: true, isDue: page.ROWS.some(row => entry.due(row) !== 0) })
   const made = await docs().insert({
-    id: paper.id, distributor_id, location_id, kind: entry.kind, status: 'posted', created_by: page.ME!.id, posted_at: new Date().toISOString(), notes: entry.notes,
+    id: paper.id,
+    distributor_id,
+    location_id,
+    kind: entry.kind,
+    status: 'posted',
+    created_by: page.ME!.id,
+    posted_at: new Date().toISOString(),
+    notes: entry.notes,
   })
   if (made.error && made.error.code !== '23505') return inWords(made)
   const why = await move(entry, again)
@@ -60,7 +67,9 @@ async function move(entry: Entry, again: boolean): Promise<string | null> {
   const { id: stock_doc_id, moves } = paper
   const moved = new Map<string, number>()
   if (again) {
-    const there = await rnFetchAll(() => client.from('rn_stock_moves').select('part_no, qty').eq('stock_doc_id', stock_doc_id))
+    const there = await rnFetchAll(() =>
+      client.from('rn_stock_moves').select('part_no, qty').eq('stock_doc_id', stock_doc_id),
+    )
     if (!isLive(there)) return there.error?.message ?? 'no signal'
     for (const { part_no, qty } of there.data) moved.set(keyOf(part_no), (moved.get(keyOf(part_no)) ?? 0) + Number(qty))
   }
@@ -71,13 +80,26 @@ async function move(entry: Entry, again: boolean): Promise<string | null> {
     if (!qty) return []
     const mark = `${key} ${before}`
     if (!moves.has(mark)) moves.set(mark, crypto.randomUUID())
-    return [{
-      id: moves.get(mark)!, distributor_id, location_id, product_id: prodOf(row.part_no)?.id ?? null, part_no: row.part_no, qty,
-      reason: entry.reason, stock_doc_id, created_by: page.ME!.id!, ...entry.about?.(row, before),
-    }]
+    return [
+      {
+        id: moves.get(mark)!,
+        distributor_id,
+        location_id,
+        product_id: prodOf(row.part_no)?.id ?? null,
+        part_no: row.part_no,
+        qty,
+        reason: entry.reason,
+        stock_doc_id,
+        created_by: page.ME!.id!,
+        ...entry.about?.(row, before),
+      },
+    ]
   })
   if (!missing.length) return null
-  const written = await client.from('rn_stock_moves').upsert(missing, { onConflict: 'id', ignoreDuplicates: true }).select('id')
+  const written = await client
+    .from('rn_stock_moves')
+    .upsert(missing, { onConflict: 'id', ignoreDuplicates: true })
+    .select('id')
   if (written.error) {
     // A document that moves nothing would tell of a count that never was.
     if (written.status) await takeBack()

@@ -23,26 +23,42 @@ export const MODES: Record<CountMode, Mode> = {
   count: {
     title: 'Count inventory',
     sub: html`Type what you actually have. <b>Leave a line blank if you did not count it</b> — blank means untouched, not zero.`,
-    heads: ['Expected', 'Counted', 'Difference'], totals: ['counted', 'net units'], post: 'Post the count', crumb: 'Count', word: 'count',
+    heads: ['Expected', 'Counted', 'Difference'],
+    totals: ['counted', 'net units'],
+    post: 'Post the count',
+    crumb: 'Count',
+    word: 'count',
     outcome: (expected, typed) => signed(exactly(typed - expected)),
   },
   transfer: {
     title: 'Transfer to another territory',
     sub: html`Type how many of each part <b>leave this van for the other one</b>. Leave a line blank if none of it goes. Both vans move in one step.`,
-    heads: ['On hand', 'Sending', 'After'], totals: ['lines', 'units sent'], post: 'Post the transfer', crumb: 'Transfer', word: 'transfer',
+    heads: ['On hand', 'Sending', 'After'],
+    totals: ['lines', 'units sent'],
+    post: 'Post the transfer',
+    crumb: 'Transfer',
+    word: 'transfer',
     outcome: (expected, typed) => tidy(expected - typed),
   },
   receive: {
     title: 'Receive stock',
     sub: html`Type how many of each part <b>arrived from the supplier</b>. Leave a line blank if nothing came for it.`,
-    heads: ['On hand', 'Arrived', 'After'], totals: ['lines', 'units arrived'], post: 'Post the receipt', crumb: 'Receive', word: 'receipt',
+    heads: ['On hand', 'Arrived', 'After'],
+    totals: ['lines', 'units arrived'],
+    post: 'Post the receipt',
+    crumb: 'Receive',
+    word: 'receipt',
     outcome: (expected, typed) => tidy(expected + typed),
   },
   order: {
     title: 'Receive the stock order',
     sub: html`Each line starts at what was asked for. <b>Correct any line that came up short</b>, or type 0 for one that did not come at all.
       Posting puts what arrived on the shelf, and every approved special order whose part arrived goes onto its rep's load ticket.`,
-    heads: ['Asked', 'Arrived', 'Short'], totals: ['lines', 'units arrived'], post: 'Post the receipt', crumb: 'Receive the stock order', word: 'receipt',
+    heads: ['Asked', 'Arrived', 'Short'],
+    totals: ['lines', 'units arrived'],
+    post: 'Post the receipt',
+    crumb: 'Receive the stock order',
+    word: 'receipt',
     outcome(expected, typed) {
       const over = exactly(typed - expected)
       return over < 0 ? `${tidy(-over)} short` : over > 0 ? `+${tidy(over)} over` : ''

@@ -32,9 +32,12 @@ export async function postCount(): Promise<void> {
   const m = page.ROWS.filter(row => differenceOf(row) !== 0).length
   if (!n) return say('Nothing counted yet.')
   const what = `${counted(n, 'line')} counted, ${m} ${m === 1 ? 'differs' : 'differ'} from what the ledger expected.`
-  if (!await rnConfirm(['Post this count?', what, untouched].join('\n\n'), { ok: 'Post' })) return
+  if (!(await rnConfirm(['Post this count?', what, untouched].join('\n\n'), { ok: 'Post' }))) return
   await post({
-    kind: 'count', reason: 'count', notes: `${n} counted, ${m} adjusted`, due: differenceOf,
+    kind: 'count',
+    reason: 'count',
+    notes: `${n} counted, ${m} adjusted`,
+    due: differenceOf,
     about: (row, moved) => ({ counted: numberIn(row.counted), expected: exactly(row.expected + moved) }),
   })
 }
@@ -46,9 +49,10 @@ export async function postReceipt(): Promise<void> {
   const units = exactly(page.ROWS.reduce((sum, row) => sum + arrived(row), 0))
   if (!n) return say('Nothing arrived yet — type what came in.')
   const what = `${counted(n, 'line')}, ${tidy(units)} ${units === 1 ? 'unit' : 'units'} onto ${page.LOC!.name || 'the warehouse'}.`
-  if (!await rnConfirm(['Post this receipt?', what, untouched].join('\n\n'), { ok: 'Post' })) return
+  if (!(await rnConfirm(['Post this receipt?', what, untouched].join('\n\n'), { ok: 'Post' }))) return
   const notes = `${counted(n, 'line')}, ${tidy(units)} units received`
-  if (await post({ kind: 'receipt', reason: 'purchase', notes, due: arrived })) tell('stockMsg', `Received ${counted(n, 'line')}, ${tidy(units)} units.`, 'ok')
+  if (await post({ kind: 'receipt', reason: 'purchase', notes, due: arrived }))
+    tell('stockMsg', `Received ${counted(n, 'line')}, ${tidy(units)} units.`, 'ok')
 }
 
 export function wirePost(): void {

@@ -11,7 +11,10 @@ export const postsBy = (mode: CountMode, act: () => Promise<void>): void => void
 /** What is no number would count as nothing, and be gone with the sheet. */
 async function act(): Promise<void> {
   const odd = page.ROWS.filter(({ counted }) => counted.trim() && numberIn(counted) === null)
-  if (odd.length) return say(`No number is typed for ${odd.map(({ part_no }) => billOf(part_no)).join(', ')} — correct it, or empty the box.`)
+  if (odd.length)
+    return say(
+      `No number is typed for ${odd.map(({ part_no }) => billOf(part_no)).join(', ')} — correct it, or empty the box.`,
+    )
   await acts.get(page.COUNT_MODE)!()
 }
 
@@ -19,7 +22,10 @@ let underWay: Promise<void> | null = null
 export const isPosting = (): boolean => !!underWay
 
 /** Ends when the sheet has been posted, or has said why not. A second press joins the first. */
-export const postSheet = (): Promise<void> => underWay ??= act().finally(() => { underWay = null })
+export const postSheet = (): Promise<void> =>
+  (underWay ??= act().finally(() => {
+    underWay = null
+  }))
 
 /** Writes what is on the sheet. Whatever were typed meanwhile would not go along. */
 export async function writing<T>(doing: string, write: () => Promise<T>): Promise<T> {

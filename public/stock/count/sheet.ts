@@ -11,9 +11,12 @@ import { MODES, signed } from './modes.ts'
 export const say = (words: string, tone?: 'ok' | 'busy'): void => tell('countMsg', words, tone)
 
 /** What a figure comes to, and whether it is another one than the ledger's. */
-function outcome({ expected, counted }: CountRow): { words: string, differs: boolean } {
+function outcome({ expected, counted }: CountRow): { words: string; differs: boolean } {
   const typed = numberIn(counted)
-  return { words: typed === null ? '' : MODES[page.COUNT_MODE].outcome(expected, typed), differs: typed !== null && exactly(typed - expected) !== 0 }
+  return {
+    words: typed === null ? '' : MODES[page.COUNT_MODE].outcome(expected, typed),
+    differs: typed !== null && exactly(typed - expected) !== 0,
+  }
 }
 
 function row(line: CountRow, i: number): Markup {
@@ -29,7 +32,9 @@ function row(line: CountRow, i: number): Markup {
 export function renderCount(): void {
   const sought = boxOf('q').value.trim().toLowerCase()
   const names = (part: string) => [part, billOf(part), prodOf(part)?.short ?? '', nameOf(part)]
-  const shown = page.ROWS.map((line, i) => ({ line, i })).filter(({ line }) => !sought || names(line.part_no).some(name => name.toLowerCase().includes(sought)))
+  const shown = page.ROWS.map((line, i) => ({ line, i })).filter(
+    ({ line }) => !sought || names(line.part_no).some(name => name.toLowerCase().includes(sought)),
+  )
   draw($('countRows'), html`${shown.map(({ line, i }) => row(line, i))}`)
   $('countTable').hidden = !shown.length
   $('countNone').hidden = shown.length > 0
@@ -42,7 +47,7 @@ export function countTotals(): void {
   const isCount = page.COUNT_MODE === 'count'
   const typed = page.ROWS.flatMap(({ expected, counted }) => {
     const figure = numberIn(counted)
-    return figure === null || !isCount && figure <= 0 ? [] : [isCount ? exactly(figure - expected) : figure]
+    return figure === null || (!isCount && figure <= 0) ? [] : [isCount ? exactly(figure - expected) : figure]
   })
   const sum = typed.reduce((total, figure) => total + figure, 0)
   $('cDone').textContent = String(typed.length)

@@ -15,14 +15,31 @@ async function readShelves() {
     const every = client.from('accounts').select('id')
     return page.WH ? every : every.eq('territory_id', page.TERR!.id)
   })
-  const shelves = await Promise.all(lots(stores.data).map(some => rnFetchAll(() => client.from('rn_account_products')
-    .select('part_no, service_label').eq('active', true).in('account_id', some.map(({ id }) => id)))))
-  return { lines: shelves.flatMap(({ data }) => data), error: [stores, ...shelves].find(({ error }) => error)?.error ?? null }
+  const shelves = await Promise.all(
+    lots(stores.data).map(some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_account_products')
+          .select('part_no, service_label')
+          .eq('active', true)
+          .in(
+            'account_id',
+            some.map(({ id }) => id),
+          ),
+      ),
+    ),
+  )
+  return {
+    lines: shelves.flatMap(({ data }) => data),
+    error: [stores, ...shelves].find(({ error }) => error)?.error ?? null,
+  }
 }
 
 function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves>>['lines']): CountRow[] {
   const aboard = mode === 'transfer' ? page.HAND.filter(({ on_hand }) => on_hand > 0) : page.HAND
-  const rows = new Map(aboard.map(({ part_no, on_hand }) => [keyOf(part_no), { part_no, expected: on_hand, counted: '' }]))
+  const rows = new Map(
+    aboard.map(({ part_no, on_hand }) => [keyOf(part_no), { part_no, expected: on_hand, counted: '' }]),
+  )
   for (const { part_no, service_label } of shelves) {
     const key = keyOf(part_no)
     // What was never on the van can't leave it.
@@ -42,7 +59,8 @@ export async function startCount(mode: CountMode = 'count'): Promise<void> {
   if (why) return tell('stockMsg', `Could not read the stock: ${why}`)
   if (!isShowing('hand')) return
   openSheet(mode, rowsFor(mode, shelves.lines))
-  if (shelves.error && mode !== 'transfer') say(`The shelves could not be read, so only what has been on board is listed: ${shelves.error.message}`)
+  if (shelves.error && mode !== 'transfer')
+    say(`The shelves could not be read, so only what has been on board is listed: ${shelves.error.message}`)
   else if ('words' in earlier) say(earlier.words, 'ok')
 }
 

@@ -15,26 +15,37 @@ function say(words: string, isGood: boolean): void {
 
 /** The list may have been drawn anew while a level was written, with the one before. */
 function showLevel(typed: HTMLInputElement, part: string): void {
-  const box = typed.isConnected ? null : $('handRows').querySelector<HTMLInputElement>(`[data-part="${CSS.escape(part)}"] [data-level]`)
+  const box = typed.isConnected
+    ? null
+    : $('handRows').querySelector<HTMLInputElement>(`[data-part="${CSS.escape(part)}"] [data-level]`)
   if (box && box !== document.activeElement) box.value = tidy(page.PAR.get(keyOf(part))?.par)
 }
 
 const table = () => client.from('rn_van_par')
 const rowFor = (part_no: string, par: number) => ({
-  distributor_id: page.LOC!.distributor_id, location_id: page.LOC!.id, part_no, par, updated_by: page.ME!.id!, updated_at: new Date().toISOString(),
+  distributor_id: page.LOC!.distributor_id,
+  location_id: page.LOC!.id,
+  part_no,
+  par,
+  updated_by: page.ME!.id!,
+  updated_at: new Date().toISOString(),
 })
 
 async function clear(part: string): Promise<void> {
   const level = page.PAR.get(keyOf(part))
   if (!level) return
-  const why = await removal(await table().delete().eq('id', level.id).select('id'), 1, () => table().select('id').eq('id', level.id))
+  const why = await removal(await table().delete().eq('id', level.id).select('id'), 1, () =>
+    table().select('id').eq('id', level.id),
+  )
   if (why) return say(`Could not clear the stock level: ${why}`, false)
   page.PAR.delete(keyOf(part))
   say(`No stock level on ${part} now.`, true)
 }
 
 async function write(part: string, par: number): Promise<void> {
-  const answer = await table().upsert(rowFor(part, par), { onConflict: 'location_id,part_no' }).select('id, part_no, par')
+  const answer = await table()
+    .upsert(rowFor(part, par), { onConflict: 'location_id,part_no' })
+    .select('id, part_no, par')
   const why = refusal(answer)
   if (why) return say(`Could not save the stock level: ${why}`, false)
   page.PAR.set(keyOf(part), answer.data![0]!)
@@ -44,7 +55,7 @@ async function write(part: string, par: number): Promise<void> {
 async function typed(box: HTMLInputElement): Promise<void> {
   const part = canonOf(box.closest<HTMLElement>('[data-part]')!.dataset.part!)
   const par = numberIn(box.value)
-  if (par === null && !box.validity.badInput || par !== null && par >= 0) {
+  if ((par === null && !box.validity.badInput) || (par !== null && par >= 0)) {
     await (par === null ? clear(part) : write(part, par))
     return showLevel(box, part)
   }
@@ -59,14 +70,23 @@ async function setAll(): Promise<void> {
   const aboard = page.HAND.filter(({ on_hand }) => on_hand > 0)
   if (!aboard.length) return
   const had = aboard.filter(({ part_no }) => page.PAR.has(keyOf(part_no))).length
-  const goes = await rnConfirm([
-    'Set the stock levels from what is on board?',
-    `${counted(aboard.length, 'part')} with stock: each one's stock level becomes today's on-hand quantity${
-      had ? `, replacing the ${counted(had, 'stock level')} already set on them` : ''}. Parts at zero are left as they are.`,
-    'Restock on the load ticket then brings the van back to these numbers.',
-  ].join('\n\n'), { ok: 'Set the stock levels' })
+  const goes = await rnConfirm(
+    [
+      'Set the stock levels from what is on board?',
+      `${counted(aboard.length, 'part')} with stock: each one's stock level becomes today's on-hand quantity${
+        had ? `, replacing the ${counted(had, 'stock level')} already set on them` : ''
+      }. Parts at zero are left as they are.`,
+      'Restock on the load ticket then brings the van back to these numbers.',
+    ].join('\n\n'),
+    { ok: 'Set the stock levels' },
+  )
   if (!goes) return
-  const answer = await table().upsert(aboard.map(({ part_no, on_hand }) => rowFor(part_no, on_hand)), { onConflict: 'location_id,part_no' }).select('id, part_no, par')
+  const answer = await table()
+    .upsert(
+      aboard.map(({ part_no, on_hand }) => rowFor(part_no, on_hand)),
+      { onConflict: 'location_id,part_no' },
+    )
+    .select('id, part_no, par')
   const problem = refusal(answer, aboard.length)
   for (const level of answer.data ?? []) page.PAR.set(keyOf(level.part_no), level)
   renderHand()

@@ -12,8 +12,11 @@ function row({ part_no, on_hand, last_moved }: OnHand): Markup {
   return html`<tr data-part="${part_no}">
     <td class="mono">${bill}</td><td>${nameOf(part_no)}</td><td class="contains" title="${contains}">${contains}</td>
     <td class="n${on_hand < 0 && ' bad'}">${tidy(on_hand)}</td><td class="moved muted">${last_moved && rnIsoOf(new Date(last_moved))}</td>
-    ${!page.WH && html`<td class="n level"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-level value="${tidy(level)}"
-      placeholder="none" title="Stock level for ${bill}: what a full van carries. Blank means none." aria-label="Stock level for ${bill}"></td>`}</tr>`
+    ${
+      !page.WH &&
+      html`<td class="n level"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-level value="${tidy(level)}"
+      placeholder="none" title="Stock level for ${bill}: what a full van carries. Blank means none." aria-label="Stock level for ${bill}"></td>`
+    }</tr>`
 }
 
 /** What a shut card has to say as well. */
@@ -28,7 +31,10 @@ function countCalled(): Markup | false {
 
 export function drawHeading(): void {
   const aboard = page.HAND.filter(({ on_hand }) => on_hand > 0).length
-  draw($('handHead'), html`On hand${page.HAND.length > 0 && ` · ${counted(aboard, 'part')} on hand`} ${countCalled()} ${notices.map(notice => notice())}`)
+  draw(
+    $('handHead'),
+    html`On hand${page.HAND.length > 0 && ` · ${counted(aboard, 'part')} on hand`} ${countCalled()} ${notices.map(notice => notice())}`,
+  )
 }
 
 export function renderHand(): void {
@@ -40,14 +46,23 @@ export function renderHand(): void {
   if (found) draw($('handAnswer'), searchAnswer(query, found))
   $('handAll').hidden = !zeros && !page.HAND_ALL
   $('handAll').textContent = page.HAND_ALL ? 'On hand' : 'Show all'
-  $('handAll').title = page.HAND_ALL ? 'Only the parts with stock on the van' : `Every part this van has carried${zeros ? `, ${zeros} of them at zero` : ''}`
+  $('handAll').title = page.HAND_ALL
+    ? 'Only the parts with stock on the van'
+    : `Every part this van has carried${zeros ? `, ${zeros} of them at zero` : ''}`
   drawHeading()
-  draw($('handSub'), page.UNREAD ? html`<span class="msg">Could not read the stock: ${page.UNREAD}</span>`
-    : html`${page.HAND.length > 0 && 'What the ledger says is on board. Counted, loaded, sold and returned all add up to this.'}`)
+  draw(
+    $('handSub'),
+    page.UNREAD
+      ? html`<span class="msg">Could not read the stock: ${page.UNREAD}</span>`
+      : html`${page.HAND.length > 0 && 'What the ledger says is on board. Counted, loaded, sold and returned all add up to this.'}`,
+  )
   $('handEmpty').hidden = rows.length > 0 || !!found || !!page.UNREAD
-  draw($('handEmpty'), page.HAND.length
-    ? html`Nothing is on the van right now. <b>Show all</b> to see the ${counted(zeros, 'part')} sitting at zero.`
-    : html`Nothing has moved in this inventory yet. <b>Count it</b> to put the opening numbers in — that is the same document you will use every month.`)
+  draw(
+    $('handEmpty'),
+    page.HAND.length
+      ? html`Nothing is on the van right now. <b>Show all</b> to see the ${counted(zeros, 'part')} sitting at zero.`
+      : html`Nothing has moved in this inventory yet. <b>Count it</b> to put the opening numbers in — that is the same document you will use every month.`,
+  )
   $('handTable').hidden = !rows.length
   draw($('handRows'), html`${rows.map(row)}`)
   rnKeypad.claim($('handRows'))
@@ -61,7 +76,9 @@ export function renderHand(): void {
 const isTyping = () => !!document.activeElement?.matches('#handRows input')
 
 export function wireHand(): void {
-  whenChanged(['hand'], () => { if (!isTyping()) renderHand() })
+  whenChanged(['hand'], () => {
+    if (!isTyping()) renderHand()
+  })
   $('handQ').addEventListener('input', renderHand)
   $('handQ').addEventListener('keydown', event => {
     if (event.key !== 'Escape' || !boxOf('handQ').value) return

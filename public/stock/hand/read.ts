@@ -5,7 +5,9 @@ import { byBill, canonOf, keyOf, loadProducts } from '../parts.ts'
 import { changed, page, type OnHand } from '../state.ts'
 
 /** Two spellings of one product are one balance. */
-function merged(rows: { part_no: string | null, on_hand: number | null, last_moved: string | null }[]): Map<string, OnHand> {
+function merged(
+  rows: { part_no: string | null; on_hand: number | null; last_moved: string | null }[],
+): Map<string, OnHand> {
   const hand = new Map<string, OnHand>()
   for (const { part_no, on_hand, last_moved } of rows) {
     const part = part_no ?? ''
@@ -21,14 +23,22 @@ function merged(rows: { part_no: string | null, on_hand: number | null, last_mov
 }
 
 const load = newest(
-  (place: string) => Promise.all([
-    rnFetchAll(() => client.from('rn_stock_on_hand').select('location_id, part_no, on_hand, last_moved').eq('location_id', place), ['location_id', 'part_no']),
-    rnFetchAll(() => client.from('rn_van_par').select('id, part_no, par').eq('location_id', place), ['location_id', 'part_no']),
-    loadProducts(),
-  ]),
+  (place: string) =>
+    Promise.all([
+      rnFetchAll(
+        () =>
+          client.from('rn_stock_on_hand').select('location_id, part_no, on_hand, last_moved').eq('location_id', place),
+        ['location_id', 'part_no'],
+      ),
+      rnFetchAll(
+        () => client.from('rn_van_par').select('id, part_no, par').eq('location_id', place),
+        ['location_id', 'part_no'],
+      ),
+      loadProducts(),
+    ]),
   async ([hand, levels, unknown]) => {
     const failed = [hand, levels].find(answer => !isLive(answer))
-    page.UNREAD = failed ? failed.error?.message ?? 'no signal' : unknown?.message ?? ''
+    page.UNREAD = failed ? (failed.error?.message ?? 'no signal') : (unknown?.message ?? '')
     if (!hand.error) {
       const all = merged(hand.data)
       page.HAND = [...all.values()].sort(byBill)

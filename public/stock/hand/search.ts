@@ -12,7 +12,8 @@ export function handMatches(query: string): OnHand[] | null {
   if (!words.length) return null
   const number = bare(query)
   return page.HAND.filter(({ part_no }) => {
-    if (number && [part_no, billOf(part_no), canonOf(part_no)].some(spelling => bare(spelling).includes(number))) return true
+    if (number && [part_no, billOf(part_no), canonOf(part_no)].some(spelling => bare(spelling).includes(number)))
+      return true
     const about = `${nameOf(part_no)} ${containsOf(part_no)}`.toLowerCase()
     return words.every(word => about.includes(word))
   })
@@ -27,12 +28,16 @@ export function searchAnswer(query: string, found: OnHand[]): Markup {
     const units = aboard.reduce((sum, { on_hand }) => sum + on_hand, 0)
     const [first] = aboard
     return html`<b class="good">On the van:</b> ${aboard.length === 1 ? `${billOf(first!.part_no)} — ${tidy(first!.on_hand)}` : `${aboard.length} parts, ${tidy(units)} units`}${
-      others > 0 && ` · ${others} more ${others === 1 ? 'match' : 'matches'} with none on board`}`
+      others > 0 && ` · ${others} more ${others === 1 ? 'match' : 'matches'} with none on board`
+    }`
   }
   if (found.length) {
     const [first] = found
-    return html`${gold('None on the van.')} ${found.length === 1 ? `${billOf(first!.part_no)} has been carried before and is at ${tidy(first!.on_hand)}.`
-      : `${counted(found.length, 'part')} match, all at zero or below.`}`
+    return html`${gold('None on the van.')} ${
+      found.length === 1
+        ? `${billOf(first!.part_no)} has been carried before and is at ${tidy(first!.on_hand)}.`
+        : `${counted(found.length, 'part')} match, all at zero or below.`
+    }`
   }
   const typed = query.trim()
   const product = prodOf(typed)

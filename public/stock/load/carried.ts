@@ -9,12 +9,13 @@ import { page } from '../state.ts'
 export interface Carried {
   calls: number
   /** By the parts' keys. */
-  parts: Map<string, { part_no: string, qty: number, why: string }>
+  parts: Map<string, { part_no: string; qty: number; why: string }>
   /** Why some of it could not be read. */
   unread: string | null
 }
 
-export const readStores = () => rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', page.TERR!.id))
+export const readStores = () =>
+  rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', page.TERR!.id))
 
 const day = (date: string) => rnMidday(date).toLocaleDateString('en-US', { month: 'short', day: 'numeric' })
 
@@ -22,12 +23,15 @@ export async function carriedDemand(): Promise<Carried> {
   // Such calls are few. Which store stands on the territory now is told by the store, not by the call.
   const [stores, all] = await Promise.all([
     readStores(),
-    rnFetchAll(() => client.from('rn_visits').select('id, account_id, visit_date').eq('status', 'open').eq('carried_by_rep', true)),
+    rnFetchAll(() =>
+      client.from('rn_visits').select('id, account_id, visit_date').eq('status', 'open').eq('carried_by_rep', true),
+    ),
   ])
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
   const visits = new Map(all.data.filter(({ account_id }) => names.has(account_id)).map(visit => [visit.id, visit]))
-  const lines = await forIds([...visits.keys()], some => rnFetchAll(() => client.from('rn_visit_lines')
-    .select('visit_id, part_no, ordered').in('visit_id', some)))
+  const lines = await forIds([...visits.keys()], some =>
+    rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, part_no, ordered').in('visit_id', some)),
+  )
   const parts: Carried['parts'] = new Map()
   for (const { visit_id, part_no, ordered } of lines.data) {
     const qty = Number(ordered)
@@ -35,7 +39,10 @@ export async function carriedDemand(): Promise<Carried> {
     const { account_id, visit_date } = visits.get(visit_id)!
     const why = `${names.get(account_id) || 'an account'} ordered ${tidy(qty)} on ${day(visit_date)} — you are carrying it`
     const part = parts.get(keyOf(part_no))
-    parts.set(keyOf(part_no), part ? { ...part, qty: part.qty + qty, why: `${part.why} · ${why}` } : { part_no, qty, why })
+    parts.set(
+      keyOf(part_no),
+      part ? { ...part, qty: part.qty + qty, why: `${part.why} · ${why}` } : { part_no, qty, why },
+    )
   }
   return { calls: visits.size, parts, unread: (stores.error ?? all.error ?? lines.error)?.message ?? null }
 }

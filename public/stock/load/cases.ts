@@ -25,14 +25,19 @@ export function caseCellHtml({ cq }: Pick<LoadLine, 'cq'>, value: string): Marku
   const isBlank = !value.trim()
   const down = isBlank ? null : roundToCase(figure(value), cq, -1)
   const up = isBlank ? cq : roundToCase(figure(value), cq, 1)!
-  const downTitle = down === null ? 'Nothing to take off' : down ? `Down to ${casesIn(down, cq)}` : 'Down to nothing — takes the line off'
+  const downTitle =
+    down === null
+      ? 'Nothing to take off'
+      : down
+        ? `Down to ${casesIn(down, cq)}`
+        : 'Down to nothing — takes the line off'
   const arrows = html`${arrow(-1, down, downTitle)}${arrow(1, up, `Up to ${casesIn(up, cq)}`)}`
   return html`<div class="cases"><span class="note">${caseNote(cq, value)}</span>${arrows}</div>`
 }
 
 /** Up to half a case rides loose; anything more fills the last one. */
 export const halfCaseUp = (qty: number, size: number | null): number =>
-  (size && size >= 2 && qty > size / 2 ? Math.ceil(qty / size) * size : Math.ceil(qty))
+  size && size >= 2 && qty > size / 2 ? Math.ceil(qty / size) * size : Math.ceil(qty)
 
 /** What to ask for where that much of a part is lacking. */
 export function requestFor(part: string, need: number, size = caseOf(part)): string {

@@ -14,7 +14,9 @@ import { wireWaiting } from './waiting.ts'
 
 export function wireLoad(): void {
   for (const wire of [wireWaiting, wireLines, wirePicker, wireLeaving]) wire()
-  wirePadding(() => { if (!isReceiving()) void suggestLoad() })
+  wirePadding(() => {
+    if (!isReceiving()) void suggestLoad()
+  })
   $('loadBtn').addEventListener('click', () => void startLoad())
   $('loadSuggest').addEventListener('click', () => void suggestLoad())
   $('loadRestock').addEventListener('click', () => void restockLoad())

@@ -9,50 +9,81 @@ import { asking } from '../views.ts'
 import { showLoad } from './show.ts'
 import { newLine, type LoadLine } from './ticket.ts'
 
-type OnFile = Pick<Row<'rn_stock_doc_lines'>, 'id' | 'part_no' | 'qty_requested' | 'qty_received' | 'sort' | 'note' | 'special_order_id'>
+type OnFile = Pick<
+  Row<'rn_stock_doc_lines'>,
+  'id' | 'part_no' | 'qty_requested' | 'qty_received' | 'sort' | 'note' | 'special_order_id'
+>
 
-export const readLines = (ticket: string) => client.from('rn_stock_doc_lines')
-  .select('id, part_no, qty_requested, qty_received, sort, note, special_order_id').eq('stock_doc_id', ticket).order('sort')
+export const readLines = (ticket: string) =>
+  client
+    .from('rn_stock_doc_lines')
+    .select('id, part_no, qty_requested, qty_received, sort, note, special_order_id')
+    .eq('stock_doc_id', ticket)
+    .order('sort')
 
 /** Of a load that was pulled: a full pull needs no typing. */
-export function lineOf({ id, part_no, qty_requested, qty_received, sort, note, special_order_id }: OnFile, isPulled: boolean): LoadLine {
+export function lineOf(
+  { id, part_no, qty_requested, qty_received, sort, note, special_order_id }: OnFile,
+  isPulled: boolean,
+): LoadLine {
   const [asked, received] = [Number(qty_requested), qty_received === null ? null : Number(qty_received)]
   return newLine(part_no, {
-    id, have: page.VANQTY.get(keyOf(part_no)) ?? null, cq: caseOf(part_no), request: tidy(asked),
-    received: tidy(received ?? (isPulled ? asked : null)), why: note ?? '', special: !!special_order_id, stored: { asked, received, sort },
+    id,
+    have: page.VANQTY.get(keyOf(part_no)) ?? null,
+    cq: caseOf(part_no),
+    request: tidy(asked),
+    received: tidy(received ?? (isPulled ? asked : null)),
+    why: note ?? '',
+    special: !!special_order_id,
+    stored: { asked, received, sort },
   })
 }
 
 /** How many lines a ticket was saved with, as its note says. */
 export const linesNoted = (note: string | null): number => Number(/^(\d+) lines? requested/.exec(note ?? '')?.[1] ?? 0)
 
-const neverWritten = (noted: number, isPulled: boolean) => `This ticket was saved as ${noted} lines and holds NONE — the lines were never written `
-  + '(the save that made it must have reported "Could not save the lines"). '
-  + `${isPulled ? 'Nothing was pulled against it: ' : ''}add the parts again and save, or discard it and build the load again.`
+const neverWritten = (noted: number, isPulled: boolean) =>
+  `This ticket was saved as ${noted} lines and holds NONE — the lines were never written ` +
+  '(the save that made it must have reported "Could not save the lines"). ' +
+  `${isPulled ? 'Nothing was pulled against it: ' : ''}add the parts again and save, or discard it and build the load again.`
 
 async function read(id: string): Promise<true | void> {
   const isWanted = asking()
   tell('stockMsg', '')
   const [doc, lines, unknown] = await Promise.all([
-    client.from('rn_stock_docs').select('id, status, doc_date, notes, pulled_at').eq('id', id).maybeSingle(), readLines(id), loadProducts(),
+    client.from('rn_stock_docs').select('id, status, doc_date, notes, pulled_at').eq('id', id).maybeSingle(),
+    readLines(id),
+    loadProducts(),
   ])
   if (!isWanted()) return
   if (!doc.data || unknown) {
-    return tell('stockMsg', `Could not open the ticket: ${(doc.error ?? unknown)?.message ?? 'it is not there any more'}`)
+    return tell(
+      'stockMsg',
+      `Could not open the ticket: ${(doc.error ?? unknown)?.message ?? 'it is not there any more'}`,
+    )
   }
   if (doc.data.status !== 'draft') {
     void changed('waiting')
     return tell('stockMsg', 'This load is already on your van.')
   }
   if (lines.error) {
-    return tell('stockMsg', `The ticket is there but its lines could not be read: ${lines.error.message} — try again with signal; `
-      + 'nothing on it has changed.')
+    return tell(
+      'stockMsg',
+      `The ticket is there but its lines could not be read: ${lines.error.message} — try again with signal; ` +
+        'nothing on it has changed.',
+    )
   }
   const { doc_date, notes, pulled_at } = doc.data
   const [noted, isEmpty] = [linesNoted(notes), !lines.data.length]
   page.LROWS = lines.data.map(line => lineOf(line, !!pulled_at))
   page.LOAD = {
-    id, doc_date, pulled_at, noted, isSaved: true, isFilled: !isEmpty || !!pulled_at, mode: pulled_at ? 'receive' : 'build',
+    id,
+    doc_date,
+    pulled_at,
+    noted,
+    isSaved: true,
+    isFilled: !isEmpty || !!pulled_at,
+    mode: pulled_at ? 'receive' : 'build',
     had: new Set(lines.data.map(line => line.id)),
   }
   tell('loadMsg', isEmpty && noted > 0 ? neverWritten(noted, !!pulled_at) : '')

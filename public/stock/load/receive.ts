@@ -41,17 +41,21 @@ function objection(load: Load): string | null {
   if (!load.isSaved) return 'Save the ticket first.'
   // It would count as nothing.
   const odd = $('loadRows').querySelector<HTMLElement>('[data-box]:invalid')
-  if (odd) return `What is typed for ${billOf(page.LROWS.find(({ id }) => id === odd.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} is no quantity — correct it first.`
+  if (odd)
+    return `What is typed for ${billOf(page.LROWS.find(({ id }) => id === odd.closest<HTMLElement>('tr')!.dataset.id)!.part_no)} is no quantity — correct it first.`
   if (!page.LROWS.some(hasArrived)) return 'Nothing received yet.'
   const [n, ticked] = [page.LROWS.length, page.LROWS.filter(({ checked }) => checked).length]
-  return ticked === n ? null : `Tick each line as it goes on the van — ${ticked} of ${n} ticked. `
-    + 'Change the number on any that came short, or tick Select all at the top if it is all there.'
+  return ticked === n
+    ? null
+    : `Tick each line as it goes on the van — ${ticked} of ${n} ticked. ` +
+        'Change the number on any that came short, or tick Select all at the top if it is all there.'
 }
 
 /** The ticket may have moved on while it was open. Answers whether its stock has moved already; null when that is the end of it, and said. */
 async function look(load: Load): Promise<{ hasMoved: boolean } | null> {
   const [doc, lines, moves] = await Promise.all([
-    client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle(), readLines(load.id),
+    client.from('rn_stock_docs').select('status').eq('id', load.id).maybeSingle(),
+    readLines(load.id),
     client.from('rn_stock_moves').select('id').eq('stock_doc_id', load.id).limit(1),
   ])
   if (page.LOAD !== load) return null
@@ -79,15 +83,39 @@ async function look(load: Load): Promise<{ hasMoved: boolean } | null> {
 /** Writes each line's figure, and then the movements; answers what went wrong. */
 async function move(load: Load): Promise<string | null> {
   const { id: location_id, distributor_id } = page.LOC!
-  const lines = page.LROWS.filter(({ stored }) => stored).map(line => ({ line, qty: figure(line.received), part_no: canonOf(line.part_no) }))
-  const recorded = refusal(await client.from('rn_stock_doc_lines').upsert(lines.map(({ line: { id }, qty, part_no }) =>
-    ({ id, stock_doc_id: load.id, distributor_id, part_no, qty_received: qty }))).select('id'), lines.length)
+  const lines = page.LROWS.filter(({ stored }) => stored).map(line => ({
+    line,
+    qty: figure(line.received),
+    part_no: canonOf(line.part_no),
+  }))
+  const recorded = refusal(
+    await client
+      .from('rn_stock_doc_lines')
+      .upsert(
+        lines.map(({ line: { id }, qty, part_no }) => ({
+          id,
+          stock_doc_id: load.id,
+          distributor_id,
+          part_no,
+          qty_received: qty,
+        })),
+      )
+      .select('id'),
+    lines.length,
+  )
   if (recorded) return `Could not record what arrived: ${recorded}`
   for (const { line, qty } of lines) line.stored!.received = qty
   const arrived = lines.filter(({ qty }) => qty > 0)
   const moves = arrived.map(({ part_no, qty }) => ({
-    id: crypto.randomUUID(), distributor_id, location_id, product_id: prodOf(part_no)?.id ?? null, part_no, qty, reason: 'load',
-    stock_doc_id: load.id, created_by: page.ME!.id,
+    id: crypto.randomUUID(),
+    distributor_id,
+    location_id,
+    product_id: prodOf(part_no)?.id ?? null,
+    part_no,
+    qty,
+    reason: 'load',
+    stock_doc_id: load.id,
+    created_by: page.ME!.id,
   }))
   const refused = refusal(await client.from('rn_stock_moves').insert(moves).select('id'), moves.length)
   if (!refused) return null
@@ -96,8 +124,9 @@ async function move(load: Load): Promise<string | null> {
   return landed.data?.length ? null : `Failed: ${refused}`
 }
 
-const tooLate = 'This load was on hand already, as it was counted first. Numbers changed since were not taken: '
-  + 'count the van if it holds something else.'
+const tooLate =
+  'This load was on hand already, as it was counted first. Numbers changed since were not taken: ' +
+  'count the van if it holds something else.'
 
 async function receive(load: Load): Promise<boolean> {
   // Whoever has gone on to another ticket is told nothing there, and nothing of that one is written here.
@@ -112,13 +141,17 @@ async function receive(load: Load): Promise<boolean> {
   if (!state.hasMoved) {
     // What the rep says has arrived belongs on the ticket first. A blank is nothing here: a save would take it for a full pull.
     for (const line of page.LROWS) line.received = line.received.trim() || '0'
-    if (page.LROWS.some(line => !line.stored && hasArrived(line)) && !await saveNow() || !isOpen()) return false
+    if ((page.LROWS.some(line => !line.stored && hasArrived(line)) && !(await saveNow())) || !isOpen()) return false
     tell('loadMsg', 'Receiving…', 'busy')
     const why = await move(load)
     if (why) return fail(why)
   }
-  const closed = await client.from('rn_stock_docs').update({ status: 'posted', posted_at: new Date().toISOString() })
-    .eq('id', load.id).eq('status', 'draft').select('id')
+  const closed = await client
+    .from('rn_stock_docs')
+    .update({ status: 'posted', posted_at: new Date().toISOString() })
+    .eq('id', load.id)
+    .eq('status', 'draft')
+    .select('id')
   if (closed.error) return fail(`Stock is on hand, but the ticket did not close: ${closed.error.message}`)
   const isLate = isOpen() && page.LROWS.some(({ stored, received }) => (stored?.received ?? 0) !== figure(received))
   await backToHand(load, isLate ? tooLate : '')

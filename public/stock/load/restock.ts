@@ -10,16 +10,26 @@ import { requestFor } from './cases.ts'
 import { renderLoad } from './table.ts'
 import { inPlaceOf, newLine } from './ticket.ts'
 
-const noLevel = 'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press '
-  + '"Set stock levels from what\'s on board" on a day the van is full -- and Restock will bring it back to those numbers.'
+const noLevel =
+  'No stock level is set on this van yet. On the Inventory list, type a stock level beside each part -- or press ' +
+  '"Set stock levels from what\'s on board" on a day the van is full -- and Restock will bring it back to those numbers.'
 
-interface Sold { since: string, parts: Map<string, number> }
+interface Sold {
+  since: string
+  parts: Map<string, number>
+}
 
 /** What has been sold off the van since it was last loaded: the reason why it is short. Null where that is not known. */
 async function readSold(): Promise<Sold | null> {
   const place = page.LOC!.id
-  const last = await client.from('rn_stock_docs').select('posted_at').eq('location_id', place).eq('kind', 'load').eq('status', 'posted')
-    .order('posted_at', { ascending: false }).limit(1)
+  const last = await client
+    .from('rn_stock_docs')
+    .select('posted_at')
+    .eq('location_id', place)
+    .eq('kind', 'load')
+    .eq('status', 'posted')
+    .order('posted_at', { ascending: false })
+    .limit(1)
   if (last.error) return null
   const at = last.data[0]?.posted_at
   const sales = await rnFetchAll(() => {
@@ -28,7 +38,8 @@ async function readSold(): Promise<Sold | null> {
   })
   if (sales.error) return null
   const parts = new Map<string, number>()
-  for (const { part_no, qty } of sales.data) parts.set(keyOf(part_no), (parts.get(keyOf(part_no)) ?? 0) + Math.max(0, -Number(qty)))
+  for (const { part_no, qty } of sales.data)
+    parts.set(keyOf(part_no), (parts.get(keyOf(part_no)) ?? 0) + Math.max(0, -Number(qty)))
   const day = at && new Date(at).toLocaleDateString('en-US', { month: '2-digit', day: '2-digit' })
   return { since: day ? `the load on ${day}` : 'the ledger began', parts }
 }
@@ -49,10 +60,21 @@ function withMissing(sold: Sold | null) {
       counts.kept += 1
     } else {
       const out = gone ? ` — sold ${tidy(gone)} since ${sold!.since}` : ''
-      lines.push(inPlaceOf(before.get(key), newLine(part_no, {
-        demand: 0, forecast: 0, have, need, cq: caseOf(part_no), from: 'restock', request: requestFor(part_no, need),
-        why: `stock level ${tidy(level)} · on the van ${tidy(have)} · ${tidy(need)} short${out}`,
-      })))
+      lines.push(
+        inPlaceOf(
+          before.get(key),
+          newLine(part_no, {
+            demand: 0,
+            forecast: 0,
+            have,
+            need,
+            cq: caseOf(part_no),
+            from: 'restock',
+            request: requestFor(part_no, need),
+            why: `stock level ${tidy(level)} · on the van ${tidy(have)} · ${tidy(need)} short${out}`,
+          }),
+        ),
+      )
     }
   }
   return { lines: lines.sort(byBill), added: lines.length - own.length, ...counts }
@@ -61,23 +83,26 @@ function withMissing(sold: Sold | null) {
 function outcome({ added, again, kept, full, gone }: ReturnType<typeof withMissing>, sold: Sold | null): string {
   const said = added
     ? `${counted(added, 'line')} to bring the van back to its stock levels${again ? `, ${again} re-proposed` : ''}${
-      kept ? `, ${kept} already on the ticket and left alone` : ''}${full ? `; ${counted(full, 'part')} at or above stock level` : ''}.`
-    : kept ? `Everything below its stock level is already on the ticket; ${counted(full, 'part')} at or above stock level.`
+        kept ? `, ${kept} already on the ticket and left alone` : ''
+      }${full ? `; ${counted(full, 'part')} at or above stock level` : ''}.`
+    : kept
+      ? `Everything below its stock level is already on the ticket; ${counted(full, 'part')} at or above stock level.`
       : `Nothing to restock: all ${counted(full, 'part')} with a stock level are at or above it.`
   const out = gone ? ` ${tidy(gone)} ${gone === 1 ? 'unit' : 'units'} sold off the van since ${sold!.since}.` : ''
   return `${said}${out} Restock reads the van; Suggest reads the calls ahead.`
 }
 
-export const restockLoad = (): Promise<void> => pressed('loadRestock', null, async () => {
-  const load = page.LOAD
-  tell('loadMsg', 'Reading the van…', 'busy')
-  const [why, sold] = await Promise.all([readHand(), readSold()])
-  if (page.LOAD !== load || load?.mode !== 'build') return
-  if (why) return tell('loadMsg', `Could not read the stock: ${why}`)
-  if (!page.PAR.size) return tell('loadMsg', noLevel)
-  const result = withMissing(sold)
-  page.LROWS = result.lines
-  boxOf('lq').value = ''
-  renderLoad()
-  tell('loadMsg', outcome(result, sold), 'ok')
-})
+export const restockLoad = (): Promise<void> =>
+  pressed('loadRestock', null, async () => {
+    const load = page.LOAD
+    tell('loadMsg', 'Reading the van…', 'busy')
+    const [why, sold] = await Promise.all([readHand(), readSold()])
+    if (page.LOAD !== load || load?.mode !== 'build') return
+    if (why) return tell('loadMsg', `Could not read the stock: ${why}`)
+    if (!page.PAR.size) return tell('loadMsg', noLevel)
+    const result = withMissing(sold)
+    page.LROWS = result.lines
+    boxOf('lq').value = ''
+    renderLoad()
+    tell('loadMsg', outcome(result, sold), 'ok')
+  })

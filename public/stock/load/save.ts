@@ -14,20 +14,35 @@ const lines = () => client.from('rn_stock_doc_lines')
 
 /** While a ticket is built, a figure that came counts only if the warehouse has written it. */
 const isSaid = ({ request, received, stored }: LoadLine) =>
-  figure(request) > 0 || (isReceiving() ? figure(received) : stored?.received ?? 0) > 0
+  figure(request) > 0 || (isReceiving() ? figure(received) : (stored?.received ?? 0)) > 0
 const noteOf = (n: number) => `${n} lines requested`
 
 /** Answers why there is no ticket to write lines on. */
 async function writeTicket({ id, doc_date }: Load, n: number): Promise<string | null> {
   const { id: location_id, distributor_id } = page.LOC!
-  const warehouse = await client.from('rn_stock_locations').select('id')
-    .eq('distributor_id', distributor_id).eq('kind', 'warehouse').eq('active', true).limit(1)
+  const warehouse = await client
+    .from('rn_stock_locations')
+    .select('id')
+    .eq('distributor_id', distributor_id)
+    .eq('kind', 'warehouse')
+    .eq('active', true)
+    .limit(1)
   // Without it nothing would ever come off the warehouse's stock.
   if (warehouse.error) return warehouse.error.message
-  const made = await client.from('rn_stock_docs').insert({
-    id, distributor_id, location_id, counterparty_location_id: warehouse.data[0]?.id ?? null, kind: 'load', status: 'draft', doc_date,
-    created_by: page.ME!.id, notes: noteOf(n),
-  }).select('id')
+  const made = await client
+    .from('rn_stock_docs')
+    .insert({
+      id,
+      distributor_id,
+      location_id,
+      counterparty_location_id: warehouse.data[0]?.id ?? null,
+      kind: 'load',
+      status: 'draft',
+      doc_date,
+      created_by: page.ME!.id,
+      notes: noteOf(n),
+    })
+    .select('id')
   // An earlier press may have landed without an answer.
   return made.error?.code === '23505' ? null : refusal(made)
 }
@@ -47,17 +62,28 @@ async function lookAtTicket(load: Load): Promise<string | null> {
 
 const storedOf = (line: LoadLine, sort: number): Stored => ({
   asked: Math.max(0, figure(line.request)),
-  received: !isReceiving() ? line.stored?.received ?? null : line.received.trim() ? figure(line.received) : null,
+  received: !isReceiving() ? (line.stored?.received ?? null) : line.received.trim() ? figure(line.received) : null,
   sort,
 })
 
-const isSame = (one: Stored, other: Stored) => one.asked === other.asked && one.received === other.received && one.sort === other.sort
+const isSame = (one: Stored, other: Stored) =>
+  one.asked === other.asked && one.received === other.received && one.sort === other.sort
 
 /** Only the ticket's own columns: what the warehouse has noted on a line stays. */
-function recordOf({ id: stock_doc_id, mode }: Load, { id, part_no }: LoadLine, { asked, received, sort }: Stored): Insert<'rn_stock_doc_lines'> {
+function recordOf(
+  { id: stock_doc_id, mode }: Load,
+  { id, part_no }: LoadLine,
+  { asked, received, sort }: Stored,
+): Insert<'rn_stock_doc_lines'> {
   return {
-    id, stock_doc_id, distributor_id: page.LOC!.distributor_id, product_id: prodOf(part_no)?.id ?? null, part_no: canonOf(part_no),
-    qty_requested: asked, sort, ...(mode === 'receive' && { qty_received: received }),
+    id,
+    stock_doc_id,
+    distributor_id: page.LOC!.distributor_id,
+    product_id: prodOf(part_no)?.id ?? null,
+    part_no: canonOf(part_no),
+    qty_requested: asked,
+    sort,
+    ...(mode === 'receive' && { qty_received: received }),
   }
 }
 
@@ -75,7 +101,9 @@ async function writeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<st
   if (!added.length) return null
   for (const [{ id }] of added) load.had.add(id)
   const added_at = load.isFilled ? new Date().toISOString() : null
-  const made = await lines().insert(records(added).map(record => ({ ...record, added_at }))).select('id')
+  const made = await lines()
+    .insert(records(added).map(record => ({ ...record, added_at })))
+    .select('id')
   if (made.error?.code === '23505') {
     // Some have landed with an earlier press that got no answer. From here on they are lines on file, whatever they say.
     const landed = await lines().select('id').eq('stock_doc_id', load.id)
@@ -102,7 +130,12 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
   const gone = [...load.had].filter(id => !stays.has(id))
   if (wanted.size < load.noted) {
     // First the note: a ticket with fewer lines than it speaks of reads as one whose lines were lost.
-    const noted = await client.from('rn_stock_docs').update({ notes: noteOf(wanted.size) }).eq('id', load.id).eq('status', 'draft').select('id')
+    const noted = await client
+      .from('rn_stock_docs')
+      .update({ notes: noteOf(wanted.size) })
+      .eq('id', load.id)
+      .eq('status', 'draft')
+      .select('id')
     const why = refusal(noted)
     if (why) return { why, pulled }
     load.noted = wanted.size
@@ -125,24 +158,36 @@ async function removeLines(load: Load, wanted: Map<LoadLine, Stored>): Promise<R
 }
 
 async function sayUnwritten(why: string, wasFilled: boolean): Promise<void> {
-  const state = why === NO_SIGNAL ? ' — whether they arrived is not known. Save again once you are back in signal.'
-    : wasFilled ? ' — the ticket still holds what it had.' : ' — the ticket was created EMPTY. Nothing on it can be pulled until this saves.'
+  const state =
+    why === NO_SIGNAL
+      ? ' — whether they arrived is not known. Save again once you are back in signal.'
+      : wasFilled
+        ? ' — the ticket still holds what it had.'
+        : ' — the ticket was created EMPTY. Nothing on it can be pulled until this saves.'
   const words = `Could not save the lines: ${why}${state}`
   tell('loadMsg', words)
-  await rnSay('The load did not save',
-    `${words}\n\nThe parts and quantities are still on this screen. Try Save again; if it refuses again, send the words above to Tobin.`)
+  await rnSay(
+    'The load did not save',
+    `${words}\n\nThe parts and quantities are still on this screen. Try Save again; if it refuses again, send the words above to Tobin.`,
+  )
 }
 
 function outcome(blank: LoadLine[], { why, pulled }: Removed): [words: string, tone?: 'ok'] {
   if (why) {
-    return [`Saved, but the previous lines could not be cleared (${why}). `
-      + 'The ticket is carrying both versions — save again before printing.']
+    return [
+      `Saved, but the previous lines could not be cleared (${why}). ` +
+        'The ticket is carrying both versions — save again before printing.',
+    ]
   }
-  const stays = pulled.length ? ` The warehouse has pulled ${pulled.join(', ')} already, so ${pulled.length === 1 ? 'it stays' : 'they stay'} on the ticket.` : ''
+  const stays = pulled.length
+    ? ` The warehouse has pulled ${pulled.join(', ')} already, so ${pulled.length === 1 ? 'it stays' : 'they stay'} on the ticket.`
+    : ''
   if (!blank.length) return stays ? [`Ticket saved.${stays}`] : ['Ticket saved — print it for the warehouse.', 'ok']
-  return [`Ticket saved. ${blank.map(({ part_no }) => billOf(part_no)).join(', ')} had ${
-    blank.length === 1 ? 'no quantity, so it was not saved' : 'no quantities, so they were not saved'} — ${
-    isReceiving() ? 'type how many arrived' : 'type how many to ask for'} and save again.${stays}`]
+  return [
+    `Ticket saved. ${blank.map(({ part_no }) => billOf(part_no)).join(', ')} had ${
+      blank.length === 1 ? 'no quantity, so it was not saved' : 'no quantities, so they were not saved'
+    } — ${isReceiving() ? 'type how many arrived' : 'type how many to ask for'} and save again.${stays}`,
+  ]
 }
 
 /** The ticket whose last save got no answer. */
@@ -151,10 +196,16 @@ let unsure: string | null = null
 /** Somebody went on before it was known whether a ticket had been saved. Answers what became of it. */
 export async function lookForEarlier(): Promise<string> {
   if (!unsure) return ''
-  const { data, error } = await client.from('rn_stock_docs').select('rn_stock_doc_lines(count)').eq('id', unsure).maybeSingle()
+  const { data, error } = await client
+    .from('rn_stock_docs')
+    .select('rn_stock_doc_lines(count)')
+    .eq('id', unsure)
+    .maybeSingle()
   if (error) return ''
   unsure = null
-  return data ? `The one before was saved after all, with ${counted(data.rn_stock_doc_lines[0]!.count, 'line')} on it: it stands under Loads waiting.` : ''
+  return data
+    ? `The one before was saved after all, with ${counted(data.rn_stock_doc_lines[0]!.count, 'line')} on it: it stands under Loads waiting.`
+    : ''
 }
 
 async function write(load: Load): Promise<boolean> {
@@ -169,7 +220,8 @@ async function write(load: Load): Promise<boolean> {
   tell('loadMsg', 'Saving…', 'busy')
   // The catalogue says under which spelling a part is written.
   if (!load.isSaved) load.noted = Math.max(load.noted, said.length)
-  const unready = (await loadProducts())?.message ?? await (load.isSaved ? lookAtTicket(load) : writeTicket(load, said.length))
+  const unready =
+    (await loadProducts())?.message ?? (await (load.isSaved ? lookAtTicket(load) : writeTicket(load, said.length)))
   unsure = unready === NO_SIGNAL ? load.id : null
   if (unready) {
     void changed('waiting')
@@ -207,7 +259,8 @@ async function write(load: Load): Promise<boolean> {
 }
 
 /** Neither Save nor Receive can be pressed while one of them writes. */
-export const writing = <T>(work: () => Promise<T>): Promise<T> => pressed('loadSave', null, () => pressed('loadReceive', null, work))
+export const writing = <T>(work: () => Promise<T>): Promise<T> =>
+  pressed('loadSave', null, () => pressed('loadReceive', null, work))
 
 export const saveNow = (): Promise<boolean> => write(page.LOAD!)
 export const saveLoad = (): Promise<boolean> => writing(saveNow)

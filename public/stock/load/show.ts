@@ -20,7 +20,10 @@ export function drawLoad(): void {
   const { doc_date, isSaved } = page.LOAD!
   const isIn = isReceiving()
   const territory = page.TERR?.name
-  draw($('crumbLoad'), html`<a href="app.html">Home</a> › <a href="#" class="toHand">Territory ${territory} inventory</a> › Load ticket`)
+  draw(
+    $('crumbLoad'),
+    html`<a href="app.html">Home</a> › <a href="#" class="toHand">Territory ${territory} inventory</a> › Load ticket`,
+  )
   $('loadTitle').textContent = `Load ticket ${isIn ? `${doc_date} ` : ''}— territory ${territory}`
   $('loadSub').textContent = isIn
     ? 'What came back. Change anything the warehouse pulled short — those numbers go into the ledger, and what you asked for is kept beside them.'
@@ -34,7 +37,9 @@ export function drawLoad(): void {
   $('loadReceive').classList.toggle('go', isIn)
   $('loadSave').textContent = isIn ? 'Save changes' : 'Save ticket'
   $('loadReceive').textContent = isIn ? 'Receive it' : 'Start receiving'
-  $('loadReceive').title = isIn ? 'Put what arrived on hand. The stock moves now.' : 'Switch to counting in what actually came back. Nothing moves yet.'
+  $('loadReceive').title = isIn
+    ? 'Put what arrived on hand. The stock moves now.'
+    : 'Switch to counting in what actually came back. Nothing moves yet.'
   $('loadReceive').hidden = !isIn && !(isSaved && page.REPS_PULL)
   renderLoad()
 }

@@ -18,7 +18,7 @@ export async function startLoad(): Promise<void> {
   rnLoading(true)
   let earlier = ''
   try {
-    [earlier] = await Promise.all([lookForEarlier(), readPool()])
+    ;[earlier] = await Promise.all([lookForEarlier(), readPool()])
   } finally {
     rnLoading(false)
   }
@@ -26,7 +26,14 @@ export async function startLoad(): Promise<void> {
   if (!isWanted()) return
   page.LROWS = []
   page.LOAD = {
-    id: crypto.randomUUID(), isSaved: false, isFilled: false, mode: 'build', doc_date: rnToday(), pulled_at: null, noted: 0, had: new Set(),
+    id: crypto.randomUUID(),
+    isSaved: false,
+    isFilled: false,
+    mode: 'build',
+    doc_date: rnToday(),
+    pulled_at: null,
+    noted: 0,
+    had: new Set(),
   }
   showLoad()
   tell('loadMsg', earlier, 'ok')

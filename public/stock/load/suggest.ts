@@ -24,9 +24,20 @@ interface Suggested {
 
 function lineOf({ part_no, committed, forecast, on_hand, case_qty, why, load_qty }: Suggested): LoadLine {
   const cq = caseOf(part_no) ?? case_qty
-  const [demand, expected, have, qty] = [committed, forecast, on_hand, load_qty].map(Number) as [number, number, number, number]
+  const [demand, expected, have, qty] = [committed, forecast, on_hand, load_qty].map(Number) as [
+    number,
+    number,
+    number,
+    number,
+  ]
   return newLine(part_no, {
-    demand, forecast: expected, have, need: Math.max(0, demand + expected - have), cq, why: why ?? '', from: 'suggest',
+    demand,
+    forecast: expected,
+    have,
+    need: Math.max(0, demand + expected - have),
+    cq,
+    why: why ?? '',
+    from: 'suggest',
     request: String(isOemPart(part_no) ? oemCaseSnap(qty, cq) : qty),
   })
 }
@@ -55,9 +66,18 @@ function withSuggested(rows: Suggested[], carried: Carried) {
       counts.carried += 1
     } else if (qty > have) {
       const need = exactly(qty - have)
-      add(newLine(part_no, {
-        demand: qty, forecast: 0, have, need, cq: caseOf(part_no), why, from: 'suggest', request: requestFor(part_no, need),
-      }))
+      add(
+        newLine(part_no, {
+          demand: qty,
+          forecast: 0,
+          have,
+          need,
+          cq: caseOf(part_no),
+          why,
+          from: 'suggest',
+          request: requestFor(part_no, need),
+        }),
+      )
       counts.carried += 1
     } else {
       counts.covered += 1
@@ -67,15 +87,24 @@ function withSuggested(rows: Suggested[], carried: Carried) {
   return { all: all.sort(byBill), kept: kept.size, ...counts, added: all.length - own.length }
 }
 
-function outcome({ added, again, kept, carried, covered }: ReturnType<typeof withSuggested>, { calls, unread }: Carried, through: string): string {
+function outcome(
+  { added, again, kept, carried, covered }: ReturnType<typeof withSuggested>,
+  { calls, unread }: Carried,
+  through: string,
+): string {
   const day = weekDay(through)
   const said = added
     ? `${counted(added, 'line')}, ${pctNow().name.toLowerCase()} (${timesNow()}), for the calls through ${day}${
-      again ? `, ${again} re-suggested` : ''}${kept ? `, ${kept} of yours left alone` : ''}.`
-    : kept ? 'Nothing to add — the rest of the ticket is yours and was left alone.'
+        again ? `, ${again} re-suggested` : ''
+      }${kept ? `, ${kept} of yours left alone` : ''}.`
+    : kept
+      ? 'Nothing to add — the rest of the ticket is yours and was left alone.'
       : `Nothing to add for the calls through ${day}: the van already covers them, and there are no open orders to carry.`
-  const own = calls ? ` ${counted(calls, 'call')} you are carrying yourself: ${counted(carried, 'part')} counted against the van${
-    covered ? `, ${covered} already covered by it` : ''}.` : ''
+  const own = calls
+    ? ` ${counted(calls, 'call')} you are carrying yourself: ${counted(carried, 'part')} counted against the van${
+        covered ? `, ${covered} already covered by it` : ''
+      }.`
+    : ''
   return said + own + (unread ? ` The orders you carry yourself could not be read: ${unread}` : '')
 }
 
@@ -89,7 +118,8 @@ export async function suggestLoad(): Promise<void> {
   tell('loadMsg', 'Working it out…', 'busy')
   const { from, through, days } = daysAhead()
   const [carried, { data, error }] = await Promise.all([
-    carriedDemand(), client.rpc('rn_suggest_load', { p_territory: page.TERR!.id, p_from: from, p_days: days, p_pct: pctNow().times }),
+    carriedDemand(),
+    client.rpc('rn_suggest_load', { p_territory: page.TERR!.id, p_from: from, p_days: days, p_pct: pctNow().times }),
   ])
   if (mine !== asked) return
   button.disabled = false

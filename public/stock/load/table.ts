@@ -26,9 +26,13 @@ function box(line: LoadLine): Markup {
 
 function described({ part_no, why, special }: LoadLine): Markup {
   const isOpen = OPENWHY.has(keyOf(part_no))
-  return html`<td class="what"><span title="${why}">${nameOf(part_no)}</span>${why && (special || !isReceiving()) && html`
+  return html`<td class="what"><span title="${why}">${nameOf(part_no)}</span>${
+    why &&
+    (special || !isReceiving()) &&
+    html`
     <button type="button" class="why" title="Why this line is suggested" aria-label="Why this line is suggested" aria-expanded="${String(isOpen)}">i</button>
-    <small class="reason"${!isOpen && html` hidden`}>${why}</small>`}</td>`
+    <small class="reason"${!isOpen && html` hidden`}>${why}</small>`
+  }</td>`
 }
 
 function onVan({ part_no, have }: LoadLine): Markup {
@@ -47,15 +51,19 @@ const received = (line: LoadLine): Markup => html`<tr data-id="${line.id}">
     <input type="checkbox" data-tick${line.checked && html` checked`}><span>${billOf(line.part_no)}</span></label></td>
   ${described(line)}<td class="n">${tidy(figure(line.request))}</td>${box(line)}<td class="case">${caseCellHtml(line, line.received)}</td></tr>`
 
-const contains = (text: string) => ({ part_no }: LoadLine) =>
-  [part_no, billOf(part_no), nameOf(part_no)].some(words => words.toLowerCase().includes(text))
+const contains =
+  (text: string) =>
+  ({ part_no }: LoadLine) =>
+    [part_no, billOf(part_no), nameOf(part_no)].some(words => words.toLowerCase().includes(text))
 
 export function renderLoad(): void {
   const shown = page.LROWS.filter(contains(typedIn('lq').toLowerCase()))
   drawRows($('loadRows'), html`${shown.map(isReceiving() ? received : asked)}`)
   rnKeypad.claim($('loadRows'), 'input.num:not([readonly])')
   $('loadEmpty').hidden = page.LROWS.length > 0
-  $('loadEmpty').textContent = isReceiving() ? 'This ticket has no lines on it.' : 'Empty ticket. Add a part number, or press Suggest.'
+  $('loadEmpty').textContent = isReceiving()
+    ? 'This ticket has no lines on it.'
+    : 'Empty ticket. Add a part number, or press Suggest.'
   paintCheckAll()
   loadTotals()
   followTicket()
@@ -74,7 +82,8 @@ export function paintCheckAll(): void {
   const [n, ticked] = [page.LROWS.length, page.LROWS.filter(({ checked }) => checked).length]
   all.checked = n > 0 && ticked === n
   all.indeterminate = ticked > 0 && ticked < n
-  all.closest('label')!.title = `${ticked} of ${n} ticked — ${all.checked ? 'untick to clear them all' : 'tick to tick every line'}`
+  all.closest('label')!.title =
+    `${ticked} of ${n} ticked — ${all.checked ? 'untick to clear them all' : 'tick to tick every line'}`
 }
 
 /** A case cell for another quantity; the arrow that was pressed stays under the finger and the key. */

@@ -42,16 +42,33 @@ export interface LoadLine {
   stored: Stored | null
 }
 
-export interface Stored { asked: number, received: number | null, sort: number }
+export interface Stored {
+  asked: number
+  received: number | null
+  sort: number
+}
 
 export const newLine = (part_no: string, values: Partial<LoadLine>): LoadLine => ({
-  id: crypto.randomUUID(), part_no, demand: null, forecast: null, have: null, need: null, cq: null, request: '', received: '',
-  from: 'manual', why: '', special: false, checked: false, stored: null, ...values,
+  id: crypto.randomUUID(),
+  part_no,
+  demand: null,
+  forecast: null,
+  have: null,
+  need: null,
+  cq: null,
+  request: '',
+  received: '',
+  from: 'manual',
+  why: '',
+  special: false,
+  checked: false,
+  stored: null,
+  ...values,
 })
 
 /** A part proposed anew stays the line that it is on file, with whatever the warehouse has noted on it. */
 export const inPlaceOf = (before: LoadLine | undefined, line: LoadLine): LoadLine =>
-  (before ? { ...line, id: before.id, stored: before.stored } : line)
+  before ? { ...line, id: before.id, stored: before.stored } : line
 
 export const isReceiving = (): boolean => page.LOAD?.mode === 'receive'
 

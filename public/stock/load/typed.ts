@@ -64,7 +64,7 @@ export function wireLines(): void {
   const rows = $('loadRows')
   rows.addEventListener('focusin', ({ target }) => {
     if (!(target as Element).matches('[data-box]')) return
-    (target as HTMLInputElement).select()
+    ;(target as HTMLInputElement).select()
     workRow((target as Element).closest('tr')!)
   })
   rows.addEventListener('input', ({ target }) => {
@@ -75,7 +75,8 @@ export function wireLines(): void {
   rows.addEventListener('focusout', ({ target }) => {
     const line = lineAt(target)
     const box = target as HTMLInputElement
-    if (line && box.matches('[data-box]') && box !== document.activeElement && box.value.trim() && !Number(box.value)) dropLoadRow(line)
+    if (line && box.matches('[data-box]') && box !== document.activeElement && box.value.trim() && !Number(box.value))
+      dropLoadRow(line)
   })
   rows.addEventListener('keydown', event => walk(event, rows, $<HTMLInputElement>('lps')))
   wheelCounts('loadRows')

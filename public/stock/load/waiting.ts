@@ -7,8 +7,9 @@ import { addNotice, drawHeading } from '../hand/list.ts'
 import { page, whenChanged } from '../state.ts'
 import { linesNoted, openLoad } from './open.ts'
 
-type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_at' | 'discard_requested_at'>
-  & { rn_stock_doc_lines?: { count: number }[] }
+type Ticket = Pick<Row<'rn_stock_docs'>, 'id' | 'doc_date' | 'notes' | 'pulled_at' | 'discard_requested_at'> & {
+  rn_stock_doc_lines?: { count: number }[]
+}
 
 let LOADS_WAITING: Ticket[] = []
 let HAND_AUTO_OPENED = false
@@ -20,11 +21,20 @@ function notice(): Markup | false {
   const [pulled, asked] = [LOADS_WAITING.filter(isPulled), LOADS_WAITING.filter(isAsked).length]
   const rest = LOADS_WAITING.length - pulled.length - asked
   const words = [
-    pulled.length && `${counted(pulled.length, 'load')} pulled`, asked && `${asked} waiting on the warehouse to discard`,
+    pulled.length && `${counted(pulled.length, 'load')} pulled`,
+    asked && `${asked} waiting on the warehouse to discard`,
     rest && `${counted(rest, 'load ticket')} waiting`,
-  ].filter(Boolean).join(' · ')
-  return words !== '' && html`<span class="pill${pulled.length > 0 && ' gold'}">${words}</span>${pulled.length > 0 && html`
-    <button type="button" class="btn sm noprint" data-receive="${pulled[0]!.id}">Receive</button>`}`
+  ]
+    .filter(Boolean)
+    .join(' · ')
+  return (
+    words !== '' &&
+    html`<span class="pill${pulled.length > 0 && ' gold'}">${words}</span>${
+      pulled.length > 0 &&
+      html`
+    <button type="button" class="btn sm noprint" data-receive="${pulled[0]!.id}">Receive</button>`
+    }`
+  )
 }
 
 function held({ rn_stock_doc_lines, notes }: Ticket): Markup {
@@ -58,13 +68,18 @@ function openHand(): void {
   rnShutSet().add('!handCard')
 }
 
-const readWaiting = (van: string) => client.from('rn_stock_docs')
-  .select('id, doc_date, notes, pulled_at, discard_requested_at, rn_stock_doc_lines(count)')
-  .eq('location_id', van).eq('kind', 'load').eq('status', 'draft')
-  .order('doc_date', { ascending: false }).order('created_at', { ascending: false })
+const readWaiting = (van: string) =>
+  client
+    .from('rn_stock_docs')
+    .select('id, doc_date, notes, pulled_at, discard_requested_at, rn_stock_doc_lines(count)')
+    .eq('location_id', van)
+    .eq('kind', 'load')
+    .eq('status', 'draft')
+    .order('doc_date', { ascending: false })
+    .order('created_at', { ascending: false })
 
 const loadOpenLoads = newest(
-  async () => page.LOC && !page.WH ? readWaiting(page.LOC.id) : null,
+  async () => (page.LOC && !page.WH ? readWaiting(page.LOC.id) : null),
   answer => {
     if (!answer) return
     // The last good list stays: whatever is pressed in it asks the database anyway.
@@ -81,22 +96,43 @@ async function discard(id: string): Promise<void> {
   const riding = await client.from('rn_invoices').select('document_no').eq('rides_on', id)
   if (riding.error) return rnSay('Not discarded', riding.error.message)
   const n = riding.data.length
-  const rides = n ? ` ${counted(n, 'delivery', 'deliveries')} ${n === 1 ? 'rides' : 'ride'} on it (${
-    riding.data.map(({ document_no }) => document_no).join(', ')}) and would go back to the driver's queue.` : ''
-  if (!await rnConfirm(`Discard this load ticket? Nothing has moved, so nothing is lost.${rides}`)) return
+  const rides = n
+    ? ` ${counted(n, 'delivery', 'deliveries')} ${n === 1 ? 'rides' : 'ride'} on it (${riding.data
+        .map(({ document_no }) => document_no)
+        .join(', ')}) and would go back to the driver's queue.`
+    : ''
+  if (!(await rnConfirm(`Discard this load ticket? Nothing has moved, so nothing is lost.${rides}`))) return
   const gone = await client.from('rn_stock_docs').delete().eq('id', id).eq('status', 'draft').select('id')
-  if (refusal(gone)) await rnSay('Not discarded', gone.error?.message ?? 'It may have been pulled or received since this list was drawn.')
+  if (refusal(gone))
+    await rnSay(
+      'Not discarded',
+      gone.error?.message ?? 'It may have been pulled or received since this list was drawn.',
+    )
 }
 
 async function request(id: string, by: string | null): Promise<void> {
-  if (by && !await rnConfirm('Ask the warehouse to discard this load?\n\nIt has been pulled, so only the warehouse can discard it. '
-    + 'They will see your request on the Warehouse page; the load stays here until they do.', { ok: 'Yes' })) return
-  const { error } = await client.from('rn_stock_docs').update({ discard_requested_by: by }).eq('id', id).eq('status', 'draft').select('id')
+  if (
+    by &&
+    !(await rnConfirm(
+      'Ask the warehouse to discard this load?\n\nIt has been pulled, so only the warehouse can discard it. ' +
+        'They will see your request on the Warehouse page; the load stays here until they do.',
+      { ok: 'Yes' },
+    ))
+  )
+    return
+  const { error } = await client
+    .from('rn_stock_docs')
+    .update({ discard_requested_by: by })
+    .eq('id', id)
+    .eq('status', 'draft')
+    .select('id')
   if (error) await rnSay('Not changed', error.message)
 }
 
 const acts: Record<string, (id: string) => Promise<unknown>> = {
-  discard, ask: id => request(id, page.ME!.id!), withdraw: id => request(id, null),
+  discard,
+  ask: id => request(id, page.ME!.id!),
+  withdraw: id => request(id, null),
 }
 
 async function press(button: HTMLButtonElement): Promise<void> {

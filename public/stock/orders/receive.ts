@@ -11,7 +11,11 @@ import { billOf, loadProducts } from '../parts.ts'
 import { changed, page, type CountRow } from '../state.ts'
 import { isShowing } from '../views.ts'
 
-interface Special { qty: number, part: string, account: string }
+interface Special {
+  qty: number
+  part: string
+  account: string
+}
 
 interface Received {
   lines: number
@@ -26,14 +30,21 @@ const unsure = new Set<string>()
 
 const gone = 'That order has already been received.'
 
-const sumOf = (figures: number[]): Pick<Received, 'lines' | 'units'> =>
-  ({ lines: figures.filter(qty => qty > 0).length, units: exactly(figures.reduce((sum, qty) => sum + Math.max(0, qty), 0)) })
+const sumOf = (figures: number[]): Pick<Received, 'lines' | 'units'> => ({
+  lines: figures.filter(qty => qty > 0).length,
+  units: exactly(figures.reduce((sum, qty) => sum + Math.max(0, qty), 0)),
+})
 
 /** What such a receipt has come to, by line; null while the order still waits, or nobody can say. */
 async function lookForEarlier(id: string): Promise<Map<string, number> | null> {
   if (!unsure.has(id)) return null
-  const { data, error } = await rnFetchAll(() => client.from('rn_stock_doc_lines').select('id, qty_received, rn_stock_docs!inner(status)')
-    .eq('stock_doc_id', id).neq('rn_stock_docs.status', 'draft'))
+  const { data, error } = await rnFetchAll(() =>
+    client
+      .from('rn_stock_doc_lines')
+      .select('id, qty_received, rn_stock_docs!inner(status)')
+      .eq('stock_doc_id', id)
+      .neq('rn_stock_docs.status', 'draft'),
+  )
   if (error || !data.length) return null
   unsure.delete(id)
   return new Map(data.map(({ id: line, qty_received }) => [line, Number(qty_received)]))
@@ -41,7 +52,9 @@ async function lookForEarlier(id: string): Promise<Map<string, number> | null> {
 
 function outcome({ lines, units, loaded = [], skipped = [] }: Received): Markup {
   const named = ({ qty, part, account }: Special) => `${tidy(qty)} × ${part} for ${account}`
-  const rides = loaded.length > 0 && ` ${counted(loaded.length, 'special order')} put on a load ticket: ${loaded.map(named).join('; ')}.`
+  const rides =
+    loaded.length > 0 &&
+    ` ${counted(loaded.length, 'special order')} put on a load ticket: ${loaded.map(named).join('; ')}.`
   const stays = skipped.map(one => `${named(one)} — ${one.why}`).join('; ')
   return html`Received ${counted(lines, 'line')}, ${tidy(units)} units.${rides}${stays && html` <span class="gold">Not loaded: ${stays}.</span>`}`
 }
@@ -63,7 +76,10 @@ export async function startOrderReceive(id: string): Promise<void> {
   tell('stockMsg', '')
   const [order, lines, unnamed] = await Promise.all([
     client.from('rn_stock_docs').select('id, kind, status').eq('id', id).maybeSingle(),
-    rnFetchAll(() => client.from('rn_stock_doc_lines').select('id, part_no, qty_requested').eq('stock_doc_id', id), ['sort', 'id']),
+    rnFetchAll(
+      () => client.from('rn_stock_doc_lines').select('id, part_no, qty_requested').eq('stock_doc_id', id),
+      ['sort', 'id'],
+    ),
     loadProducts(),
   ])
   const unread = order.error ?? lines.error ?? unnamed
@@ -76,8 +92,15 @@ export async function startOrderReceive(id: string): Promise<void> {
   if (!isShowing('hand')) return
   page.ORDER_DOC = order.data
   boxOf('q').value = ''
-  openSheet('order', lines.data.map(({ id: line, part_no, qty_requested }) =>
-    ({ id: line, part_no, expected: Number(qty_requested), counted: tidy(qty_requested) })))
+  openSheet(
+    'order',
+    lines.data.map(({ id: line, part_no, qty_requested }) => ({
+      id: line,
+      part_no,
+      expected: Number(qty_requested),
+      counted: tidy(qty_requested),
+    })),
+  )
 }
 
 const arrived = ({ counted }: CountRow): number => exactly(numberIn(counted) ?? 0)
@@ -96,8 +119,11 @@ async function receive(id: string): Promise<Markup | string> {
   if (!answer.error) return outcome(answer.data as unknown as Received)
   if (!earlier) return inWords(answer)
   const isOther = p_received.some(line => line.qty !== earlier.get(line.id))
-  return html`${outcome(sumOf([...earlier.values()]))}${isOther && html`
-    <span class="gold">It had been received before, and what was changed since did not go along.</span>`}`
+  return html`${outcome(sumOf([...earlier.values()]))}${
+    isOther &&
+    html`
+    <span class="gold">It had been received before, and what was changed since did not go along.</span>`
+  }`
 }
 
 export async function postOrderReceive(): Promise<void> {
@@ -106,10 +132,14 @@ export async function postOrderReceive(): Promise<void> {
   const short = rows.filter(row => arrived(row) < row.expected)
   const what = `${lines} of ${counted(rows.length, 'line')} arrived, ${tidy(units)} units onto ${page.LOC!.name || 'the warehouse'}.`
   const lacks = `${counted(short.length, 'line')} short of what was asked: ${short.map(({ part_no }) => billOf(part_no)).join(', ')}.`
-  const isAgreed = await rnConfirm([
-    'Post this receipt?', short.length ? `${what}\n${lacks}` : what,
-    'The order is then received and cannot be received again; approved special orders whose part arrived go onto their reps\' load tickets.',
-  ].join('\n\n'), { ok: 'Post' })
+  const isAgreed = await rnConfirm(
+    [
+      'Post this receipt?',
+      short.length ? `${what}\n${lacks}` : what,
+      "The order is then received and cannot be received again; approved special orders whose part arrived go onto their reps' load tickets.",
+    ].join('\n\n'),
+    { ok: 'Post' },
+  )
   if (!isAgreed) return
   const became = await writing('Posting…', async () => {
     const became = await receive(order!.id)

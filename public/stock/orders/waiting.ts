@@ -8,23 +8,31 @@ import { startOrderReceive, tellUnanswered } from './receive.ts'
 
 function row({ id, created_at, notes, lines, units, specials }: StockOrder, isRead: boolean): Markup {
   const about = [
-    isRead && `${counted(lines, 'line')}, ${tidy(units)} units`, isRead && specials > 0 && `${counted(specials, 'special order')} riding on it`, notes,
+    isRead && `${counted(lines, 'line')}, ${tidy(units)} units`,
+    isRead && specials > 0 && `${counted(specials, 'special order')} riding on it`,
+    notes,
   ].filter(Boolean)
   return html`<li><span class="words">Placed ${new Date(created_at).toLocaleDateString('en-US')}<span class="muted">${about.map(words => ` · ${words}`)}</span></span>
     <button type="button" class="btn sm go" value="${id}">Receive it</button></li>`
 }
 
-export const loadOpenOrders = newest(async () => page.WH && page.LOC ? readStockOrders() : null, answer => {
-  if (!answer) return
-  const { error } = answer
-  const orders = answer.orders.filter(({ location_id }) => location_id === page.LOC!.id)
-  $('ordersWait').hidden = !orders.length && !error
-  draw($('ordersWait'), html`<h2>Stock orders waiting to arrive</h2>
+export const loadOpenOrders = newest(
+  async () => (page.WH && page.LOC ? readStockOrders() : null),
+  answer => {
+    if (!answer) return
+    const { error } = answer
+    const orders = answer.orders.filter(({ location_id }) => location_id === page.LOC!.id)
+    $('ordersWait').hidden = !orders.length && !error
+    draw(
+      $('ordersWait'),
+      html`<h2>Stock orders waiting to arrive</h2>
     <ul class="lines">${orders.map(order => row(order, !error))}</ul>
-    ${error && html`<p class="msg">Could not read ${orders.length ? 'what is on them' : 'the stock orders'}: ${error.message}</p>`}`)
-  if (!error) void tellUnanswered(orders.map(({ id }) => id))
-  return !error
-})
+    ${error && html`<p class="msg">Could not read ${orders.length ? 'what is on them' : 'the stock orders'}: ${error.message}</p>`}`,
+    )
+    if (!error) void tellUnanswered(orders.map(({ id }) => id))
+    return !error
+  },
+)
 
 export function wireWaiting(): void {
   alsoRead(loadOpenOrders)

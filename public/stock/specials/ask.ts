@@ -2,7 +2,14 @@
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, enterPresses, newest, numberIn, pressed, tell, typedIn } from '../../page/index.ts'
 import {
-  normPart, RN_CANON_LOOSE, RN_REQ_WORDS, rnCanonRow, rnIsAdmin, rnLoadCanon, rnRaiseSpecialOrder, rnRepsTerritory,
+  normPart,
+  RN_CANON_LOOSE,
+  RN_REQ_WORDS,
+  rnCanonRow,
+  rnIsAdmin,
+  rnLoadCanon,
+  rnRaiseSpecialOrder,
+  rnRepsTerritory,
 } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { alsoRead } from '../come-in.ts'
@@ -14,18 +21,31 @@ import { SO_ACCTS, SO_NAMES } from './state.ts'
 async function readPickers() {
   const territory = page.TERR!.id
   const [stores, people] = await Promise.all([
-    rnFetchAll(() => client.from('accounts').select('id, name, distributor_id').eq('territory_id', territory).is('archived_at', null), ['name', 'id']),
-    rnIsAdmin(page.ME!.role) ? rnFetchAll(() => client.from('profiles').select('id, name, role').eq('territory_id', territory)) : { data: [], error: null },
+    rnFetchAll(
+      () =>
+        client
+          .from('accounts')
+          .select('id, name, distributor_id')
+          .eq('territory_id', territory)
+          .is('archived_at', null),
+      ['name', 'id'],
+    ),
+    rnIsAdmin(page.ME!.role)
+      ? rnFetchAll(() => client.from('profiles').select('id, name, role').eq('territory_id', territory))
+      : { data: [], error: null },
     rnLoadCanon(client),
   ])
   return { stores, people }
 }
 
 /** Keeps what is chosen: the list may land late. */
-function fill(id: string, first: string, options: { id: string, name: string | null }[]): void {
+function fill(id: string, first: string, options: { id: string; name: string | null }[]): void {
   const picker = $<HTMLSelectElement>(id)
   const chosen = picker.value
-  draw(picker, html`<option value="">${first}</option>${options.map(({ id, name }) => html`<option value="${id}">${name || id}</option>`)}`)
+  draw(
+    picker,
+    html`<option value="">${first}</option>${options.map(({ id, name }) => html`<option value="${id}">${name || id}</option>`)}`,
+  )
   picker.value = options.some(option => option.id === chosen) ? chosen : ''
 }
 
@@ -38,7 +58,9 @@ const loadPickers = newest(readPickers, async ({ stores, people }) => {
   SO_ACCTS.clear()
   for (const { id, name, distributor_id } of stores.data) SO_ACCTS.set(id, { name, distributor_id })
   fill('soAcct', 'choose an account', stores.data)
-  const reps = people.data.filter(({ id, role }) => rnRepsTerritory(role) && id !== page.ME!.id).sort((a, b) => (a.name ?? '').localeCompare(b.name ?? ''))
+  const reps = people.data
+    .filter(({ id, role }) => rnRepsTerritory(role) && id !== page.ME!.id)
+    .sort((a, b) => (a.name ?? '').localeCompare(b.name ?? ''))
   for (const { id, name } of reps) SO_NAMES.set(id, name)
   fill('soFor', 'me', reps)
   $('soForWrap').hidden = !reps.length
@@ -54,11 +76,15 @@ export async function loadSpecialOrders(): Promise<void> {
 export function soHint(): void {
   const typed = typedIn('soPart')
   const product = rnCanonRow(typed)
-  const hint = (words: string, isGood = false) => draw($('soHint'), html`<span class="${isGood ? 'good' : 'gold'}">${words}</span>`)
+  const hint = (words: string, isGood = false) =>
+    draw($('soHint'), html`<span class="${isGood ? 'good' : 'gold'}">${words}</span>`)
   if (!typed) return draw($('soHint'), html``)
   if (!product) {
-    return hint(RN_CANON_LOOSE?.get(normPart(typed)) === null ? `More than one product answers to “${typed}” — type the full number, or it goes as typed.`
-      : `The catalogue cannot place “${typed}” — it will be sent exactly as typed.`)
+    return hint(
+      RN_CANON_LOOSE?.get(normPart(typed)) === null
+        ? `More than one product answers to “${typed}” — type the full number, or it goes as typed.`
+        : `The catalogue cannot place “${typed}” — it will be sent exactly as typed.`,
+    )
   }
   const name = `${product.part_no}${product.description ? ` — ${product.description}` : ''}`
   if (product.special_order) hint(name, true)
@@ -76,14 +102,30 @@ export async function raiseSpecialOrder(): Promise<void> {
   tell('soMsg', 'Requesting…', 'busy')
   // Whatever were typed from here on would not go along.
   $('soForm').inert = true
-  const { ok, offline, dup, error, product } = await pressed('soRaise', null, () => rnRaiseSpecialOrder(client, {
-    distributor_id: store.distributor_id ?? page.ME!.distributor_id, account_id, part_no, qty, needed_by: boxOf('soNeeded').value || null,
-    note: boxOf('soNote').value, requested_by: other || page.ME!.id!,
-  })).finally(() => { $('soForm').inert = false })
-  if (offline) return tell('soMsg', 'No connection — a special order request is not held on the device. Ask again when there is signal.')
+  const { ok, offline, dup, error, product } = await pressed('soRaise', null, () =>
+    rnRaiseSpecialOrder(client, {
+      distributor_id: store.distributor_id ?? page.ME!.distributor_id,
+      account_id,
+      part_no,
+      qty,
+      needed_by: boxOf('soNeeded').value || null,
+      note: boxOf('soNote').value,
+      requested_by: other || page.ME!.id!,
+    }),
+  ).finally(() => {
+    $('soForm').inert = false
+  })
+  if (offline)
+    return tell(
+      'soMsg',
+      'No connection — a special order request is not held on the device. Ask again when there is signal.',
+    )
   if (dup) {
     const day = dup.requested_at && new Date(dup.requested_at).toLocaleDateString()
-    return tell('soMsg', `Already asked for: ${tidy(dup.qty)} × ${part_no} on ${day} — ${RN_REQ_WORDS[dup.status] ?? dup.status}. Nothing was raised again.`)
+    return tell(
+      'soMsg',
+      `Already asked for: ${tidy(dup.qty)} × ${part_no} on ${day} — ${RN_REQ_WORDS[dup.status] ?? dup.status}. Nothing was raised again.`,
+    )
   }
   if (!ok) return tell('soMsg', `Could not raise the request: ${error}`)
   for (const box of ['soPart', 'soQty', 'soNeeded', 'soNote']) boxOf(box).value = ''
@@ -91,7 +133,11 @@ export async function raiseSpecialOrder(): Promise<void> {
   await renderSpecialOrders()
   const whose = other ? ` in ${SO_NAMES.get(other) || 'the rep'}'s name` : ''
   const asTyped = product ? '' : ' The catalogue could not place that part number, so it carries it as typed.'
-  tell('soMsg', `Special order requested: ${tidy(qty)} × ${part_no} for ${store.name}${whose} — waiting for a distributor admin to approve it.${asTyped}`, 'ok')
+  tell(
+    'soMsg',
+    `Special order requested: ${tidy(qty)} × ${part_no} for ${store.name}${whose} — waiting for a distributor admin to approve it.${asTyped}`,
+    'ok',
+  )
 }
 
 export function wireAsk(): void {

@@ -10,28 +10,45 @@ import { SO_ACCTS, SO_NAMES, SO_ROWS, so, type SpecialOrder } from './state.ts'
 type Paper = Pick<Row<'rn_invoices'>, 'id' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
 
 async function read() {
-  const asked = await Promise.all(lots([...SO_ACCTS.keys()]).map(some => rnFetchAll(() =>
-    client.from('rn_special_orders').select('*').in('account_id', some).order('requested_at', { ascending: false }))))
-  const orders = asked.flatMap(({ data }) => data).sort((a, b) => (a.requested_at < b.requested_at ? 1 : a.requested_at > b.requested_at ? -1 : 0))
+  const asked = await Promise.all(
+    lots([...SO_ACCTS.keys()]).map(some =>
+      rnFetchAll(() =>
+        client.from('rn_special_orders').select('*').in('account_id', some).order('requested_at', { ascending: false }),
+      ),
+    ),
+  )
+  const orders = asked
+    .flatMap(({ data }) => data)
+    .sort((a, b) => (a.requested_at < b.requested_at ? 1 : a.requested_at > b.requested_at ? -1 : 0))
   const named = [...new Set(orders.flatMap(({ invoice_id }) => invoice_id ?? []))]
-  const papers = await Promise.all(lots(named).map(some =>
-    client.from('rn_invoices').select('id, document_no, signed_at, signed_on_paper, delivered_at').in('id', some)))
+  const papers = await Promise.all(
+    lots(named).map(some =>
+      client.from('rn_invoices').select('id, document_no, signed_at, signed_on_paper, delivered_at').in('id', some),
+    ),
+  )
   const people = new Set(orders.flatMap(({ requested_by, raised_by }) => [requested_by, raised_by]))
-  await Promise.all([...people].map(async id => {
-    if (!id || id === page.ME!.id || SO_NAMES.has(id)) return
-    const { data, error } = await client.rpc('rn_person_name', { p_id: id })
-    if (!error) SO_NAMES.set(id, data || null)
-  }))
-  return { orders, papers: new Map(papers.flatMap(({ data }) => data ?? []).map(paper => [paper.id, paper])), error: [...asked, ...papers].find(({ error }) => error)?.error }
+  await Promise.all(
+    [...people].map(async id => {
+      if (!id || id === page.ME!.id || SO_NAMES.has(id)) return
+      const { data, error } = await client.rpc('rn_person_name', { p_id: id })
+      if (!error) SO_NAMES.set(id, data || null)
+    }),
+  )
+  return {
+    orders,
+    papers: new Map(papers.flatMap(({ data }) => data ?? []).map(paper => [paper.id, paper])),
+    error: [...asked, ...papers].find(({ error }) => error)?.error,
+  }
 }
 
 const isInked = (paper: Paper | undefined) => !!(paper?.signed_at || paper?.signed_on_paper || paper?.delivered_at)
 
-const nameOf = (id: string | null) => (id === page.ME!.id ? 'you' : SO_NAMES.get(id ?? '') ?? '—')
+const nameOf = (id: string | null) => (id === page.ME!.id ? 'you' : (SO_NAMES.get(id ?? '') ?? '—'))
 
 export const soDate = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+)$/, '$2/$3/$1') ?? '—'
 
-const isMine = ({ requested_by, raised_by }: SpecialOrder) => [requested_by, raised_by].includes(page.ME!.id!) || rnIsAdmin(page.ME!.role)
+const isMine = ({ requested_by, raised_by }: SpecialOrder) =>
+  [requested_by, raised_by].includes(page.ME!.id!) || rnIsAdmin(page.ME!.role)
 export const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMine(order)
 
 function whereItIs({ status, invoiced_at, loaded_at, stock_order_id }: SpecialOrder, paper: Paper | undefined): string {
@@ -44,7 +61,20 @@ function whereItIs({ status, invoiced_at, loaded_at, stock_order_id }: SpecialOr
 const tones: Record<string, string> = { requested: ' gold', approved: ' good', declined: ' bad', revoked: ' bad' }
 
 function row(order: SpecialOrder, paper: Paper | undefined): Markup {
-  const { id, account_id, account_name, part_no, description, qty, needed_by, requested_at, visit_id, requested_by, raised_by, status } = order
+  const {
+    id,
+    account_id,
+    account_name,
+    part_no,
+    description,
+    qty,
+    needed_by,
+    requested_at,
+    visit_id,
+    requested_by,
+    raised_by,
+    status,
+  } = order
   return html`<tr>
     <td>${SO_ACCTS.get(account_id)?.name ?? account_name ?? '—'}</td>
     <td><span class="mono">${part_no}</span>${description && html`<small>${description}</small>`}</td>
@@ -52,9 +82,12 @@ function row(order: SpecialOrder, paper: Paper | undefined): Markup {
     <td>${soDate(needed_by)}</td>
     <td>${new Date(requested_at).toLocaleDateString()}${visit_id && html`<small>from a call</small>`}</td>
     <td>${nameOf(requested_by)}${raised_by && raised_by !== requested_by && html`<small>entered by ${nameOf(raised_by)}</small>`}</td>
-    <td><span class="pill${tones[status]}">${RN_REQ_WORDS[status] ?? status}</span>${whereItIs(order, paper)}${soMayChange(order) && html`
+    <td><span class="pill${tones[status]}">${RN_REQ_WORDS[status] ?? status}</span>${whereItIs(order, paper)}${
+      soMayChange(order) &&
+      html`
       <button type="button" class="btn sm" value="${id}"
-        title="Change how many, when it is needed, or the note -- or withdraw it -- while it waits for approval">Change…</button>`}</td></tr>`
+        title="Change how many, when it is needed, or the note -- or withdraw it -- while it waits for approval">Change…</button>`
+    }</td></tr>`
 }
 
 /** Reads and draws the list. */
@@ -65,15 +98,19 @@ export const renderSpecialOrders = newest(read, ({ orders, papers, error }) => {
   for (const order of orders) SO_ROWS.set(order.id, order)
   const paperOf = ({ invoice_id }: SpecialOrder) => papers.get(invoice_id ?? '')
   // What has arrived is done once the store has signed for it.
-  const isOpen = (order: SpecialOrder) => ['requested', 'approved'].includes(order.status) || order.status === 'fulfilled' && !isInked(paperOf(order))
+  const isOpen = (order: SpecialOrder) =>
+    ['requested', 'approved'].includes(order.status) || (order.status === 'fulfilled' && !isInked(paperOf(order)))
   const open = orders.filter(isOpen)
   const finished = orders.filter(order => !isOpen(order))
   const shown = so.SO_SHOW_ALL ? [...open, ...finished] : open
   $('soHead').textContent = `Special orders${open.length ? ` · ${open.length} open` : ''}`
-  $('soAll').textContent = so.SO_SHOW_ALL ? 'Show only what is outstanding' : `Show finished and declined too${finished.length ? ` (${finished.length})` : ''}`
+  $('soAll').textContent = so.SO_SHOW_ALL
+    ? 'Show only what is outstanding'
+    : `Show finished and declined too${finished.length ? ` (${finished.length})` : ''}`
   $('soAllLine').hidden = !finished.length && !so.SO_SHOW_ALL
   $('soEmpty').hidden = shown.length > 0
-  $('soEmpty').textContent = orders.length ? 'Nothing outstanding — every special order here has been signed for, declined or taken back.'
+  $('soEmpty').textContent = orders.length
+    ? 'Nothing outstanding — every special order here has been signed for, declined or taken back.'
     : 'Nothing has been asked for on this territory yet.'
   $('soTable').hidden = !shown.length
   draw($('soRows'), html`${shown.map(order => row(order, paperOf(order)))}`)
@@ -81,11 +118,19 @@ export const renderSpecialOrders = newest(read, ({ orders, papers, error }) => {
 })
 
 async function change(order: SpecialOrder): Promise<void> {
-  const outcome = await rnEditSpecialOrder(client, { ...order, account_name: SO_ACCTS.get(order.account_id)?.name ?? order.account_name })
+  const outcome = await rnEditSpecialOrder(client, {
+    ...order,
+    account_name: SO_ACCTS.get(order.account_id)?.name ?? order.account_name,
+  })
   if (!outcome) return
   await renderSpecialOrders()
-  tell('soMsg', 'withdrawn' in outcome ? `Withdrawn — the request for ${order.part_no} is gone.`
-    : `Changed — ${tidy(outcome.saved.qty)} × ${order.part_no}, still waiting for approval.`, 'ok')
+  tell(
+    'soMsg',
+    'withdrawn' in outcome
+      ? `Withdrawn — the request for ${order.part_no} is gone.`
+      : `Changed — ${tidy(outcome.saved.qty)} × ${order.part_no}, still waiting for approval.`,
+    'ok',
+  )
 }
 
 export function wireList(): void {

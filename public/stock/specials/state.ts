@@ -4,7 +4,7 @@ import type { Row } from '../../data/index.ts'
 export type SpecialOrder = Row<'rn_special_orders'>
 
 /** The stores that are not retired, by name. */
-export const SO_ACCTS = new Map<string, { name: string, distributor_id: string }>()
+export const SO_ACCTS = new Map<string, { name: string; distributor_id: string }>()
 /** Who is behind an id; null where nobody can tell. */
 export const SO_NAMES = new Map<string, string | null>()
 export const SO_ROWS = new Map<string, SpecialOrder>()

@@ -13,15 +13,20 @@ export type Transfer = Row<'rn_stock_docs'>
 export let XFER: Transfer | null = null
 export let XFER_LINES: Row<'rn_stock_doc_lines'>[] = []
 
-export const unitsOf = (lines: typeof XFER_LINES): number => exactly(lines.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0))
+export const unitsOf = (lines: typeof XFER_LINES): number =>
+  exactly(lines.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0))
 
 /** The names of these locations, by their ids. */
 export async function vanNames(ids: string[]): Promise<(id: string | null) => string> {
-  const { data } = await client.from('rn_stock_locations').select('id, name').in('id', [...new Set(ids)])
+  const { data } = await client
+    .from('rn_stock_locations')
+    .select('id, name')
+    .in('id', [...new Set(ids)])
   return id => data?.find(van => van.id === id)?.name ?? '?'
 }
 
-const personName = async (id: string | null): Promise<string> => (id && (await client.rpc('rn_person_name', { p_id: id })).data) || ''
+const personName = async (id: string | null): Promise<string> =>
+  (id && (await client.rpc('rn_person_name', { p_id: id })).data) || ''
 
 function stateOf({ status, sent_at, received_at }: Transfer, to: string): string {
   if (status === 'void') return 'declined'
@@ -31,7 +36,15 @@ function stateOf({ status, sent_at, received_at }: Transfer, to: string): string
 }
 
 function signature(whose: string, at: string | null, name: string): Markup {
-  const time = at && new Date(at).toLocaleString('en-US', { month: 'numeric', day: 'numeric', year: 'numeric', hour: 'numeric', minute: '2-digit' })
+  const time =
+    at &&
+    new Date(at).toLocaleString('en-US', {
+      month: 'numeric',
+      day: 'numeric',
+      year: 'numeric',
+      hour: 'numeric',
+      minute: '2-digit',
+    })
   return html`<div><p>${whose}</p><p>${time ? `✓ ${name || 'signed'} · ${time}` : html`<span class="muted">not yet signed</span>`}</p></div>`
 }
 
@@ -50,7 +63,9 @@ export async function openXfer(id: string): Promise<boolean> {
   }
   const { location_id, counterparty_location_id, sent_by, received_by } = doc.data
   const [nameOfVan, sender, receiver] = await Promise.all([
-    vanNames([location_id, counterparty_location_id!]), personName(sent_by), personName(received_by),
+    vanNames([location_id, counterparty_location_id!]),
+    personName(sent_by),
+    personName(received_by),
   ])
   if (!isWanted()) return false
   XFER = doc.data
@@ -62,21 +77,29 @@ export async function openXfer(id: string): Promise<boolean> {
 
 function drawXfer(doc: Transfer, [from, to]: [string, string], [sender, receiver]: [string, string]): void {
   const { status, doc_date, sent_at, received_at } = doc
-  draw($('crumbXfer'), html`<a href="app.html">Home</a> › <a href="#" class="toHand">Territory ${page.TERR!.name} inventory</a> › Transfer`)
+  draw(
+    $('crumbXfer'),
+    html`<a href="app.html">Home</a> › <a href="#" class="toHand">Territory ${page.TERR!.name} inventory</a> › Transfer`,
+  )
   $('xferState').textContent = stateOf(doc, to)
   tell('xferMsg', '')
   $('xferSign').hidden = status !== 'draft' || !sent_at || doc.counterparty_location_id !== page.LOC!.id
   $('xferVoid').hidden = status !== 'draft' || !!received_at
-  draw($('xferSheet'), html`
+  draw(
+    $('xferSheet'),
+    html`
     <h1>Stock transfer between territories</h1>
     <p>${doc_date} · ${counted(XFER_LINES.length, 'line')}, ${tidy(unitsOf(XFER_LINES))} units${status === 'void' && html`<b class="declined"> · DECLINED</b>`}</p>
     <div class="ends"><div><p>From</p><b>Territory ${from} van</b></div><div><p>To</p><b>Territory ${to} van</b></div></div>
     <table data-nosort>
       <thead><tr><th>Part</th><th>Description</th><th class="n">Quantity</th></tr></thead>
-      <tbody>${XFER_LINES.map(({ part_no, qty_requested }) =>
-        html`<tr><td class="mono">${billOf(part_no)}</td><td>${nameOf(part_no)}</td><td class="n">${tidy(qty_requested)}</td></tr>`)}</tbody>
+      <tbody>${XFER_LINES.map(
+        ({ part_no, qty_requested }) =>
+          html`<tr><td class="mono">${billOf(part_no)}</td><td>${nameOf(part_no)}</td><td class="n">${tidy(qty_requested)}</td></tr>`,
+      )}</tbody>
     </table>
-    <div class="signed">${signature(`Sent by (territory ${from})`, sent_at, sender)}${signature(`Received by (territory ${to})`, received_at, receiver)}</div>`)
+    <div class="signed">${signature(`Sent by (territory ${from})`, sent_at, sender)}${signature(`Received by (territory ${to})`, received_at, receiver)}</div>`,
+  )
 }
 
 export function wireOpen(): void {

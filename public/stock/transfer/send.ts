@@ -21,19 +21,33 @@ async function fillVans(): Promise<void> {
   XFER_LOCS = []
   draw($('xferTo'), html``)
   if (!page.LOC) return
-  const { data, error } = await client.from('rn_stock_locations').select('id, name, territory_id, kind').eq('kind', 'territory').neq('id', page.LOC.id).order('name')
+  const { data, error } = await client
+    .from('rn_stock_locations')
+    .select('id, name, territory_id, kind')
+    .eq('kind', 'territory')
+    .neq('id', page.LOC.id)
+    .order('name')
   XFER_LOCS = data ?? []
-  draw($('xferTo'), XFER_LOCS.length ? html`${XFER_LOCS.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`
-    : html`<option value="">${error ? `the vans could not be read: ${error.message}` : 'no other van to send to'}</option>`)
+  draw(
+    $('xferTo'),
+    XFER_LOCS.length
+      ? html`${XFER_LOCS.map(({ id, name }) => html`<option value="${id}">${name}</option>`)}`
+      : html`<option value="">${error ? `the vans could not be read: ${error.message}` : 'no other van to send to'}</option>`,
+  )
 }
 
-interface Sending { id: string, lines: Insert<'rn_stock_doc_lines'>[], van: string }
+interface Sending {
+  id: string
+  lines: Insert<'rn_stock_doc_lines'>[]
+  van: string
+}
 
 /** What a press has begun to send. The next one goes on with it, unless something else is to go by then. */
 let begun: Sending | null = null
 
 const docs = () => client.from('rn_stock_docs')
-const goes = ({ van, lines }: Sending) => JSON.stringify([van, lines.map(({ part_no, qty_requested }) => [part_no, qty_requested])])
+const goes = ({ van, lines }: Sending) =>
+  JSON.stringify([van, lines.map(({ part_no, qty_requested }) => [part_no, qty_requested])])
 
 /** The sheet was left before it was known whether it had been sent. */
 async function lookForEarlier(): Promise<string> {
@@ -63,7 +77,15 @@ async function send(next: Sending, notes: string): Promise<'sent' | 'sent before
   begun ??= next
   const { id, van, lines } = begun
   const made = await docs().insert({
-    id, distributor_id, location_id, counterparty_location_id: van, kind: 'transfer', status: 'draft', doc_date: rnToday(), notes, created_by: page.ME!.id,
+    id,
+    distributor_id,
+    location_id,
+    counterparty_location_id: van,
+    kind: 'transfer',
+    status: 'draft',
+    doc_date: rnToday(),
+    notes,
+    created_by: page.ME!.id,
   })
   if (made.error && made.error.code !== '23505') return { why: `Failed: ${made.error.message}` }
   const listed = await client.from('rn_stock_doc_lines').upsert(lines, { onConflict: 'id', ignoreDuplicates: true })
@@ -71,10 +93,16 @@ async function send(next: Sending, notes: string): Promise<'sent' | 'sent before
     if (listed.status) await docs().delete().eq('id', id)
     return { why: `Failed: ${listed.error.message}` }
   }
-  const signed = await docs().update({ sent_at: new Date().toISOString() }).eq('id', id).is('sent_at', null).select('id')
+  const signed = await docs()
+    .update({ sent_at: new Date().toISOString() })
+    .eq('id', id)
+    .is('sent_at', null)
+    .select('id')
   const stands = signed.data?.length ? signed : await docs().select('id').eq('id', id).not('sent_at', 'is', null)
   if (stands.data?.length) return 'sent'
-  return { why: `Saved, but your sign-off did not land: ${(signed.error ?? stands.error)?.message ?? 'this login may not change this'}` }
+  return {
+    why: `Saved, but your sign-off did not land: ${(signed.error ?? stands.error)?.message ?? 'this login may not change this'}`,
+  }
 }
 
 export async function postTransfer(): Promise<void> {
@@ -88,16 +116,25 @@ export async function postTransfer(): Promise<void> {
     return say(`More than is on hand: ${list.join(', ')}. Count the van first if the ledger is wrong.`)
   }
   const units = exactly(rows.reduce((sum, { qty }) => sum + qty, 0))
-  const isAgreed = await rnConfirm([
-    `Send this transfer to ${van.name}?`,
-    `${counted(rows.length, 'line')}, ${tidy(units)} ${units === 1 ? 'unit' : 'units'} off ${page.LOC!.name || 'this van'}.`,
-    `This is YOUR sign-off. Nothing moves until the rep on ${van.name} signs for it on their Inventory tab; you can print the sheet to go with the parts.`,
-  ].join('\n\n'), { ok: 'Send' })
+  const isAgreed = await rnConfirm(
+    [
+      `Send this transfer to ${van.name}?`,
+      `${counted(rows.length, 'line')}, ${tidy(units)} ${units === 1 ? 'unit' : 'units'} off ${page.LOC!.name || 'this van'}.`,
+      `This is YOUR sign-off. Nothing moves until the rep on ${van.name} signs for it on their Inventory tab; you can print the sheet to go with the parts.`,
+    ].join('\n\n'),
+    { ok: 'Send' },
+  )
   if (!isAgreed) return
 
   const id = crypto.randomUUID()
   const lines = rows.map(({ part_no, qty }, sort) => ({
-    id: crypto.randomUUID(), stock_doc_id: id, distributor_id: page.LOC!.distributor_id, product_id: prodOf(part_no)?.id ?? null, part_no, qty_requested: qty, sort,
+    id: crypto.randomUUID(),
+    stock_doc_id: id,
+    distributor_id: page.LOC!.distributor_id,
+    product_id: prodOf(part_no)?.id ?? null,
+    part_no,
+    qty_requested: qty,
+    sort,
   }))
   const notes = `${counted(rows.length, 'line')}, ${tidy(units)} units to ${van.name}`
   await writing('Saving…', async () => {
@@ -107,8 +144,9 @@ export async function postTransfer(): Promise<void> {
     begun = null
     void loadOpenXfers()
     // The sheet has done its work, whether or not the transfer can be shown.
-    if (!await openXfer(sent)) exitCount()
-    else if (outcome === 'sent before') tell('xferMsg', 'This had been sent before, as it stands here. What you changed since did not go along.')
+    if (!(await openXfer(sent))) exitCount()
+    else if (outcome === 'sent before')
+      tell('xferMsg', 'This had been sent before, as it stands here. What you changed since did not go along.')
   })
 }
 

@@ -20,7 +20,12 @@ async function showAfresh({ id }: Transfer): Promise<void> {
 /** Answers why this end's signature does not stand; `moved on` where there is nothing to sign any more. */
 async function stamp(doc: Transfer): Promise<string | null> {
   if (doc.received_at) return null
-  const signed = await docs().update({ received_at: new Date().toISOString() }).eq('id', doc.id).eq('status', 'draft').is('received_at', null).select('*')
+  const signed = await docs()
+    .update({ received_at: new Date().toISOString() })
+    .eq('id', doc.id)
+    .eq('status', 'draft')
+    .is('received_at', null)
+    .select('*')
   const now = signed.error || signed.data.length ? signed : await docs().select('*').eq('id', doc.id)
   if (now.error) return now.error.message
   const [stands] = now.data
@@ -32,14 +37,21 @@ async function stamp(doc: Transfer): Promise<string | null> {
 /** Writes the movements that are missing, each of them once. Answers why some still are. */
 async function moveGoods(doc: Transfer, lines: typeof XFER_LINES): Promise<string | null> {
   const { id: stock_doc_id, distributor_id, location_id, counterparty_location_id } = doc
-  const there = await rnFetchAll(() => client.from('rn_stock_moves').select('location_id, part_no').eq('stock_doc_id', stock_doc_id))
+  const there = await rnFetchAll(() =>
+    client.from('rn_stock_moves').select('location_id, part_no').eq('stock_doc_id', stock_doc_id),
+  )
   if (!isLive(there)) return 'the movements could not be read'
   const written = new Set(there.data.map(move => `${move.location_id} ${move.part_no}`))
-  const missing = lines.flatMap(({ product_id, part_no, qty_requested }) => {
-    const move = { distributor_id, product_id, part_no, reason: 'transfer', stock_doc_id, created_by: page.ME!.id! }
-    const qty = Number(qty_requested)
-    return [{ ...move, location_id, qty: -qty }, { ...move, location_id: counterparty_location_id!, qty }]
-  }).filter(move => !written.has(`${move.location_id} ${move.part_no}`))
+  const missing = lines
+    .flatMap(({ product_id, part_no, qty_requested }) => {
+      const move = { distributor_id, product_id, part_no, reason: 'transfer', stock_doc_id, created_by: page.ME!.id! }
+      const qty = Number(qty_requested)
+      return [
+        { ...move, location_id, qty: -qty },
+        { ...move, location_id: counterparty_location_id!, qty },
+      ]
+    })
+    .filter(move => !written.has(`${move.location_id} ${move.part_no}`))
   if (!missing.length) return null
   const { data, error } = await client.from('rn_stock_moves').insert(missing).select('id')
   // Another device of this van's has signed at the same moment.
@@ -48,8 +60,13 @@ async function moveGoods(doc: Transfer, lines: typeof XFER_LINES): Promise<strin
 }
 
 async function finish({ id }: Transfer): Promise<string | null> {
-  const posted = await docs().update({ status: 'posted', posted_at: new Date().toISOString() }).eq('id', id).eq('status', 'draft').select('id')
-  const stands = posted.error || posted.data.length ? posted : await docs().select('id').eq('id', id).eq('status', 'posted')
+  const posted = await docs()
+    .update({ status: 'posted', posted_at: new Date().toISOString() })
+    .eq('id', id)
+    .eq('status', 'draft')
+    .select('id')
+  const stands =
+    posted.error || posted.data.length ? posted : await docs().select('id').eq('id', id).eq('status', 'posted')
   return stands.error?.message ?? (stands.data?.length ? null : 'this login may not change this')
 }
 
@@ -71,10 +88,14 @@ async function sign(doc: Transfer, lines: typeof XFER_LINES): Promise<[words: st
 
 export async function signXfer(): Promise<void> {
   const [doc, lines] = [XFER!, XFER_LINES]
-  const isAgreed = await rnConfirm([
-    'Sign for this transfer?', `${counted(lines.length, 'line')}, ${tidy(unitsOf(lines))} units onto ${page.LOC!.name || 'your van'}.`,
-    'This is the second sign-off: the stock moves off the other van and onto yours now.',
-  ].join('\n\n'), { ok: 'Sign' })
+  const isAgreed = await rnConfirm(
+    [
+      'Sign for this transfer?',
+      `${counted(lines.length, 'line')}, ${tidy(unitsOf(lines))} units onto ${page.LOC!.name || 'your van'}.`,
+      'This is the second sign-off: the stock moves off the other van and onto yours now.',
+    ].join('\n\n'),
+    { ok: 'Sign' },
+  )
   if (!isAgreed) return
   say('Signing…', 'busy')
   const words = await acting('v-xfer', () => sign(doc, lines))
@@ -82,7 +103,12 @@ export async function signXfer(): Promise<void> {
 }
 
 async function decline(doc: Transfer): Promise<void> {
-  const { data, error } = await docs().update({ status: 'void' }).eq('id', doc.id).eq('status', 'draft').is('received_at', null).select('id')
+  const { data, error } = await docs()
+    .update({ status: 'void' })
+    .eq('id', doc.id)
+    .eq('status', 'draft')
+    .is('received_at', null)
+    .select('id')
   if (error) return say(`Could not decline: ${error.message}`)
   if (!data.length) return showAfresh(doc)
   void loadOpenXfers()
@@ -91,7 +117,13 @@ async function decline(doc: Transfer): Promise<void> {
 
 export async function declineXfer(): Promise<void> {
   const doc = XFER!
-  if (!await rnConfirm('Decline this transfer? Nothing has moved; it is marked declined and both reps see that.', { ok: 'Decline', danger: true })) return
+  if (
+    !(await rnConfirm('Decline this transfer? Nothing has moved; it is marked declined and both reps see that.', {
+      ok: 'Decline',
+      danger: true,
+    }))
+  )
+    return
   await acting('v-xfer', () => decline(doc))
 }
 

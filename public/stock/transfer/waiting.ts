@@ -8,17 +8,29 @@ import { openXfer, vanNames } from './open.ts'
 async function read() {
   if (page.WH || !page.LOC) return { data: [], error: null, nameOf: () => '' }
   const here = page.LOC.id
-  const { data, error } = await client.from('rn_stock_docs').select('id, doc_date, notes, location_id, counterparty_location_id, sent_at')
-    .eq('kind', 'transfer').eq('status', 'draft').or(`location_id.eq.${here},counterparty_location_id.eq.${here}`).order('doc_date', { ascending: false })
+  const { data, error } = await client
+    .from('rn_stock_docs')
+    .select('id, doc_date, notes, location_id, counterparty_location_id, sent_at')
+    .eq('kind', 'transfer')
+    .eq('status', 'draft')
+    .or(`location_id.eq.${here},counterparty_location_id.eq.${here}`)
+    .order('doc_date', { ascending: false })
   const ends = (data ?? []).flatMap(doc => [doc.location_id, doc.counterparty_location_id!])
   return { data: data ?? [], error, nameOf: ends.length ? await vanNames(ends) : () => '' }
 }
 
 type Read = Awaited<ReturnType<typeof read>>
 
-function row({ id, notes, location_id, counterparty_location_id, sent_at }: Read['data'][number], nameOf: (id: string | null) => string): Markup {
+function row(
+  { id, notes, location_id, counterparty_location_id, sent_at }: Read['data'][number],
+  nameOf: (id: string | null) => string,
+): Markup {
   const isComing = counterparty_location_id === page.LOC!.id
-  const stands = !sent_at ? ' · not yet sent' : isComing ? html`<span class="gold"> · waiting for your sign-off</span>` : ' · waiting for their sign-off'
+  const stands = !sent_at
+    ? ' · not yet sent'
+    : isComing
+      ? html`<span class="gold"> · waiting for your sign-off</span>`
+      : ' · waiting for their sign-off'
   const whose = isComing ? `From territory ${nameOf(location_id)}` : `To territory ${nameOf(counterparty_location_id)}`
   const canSign = isComing && !!sent_at
   return html`<li${canSign && html` class="next"`}><span class="words"><b>${whose}</b> — ${notes}${stands}</span>

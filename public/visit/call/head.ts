@@ -11,7 +11,8 @@ const pill = (words: string, cls = 'gold') => html`<span class="pill ${cls}">${w
 
 function stateLine(isHeld: boolean, copyAt: number | true | null): Markup | null {
   const paper = paperStanding()
-  if (paper) return html`${pill('with the warehouse')} ${paper.text}<b>${paper.strong}</b>${!paper.strong.endsWith('.') && '.'}`
+  if (paper)
+    return html`${pill('with the warehouse')} ${paper.text}<b>${paper.strong}</b>${!paper.strong.endsWith('.') && '.'}`
   if (!page.VISIT?.id) return null
   const resuming = html`Resuming the visit started ${mdOf(page.VISIT.visit_date)}. ${pill('open')}`
   if (isHeld) return html`${resuming} ${pill('not sent', 'bad')}`
@@ -25,7 +26,11 @@ const finishedLine = (): Markup => html`Visit of ${page.VISIT!.visit_date} — $
 
 export function drawHead({ isHeld = false, copyAt = null as number | true | null } = {}): void {
   const { ACCOUNT: account, VISIT: visit, READONLY } = page
-  crumb('crumbSheet', READONLY ? html`<a href="#" class="toPast">${account?.name}</a>` : account?.name ?? '', ...READONLY ? [visit!.visit_date] : [])
+  crumb(
+    'crumbSheet',
+    READONLY ? html`<a href="#" class="toPast">${account?.name}</a>` : (account?.name ?? ''),
+    ...(READONLY ? [visit!.visit_date] : []),
+  )
   draw($('sheetTitle'), account ? toAccount(account.id, account.name) : html`Visit`)
   const state = READONLY ? finishedLine() : stateLine(isHeld, copyAt)
   $('sheetSub').hidden = !state

@@ -8,10 +8,13 @@ import type { OpenCall } from './read.ts'
 
 type Visit = OpenCall['visit']
 
-export interface Merged { words: string, isGood: boolean }
+export interface Merged {
+  words: string
+  isGood: boolean
+}
 
 /** Only what is on file now says what may go: the device's copy counts as no answer. */
-const unread = (answer: { error: ReadError | null, statusText: string }): string | null =>
+const unread = (answer: { error: ReadError | null; statusText: string }): string | null =>
   answer.error?.message ?? (isLive(answer) ? null : NO_SIGNAL)
 
 async function linesOn(visit: Visit) {
@@ -21,8 +24,18 @@ async function linesOn(visit: Visit) {
 
 /** Another tab may have gone on with one of them while the question was asked. */
 async function readAgain(visits: Visit[]): Promise<string | null> {
-  const answer = await client.from('rn_visits').select('id, notes, updated_at').in('id', visits.map(({ id }) => id))
-  for (const visit of visits) Object.assign(visit, answer.data?.find(({ id }) => id === visit.id))
+  const answer = await client
+    .from('rn_visits')
+    .select('id, notes, updated_at')
+    .in(
+      'id',
+      visits.map(({ id }) => id),
+    )
+  for (const visit of visits)
+    Object.assign(
+      visit,
+      answer.data?.find(({ id }) => id === visit.id),
+    )
   return unread(answer)
 }
 
@@ -32,8 +45,10 @@ async function whyNot(others: Visit[]): Promise<string | null> {
     const { live, handed, error } = await visitPaper(id)
     if (error) return `Could not read the documents of the visit of ${visit_date}: ${error} — nothing was merged.`
     if (live.length || handed.length) {
-      return `the visit of ${visit_date} carries ${named([...live, ...handed])} — nothing was merged. Discard that visit from the Visits list `
-        + '(which voids its unsigned paper), or void the document first.'
+      return (
+        `the visit of ${visit_date} carries ${named([...live, ...handed])} — nothing was merged. Discard that visit from the Visits list ` +
+        '(which voids its unsigned paper), or void the document first.'
+      )
     }
   }
   return null
@@ -44,7 +59,7 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
   const refused = await whyNot(others)
   if (refused) return { words: refused, isGood: false }
   const there = await linesOn(kept!)
-  const why = there.error ?? await readAgain([kept!, ...others])
+  const why = there.error ?? (await readAgain([kept!, ...others]))
   if (why) return { words: `Could not read the lines of the visit of ${kept!.visit_date}: ${why}`, isGood: false }
   const keys = new Set(there.data.map(({ part_no }) => keyOf(part_no)))
   const [empty, staying]: [Visit[], string[]] = [[], []]
@@ -57,7 +72,9 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
         dropped += 1
         continue
       }
-      const failed = refusal(await client.from('rn_visit_lines').update({ visit_id: kept!.id }).eq('id', id).select('id'))
+      const failed = refusal(
+        await client.from('rn_visit_lines').update({ visit_id: kept!.id }).eq('id', id).select('id'),
+      )
       if (failed) problem = failed
       else {
         keys.add(keyOf(part_no))
@@ -76,7 +93,11 @@ export async function mergeSavedVisits([kept, ...others]: Visit[]): Promise<Merg
 
 /** What somebody wrote for the next call goes along. */
 async function remove(kept: Visit, gone: Visit[]): Promise<string | null> {
-  const notes = [kept, ...gone].map(visit => visit.notes?.trim()).filter(Boolean).join('\n') || null
+  const notes =
+    [kept, ...gone]
+      .map(visit => visit.notes?.trim())
+      .filter(Boolean)
+      .join('\n') || null
   // Whoever has the call open elsewhere learns that more has come onto it. A draft of it stays the newer one.
   const updated_at = new Date(Date.parse(kept.updated_at!) + 1).toISOString()
   const failed = refusal(await client.from('rn_visits').update({ notes, updated_at }).eq('id', kept.id).select('id'))
@@ -85,6 +106,12 @@ async function remove(kept: Visit, gone: Visit[]): Promise<string | null> {
   const ids = gone.map(({ id }) => id)
   const table = () => client.from('rn_visits')
   if (!ids.length) return null
-  const asRead = table().delete().in('id', ids).in('updated_at', gone.map(visit => visit.updated_at!))
+  const asRead = table()
+    .delete()
+    .in('id', ids)
+    .in(
+      'updated_at',
+      gone.map(visit => visit.updated_at!),
+    )
   return removal(await asRead.select('id'), ids.length, () => table().select('id').in('id', ids))
 }

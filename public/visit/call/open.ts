@@ -2,7 +2,18 @@
 import { askChoice, client, tell } from '../../page/index.ts'
 import { rnPayWeek, rnPushView, rnToday } from '../../session/index.ts'
 import { $, counted, element, html, rnBarDone, rnBarFinish, rnLoading } from '../../theme/index.ts'
-import { armDraft, draftClear, draftedNew, draftSave, landedNew, markRestored, markSheetSaved, restoreDraft, typedAnew, type Restored } from '../draft.ts'
+import {
+  armDraft,
+  draftClear,
+  draftedNew,
+  draftSave,
+  landedNew,
+  markRestored,
+  markSheetSaved,
+  restoreDraft,
+  typedAnew,
+  type Restored,
+} from '../draft.ts'
 import { mdOf, shortDate, timeOf, usDateOf } from '../figures.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { lastNoteOf, loadHistory, paintLastNote } from '../history.ts'
@@ -36,8 +47,19 @@ interface How {
 }
 
 const newVisit = (account: Account): Visit => ({
-  id: null, newId: crypto.randomUUID(), account_id: account.id, visit_date: rnToday(), week_ending: rnPayWeek(rnToday()), status: 'open', notes: null,
-  outcome: null, outcome_reason: null, source: 'app', carried_by_rep: false, updated_at: null, created_at: null,
+  id: null,
+  newId: crypto.randomUUID(),
+  account_id: account.id,
+  visit_date: rnToday(),
+  week_ending: rnPayWeek(rnToday()),
+  status: 'open',
+  notes: null,
+  outcome: null,
+  outcome_reason: null,
+  source: 'app',
+  carried_by_rep: false,
+  updated_at: null,
+  created_at: null,
 })
 
 interface Chosen {
@@ -59,8 +81,14 @@ async function choose(account: Account, { fromHistory, fresh, visit }: How): Pro
     const { data } = await client.from('rn_visits').select('updated_at').eq('id', begun).maybeSingle()
     if (data) landedNew(account.id, data.updated_at)
   }
-  const typed = visit ? null : typedAnew(account.id, calls.map(call => call.visit))
-  if (fromHistory || visit || calls.length + (typed ? 1 : 0) < 2) return { call: typed ? null : newest, copyAt, merged: null, isLive }
+  const typed = visit
+    ? null
+    : typedAnew(
+        account.id,
+        calls.map(call => call.visit),
+      )
+  if (fromHistory || visit || calls.length + (typed ? 1 : 0) < 2)
+    return { call: typed ? null : newest, copyAt, merged: null, isLive }
   // No bar runs behind a question.
   rnBarFinish()
   const answer = await severalVisits(account, calls, typed)
@@ -94,7 +122,12 @@ async function open(account: Account, how: How): Promise<void> {
   const id = call?.visit.id ?? null
   page.ACCOUNT = account
   const [saved, paper, requests, note] = await Promise.all([
-    call && linesOfCall(call), readPaper(id), readRequests(account.id, id), lastNoteOf(account.id, id), loadHistory(account.id, id), loadAccountPricing(account.id),
+    call && linesOfCall(call),
+    readPaper(id),
+    readRequests(account.id, id),
+    lastNoteOf(account.id, id),
+    loadHistory(account.id, id),
+    loadAccountPricing(account.id),
   ])
   if (!isWanted()) return
   if (how.visit && saved && !saved.isLive) return goOn()
@@ -105,7 +138,11 @@ async function open(account: Account, how: How): Promise<void> {
   const visit = call ? { ...call.visit } : { ...newVisit(account), isAnew: chosen.isAnew }
   const lines = saved?.lines ?? (page.SHELVES.get(account.id) ?? []).map(blankLine)
   Object.assign(page, {
-    VISIT: visit, LINES: lines, READONLY: false, OPEN_FROM_COPY: copyAt, BORN_HERE: call ? !!call.held?.payload.born : true,
+    VISIT: visit,
+    LINES: lines,
+    READONLY: false,
+    OPEN_FROM_COPY: copyAt,
+    BORN_HERE: call ? !!call.held?.payload.born : true,
   })
   visit.known = knownOf(account, visit, lines, saved?.spare ?? [], !call?.held && !copyAt && saved?.isLive !== false)
   if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
@@ -139,7 +176,12 @@ async function open(account: Account, how: How): Promise<void> {
 /** A blank sheet would read as though the count were gone. */
 function sayUnseen({ id }: Account): void {
   const open = page.VISITS_BY.get(id)?.find(({ status }) => status === 'open')
-  if (open) tell('sheetMsg', `No signal — the visit started ${mdOf(open.visit_date)} is not on this device yet. This is a new one beside it.`, 'busy')
+  if (open)
+    tell(
+      'sheetMsg',
+      `No signal — the visit started ${mdOf(open.visit_date)} is not on this device yet. This is a new one beside it.`,
+      'busy',
+    )
 }
 
 const again = (account: Account) => openAccount(account.id, { fromHistory: true, fresh: true })
@@ -152,26 +194,38 @@ function sayRestored(account: Account, draft: Restored): void {
     void again(account)
   })
   const day = shortDate(rnToday(draft.at))
-  tell('sheetMsg', `Restored ${counted(draft.n, 'line')} you typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
-    'busy')
+  tell(
+    'sheetMsg',
+    `Restored ${counted(draft.n, 'line')} you typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
+    'busy',
+  )
   $('sheetMsg').append(clean, '.')
   if (draft.isOld) void askWhich(account, draft, day)
 }
 
 /** Yesterday's counts under today's date, or today's under yesterday's, would both be wrong. */
 async function askWhich(account: Account, { n, at, date }: Restored, day: string): Promise<void> {
-  const answer = await askChoice(`Counts from ${day} were never saved`, html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
-    never saved, so they are back on this sheet, dated ${usDateOf(date)}. Nothing is on the server. Which is this?`, [
-    { answer: 'clean', words: 'Today’s call — start clean', cls: 'go' }, { answer: 'keep', words: 'Today’s call — keep these counts' },
-    { answer: 'late', words: `The ${shortDate(date)} call, written up late` },
-  ])
+  const answer = await askChoice(
+    `Counts from ${day} were never saved`,
+    html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
+    never saved, so they are back on this sheet, dated ${usDateOf(date)}. Nothing is on the server. Which is this?`,
+    [
+      { answer: 'clean', words: 'Today’s call — start clean', cls: 'go' },
+      { answer: 'keep', words: 'Today’s call — keep these counts' },
+      { answer: 'late', words: `The ${shortDate(date)} call, written up late` },
+    ],
+  )
   if (answer === 'clean') return again(account)
   if (answer !== 'keep' || !page.VISIT) return
   const today = rnToday()
   $<HTMLInputElement>('visitDate').value = page.VISIT.visit_date = today
   $<HTMLInputElement>('weekEnding').value = page.VISIT.week_ending = rnPayWeek(today)
   draftSave()
-  tell('sheetMsg', `Kept the ${counted(n, 'line')} from ${day} and dated the call today. Nothing is on the server until you Save.`, 'busy')
+  tell(
+    'sheetMsg',
+    `Kept the ${counted(n, 'line')} from ${day} and dated the call today. Nothing is on the server until you Save.`,
+    'busy',
+  )
 }
 
 export async function openAccount(id: string, how: How = {}): Promise<void> {

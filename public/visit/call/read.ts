@@ -7,25 +7,44 @@ import { heldCounts, loadHeld } from '../list/held.ts'
 import { page, type Line, type Visit } from '../state.ts'
 
 /** The warm pass asks the same: only so does the device's copy answer without signal. */
-export const readOpenVisits = (account: string) => client.from('rn_visits').select('*').eq('account_id', account).eq('status', 'open')
-  .order('visit_date', { ascending: false }).order('created_at', { ascending: false })
+export const readOpenVisits = (account: string) =>
+  client
+    .from('rn_visits')
+    .select('*')
+    .eq('account_id', account)
+    .eq('status', 'open')
+    .order('visit_date', { ascending: false })
+    .order('created_at', { ascending: false })
 
-export const readLines = (visit: string) => rnFetchAll(() => client.from('rn_visit_lines').select('*').eq('visit_id', visit).order('sort'))
+export const readLines = (visit: string) =>
+  rnFetchAll(() => client.from('rn_visit_lines').select('*').eq('visit_id', visit).order('sort'))
 
 /** After a save: the device's copy would else bring the older count back, once there is no signal. */
 export const freshenCopy = (account: string, visit: string) => Promise.all([readOpenVisits(account), readLines(visit)])
 
-export interface OpenCall { visit: Visit & { id: string }, held: HeldVisit | null }
+export interface OpenCall {
+  visit: Visit & { id: string }
+  held: HeldVisit | null
+}
 
 const headOf = ({ payload: { head } }: HeldVisit): OpenCall['visit'] => ({
-  id: head.id, account_id: head.account_id, visit_date: head.visit_date, week_ending: head.week_ending ?? null, status: head.status ?? 'open',
-  notes: head.notes ?? null, outcome: head.outcome ?? null, outcome_reason: head.outcome_reason ?? null,
-  source: head.source ?? 'app', carried_by_rep: false, updated_at: head.updated_at ?? null,
+  id: head.id,
+  account_id: head.account_id,
+  visit_date: head.visit_date,
+  week_ending: head.week_ending ?? null,
+  status: head.status ?? 'open',
+  notes: head.notes ?? null,
+  outcome: head.outcome ?? null,
+  outcome_reason: head.outcome_reason ?? null,
+  source: head.source ?? 'app',
+  carried_by_rep: false,
+  updated_at: head.updated_at ?? null,
   created_at: head.updated_at ?? null,
 })
 
 const newestFirst = ({ visit: a }: OpenCall, { visit: b }: OpenCall) =>
-  b.visit_date.localeCompare(a.visit_date) || new Date(b.created_at ?? 0).getTime() - new Date(a.created_at ?? 0).getTime()
+  b.visit_date.localeCompare(a.visit_date) ||
+  new Date(b.created_at ?? 0).getTime() - new Date(a.created_at ?? 0).getTime()
 
 interface OpenCalls {
   /** Newest first. */
@@ -45,18 +64,34 @@ export async function openCalls(account: string): Promise<OpenCalls> {
     const known = calls.get(visit.id)
     // A stop where nothing was sold is closed already, though nobody else knows.
     if (visit.status !== 'open') calls.delete(visit.id)
-    else calls.set(visit.id, { visit: { ...visit, ...known && { created_at: known.visit.created_at, carried_by_rep: known.visit.carried_by_rep } }, held: job })
+    else
+      calls.set(visit.id, {
+        visit: {
+          ...visit,
+          ...(known && { created_at: known.visit.created_at, carried_by_rep: known.visit.carried_by_rep }),
+        },
+        held: job,
+      })
   }
   const isCopy = answer.statusText === 'cached' && !!answer.data?.length
   return {
-    calls: [...calls.values()].sort(newestFirst), copyAt: isCopy ? (answer as { cachedAt?: number }).cachedAt ?? true : null, isLive: isLive(answer),
-    refused: answer.status ? answer.error?.message ?? null : null,
+    calls: [...calls.values()].sort(newestFirst),
+    copyAt: isCopy ? ((answer as { cachedAt?: number }).cachedAt ?? true) : null,
+    isLive: isLive(answer),
+    refused: answer.status ? (answer.error?.message ?? null) : null,
   }
 }
 
 const savedLine = (row: HeldVisit['payload']['rows'][number]): VisitLine => ({
-  id: row.id, part_no: row.part_no, product_id: row.product_id ?? null, par_at_visit: row.par_at_visit ?? null, counted: row.counted ?? null,
-  ordered: row.ordered ?? null, lost_qty: row.lost_qty ?? null, lost_unit_value: row.lost_unit_value ?? null, note: row.note ?? null,
+  id: row.id,
+  part_no: row.part_no,
+  product_id: row.product_id ?? null,
+  par_at_visit: row.par_at_visit ?? null,
+  counted: row.counted ?? null,
+  ordered: row.ordered ?? null,
+  lost_qty: row.lost_qty ?? null,
+  lost_unit_value: row.lost_unit_value ?? null,
+  note: row.note ?? null,
 })
 
 /** The sheet of a held count, with the marks that its shelf still waits for. */
@@ -65,12 +100,22 @@ function heldLines({ payload }: HeldVisit): Line[] {
   const lines = linesOf(shelf, payload.rows.map(savedLine))
   for (const { id, par = null, active } of payload.parRows) {
     const line = lines.find(one => one.shelf_id === id)
-    if (line) Object.assign(line, { par_at_visit: par, parChanged: par !== shelf.find(row => row.id === id)?.par, deactivate: active === false })
+    if (line)
+      Object.assign(line, {
+        par_at_visit: par,
+        parChanged: par !== shelf.find(row => row.id === id)?.par,
+        deactivate: active === false,
+      })
   }
   for (const { part_no, product_id, service_label, par } of payload.newShelfRows ?? []) {
     let line = lines.find(one => keyOf(one.part_no) === keyOf(part_no))
-    if (!line) lines.push(line = looseLine(part_no, product_id ?? null, service_label ?? null, lines.length))
-    if (!line.shelf_id) Object.assign(line, { newShelf: true, service_label: service_label ?? null, par_at_visit: line.par_at_visit ?? par ?? null })
+    if (!line) lines.push((line = looseLine(part_no, product_id ?? null, service_label ?? null, lines.length)))
+    if (!line.shelf_id)
+      Object.assign(line, {
+        newShelf: true,
+        service_label: service_label ?? null,
+        par_at_visit: line.par_at_visit ?? par ?? null,
+      })
   }
   return lines
 }
@@ -89,5 +134,10 @@ export async function linesOfCall({ visit, held }: OpenCall): Promise<CallLines>
   const answer = await readLines(visit.id)
   const lines = linesOf(page.SHELVES.get(visit.account_id) ?? [], answer.data)
   const shown = new Set(lines.map(({ id }) => id))
-  return { lines, spare: answer.data.filter(({ id }) => !shown.has(id)), error: answer.error?.message ?? null, isLive: isLive(answer) }
+  return {
+    lines,
+    spare: answer.data.filter(({ id }) => !shown.has(id)),
+    error: answer.error?.message ?? null,
+    isLive: isLive(answer),
+  }
 }

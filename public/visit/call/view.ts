@@ -20,14 +20,23 @@ export async function viewVisit(id: string): Promise<void> {
   rnLoading(true)
   try {
     await warmPause()
-    const [{ data: visit }, lines] = await Promise.all([client.from('rn_visits').select('*').eq('id', id).maybeSingle(), readLines(id)])
+    const [{ data: visit }, lines] = await Promise.all([
+      client.from('rn_visits').select('*').eq('id', id).maybeSingle(),
+      readLines(id),
+    ])
     if (!visit || lines.error || !isWanted()) return
     page.ACCOUNT = accountWith(visit.account_id) ?? page.ACCOUNT
     await Promise.all([loadHistory(visit.account_id, id), loadAccountPricing(visit.account_id)])
     if (!isWanted()) return
     const labels = new Map(page.SHELVES.get(visit.account_id)?.map(row => [keyOf(row.part_no), row.service_label]))
     Object.assign(page, {
-      VISIT: visit, READONLY: true, PAPER: [], PAPERBY: new Map(), PAPER_LIVE_EMPTY: false, REQS: new Map(), ARRIVED: new Map(),
+      VISIT: visit,
+      READONLY: true,
+      PAPER: [],
+      PAPERBY: new Map(),
+      PAPER_LIVE_EMPTY: false,
+      REQS: new Map(),
+      ARRIVED: new Map(),
       LINES: linesOf([], lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
     })
     drawHead()

@@ -24,8 +24,11 @@ export async function sayHeldDocs(): Promise<void> {
   await loadHeld()
   const n = (!page.READONLY && heldInvoiceFor(page.VISIT?.id ?? null)?.payload.docs?.length) || 0
   $('heldDocsLine').hidden = !n
-  draw($('heldDocsLine'), html`<span class="pill gold">held</span> ${counted(n, 'document')} for this call ${n === 1 ? 'is' : 'are'} on this device, not sent yet.
-    <a href="#" class="toHeld">Open ${n === 1 ? 'it' : 'them'}</a>`)
+  draw(
+    $('heldDocsLine'),
+    html`<span class="pill gold">held</span> ${counted(n, 'document')} for this call ${n === 1 ? 'is' : 'are'} on this device, not sent yet.
+    <a href="#" class="toHeld">Open ${n === 1 ? 'it' : 'them'}</a>`,
+  )
 }
 
 async function toSheet(): Promise<void> {
@@ -33,14 +36,19 @@ async function toSheet(): Promise<void> {
   await sayHeldDocs()
 }
 
-const sizeOf = (doc: Held): string => `${counted(doc.lines.length, 'line')}${doc.head.kind === 'oem' ? '' : ` · ${usd(heldTotal(doc))}`}`
+const sizeOf = (doc: Held): string =>
+  `${counted(doc.lines.length, 'line')}${doc.head.kind === 'oem' ? '' : ` · ${usd(heldTotal(doc))}`}`
 
-const stateOf = ({ ink, submit }: Held): Markup => (submit
-  ? html`<span class="pill good">submitted</span> commits when the signal returns`
-  : ink ? html`<span class="pill gold">signed</span> Submit commits it` : html`<span class="pill gold">not signed</span>`)
+const stateOf = ({ ink, submit }: Held): Markup =>
+  submit
+    ? html`<span class="pill good">submitted</span> commits when the signal returns`
+    : ink
+      ? html`<span class="pill gold">signed</span> Submit commits it`
+      : html`<span class="pill gold">not signed</span>`
 
 function block(doc: Held, i: number): Markup {
-  const button = (act: string, words: string, cls = '') => html`<button type="button" class="btn ${cls}" data-act="${act}" data-doc="${i}">${words}</button>`
+  const button = (act: string, words: string, cls = '') =>
+    html`<button type="button" class="btn ${cls}" data-act="${act}" data-doc="${i}">${words}</button>`
   return html`<article class="card">
     <div class="head"><h2>${heldLabel(doc.head)}</h2> <small class="muted">${sizeOf(doc)}</small> <span>${stateOf(doc)}</span> <span class="spacer"></span>
       ${button('print', 'Print')}
@@ -53,8 +61,9 @@ function block(doc: Held, i: number): Markup {
 
 function renderHeldDocs(): void {
   rnPaperStyle()
-  $('heldDocsSub').textContent = `${page.ACCOUNT!.name} · ${mdOf(page.VISIT!.visit_date)} — made with no signal. `
-    + 'Each document gets its number when it sends; signing and Submit here are kept and sent in order.'
+  $('heldDocsSub').textContent =
+    `${page.ACCOUNT!.name} · ${mdOf(page.VISIT!.visit_date)} — made with no signal. ` +
+    'Each document gets its number when it sends; signing and Submit here are kept and sent in order.'
   draw($('heldDocs'), html`${HELD_JOB!.payload.docs?.map(block)}`)
 }
 
@@ -63,7 +72,7 @@ function renderHeldDocs(): void {
  * Another tab may have sent or discarded the job meanwhile.
  */
 export async function changeHeld(i: number, change: Partial<Held>): Promise<boolean> {
-  const stored = HELD_JOB && await rnOutbox.get(HELD_JOB.id)
+  const stored = HELD_JOB && (await rnOutbox.get(HELD_JOB.id))
   if (stored?.kind !== 'invoice') return false
   const docs = stored.payload.docs?.map((doc, at) => (at === i ? { ...doc, ...change } : doc))
   const kept = await rnOutbox.update({ ...stored, payload: { ...stored.payload, docs } })
@@ -79,7 +88,10 @@ export async function openHeldDocs(): Promise<void> {
   if (!job) return toSheet()
   HELD_JOB = job
   HELD_DIST ??= await distReads().catch(() => ({}))
-  draw($('crumbHeld'), html`<a href="app.html">Home</a> › <a href="#" class="toSheet">${page.ACCOUNT!.name}</a> › Held on this device`)
+  draw(
+    $('crumbHeld'),
+    html`<a href="app.html">Home</a> › <a href="#" class="toSheet">${page.ACCOUNT!.name}</a> › Held on this device`,
+  )
   tell('heldDocMsg', '')
   renderHeldDocs()
   show('held')
@@ -88,24 +100,31 @@ export async function openHeldDocs(): Promise<void> {
 const lost = 'This device could not keep that. Do not close this page.'
 
 async function clear(i: number): Promise<void> {
-  if (!await rnConfirm('Clear the signature? Signing again is a fresh act.')) return
-  if (!await changeHeld(i, { ink: null, payment: null })) tell('heldDocMsg', lost)
+  if (!(await rnConfirm('Clear the signature? Signing again is a fresh act.'))) return
+  if (!(await changeHeld(i, { ink: null, payment: null }))) tell('heldDocMsg', lost)
 }
 
 async function submit(i: number): Promise<void> {
   const doc = heldDoc(i)!
   const total = doc.head.kind === 'oem' ? '' : `, ${usd(heldTotal(doc))}`
-  const goes = await rnConfirm([
-    `Submit this ${heldLabel(doc.head).toLowerCase()}?`,
-    `${counted(doc.lines.length, 'line')}${total}, signed by ${doc.ink?.received_by || 'the signer'}.`,
-    'It is committed when the signal returns — the van\'s stock moves then.',
-  ].join('\n\n'))
+  const goes = await rnConfirm(
+    [
+      `Submit this ${heldLabel(doc.head).toLowerCase()}?`,
+      `${counted(doc.lines.length, 'line')}${total}, signed by ${doc.ink?.received_by || 'the signer'}.`,
+      "It is committed when the signal returns — the van's stock moves then.",
+    ].join('\n\n'),
+  )
   if (!goes) return
   const week = rnPayWeek()
-  const kept = await changeHeld(i, { submit: {
-    status: 'signed', delivered_at: new Date().toISOString(), delivered_by: page.ME!.id!, doc_date: rnToday(),
-    ...doc.head.week_ending && doc.head.week_ending < week && { week_ending: week },
-  } })
+  const kept = await changeHeld(i, {
+    submit: {
+      status: 'signed',
+      delivered_at: new Date().toISOString(),
+      delivered_by: page.ME!.id!,
+      doc_date: rnToday(),
+      ...(doc.head.week_ending && doc.head.week_ending < week && { week_ending: week }),
+    },
+  })
   if (kept) tell('heldDocMsg', 'Submitted on this device — it is committed when the signal returns.', 'ok')
   else tell('heldDocMsg', lost)
 }
@@ -126,8 +145,14 @@ async function noteSending({ visitId }: HeldDocuments['payload']): Promise<void>
 
 async function discard(): Promise<void> {
   const job = HELD_JOB
-  if (!job || !await rnConfirm('Discard the documents held for this call?\n\n'
-    + 'They were never sent, so this cannot be undone. The count stays, and the order can be changed again.')) return
+  if (
+    !job ||
+    !(await rnConfirm(
+      'Discard the documents held for this call?\n\n' +
+        'They were never sent, so this cannot be undone. The count stays, and the order can be changed again.',
+    ))
+  )
+    return
   await noteSending(job.payload)
   await rnOutbox.remove(job.id)
   HELD_JOB = null

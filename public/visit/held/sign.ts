@@ -1,7 +1,16 @@
 // Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
 import { rnLoadSigners, rnSignerNames } from '../../data/index.ts'
 import { boxOf, client, mayDropInk, pressed, tell, typedIn } from '../../page/index.ts'
-import { closeModal, openModal, rnPayWeek, rnSignerChips, rnSignPad, rnToday, toCents, type SignPad } from '../../session/index.ts'
+import {
+  closeModal,
+  openModal,
+  rnPayWeek,
+  rnSignerChips,
+  rnSignPad,
+  rnToday,
+  toCents,
+  type SignPad,
+} from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
@@ -37,8 +46,16 @@ function paymentFor({ head }: Held): Held['payment'] {
   const amount = toCents(Number(boxOf('hsAmount').value))
   if ($('hsPay').hidden || !(amount > 0)) return null
   return {
-    id: crypto.randomUUID(), distributor_id: page.ME!.distributor_id!, account_id: page.ACCOUNT!.id, territory_id: head.territory_id ?? page.TERR?.id ?? null,
-    invoice_id: head.id, method: boxOf('hsMethod').value, amount, reference: typedIn('hsRef') || null, received_on: rnToday(), week_ending: rnPayWeek(),
+    id: crypto.randomUUID(),
+    distributor_id: page.ME!.distributor_id!,
+    account_id: page.ACCOUNT!.id,
+    territory_id: head.territory_id ?? page.TERR?.id ?? null,
+    invoice_id: head.id,
+    method: boxOf('hsMethod').value,
+    amount,
+    reference: typedIn('hsRef') || null,
+    received_on: rnToday(),
+    week_ending: rnPayWeek(),
     received_by: page.ME!.id!,
   }
 }
@@ -52,8 +69,12 @@ async function save(onPaper: boolean): Promise<void> {
     return tell('hsMsg', 'Who signed it? The paper is the evidence — this records who held the pen.')
   }
   if (!onPaper && !pad.isInked()) return tell('hsMsg', 'Sign in the white box first.')
-  const ink = { ...onPaper ? { signed_on_paper: true } : { signature: pad.image() }, signed_at: new Date().toISOString(), received_by }
-  if (!await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) })) {
+  const ink = {
+    ...(onPaper ? { signed_on_paper: true } : { signature: pad.image() }),
+    signed_at: new Date().toISOString(),
+    received_by,
+  }
+  if (!(await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) }))) {
     return tell('hsMsg', 'This device could not keep the signature. Do not close this page.')
   }
   closeModal('mHeldSign')
@@ -63,7 +84,13 @@ async function save(onPaper: boolean): Promise<void> {
 export function wireHeldSign(): void {
   pad = rnSignPad($<HTMLCanvasElement>('hsPad'))
   $('hsClear').addEventListener('click', () => pad.wipe())
-  $('hsCancel').addEventListener('click', event => void mayDropInk(pad, event).then(goes => { if (goes) closeModal('mHeldSign') }))
+  $('hsCancel').addEventListener(
+    'click',
+    event =>
+      void mayDropInk(pad, event).then(goes => {
+        if (goes) closeModal('mHeldSign')
+      }),
+  )
   $('hsPaper').addEventListener('click', () => void pressed('hsPaper', null, () => save(true)))
   $('hsSave').addEventListener('click', () => void pressed('hsSave', null, () => save(false)))
 }

@@ -1,5 +1,13 @@
 // Work that is on this device only: the first thing on the list, because it is the only thing there that can still be lost.
-import { rnOutbox, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type HeldDocuments, type HeldVisit, type Job } from '../../data/index.ts'
+import {
+  rnOutbox,
+  rnSendInvoiceJob,
+  rnSendVisitJob,
+  rnSentWords,
+  type HeldDocuments,
+  type HeldVisit,
+  type Job,
+} from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { clockOf } from '../figures.ts'
@@ -7,16 +15,22 @@ import { isShowing } from '../views.ts'
 
 export let HELD: Job[] = []
 
-export const loadHeld = async (): Promise<void> => { HELD = await rnOutbox.all() }
+export const loadHeld = async (): Promise<void> => {
+  HELD = await rnOutbox.all()
+}
 
 const isCount = (job: Job): job is HeldVisit => job.kind === 'visit-save'
 
 /** The newest count of an account that is held here. */
-export const heldOf = (account: string): HeldVisit | undefined => HELD.filter(isCount).findLast(({ payload }) => payload.head.account_id === account)
-export const heldCounts = (account: string): HeldVisit[] => HELD.filter(isCount).filter(({ payload }) => payload.head.account_id === account)
-export const heldVisitJob = (visit: string | null): HeldVisit | undefined => HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
+export const heldOf = (account: string): HeldVisit | undefined =>
+  HELD.filter(isCount).findLast(({ payload }) => payload.head.account_id === account)
+export const heldCounts = (account: string): HeldVisit[] =>
+  HELD.filter(isCount).filter(({ payload }) => payload.head.account_id === account)
+export const heldVisitJob = (visit: string | null): HeldVisit | undefined =>
+  HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
 const isPaper = (job: Job): job is HeldDocuments => job.kind === 'invoice'
-export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined => HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
+export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined =>
+  HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)
 
 /** Answers whether a count of this call was held. */
 export async function forgetHeld(visit: string, withPaper = false): Promise<boolean> {
@@ -34,14 +48,20 @@ export function renderHeld(said = false): void {
   $('heldCard').hidden = !HELD.length
   const failed = HELD.filter(({ status }) => status === 'failed').length
   if (!said) tell('heldMsg', failed ? `${failed} would not send.` : '')
-  $('heldSub').textContent = `${HELD.length === 1 ? 'One visit is' : `${HELD.length} visits are`} on this device only. `
-    + 'They send by themselves when the signal returns — or press Send all.'
-  draw($('heldList'), html`${HELD.map(job => html`<li>
+  $('heldSub').textContent =
+    `${HELD.length === 1 ? 'One visit is' : `${HELD.length} visits are`} on this device only. ` +
+    'They send by themselves when the signal returns — or press Send all.'
+  draw(
+    $('heldList'),
+    html`${HELD.map(
+      job => html`<li>
     <span class="words"><b>${job.label.account || '(account)'}</b> · ${job.label.visit_date} · ${what(job)} · saved here ${clockOf(job.at)}
       ${job.status === 'failed' && html`<br><span class="msg">Would not send: ${job.lastError}</span>`}</span>
     <button type="button" class="btn" data-discard="${job.id}">Discard</button>
     <button type="button" class="btn" data-send="${job.id}">Send</button>
-  </li>`)}`)
+  </li>`,
+    )}`,
+  )
 }
 
 type Outcome = 'sent' | 'offline' | 'error' | 'gone'
@@ -72,11 +92,18 @@ export async function sendHeld(id: string): Promise<Outcome> {
 async function discard(job: Job): Promise<boolean> {
   const { account, visit_date } = job.label
   if (!isCount(job)) {
-    return rnConfirm(`Discard the ${what(job)} held for ${account} on ${visit_date}?\n\nThey were never sent, so this cannot be undone. The count stays.`)
+    return rnConfirm(
+      `Discard the ${what(job)} held for ${account} on ${visit_date}?\n\nThey were never sent, so this cannot be undone. The count stays.`,
+    )
   }
-  if (heldInvoiceFor(job.payload.head.id)
-    && !await rnConfirm('This count has documents held with it. Discarding the count discards them too.')) return false
-  return rnConfirm(`Discard the ${job.label.lines}-line count for ${account} on ${visit_date}?\n\nIt has never reached the server, so this cannot be undone.`)
+  if (
+    heldInvoiceFor(job.payload.head.id) &&
+    !(await rnConfirm('This count has documents held with it. Discarding the count discards them too.'))
+  )
+    return false
+  return rnConfirm(
+    `Discard the ${job.label.lines}-line count for ${account} on ${visit_date}?\n\nIt has never reached the server, so this cannot be undone.`,
+  )
 }
 
 export function wireHeld(redraw: () => void, reload: () => Promise<void>): void {
@@ -93,7 +120,10 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     renderHeld(outcomes.length > 0)
   }
   $('sendHeld').addEventListener('click', () => {
-    void send($('sendHeld'), HELD.filter(({ status }) => status === 'held').map(({ id }) => id))
+    void send(
+      $('sendHeld'),
+      HELD.filter(({ status }) => status === 'held').map(({ id }) => id),
+    )
   })
   $('heldList').addEventListener('click', event => {
     const button = (event.target as Element).closest<HTMLButtonElement>('button')
@@ -121,7 +151,8 @@ export function wireHeld(redraw: () => void, reload: () => Promise<void>): void 
     const names = detail.names.length ? `: ${detail.names.join(', ')}` : ''
     // What has left the device stands on the list, also for whoever is at the next store meanwhile.
     void reload().then(() => {
-      if (detail.sent && isShowing('pick')) tell('pickMsg', `Signal is back — sent ${rnSentWords(detail)}${names}.`, 'ok')
+      if (detail.sent && isShowing('pick'))
+        tell('pickMsg', `Signal is back — sent ${rnSentWords(detail)}${names}.`, 'ok')
     })
   })
 }

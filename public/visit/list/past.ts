@@ -11,22 +11,28 @@ export async function showHistory(id: string): Promise<void> {
   if (!account) return
   const isWanted = asking()
   const visits = page.VISITS_BY.get(id) ?? []
-  const answers = await Promise.all(lots(visits.map(visit => visit.id)).map(some =>
-    rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, ordered').in('visit_id', some))))
+  const answers = await Promise.all(
+    lots(visits.map(visit => visit.id)).map(some =>
+      rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, ordered').in('visit_id', some)),
+    ),
+  )
   if (!isWanted()) return
   Object.assign(page, { ACCOUNT: account, READONLY: false })
   const isRead = answers.every(({ error }) => !error)
   const lines = answers.flatMap(({ data }) => data)
   crumb('crumbHist', account.name)
   $('histTitle').textContent = `${account.name} — past visits`
-  draw($('histRows'), html`${visits.map(visit => {
-    const own = lines.filter(({ visit_id }) => visit_id === visit.id)
-    const items = own.reduce((sum, { ordered }) => sum + Math.max(0, Number(ordered) || 0), 0)
-    const isOpen = visit.status === 'open'
-    return html`<tr class="click" data-visit="${visit.id}" data-state="${visit.status}">
+  draw(
+    $('histRows'),
+    html`${visits.map(visit => {
+      const own = lines.filter(({ visit_id }) => visit_id === visit.id)
+      const items = own.reduce((sum, { ordered }) => sum + Math.max(0, Number(ordered) || 0), 0)
+      const isOpen = visit.status === 'open'
+      return html`<tr class="click" data-visit="${visit.id}" data-state="${visit.status}">
       <td><b>${visit.visit_date}</b> ${isOpen && html`<span class="pill gold">open</span>`}</td><td>${visit.week_ending ?? '—'}</td>
       <td class="n">${isRead ? own.length : '—'}</td><td class="n">${isRead ? tidyQty(items) : '—'}</td>
       <td class="n"><button type="button" class="btn">${isOpen ? 'Resume' : 'View'}</button></td></tr>`
-  })}`)
+    })}`,
+  )
   show('history')
 }

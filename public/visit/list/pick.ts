@@ -23,15 +23,24 @@ function arrivedRow(order: Arrived): Markup {
   return html`<li>
     <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidyQty(Number(qty))} × ${part_no}${description && ` — ${description}`}
       ${fulfilled_at && ` · filled ${shortDate(fulfilled_at)}`}${where}</span>
-    ${doc ? html`<button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the invoice</button>`
-      : html`<button type="button" class="btn" data-open="${account_id}">${isOpen ? 'Resume the visit' : 'Open the account'}</button>`}
+    ${
+      doc
+        ? html`<button type="button" class="btn" data-doc="${doc.id}" data-account="${account_id}">Open the invoice</button>`
+        : html`<button type="button" class="btn" data-open="${account_id}">${isOpen ? 'Resume the visit' : 'Open the account'}</button>`
+    }
   </li>`
 }
 
-const openRow = ({ id, name }: Account, visit: PastVisit, isFirst: boolean): Markup => html`<li${isFirst && html` class="next"`}>
+const openRow = (
+  { id, name }: Account,
+  visit: PastVisit,
+  isFirst: boolean,
+): Markup => html`<li${isFirst && html` class="next"`}>
   <span class="words"><b>${name}</b> · started ${mdOf(visit.visit_date)}${
-    visit.week_ending && visit.week_ending !== visit.visit_date && `, week ending ${mdOf(visit.week_ending)}`}${
-    visit.updated_at && ` · saved ${clockOf(visit.updated_at)}`}<span data-totals="${visit.id}"></span><span class="gold" data-why="${visit.id}"></span></span>
+    visit.week_ending && visit.week_ending !== visit.visit_date && `, week ending ${mdOf(visit.week_ending)}`
+  }${
+    visit.updated_at && ` · saved ${clockOf(visit.updated_at)}`
+  }<span data-totals="${visit.id}"></span><span class="gold" data-why="${visit.id}"></span></span>
   <button type="button" class="btn" data-cancel="${visit.id}" data-account="${id}">Cancel</button>
   <button type="button" class="btn go" data-open="${id}" data-visit="${visit.id}">Resume</button>
 </li>`
@@ -52,8 +61,12 @@ function storeRow({ id, name }: Account): Markup {
     <td>${visits[0] ? mdOf(visits[0].visit_date) : ifRead(page.VISITS_LOADED, html`<span class="muted">never</span>`)}
       ${isOpen && html`<span class="pill gold">open</span>`}
       ${heldOf(id) && html`<span class="pill bad" title="Counted on this device and not sent to the server yet">not sent</span>`}</td>
-    <td class="n">${canOpen && (isOpen ? html`<button type="button" class="btn" data-new="${id}" title="${second}">Start new</button>`
-      : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`)}</td>
+    <td class="n">${
+      canOpen &&
+      (isOpen
+        ? html`<button type="button" class="btn" data-new="${id}" title="${second}">Start new</button>`
+        : html`<button type="button" class="btn" data-open="${id}">Start a visit</button>`)
+    }</td>
   </tr>`
 }
 
@@ -67,7 +80,10 @@ function whyNone(filter: string): Markup | string {
 
 export function renderPick(): void {
   const t = page.TERR?.id
-  draw($('crumbPick'), html`<a href="app.html">Home</a> › <a href="app.html?t=${t}">Territory ${page.TERR?.name}</a> › Visits`)
+  draw(
+    $('crumbPick'),
+    html`<a href="app.html">Home</a> › <a href="app.html?t=${t}">Territory ${page.TERR?.name}</a> › Visits`,
+  )
   $('pickTitle').textContent = page.TERR ? `Visits — territory ${page.TERR.name}` : 'Visits'
   renderHeld()
   const arrived = ARRIVED_ALL.filter(({ account_id }) => page.ACCTS.some(({ id }) => id === account_id))
@@ -113,8 +129,11 @@ const into = (mark: string, id: string, words: string) => {
 
 /** What is on each open call: counts and units, never money. */
 async function openTotals(ids: string[]): Promise<void> {
-  const answers = await Promise.all(lots(ids).map(some =>
-    rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, counted, ordered').in('visit_id', some))))
+  const answers = await Promise.all(
+    lots(ids).map(some =>
+      rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, counted, ordered').in('visit_id', some)),
+    ),
+  )
   if (answers.some(({ error }) => error)) return
   const lines = answers.flatMap(({ data }) => data)
   for (const id of ids) {
@@ -122,15 +141,21 @@ async function openTotals(ids: string[]): Promise<void> {
     const known = own.filter(({ counted: count }) => count !== null).length
     const ordered = own.filter(({ ordered: order }) => Number(order) > 0)
     const items = ordered.reduce((sum, { ordered: order }) => sum + Number(order), 0)
-    const parts = [known && `${known} counted`, items && `${counted(items, 'item')} to order on ${counted(ordered.length, 'line')}`].filter(Boolean)
+    const parts = [
+      known && `${known} counted`,
+      items && `${counted(items, 'item')} to order on ${counted(ordered.length, 'line')}`,
+    ].filter(Boolean)
     into('totals', id, ` · ${parts.join(', ') || 'nothing counted yet'}`)
   }
 }
 
 /** An unsigned document is what keeps a call open. */
 async function whyStillOpen(ids: string[]): Promise<void> {
-  const answers = await Promise.all(lots(ids).map(some =>
-    rnFetchAll(() => client.from('rn_invoice_summary').select('visit_id, status').in('visit_id', some))))
+  const answers = await Promise.all(
+    lots(ids).map(some =>
+      rnFetchAll(() => client.from('rn_invoice_summary').select('visit_id, status').in('visit_id', some)),
+    ),
+  )
   if (answers.some(({ error }) => error)) return
   const docs = answers.flatMap(({ data }) => data)
   for (const id of ids) {

@@ -7,7 +7,9 @@ import { distributorOf, page } from '../state.ts'
 
 /** The newest of the past visits that counted anything. */
 function lastCounted(): string | null {
-  const at = page.PAST.findIndex((_, i) => [...page.HISTORY.values()].some(visits => typeof visits[i]?.counted === 'number'))
+  const at = page.PAST.findIndex((_, i) =>
+    [...page.HISTORY.values()].some(visits => typeof visits[i]?.counted === 'number'),
+  )
   return page.PAST[at]?.visit_date ?? null
 }
 
@@ -24,18 +26,23 @@ async function emailUpdate(): Promise<void> {
   const unreached = people.filter(person => person.name && !reached.includes(person))
   const last = lastCounted()
   const values = {
-    store: account.name, contacts: reached.map(({ name, role_label }) => name?.trim().split(/\s+/)[0] || role_label).join(', ') || 'there',
-    rep: page.ME?.name ?? '', distributor: distributor.data?.name ?? 'your KX distributor', date: usDateOf(rnToday()),
-    last_visit: last ? usDateOf(last) : 'the start of your KX program', dashboard: window.RN_DASHBOARD_URL ?? `${location.origin}/`,
+    store: account.name,
+    contacts: reached.map(({ name, role_label }) => name?.trim().split(/\s+/)[0] || role_label).join(', ') || 'there',
+    rep: page.ME?.name ?? '',
+    distributor: distributor.data?.name ?? 'your KX distributor',
+    date: usDateOf(rnToday()),
+    last_visit: last ? usDateOf(last) : 'the start of your KX program',
+    dashboard: window.RN_DASHBOARD_URL ?? `${location.origin}/`,
   }
   rnMailDialog({
     title: `Email an update to ${account.name}`,
     to: reached.map(({ name, role_label, email }) => ({ label: name || role_label, detail: role_label, email })),
-    none: 'No contact on this account has an email on file — add one on the account\'s People card, or type the address in your mail app.',
+    none: "No contact on this account has an email on file — add one on the account's People card, or type the address in your mail app.",
     note: unreached.length ? `No email on file for ${unreached.map(({ name }) => name).join(', ')}.` : undefined,
     subject: rnFillMail(template.data?.title || RN_VISIT_MAIL_DEFAULT.subject, values),
     body: rnFillMail(template.data?.body || RN_VISIT_MAIL_DEFAULT.body, values),
   })
 }
 
-export const wireUpdate = (): void => $('sumEmail').addEventListener('click', () => void pressed('sumEmail', null, emailUpdate))
+export const wireUpdate = (): void =>
+  $('sumEmail').addEventListener('click', () => void pressed('sumEmail', null, emailUpdate))

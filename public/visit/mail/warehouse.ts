@@ -13,57 +13,109 @@ import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
 import { backToSheet, openSummary } from '../summary/open.ts'
 
-interface LoadPage { kind: 'product' | 'oem', name: string, heading: string, lines: DocLine[] }
+interface LoadPage {
+  kind: 'product' | 'oem'
+  name: string
+  heading: string
+  lines: DocLine[]
+}
 
-const pagesOf = (lines: DocLine[]): LoadPage[] => [
-  { kind: 'product' as const, name: 'order', heading: 'ORDER FOR A LOAD', lines: lines.filter(({ oem }) => !oem) },
-  { kind: 'oem' as const, name: 'OEM order', heading: 'OEM ORDER FOR A LOAD', lines: lines.filter(({ oem }) => oem) },
-].filter(one => one.lines.length)
+const pagesOf = (lines: DocLine[]): LoadPage[] =>
+  [
+    { kind: 'product' as const, name: 'order', heading: 'ORDER FOR A LOAD', lines: lines.filter(({ oem }) => !oem) },
+    { kind: 'oem' as const, name: 'OEM order', heading: 'OEM ORDER FOR A LOAD', lines: lines.filter(({ oem }) => oem) },
+  ].filter(one => one.lines.length)
 
 /** Sold and shipped to the store itself: nobody is billed by this. */
 function headOf(kind: string, st: Settings | null) {
   const place = { address: st?.address, city: st?.city, state: st?.state, postal_code: st?.postal_code }
-  const [bill, ship] = ['bill_to', 'ship_to'].map(to => Object.fromEntries(Object.entries(place).map(([part, value]) => [`${to}_${part}`, value])))
-  return { kind, status: 'draft', doc_date: page.VISIT!.visit_date, customer_no: customerNo(kind, st), bill_to_name: page.ACCOUNT!.name, ship_to_name: page.ACCOUNT!.name, ...bill, ...ship }
+  const [bill, ship] = ['bill_to', 'ship_to'].map(to =>
+    Object.fromEntries(Object.entries(place).map(([part, value]) => [`${to}_${part}`, value])),
+  )
+  return {
+    kind,
+    status: 'draft',
+    doc_date: page.VISIT!.visit_date,
+    customer_no: customerNo(kind, st),
+    bill_to_name: page.ACCOUNT!.name,
+    ship_to_name: page.ACCOUNT!.name,
+    ...bill,
+    ...ship,
+  }
 }
 
 async function compose(): Promise<void> {
   const [account, visit] = [page.ACCOUNT!, page.VISIT!]
-  const read = await client.from('rn_visit_lines').select('id, part_no, product_id, ordered, note').eq('visit_id', visit.id!).order('sort')
-  if (read.error || !isLive(read)) return tell('sumMsg', `Saved, but the order could not be read back: ${read.error?.message ?? 'no signal'}`)
+  const read = await client
+    .from('rn_visit_lines')
+    .select('id, part_no, product_id, ordered, note')
+    .eq('visit_id', visit.id!)
+    .order('sort')
+  if (read.error || !isLive(read))
+    return tell('sumMsg', `Saved, but the order could not be read back: ${read.error?.message ?? 'no signal'}`)
   const wanted = read.data.filter(({ ordered }) => Number(ordered) > 0)
-  if (!wanted.length) return tell('sumMsg', 'Saved. Nothing is ordered on this call, so there is nothing to send the warehouse.', 'ok')
+  if (!wanted.length)
+    return tell('sumMsg', 'Saved. Nothing is ordered on this call, so there is nothing to send the warehouse.', 'ok')
   const [inputs, letterhead] = await Promise.all([paperInputs(account, wanted), distReads()])
-  const isAwaited = (line: typeof wanted[number]) => !!inputs.prodBy.get(line.product_id ?? '')?.special_order && !arrivedFor(line)
+  const isAwaited = (line: (typeof wanted)[number]) =>
+    !!inputs.prodBy.get(line.product_id ?? '')?.special_order && !arrivedFor(line)
   const [pulled, left] = [wanted.filter(line => !isAwaited(line)), wanted.filter(isAwaited)]
   if (!pulled.length) {
-    return tell('sumMsg', 'Saved. Only special orders are on this call — those go to the distributor as requests, not to the warehouse to pull.', 'ok')
+    return tell(
+      'sumMsg',
+      'Saved. Only special orders are on this call — those go to the distributor as requests, not to the warehouse to pull.',
+      'ok',
+    )
   }
   const pages = pagesOf(pulled.map((line, i) => docLineOf(line, i, inputs)))
   const who = page.TERR?.name ? `territory ${page.TERR.name}` : 'the rep'
   const units = pulled.reduce((sum, { ordered }) => sum + Number(ordered), 0)
   const size = `${tidyQty(units)} ${units === 1 ? 'unit' : 'units'} on ${counted(pulled.length, 'line')}`
-  const note = `Saved for ${who}'s next load. It will be on the load ticket when the load is built and leaves the building on that load; it is invoiced when `
-    + 'it is handed over. Pull and stage it ahead if you can.'
-  const text = (...order: string[]) => mailText(
-    `Order for ${account.name} — saved for my next load, not a delivery.`,
-    capital([who, page.ME?.name && `from ${page.ME.name}`, usDateOf(visit.visit_date)].filter(Boolean).join(' · ')), '', ...order,
-    'This is so you know what is coming and can pull it ahead. It will be on my load ticket when I build the load; nothing here is on the delivery queue.',
-    ...left.length ? [`Not included (special order, requested from the distributor): ${left.map(({ part_no }) => part_no).join(', ')}.`] : [],
-    '', 'Thanks,', page.ME?.name ?? '')
-  const written = orderInText(pages.map(({ name, lines }) => ({ heading: pages.length > 1 ? capital(name) : '', lines: lines.map(line => ({ ...line, qty: tidyQty(line.qty) })) })))
+  const note =
+    `Saved for ${who}'s next load. It will be on the load ticket when the load is built and leaves the building on that load; it is invoiced when ` +
+    'it is handed over. Pull and stage it ahead if you can.'
+  const text = (...order: string[]) =>
+    mailText(
+      `Order for ${account.name} — saved for my next load, not a delivery.`,
+      capital([who, page.ME?.name && `from ${page.ME.name}`, usDateOf(visit.visit_date)].filter(Boolean).join(' · ')),
+      '',
+      ...order,
+      'This is so you know what is coming and can pull it ahead. It will be on my load ticket when I build the load; nothing here is on the delivery queue.',
+      ...(left.length
+        ? [
+            `Not included (special order, requested from the distributor): ${left.map(({ part_no }) => part_no).join(', ')}.`,
+          ]
+        : []),
+      '',
+      'Thanks,',
+      page.ME?.name ?? '',
+    )
+  const written = orderInText(
+    pages.map(({ name, lines }) => ({
+      heading: pages.length > 1 ? capital(name) : '',
+      lines: lines.map(line => ({ ...line, qty: tidyQty(line.qty) })),
+    })),
+  )
   const file = rnPdfName(`Order for a load - ${account.name} - ${visit.visit_date}`)
   rnMailDialog({
     title: 'Email this order to the warehouse',
     sub: 'Saved, not submitted: it stays an order for your next load. Opens in your own mail program; nothing is sent from here.',
-    to: addressesIn(page.WH_EMAIL), none: noWarehouseMail(page.ME?.role),
+    to: addressesIn(page.WH_EMAIL),
+    none: noWarehouseMail(page.ME?.role),
     subject: `Order for a load — ${account.name} — ${who}`,
     body: text(`Attached: ${pages.map(({ name }) => `the ${name}`).join(' and ')} — ${size}.`),
     bodyPlain: text(`${size}:`, written, ''),
     attach: {
       name: file,
-      make: () => rnPaperPdf(pages.map(({ kind, heading, lines }) =>
-        rnPaperHtml(headOf(kind, inputs.st), lines, letterhead, { order: { heading, note, rep: page.SALESPERSON ?? page.ME?.name } })), file),
+      make: () =>
+        rnPaperPdf(
+          pages.map(({ kind, heading, lines }) =>
+            rnPaperHtml(headOf(kind, inputs.st), lines, letterhead, {
+              order: { heading, note, rep: page.SALESPERSON ?? page.ME?.name },
+            }),
+          ),
+          file,
+        ),
     },
   })
   tell('sumMsg', 'Saved — it will show up when you build a load.', 'ok')
@@ -76,9 +128,10 @@ async function emailWarehouseOrder(): Promise<void> {
   }
   const visit = page.VISIT
   // What is held on this device the load ticket cannot see yet.
-  if (await persist('open', 'sumMsg') !== 'sent' || page.VISIT !== visit) return
+  if ((await persist('open', 'sumMsg')) !== 'sent' || page.VISIT !== visit) return
   await openSummary()
   if (page.VISIT === visit) await compose()
 }
 
-export const wireLoadMail = (): void => $('sumWh').addEventListener('click', () => void pressed('sumWh', null, emailWarehouseOrder))
+export const wireLoadMail = (): void =>
+  $('sumWh').addEventListener('click', () => void pressed('sumWh', null, emailWarehouseOrder))

@@ -23,36 +23,76 @@ export interface PaperInputs {
   error: string | null
 }
 
-export interface DocGroup { kind: 'product' | 'oem' | 'credit', product_kind?: string, lines: DocLine[] }
+export interface DocGroup {
+  kind: 'product' | 'oem' | 'credit'
+  product_kind?: string
+  lines: DocLine[]
+}
 
 /** What all documents of the call have in common. Addresses are written down as they are today: paper doesn't change with the store. */
-export function docHeadOf({ id, visit_date, week_ending }: Visit, { account, st }: Pick<PaperInputs, 'account' | 'st'>): DocHead {
-  const store = { address: st?.address ?? null, city: st?.city ?? null, state: st?.state ?? null, postal_code: st?.postal_code ?? null }
+export function docHeadOf(
+  { id, visit_date, week_ending }: Visit,
+  { account, st }: Pick<PaperInputs, 'account' | 'st'>,
+): DocHead {
+  const store = {
+    address: st?.address ?? null,
+    city: st?.city ?? null,
+    state: st?.state ?? null,
+    postal_code: st?.postal_code ?? null,
+  }
   const isBilledElsewhere = st && (st.bill_to_address || st.bill_to_name)
   const payer = isBilledElsewhere
-    ? { name: st.bill_to_name, address: st.bill_to_address, city: st.bill_to_city, state: st.bill_to_state, postal_code: st.bill_to_postal_code }
+    ? {
+        name: st.bill_to_name,
+        address: st.bill_to_address,
+        city: st.bill_to_city,
+        state: st.bill_to_state,
+        postal_code: st.bill_to_postal_code,
+      }
     : { name: null, ...store }
   return {
-    account_id: account.id, distributor_id: distributorOf(account), territory_id: account.territory_id,
-    week_ending, doc_date: visit_date, customer_no: st?.account_no ?? null, salesperson: null,
+    account_id: account.id,
+    distributor_id: distributorOf(account),
+    territory_id: account.territory_id,
+    week_ending,
+    doc_date: visit_date,
+    customer_no: st?.account_no ?? null,
+    salesperson: null,
     bill_to_name: payer.name || account.name,
-    bill_to_address: payer.address, bill_to_city: payer.city, bill_to_state: payer.state, bill_to_postal_code: payer.postal_code,
+    bill_to_address: payer.address,
+    bill_to_city: payer.city,
+    bill_to_state: payer.state,
+    bill_to_postal_code: payer.postal_code,
     ship_to_name: account.name,
-    ship_to_address: store.address, ship_to_city: store.city, ship_to_state: store.state, ship_to_postal_code: store.postal_code,
-    visit_id: id, raised_by: page.ME!.id!,
+    ship_to_address: store.address,
+    ship_to_city: store.city,
+    ship_to_state: store.state,
+    ship_to_postal_code: store.postal_code,
+    visit_id: id,
+    raised_by: page.ME!.id!,
   }
 }
 
 /** The store's number, which the manufacturer has another one for. */
-export const customerNo = (kind: string, st: Settings | null): string | null => (kind === 'oem' && st?.oem_account_no) || st?.account_no || null
+export const customerNo = (kind: string, st: Settings | null): string | null =>
+  (kind === 'oem' && st?.oem_account_no) || st?.account_no || null
 
 export function docLineOf(line: Ordered, sort: number, { account, priceBy, prodBy }: PaperInputs): DocLine {
   const product = prodBy.get(line.product_id ?? '')
   const price = product?.oem ? undefined : priceBy.get(keyOf(line.part_no))
   return {
-    distributor_id: distributorOf(account), visit_line_id: line.id, part_no: product?.bill_no || line.part_no, product_id: line.product_id, description: product?.description ?? null,
-    oem: !!product?.oem, qty: Number(line.ordered), unit: 'EACH', unit_price: price?.container_cost ?? null,
-    unit_incentive: price?.incentive_per_container ?? null, note: line.note, sort,
+    distributor_id: distributorOf(account),
+    visit_line_id: line.id,
+    part_no: product?.bill_no || line.part_no,
+    product_id: line.product_id,
+    description: product?.description ?? null,
+    oem: !!product?.oem,
+    qty: Number(line.ordered),
+    unit: 'EACH',
+    unit_price: price?.container_cost ?? null,
+    unit_incentive: price?.incentive_per_container ?? null,
+    note: line.note,
+    sort,
   }
 }
 
@@ -68,7 +108,11 @@ export function docGroupsOf(lines: DocLine[], { st, prodBy }: Pick<PaperInputs, 
   const kinds = new Set(sold.flatMap(line => ownBook(line) ?? []))
   const groups: DocGroup[] = [
     { kind: 'product', lines: sold.filter(line => !ownBook(line)) },
-    ...[...kinds].map(product_kind => ({ kind: 'product' as const, product_kind, lines: sold.filter(line => ownBook(line) === product_kind) })),
+    ...[...kinds].map(product_kind => ({
+      kind: 'product' as const,
+      product_kind,
+      lines: sold.filter(line => ownBook(line) === product_kind),
+    })),
     { kind: 'oem', lines: lines.filter(({ oem, qty }) => oem && qty > 0) },
     { kind: 'credit', lines: lines.filter(({ qty }) => qty < 0) },
   ]

@@ -8,30 +8,55 @@ import type { PaperInputs, Price } from './build.ts'
 
 type Wanted = Pick<Line, 'part_no' | 'product_id'>
 
-export const readSettings = (account: string) => client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
+export const readSettings = (account: string) =>
+  client.from('rn_account_settings').select('*').eq('account_id', account).maybeSingle()
 
 export async function paperInputs(account: Account, lines: Wanted[]): Promise<PaperInputs> {
   const ids = [...new Set(lines.flatMap(({ product_id }) => product_id ?? []))]
   const [prices, settings, products] = await Promise.all([
-    rnFetchAll(() => client.from('rn_account_pricing').select('part_no, container_cost, incentive_per_container').eq('account_id', account.id), ['account_id', 'part_no']),
+    rnFetchAll(
+      () =>
+        client
+          .from('rn_account_pricing')
+          .select('part_no, container_cost, incentive_per_container')
+          .eq('account_id', account.id),
+      ['account_id', 'part_no'],
+    ),
     readSettings(account.id),
-    forIds(ids, some => rnFetchAll(() => client.from('rn_products').select('id, description, oem, bill_no, special_order, kind').in('id', some))),
+    forIds(ids, some =>
+      rnFetchAll(() =>
+        client.from('rn_products').select('id, description, oem, bill_no, special_order, kind').in('id', some),
+      ),
+    ),
   ])
   const priceBy = new Map<string, Price>(prices.data.map(price => [keyOf(price.part_no), price]))
-  const isValued = !page.THROW.has(account.id) || await withListPrices(account.id, priceBy, lines, settings.data?.price_list_id ?? null)
+  const isValued =
+    !page.THROW.has(account.id) ||
+    (await withListPrices(account.id, priceBy, lines, settings.data?.price_list_id ?? null))
   return {
-    account, priceBy, prodBy: new Map(products.data.map(product => [product.id, product])), st: settings.data,
-    error: (prices.error ?? settings.error ?? products.error)?.message ?? (isValued ? null : 'the price list did not answer'),
+    account,
+    priceBy,
+    prodBy: new Map(products.data.map(product => [product.id, product])),
+    st: settings.data,
+    error:
+      (prices.error ?? settings.error ?? products.error)?.message ??
+      (isValued ? null : 'the price list did not answer'),
   }
 }
 
 /** A write-off is worth what the list says: the territory's own account has no prices of its own. Answers whether all of the list is known. */
-async function withListPrices(account: string, priceBy: Map<string, Price>, lines: Wanted[], list: string | null): Promise<boolean> {
+async function withListPrices(
+  account: string,
+  priceBy: Map<string, Price>,
+  lines: Wanted[],
+  list: string | null,
+): Promise<boolean> {
   await loadThrowPrices(account, list).catch(() => {})
   for (const line of lines) {
     const price = throwValueOf(line)
     const key = keyOf(line.part_no)
-    if (price !== null && !priceBy.has(key)) priceBy.set(key, { part_no: line.part_no, container_cost: price, incentive_per_container: null })
+    if (price !== null && !priceBy.has(key))
+      priceBy.set(key, { part_no: line.part_no, container_cost: price, incentive_per_container: null })
   }
   return valuation.LISTPRICE_ACC === account
 }

@@ -3,19 +3,34 @@ import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { changed, page, type Paper } from '../state.ts'
 
-export interface CallPaper { docs: Paper[], by: Map<string, Paper>, error: string | null }
+export interface CallPaper {
+  docs: Paper[]
+  by: Map<string, Paper>
+  error: string | null
+}
 
 const none = (error: string | null = null): CallPaper => ({ docs: [], by: new Map(), error })
 
 export async function readPaper(visit: string | null): Promise<CallPaper> {
   if (!visit) return none()
-  const { data, error } = await client.from('rn_invoice_summary')
+  const { data, error } = await client
+    .from('rn_invoice_summary')
     .select(`id, kind, status, document_no, ordered_at, pulled_at, pulled_by, signed_at, signed_on_paper, warehouse_confirmed_at, delivered_at,
-      line_count, invoice_total, created_at`).eq('visit_id', visit).neq('status', 'void').order('created_at').order('id')
+      line_count, invoice_total, created_at`)
+    .eq('visit_id', visit)
+    .neq('status', 'void')
+    .order('created_at')
+    .order('id')
   if (error) return none(error.message)
   const docs = data as Paper[]
   if (!docs.length) return none()
-  const lines = await client.from('rn_invoice_lines').select('invoice_id, visit_line_id, part_no').in('invoice_id', docs.map(({ id }) => id))
+  const lines = await client
+    .from('rn_invoice_lines')
+    .select('invoice_id, visit_line_id, part_no')
+    .in(
+      'invoice_id',
+      docs.map(({ id }) => id),
+    )
   if (lines.error) return { ...none(lines.error.message), docs }
   const by = new Map<string, Paper>()
   // The oldest document names a part that several carry. A part may be billed under another number than the shelf's.

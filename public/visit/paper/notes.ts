@@ -8,16 +8,18 @@ import { sumAction } from '../summary/action.ts'
 import { isShowing } from '../views.ts'
 import { inOthersHands } from './standing.ts'
 
-const link = (doc: Paper): Markup => html`<a href="#" data-doc="${doc.id}">${rnDocTitle(doc)}</a> ${doc.status}, ${counted(doc.line_count ?? 0, 'line')}${
-  doc.kind !== 'oem' && doc.invoice_total !== null && `, ${usd(Number(doc.invoice_total))}`}`
+const link = (doc: Paper): Markup =>
+  html`<a href="#" data-doc="${doc.id}">${rnDocTitle(doc)}</a> ${doc.status}, ${counted(doc.line_count ?? 0, 'line')}${
+    doc.kind !== 'oem' && doc.invoice_total !== null && `, ${usd(Number(doc.invoice_total))}`
+  }`
 
 function docsSentence(): Markup | null {
   const docs = page.PAPER
   if (!docs.length) return null
   const isOurs = docs.some(doc => doc.ordered_at && !inOthersHands(doc) && doc.status !== 'signed')
   return html`${docs.map((doc, i) => html`${i > 0 && ' · '}${link(doc)}`)} — already raised on this call${
-    docs.some(({ status }) => status !== 'signed') && '; the call completes when every document is signed'}.${
-    isOurs && ' The order is still yours to change — Save, Invoice or Submit writes the changes onto the paper.'}`
+    docs.some(({ status }) => status !== 'signed') && '; the call completes when every document is signed'
+  }.${isOurs && ' The order is still yours to change — Save, Invoice or Submit writes the changes onto the paper.'}`
 }
 
 export function paintPaperNotes(): void {

@@ -16,24 +16,33 @@ type OnDoc = Pick<Row<'rn_invoice_lines'>, 'id' | 'visit_line_id' | 'part_no' | 
 /** Ends the writing; what was written until then stands. */
 const stopped = (why: string) => new Error(why)
 
-const isFree = (doc: Paper) => (doc.ordered_at ? doc.kind !== 'credit' && !inOthersHands(doc)
-  : doc.status === 'draft' && (doc.kind !== 'credit' || !inOthersHands(doc)))
+const isFree = (doc: Paper) =>
+  doc.ordered_at
+    ? doc.kind !== 'credit' && !inOthersHands(doc)
+    : doc.status === 'draft' && (doc.kind !== 'credit' || !inOthersHands(doc))
 
 /** Its order belongs on paper of this kind. */
-const kindBy = (prodBy: Map<string, Product>) => ({ ordered, product_id }: Ordered) =>
-  (Number(ordered) < 0 ? 'credit' : prodBy.get(product_id ?? '')?.oem ? 'oem' : 'product')
+const kindBy =
+  (prodBy: Map<string, Product>) =>
+  ({ ordered, product_id }: Ordered) =>
+    Number(ordered) < 0 ? 'credit' : prodBy.get(product_id ?? '')?.oem ? 'oem' : 'product'
 
 /** A line of the sheet and the document's line for it, which may be written under another number. */
 function partnerOf(line: Ordered, onDoc: OnDoc[], prodBy: Map<string, Product>): OnDoc | undefined {
   const numbers = [line.part_no, prodBy.get(line.product_id ?? '')?.bill_no].map(keyOf).filter(Boolean)
-  return onDoc.find(({ visit_line_id }) => visit_line_id === line.id)
-    ?? numbers.map(key => onDoc.find(({ part_no }) => keyOf(part_no) === key)).find(Boolean)
+  return (
+    onDoc.find(({ visit_line_id }) => visit_line_id === line.id) ??
+    numbers.map(key => onDoc.find(({ part_no }) => keyOf(part_no) === key)).find(Boolean)
+  )
 }
 
 /** Answers what was changed on the document, in words. */
 async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Promise<string[]> {
   const table = () => client.from('rn_invoice_lines')
-  const read = await table().select('id, visit_line_id, part_no, qty, sort, note').eq('invoice_id', doc.id).order('sort')
+  const read = await table()
+    .select('id, visit_line_id, part_no, qty, sort, note')
+    .eq('invoice_id', doc.id)
+    .order('sort')
   if (read.error) throw stopped(` ${rnDocTitle(doc)} could NOT be read: ${read.error.message}`)
   const left = new Set(read.data)
   const changes: string[] = []
@@ -43,9 +52,15 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
     const qty = Number(line.ordered)
     if (!there) {
       const made = docLineOf(line, sort++, inputs)
-      const why = creation(await table().insert({ ...made, id: crypto.randomUUID(), invoice_id: doc.id }).select('id'))
+      const why = creation(
+        await table()
+          .insert({ ...made, id: crypto.randomUUID(), invoice_id: doc.id })
+          .select('id'),
+      )
       if (why) throw stopped(` ${rnDocTitle(doc)}: ${made.part_no} could NOT be added — ${why}`)
-      changes.push(`${made.part_no} added, ${tidyQty(qty)}${!made.oem && made.unit_price === null ? ' (no price on file)' : ''}`)
+      changes.push(
+        `${made.part_no} added, ${tidyQty(qty)}${!made.oem && made.unit_price === null ? ' (no price on file)' : ''}`,
+      )
       continue
     }
     left.delete(there)
@@ -63,8 +78,13 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
   }
   for (const some of lots([...left])) {
     const ids = some.map(({ id }) => id)
-    const why = await removal(await table().delete().in('id', ids).select('id'), ids.length, () => table().select('id').in('id', ids))
-    if (why) throw stopped(` ${rnDocTitle(doc)}: ${some.map(({ part_no }) => part_no).join(', ')} could NOT be taken off — ${why}`)
+    const why = await removal(await table().delete().in('id', ids).select('id'), ids.length, () =>
+      table().select('id').in('id', ids),
+    )
+    if (why)
+      throw stopped(
+        ` ${rnDocTitle(doc)}: ${some.map(({ part_no }) => part_no).join(', ')} could NOT be taken off — ${why}`,
+      )
     for (const { part_no } of some) changes.push(`${part_no} taken off`)
   }
   return changes
@@ -77,7 +97,11 @@ async function sync(visit: Visit, account: Account): Promise<string> {
   if (page.VISIT === visit) keepPaper(paper)
   const free = paper.docs.filter(isFree).sort((a, b) => Number(!a.ordered_at) - Number(!b.ordered_at))
   if (!free.length) return ''
-  const read = await client.from('rn_visit_lines').select('id, part_no, product_id, ordered, note').eq('visit_id', visit.id!).order('sort')
+  const read = await client
+    .from('rn_visit_lines')
+    .select('id, part_no, product_id, ordered, note')
+    .eq('visit_id', visit.id!)
+    .order('sort')
   if (read.error || !isLive(read)) throw unchecked(read.error?.message ?? 'no signal')
   const ordered = read.data.filter(line => Number(line.ordered))
   const [inputs, requests] = await Promise.all([paperInputs(account, ordered), readRequests(account.id, visit.id)])
@@ -86,31 +110,46 @@ async function sync(visit: Visit, account: Account): Promise<string> {
   if (page.VISIT === visit) keepRequests(requests)
   const arrived = new Set(requests.arrived.map(({ part_no }) => keyOf(part_no)))
   const kindOf = kindBy(inputs.prodBy)
-  const wanted = ordered.filter(line => Number(line.ordered) < 0 || !inputs.prodBy.get(line.product_id ?? '')?.special_order
-    || arrived.has(keyOf(line.part_no)))
+  const wanted = ordered.filter(
+    line =>
+      Number(line.ordered) < 0 ||
+      !inputs.prodBy.get(line.product_id ?? '')?.special_order ||
+      arrived.has(keyOf(line.part_no)),
+  )
 
   const notes: string[] = []
   // A write-off may stand on several documents of one kind: which line goes on which is not to be told from here.
-  const several = [...new Set(free.map(({ kind }) => kind))].filter(kind => free.filter(doc => doc.kind === kind).length > 1)
+  const several = [...new Set(free.map(({ kind }) => kind))].filter(
+    kind => free.filter(doc => doc.kind === kind).length > 1,
+  )
   for (const doc of free.filter(({ kind }) => !several.includes(kind))) {
     const own = wanted.filter(line => kindOf(line) === doc.kind)
     const changes = await writeOnto(doc, own, inputs)
-    if (changes.length) notes.push(`${rnDocTitle(doc)}: ${changes.join(', ')}${own.length ? '' : ' — it now carries NOTHING; void it on the Invoices tab'}`)
+    if (changes.length)
+      notes.push(
+        `${rnDocTitle(doc)}: ${changes.join(', ')}${own.length ? '' : ' — it now carries NOTHING; void it on the Invoices tab'}`,
+      )
   }
   if (several.length) {
-    notes.push(`this call has more than one ${several.map(rnKindWord).join(' and ')} still open, so those were left as they are — check them on the Invoices tab`)
+    notes.push(
+      `this call has more than one ${several.map(rnKindWord).join(' and ')} still open, so those were left as they are — check them on the Invoices tab`,
+    )
   }
   const hasCredit = paper.docs.some(({ kind }) => kind === 'credit')
-  const stranded = wanted.filter(line => !free.some(({ kind }) => kind === kindOf(line)) && !(hasCredit && kindOf(line) === 'credit'))
+  const stranded = wanted.filter(
+    line => !free.some(({ kind }) => kind === kindOf(line)) && !(hasCredit && kindOf(line) === 'credit'),
+  )
   if (stranded.length) {
     const [are, them] = stranded.length > 1 ? ['are', 'them'] : ['is', 'it']
-    notes.push(`${stranded.map(({ part_no }) => part_no).join(', ')} ${are} on no document yet — press Invoice or Submit for delivery to raise ${them}`)
+    notes.push(
+      `${stranded.map(({ part_no }) => part_no).join(', ')} ${are} on no document yet — press Invoice or Submit for delivery to raise ${them}`,
+    )
   }
   return notes.length ? ` Delivery paper updated — ${notes.join('; ')}.` : ''
 }
 
 /** Answers what to say after "Saved."; a failure is said there, too, since the save itself stands. The rep may be at another store by then. */
-export async function syncPaper(visit: Visit, account: Account): Promise<{ note: string, failed: boolean }> {
+export async function syncPaper(visit: Visit, account: Account): Promise<{ note: string; failed: boolean }> {
   try {
     return { note: await sync(visit, account), failed: false }
   } catch (error) {

@@ -14,4 +14,5 @@ export class Ended extends Error {
 
 export const refuse = (said: string): Ended => new Ended({ said, isGood: false })
 /** `said` left out: the person declined, or has been told already. */
-export const ended = (said?: string, doc?: string): Ended => new Ended(said === undefined ? null : { said, isGood: true, doc })
+export const ended = (said?: string, doc?: string): Ended =>
+  new Ended(said === undefined ? null : { said, isGood: true, doc })

@@ -19,9 +19,14 @@ export async function settlePrices(billable: Billable[], { priceBy, prodBy }: Pa
   })
   if (!moved.length) return
   forgetPrices()
-  const goes = await rnConfirm([
-    'The price changed since this screen was loaded:', moved.join('\n'),
-    'The invoice will use the NEW prices. The totals on screen are the old ones.', 'Stop to reopen the call and see them.',
-  ].join('\n\n'), { ok: 'Generate at the new prices', cancel: 'Stop' })
+  const goes = await rnConfirm(
+    [
+      'The price changed since this screen was loaded:',
+      moved.join('\n'),
+      'The invoice will use the NEW prices. The totals on screen are the old ones.',
+      'Stop to reopen the call and see them.',
+    ].join('\n\n'),
+    { ok: 'Generate at the new prices', cancel: 'Stop' },
+  )
   if (!goes) throw ended()
 }

@@ -16,14 +16,21 @@ import { askForSpecials } from './specials.ts'
 import { settleStanding } from './stands.ts'
 import { writeDocuments } from './write.ts'
 
-const isImported = 'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. '
-  + 'Its counts and orders are kept as history and still feed reporting.'
+const isImported =
+  'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. ' +
+  'Its counts and orders are kept as history and still feed reporting.'
 
 /** Made from what was saved, never from the sheet: every document line names its line of the call. */
 async function savedOrder(visit: Visit): Promise<Billable[]> {
-  const read = await client.from('rn_visit_lines').select('id, part_no, product_id, ordered, lost_qty, note').eq('visit_id', visit.id!).order('sort')
+  const read = await client
+    .from('rn_visit_lines')
+    .select('id, part_no, product_id, ordered, lost_qty, note')
+    .eq('visit_id', visit.id!)
+    .order('sort')
   if (read.error || !isLive(read)) throw refuse(`Could not read the lines: ${read.error?.message ?? 'no signal'}`)
-  const billable = read.data.filter(({ ordered }) => Number(ordered)).map(line => ({ ...line, ordered: Number(line.ordered) }))
+  const billable = read.data
+    .filter(({ ordered }) => Number(ordered))
+    .map(line => ({ ...line, ordered: Number(line.ordered) }))
   if (!billable.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
   return billable
 }
@@ -42,7 +49,7 @@ async function clearEmpty(): Promise<void> {
   if (!ids.length || !(page.READONLY || isThrowCall())) return
   const table = () => client.from('rn_invoices')
   const answer = await table().delete().in('id', ids).eq('status', 'draft').select('id')
-  const why = await removal(answer, ids.length, () => table().select('id').in('id', ids)) ?? await loadPaper()
+  const why = (await removal(answer, ids.length, () => table().select('id').in('id', ids))) ?? (await loadPaper())
   if (why) throw refuse(`A document of this call has no lines, and could not be cleared away: ${why}`)
 }
 
@@ -79,19 +86,27 @@ async function prepare(visit: Visit, forDelivery: boolean): Promise<Prepared> {
 function refuseOemReturns(parts: string[]): void {
   if (!parts.length) return
   const several = parts.length > 1
-  throw refuse(`${parts.join(', ')} ${several ? 'are' : 'is'} OEM and cannot go on a credit memo — OEM product is billed by the manufacturer. Take the return up with `
-    + `the OEM and set ${several ? 'those lines' : 'that line'} to 0 here.`)
+  throw refuse(
+    `${parts.join(', ')} ${several ? 'are' : 'is'} OEM and cannot go on a credit memo — OEM product is billed by the manufacturer. Take the return up with ` +
+      `the OEM and set ${several ? 'those lines' : 'that line'} to 0 here.`,
+  )
 }
 
 /** A finished call that is billed anew is open until its paper is signed. */
 async function reopen(visit: Visit): Promise<void> {
   if (visit.status !== 'complete') return
-  const { data } = await client.from('rn_visits').update({ status: 'open' }).eq('id', visit.id!).eq('status', 'complete').select('id')
+  const { data } = await client
+    .from('rn_visits')
+    .update({ status: 'open' })
+    .eq('id', visit.id!)
+    .eq('status', 'complete')
+    .select('id')
   if (data?.length) visit.status = 'open'
 }
 
 /** Another tab may be raising the same call: its paper is on file before this one looks. */
-const oneByOne = <T>(visit: Visit, write: () => Promise<T>): Promise<T> => navigator.locks.request(`rn-raise-${visit.id}`, write)
+const oneByOne = <T>(visit: Visit, write: () => Promise<T>): Promise<T> =>
+  navigator.locks.request(`rn-raise-${visit.id}`, write)
 
 async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
   await loadHeld()
@@ -107,7 +122,11 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   tell('sumMsg', 'Raising…', 'busy')
   const inputs = await paperInputs(account, billable)
   if (inputs.error) throw refuse(`Could not read what the paper is made from: ${inputs.error}`)
-  refuseOemReturns(billable.filter(({ ordered, product_id }) => ordered! < 0 && inputs.prodBy.get(product_id ?? '')?.oem).map(({ part_no }) => part_no))
+  refuseOemReturns(
+    billable
+      .filter(({ ordered, product_id }) => ordered! < 0 && inputs.prodBy.get(product_id ?? '')?.oem)
+      .map(({ part_no }) => part_no),
+  )
   if (page.REQS_ERROR || [...inputs.prodBy.values()].some(({ special_order }) => special_order)) await loadRequests()
   if (page.REQS_ERROR) throw refuse(`Could not read the special orders of this store: ${page.REQS_ERROR}`)
   const specials = await askForSpecials(visit, billable, inputs)
@@ -125,7 +144,10 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     if (why) throw refuse(`Could not read the paper of this call: ${why}`)
     stayOn(visit)
     const since = page.PAPER.filter(doc => !seen.some(({ id }) => id === doc.id))
-    return writeDocuments({ visit, billable, standing: [...standing, ...since], forDelivery, specialNote: specials.note }, inputs)
+    return writeDocuments(
+      { visit, billable, standing: [...standing, ...since], forDelivery, specialNote: specials.note },
+      inputs,
+    )
   })
   if (!made.length) return { said: said + unwritten, isGood: !unwritten }
   await reopen(visit)

@@ -19,14 +19,22 @@ const withArticle: Record<string, string> = { oem: 'an OEM slip', credit: 'a cre
 
 async function askForAnother(docs: Paper[]): Promise<void> {
   const isPulled = (doc: Paper) => !!doc.pulled_at && doc.status !== 'signed'
-  const goes = await rnConfirm([
-    'This call has already been invoiced:',
-    docs.map(doc => `${described(doc)}${isPulled(doc) ? ' — pulled, in the warehouse\'s hands' : ''}`).join('\n'),
-    ['Generate a new invoice for this call? The documents above are left exactly as they are.',
-      docs.some(isPulled) && 'The new invoice carries the order AS IT STANDS ON THIS SHEET — the pulled document\'s lines are locked, so change nothing here '
-        + 'expecting it to follow; a second case for this call is its own delivery.',
-      'To redo only one of them, void it first.'].filter(Boolean).join('\n'),
-  ].join('\n\n'), { ok: 'Generate new invoice', cancel: 'Keep them' })
+  const goes = await rnConfirm(
+    [
+      'This call has already been invoiced:',
+      docs.map(doc => `${described(doc)}${isPulled(doc) ? " — pulled, in the warehouse's hands" : ''}`).join('\n'),
+      [
+        'Generate a new invoice for this call? The documents above are left exactly as they are.',
+        docs.some(isPulled) &&
+          "The new invoice carries the order AS IT STANDS ON THIS SHEET — the pulled document's lines are locked, so change nothing here " +
+            'expecting it to follow; a second case for this call is its own delivery.',
+        'To redo only one of them, void it first.',
+      ]
+        .filter(Boolean)
+        .join('\n'),
+    ].join('\n\n'),
+    { ok: 'Generate new invoice', cancel: 'Keep them' },
+  )
   if (!goes) throw ended()
 }
 
@@ -34,12 +42,18 @@ async function sendDrafts(drafts: Paper[]): Promise<void> {
   for (const doc of drafts) {
     const table = () => client.from('rn_invoices')
     const ordered_at = new Date().toISOString()
-    const answer = await table().update({ status: 'ordered', ordered_at }).eq('id', doc.id).eq('status', 'draft').select('id')
-    if (answer.error) throw refuse(`The sheet is saved, but ${described(doc)} could not be sent to the warehouse: ${refusal(answer)}`)
+    const answer = await table()
+      .update({ status: 'ordered', ordered_at })
+      .eq('id', doc.id)
+      .eq('status', 'draft')
+      .select('id')
+    if (answer.error)
+      throw refuse(`The sheet is saved, but ${described(doc)} could not be sent to the warehouse: ${refusal(answer)}`)
     if (answer.data.length) continue
     // Moved by this very request, perhaps: browsers send one again when its connection breaks.
     const { data: own } = await table().select('id').eq('id', doc.id).eq('ordered_at', ordered_at)
-    if (!own?.length) throw refuse(`${described(doc)} changed while this was open, so it was not sent. Reopen the call and try again.`)
+    if (!own?.length)
+      throw refuse(`${described(doc)} changed while this was open, so it was not sent. Reopen the call and try again.`)
   }
 }
 
@@ -52,29 +66,43 @@ async function bringUpToDate(open: Paper[], first: Paper, forDelivery: boolean):
   if (page.PAPER_FAILED) throw refuse(`The sheet is saved.${page.PAPER_NOTE}`)
   const drafts = forDelivery ? open.filter(({ status, kind }) => status === 'draft' && kind !== 'credit') : []
   await sendDrafts(drafts)
-  throw ended(drafts.length
-    ? `Submitted for delivery — ${drafts.map(rnDocTitle).join(' and ')} ${drafts.length > 1 ? 'are' : 'is'} with the warehouse now, and says what the sheet says.`
-    : `The paper already raised on this call now says what the sheet says.${page.PAPER_NOTE || ' Nothing on it needed changing.'}`, first.id)
+  throw ended(
+    drafts.length
+      ? `Submitted for delivery — ${drafts.map(rnDocTitle).join(' and ')} ${drafts.length > 1 ? 'are' : 'is'} with the warehouse now, and says what the sheet says.`
+      : `The paper already raised on this call now says what the sheet says.${page.PAPER_NOTE || ' Nothing on it needed changing.'}`,
+    first.id,
+  )
 }
 
 async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise<never> {
   const several = open.length > 1
-  const last = open.length > 2 ? 'Finish the first of them, or void it if this call is being redone, then come back for the others.'
-    : several ? 'Finish the first of them, or void it if this call is being redone, then come back for the other.'
-      : 'Finish it, or void it if this call is being redone.'
-  const goes = await rnConfirm([
-    `This call has ${counted(open.length, 'document')} still open:`,
-    open.map(doc => `  ${described(doc)} — ${doc.status}`).join('\n'),
-    withOem && 'OEM lines go out on their own OEM slip, so one call often raises two.',
-    last,
-  ].filter(Boolean).join('\n\n'), { ok: several ? 'Open the first' : 'Open it', cancel: 'Stay here' })
+  const last =
+    open.length > 2
+      ? 'Finish the first of them, or void it if this call is being redone, then come back for the others.'
+      : several
+        ? 'Finish the first of them, or void it if this call is being redone, then come back for the other.'
+        : 'Finish it, or void it if this call is being redone.'
+  const goes = await rnConfirm(
+    [
+      `This call has ${counted(open.length, 'document')} still open:`,
+      open.map(doc => `  ${described(doc)} — ${doc.status}`).join('\n'),
+      withOem && 'OEM lines go out on their own OEM slip, so one call often raises two.',
+      last,
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
+    { ok: several ? 'Open the first' : 'Open it', cancel: 'Stay here' },
+  )
   if (goes) {
     goToDoc(first.id)
     throw ended()
   }
   const list = open.map(({ kind }) => withArticle[kind] ?? `an ${rnKindWord(kind)}`).join(' and ')
-  throw refuse(`This call has ${counted(open.length, 'open document')} — ${list}. Finish or void ${
-    open.length > 2 ? 'all three' : several ? 'both' : 'it'} before billing the same call again.`)
+  throw refuse(
+    `This call has ${counted(open.length, 'open document')} — ${list}. Finish or void ${
+      open.length > 2 ? 'all three' : several ? 'both' : 'it'
+    } before billing the same call again.`,
+  )
 }
 
 /** Answers the documents that keep their kind from being raised once more. */

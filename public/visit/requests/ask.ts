@@ -22,22 +22,37 @@ export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<voi
       backToSheet()
       return tell('sheetMsg', 'A date of call is needed before a special order can be requested.')
     }
-    if (await persist('open', 'sumMsg') !== 'sent' || page.VISIT !== visit) return
+    if ((await persist('open', 'sumMsg')) !== 'sent' || page.VISIT !== visit) return
   }
   tell('sumMsg', 'Requesting…', 'busy')
   const { ok, offline, dup, error, product } = await rnRaiseSpecialOrder(client, {
-    distributor_id: distributorOf(account), account_id: account.id, part_no, qty, visit_id: visit.id, requested_by: page.ME!.id!,
+    distributor_id: distributorOf(account),
+    account_id: account.id,
+    part_no,
+    qty,
+    visit_id: visit.id,
+    requested_by: page.ME!.id!,
   })
   if (page.VISIT !== visit) return
   await redraw()
   if (ok) {
-    const asTyped = product ? '' : ' The catalogue could not place that part number, so the request carries it as typed.'
-    return tell('sumMsg', `Special order requested: ${tidyQty(qty)} × ${part_no} for ${account.name} — waiting for a distributor admin to approve it.${asTyped}`, 'ok')
+    const asTyped = product
+      ? ''
+      : ' The catalogue could not place that part number, so the request carries it as typed.'
+    return tell(
+      'sumMsg',
+      `Special order requested: ${tidyQty(qty)} × ${part_no} for ${account.name} — waiting for a distributor admin to approve it.${asTyped}`,
+      'ok',
+    )
   }
-  tell('sumMsg', offline
-    ? 'No connection — a special order request is not held on the device the way a visit is. The order itself is saved; request it again when there is signal.'
-    : dup ? `Already requested on this call: ${tidyQty(Number(dup.qty))} × ${dup.part_no} on ${dayOf(dup.requested_at)} — ${wordsFor(dup.status)}. Nothing was raised again.`
-      : `Could not raise the request: ${error}`)
+  tell(
+    'sumMsg',
+    offline
+      ? 'No connection — a special order request is not held on the device the way a visit is. The order itself is saved; request it again when there is signal.'
+      : dup
+        ? `Already requested on this call: ${tidyQty(Number(dup.qty))} × ${dup.part_no} on ${dayOf(dup.requested_at)} — ${wordsFor(dup.status)}. Nothing was raised again.`
+        : `Could not raise the request: ${error}`,
+  )
 }
 
 export async function editRequest(id: string): Promise<void> {
@@ -46,6 +61,11 @@ export async function editRequest(id: string): Promise<void> {
   const outcome = await rnEditSpecialOrder(client, { ...request, account_name: page.ACCOUNT!.name })
   if (!outcome) return
   await redraw()
-  tell('sumMsg', 'withdrawn' in outcome ? `Withdrawn — the special order request for ${request.part_no} is gone.`
-    : `Changed — ${tidyQty(Number(outcome.saved.qty))} × ${request.part_no}, still waiting for approval.`, 'ok')
+  tell(
+    'sumMsg',
+    'withdrawn' in outcome
+      ? `Withdrawn — the special order request for ${request.part_no} is gone.`
+      : `Changed — ${tidyQty(Number(outcome.saved.qty))} × ${request.part_no}, still waiting for approval.`,
+    'ok',
+  )
 }

@@ -18,6 +18,10 @@ export function arrivedFill(): void {
     }
     const product = rnCanonRow(part_no)
     const label = description ?? product?.description ?? null
-    page.LINES.push({ ...looseLine(product?.part_no ?? part_no, product?.id ?? null, label, page.LINES.length), ...filled, edited: true })
+    page.LINES.push({
+      ...looseLine(product?.part_no ?? part_no, product?.id ?? null, label, page.LINES.length),
+      ...filled,
+      edited: true,
+    })
   }
 }

@@ -2,7 +2,9 @@
 import { isSpecial, keyOf } from '../catalogue.ts'
 import { page, type Arrival, type Line } from '../state.ts'
 
-export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>): Arrival | null => page.ARRIVED.get(keyOf(part_no)) ?? null
+export const arrivedFor = ({ part_no }: Pick<Line, 'part_no'>): Arrival | null =>
+  page.ARRIVED.get(keyOf(part_no)) ?? null
 
 /** Ordered from the distributor and not here yet: that is a request, and never goes on paper. */
-export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>): boolean => (line.ordered ?? 0) > 0 && isSpecial(line) && !arrivedFor(line)
+export const isAwaited = (line: Pick<Line, 'part_no' | 'ordered'>): boolean =>
+  (line.ordered ?? 0) > 0 && isSpecial(line) && !arrivedFor(line)

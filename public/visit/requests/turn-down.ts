@@ -11,31 +11,57 @@ function order(line: Line, qty: number): void {
   const i = page.LINES.indexOf(line)
   redrawRow(i)
   // As though it had been typed and left.
-  rowOf(i)?.querySelector('[data-box=order]')?.dispatchEvent(new Event('change', { bubbles: true }))
+  rowOf(i)
+    ?.querySelector('[data-box=order]')
+    ?.dispatchEvent(new Event('change', { bubbles: true }))
 }
 
 async function turnDown(line: Line): Promise<void> {
   const [arrival, account] = [arrivedFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return
-  const reason = prompt(`Turn down the special order: ${tidyQty(Number(arrival.qty))} × ${line.part_no}?\n\n`
-    + 'It comes off this invoice now. Closing the order may need approval in Requests.\n\nWhy? (optional)', '')
+  const reason = prompt(
+    `Turn down the special order: ${tidyQty(Number(arrival.qty))} × ${line.part_no}?\n\n` +
+      'It comes off this invoice now. Closing the order may need approval in Requests.\n\nWhy? (optional)',
+    '',
+  )
   if (reason === null) return
   const table = () => client.from('rn_special_order_turndowns')
-  const made = await table().insert({
-    special_order_id: arrival.id, account_id: account.id, distributor_id: distributorOf(account), requested_by: page.ME!.id!, reason: reason.trim() || null,
-  }).select('id, status').maybeSingle()
+  const made = await table()
+    .insert({
+      special_order_id: arrival.id,
+      account_id: account.id,
+      distributor_id: distributorOf(account),
+      requested_by: page.ME!.id!,
+      reason: reason.trim() || null,
+    })
+    .select('id, status')
+    .maybeSingle()
   // Turned down already: by a first try whose answer was lost, or on another device.
-  const { data, error, status } = made.error?.code !== '23505' ? made
-    : await table().select('id, status').eq('special_order_id', arrival.id).in('status', ['requested', 'approved']).maybeSingle()
+  const { data, error, status } =
+    made.error?.code !== '23505'
+      ? made
+      : await table()
+          .select('id, status')
+          .eq('special_order_id', arrival.id)
+          .in('status', ['requested', 'approved'])
+          .maybeSingle()
   if (!status) {
-    return rnSay('No signal', 'Turning a special order down is a request, so it needs a signal. Set it to 0 for now and turn it down when you are back in signal.')
+    return rnSay(
+      'No signal',
+      'Turning a special order down is a request, so it needs a signal. Set it to 0 for now and turn it down when you are back in signal.',
+    )
   }
   if (!data) return rnSay('Not turned down', error?.message)
   arrival.turndown = data
   if (!page.LINES.includes(line)) return
   order(line, 0)
-  tell('sheetMsg', data.status === 'approved' ? `Turned down — ${line.part_no} is off this invoice and the special order is closed.`
-    : `Turn-down asked — ${line.part_no} is off this invoice; the special order closes when it is approved in Requests.`, 'ok')
+  tell(
+    'sheetMsg',
+    data.status === 'approved'
+      ? `Turned down — ${line.part_no} is off this invoice and the special order is closed.`
+      : `Turn-down asked — ${line.part_no} is off this invoice; the special order closes when it is approved in Requests.`,
+    'ok',
+  )
 }
 
 export function wireArrived(): void {
@@ -46,6 +72,8 @@ export function wireArrived(): void {
     if (!button || !arrival) return
     if (button.dataset.arrived !== undefined) return order(line, Number(arrival.qty))
     button.disabled = true
-    void turnDown(line).finally(() => { button.disabled = false })
+    void turnDown(line).finally(() => {
+      button.disabled = false
+    })
   })
 }

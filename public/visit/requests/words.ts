@@ -16,10 +16,16 @@ export function reqLine(line: Line): Markup {
   if (request) {
     const isMine = [request.requested_by, request.raised_by].includes(page.ME?.id ?? '') || rnIsAdmin(page.ME?.role)
     return html`Requested ${dayOf(request.requested_at)} — ${tidyQty(Number(request.qty))} — ${wordsFor(request.status)}
-      ${request.status === 'requested' && !page.READONLY && isMine && html`<button type="button" class="btn sm" data-change="${request.id}"
-        title="Change how many, when it is needed, or the note -- or withdraw it -- while it waits for approval">Change…</button>`}`
+      ${
+        request.status === 'requested' &&
+        !page.READONLY &&
+        isMine &&
+        html`<button type="button" class="btn sm" data-change="${request.id}"
+        title="Change how many, when it is needed, or the note -- or withdraw it -- while it waits for approval">Change…</button>`
+      }`
   }
   if (page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
-  return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${
-    tidyQty(line.ordered!)} as a special order</button>`
+  return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${tidyQty(
+    line.ordered!,
+  )} as a special order</button>`
 }

@@ -14,10 +14,18 @@ import { asking, tellAway } from '../views.ts'
 import { clearPaper, named, visitPaper, type Doc } from './papers.ts'
 import { saving } from './persist.ts'
 
-export interface Cancelled { id: string, account_id: string, visit_date: string, saved: string }
+export interface Cancelled {
+  id: string
+  account_id: string
+  visit_date: string
+  saved: string
+}
 
 /** Where the question was asked. `isThere`: nobody has gone elsewhere since, whose screen is not to be touched. */
-interface Place { fromSheet: boolean, isThere: () => boolean }
+interface Place {
+  fromSheet: boolean
+  isThere: () => boolean
+}
 
 async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Place): Promise<void> {
   dropDraft(account_id, id)
@@ -26,13 +34,16 @@ async function leave({ id, account_id }: Cancelled, { fromSheet, isThere }: Plac
   if (fromSheet && isThere()) backToPick()
 }
 
-const sayer = ({ account_id }: Cancelled, { fromSheet, isThere }: Place) => (words: string) => {
-  if (isThere()) tell(fromSheet ? 'sheetMsg' : 'pickMsg', words)
-  else tellAway(accountWith(account_id)?.name ?? '', words)
-}
+const sayer =
+  ({ account_id }: Cancelled, { fromSheet, isThere }: Place) =>
+  (words: string) => {
+    if (isThere()) tell(fromSheet ? 'sheetMsg' : 'pickMsg', words)
+    else tellAway(accountWith(account_id)?.name ?? '', words)
+  }
 
 /** No save ever sent it, so nobody else can know of it. */
-const isOnlyHere = (id: string, fromSheet: boolean) => (fromSheet && page.VISIT?.id === id && page.BORN_HERE) || !!heldVisitJob(id)?.payload.born
+const isOnlyHere = (id: string, fromSheet: boolean) =>
+  (fromSheet && page.VISIT?.id === id && page.BORN_HERE) || !!heldVisitJob(id)?.payload.born
 
 async function discardVisit(visit: Cancelled, place: Place, live: Doc[]): Promise<void> {
   const { id, visit_date } = visit
@@ -48,13 +59,20 @@ async function discardVisit(visit: Cancelled, place: Place, live: Doc[]): Promis
   const problem = await removal(answer, onlyHere ? 0 : 1, () => table().select('id').eq('id', id))
   if (problem && !(onlyHere && !answer.status)) {
     await loadAll()
-    return say(`Could not discard the visit${gone.length ? `, though its paper was cleared: ${gone.join(', ')}. ` : ': '}${problem}`)
+    return say(
+      `Could not discard the visit${gone.length ? `, though its paper was cleared: ${gone.join(', ')}. ` : ': '}${problem}`,
+    )
   }
   // Last: while the server may still have the call, its held count is the newest that there is.
   const wasHeld = await forgetHeld(id, true)
   await leave(visit, place)
-  tell('pickMsg', `Discarded the visit of ${visit_date}.${gone.length ? ` ${gone.join(', ')}.` : ''}${
-    wasHeld ? ' The count held on this device went with it.' : ''}`, 'ok')
+  tell(
+    'pickMsg',
+    `Discarded the visit of ${visit_date}.${gone.length ? ` ${gone.join(', ')}.` : ''}${
+      wasHeld ? ' The count held on this device went with it.' : ''
+    }`,
+    'ok',
+  )
 }
 
 const visitWith = (id: string) => [...page.VISITS_BY.values()].flat().find(visit => visit.id === id)
@@ -62,10 +80,15 @@ const visitWith = (id: string) => [...page.VISITS_BY.values()].flat().find(visit
 async function completeVisit(visit: Cancelled, place: Place): Promise<void> {
   const { id } = visit
   const table = () => client.from('rn_visits')
-  const answer = await table().update({ status: 'complete', updated_at: laterThan(visitWith(id)?.updated_at) }).eq('id', id).eq('status', 'open').select('status')
-  const problem = await removal(answer, 1, () => table().select('id').eq('id', id).eq('status', 'open'))
+  const answer = await table()
+    .update({ status: 'complete', updated_at: laterThan(visitWith(id)?.updated_at) })
+    .eq('id', id)
+    .eq('status', 'open')
+    .select('status')
+  const problem =
+    (await removal(answer, 1, () => table().select('id').eq('id', id).eq('status', 'open'))) ??
     // Paper that was raised since keeps its call open.
-    ?? (answer.data?.some(({ status }) => status === 'open') ? 'The call has changed meanwhile.' : null)
+    (answer.data?.some(({ status }) => status === 'open') ? 'The call has changed meanwhile.' : null)
   if (problem) {
     void rnSay('Could not complete it', problem)
     return loadAll()
@@ -80,25 +103,48 @@ const open = (cls?: 'go'): Choice<'open'> => ({ answer: 'open', words: 'Open the
 /** One document or several. */
 const isOrAre = (docs: Doc[]) => (docs.length === 1 ? 'is' : 'are')
 
-function askAbout(visit: Cancelled, fromSheet: boolean, { docs, live, handed }: Awaited<ReturnType<typeof visitPaper>>) {
+function askAbout(
+  visit: Cancelled,
+  fromSheet: boolean,
+  { docs, live, handed }: Awaited<ReturnType<typeof visitPaper>>,
+) {
   if (handed.length) {
-    return askChoice('This call has paper on it', html`<b>${named(handed)}</b> ${isOrAre(handed)} signed for or delivered — the goods changed hands, so this
+    return askChoice(
+      'This call has paper on it',
+      html`<b>${named(handed)}</b> ${isOrAre(handed)} signed for or delivered — the goods changed hands, so this
       visit cannot be discarded. ${live.length > 0 && html`<b>${named(live)}</b> ${isOrAre(live)} still open. `}The visit stays in progress until every document
-      is signed — or voided from its own page, if it was raised in error.`, [open('go')])
+      is signed — or voided from its own page, if it was raised in error.`,
+      [open('go')],
+    )
   }
   if (live.length) {
-    return askChoice('This call has paper on it', html`Nobody has signed for it: <b>${named(live)}</b>. Discarding this visit
+    return askChoice(
+      'This call has paper on it',
+      html`Nobody has signed for it: <b>${named(live)}</b>. Discarding this visit
       ${live.length === 1 ? 'voids that document' : 'voids those documents'} with it — ${live.some(({ status }) => status === 'draft') && 'a draft is deleted, '}a
       submitted one is voided and leaves the warehouse queue, and a void cannot be undone. <b>The visit and everything counted on it are deleted too.</b>`,
-    [...fromSheet ? [stay] : [], open(), { answer: 'discard', words: 'Discard the visit and void its paper', cls: 'danger' }])
+      [
+        ...(fromSheet ? [stay] : []),
+        open(),
+        { answer: 'discard', words: 'Discard the visit and void its paper', cls: 'danger' },
+      ],
+    )
   }
   if (docs.length) {
-    return askChoice('Nothing is outstanding on this call', html`${counted(docs.length, 'document')} on file, all voided — nothing is waiting. The paper stays on
-      file either way; marking the visit complete just takes it out of In progress.`, [{ answer: 'complete', words: 'Mark the visit complete', cls: 'go' }])
+    return askChoice(
+      'Nothing is outstanding on this call',
+      html`${counted(docs.length, 'document')} on file, all voided — nothing is waiting. The paper stays on
+      file either way; marking the visit complete just takes it out of In progress.`,
+      [{ answer: 'complete', words: 'Mark the visit complete', cls: 'go' }],
+    )
   }
-  return askChoice(fromSheet ? 'Leave this visit?' : 'Discard this visit?', html`Started ${visit.visit_date}${visit.saved && `, last saved ${visit.saved}`}. Nothing
+  return askChoice(
+    fromSheet ? 'Leave this visit?' : 'Discard this visit?',
+    html`Started ${visit.visit_date}${visit.saved && `, last saved ${visit.saved}`}. Nothing
     has been invoiced off it. ${fromSheet && 'Leaving keeps it in In progress so you can come back to it. '}<b>Discarding deletes the visit and everything
-    counted on it</b>, and cannot be undone.`, [...fromSheet ? [stay] : [], { answer: 'discard', words: 'Discard the visit', cls: 'danger' }])
+    counted on it</b>, and cannot be undone.`,
+    [...(fromSheet ? [stay] : []), { answer: 'discard', words: 'Discard the visit', cls: 'danger' }],
+  )
 }
 
 export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Promise<void> {
@@ -112,7 +158,12 @@ export async function cancelSavedVisit(visit: Cancelled, fromSheet: boolean): Pr
   const answer = await askAbout(visit, fromSheet, paper)
   if (answer === 'stay') backToPick()
   if (answer === 'open') await openPaper(visit, paper.live[0] ?? paper.handed[0]!)
-  const act = answer === 'complete' ? () => completeVisit(visit, place) : answer === 'discard' ? () => discardVisit(visit, place, paper.live) : null
+  const act =
+    answer === 'complete'
+      ? () => completeVisit(visit, place)
+      : answer === 'discard'
+        ? () => discardVisit(visit, place, paper.live)
+        : null
   if (act) await (fromSheet ? acting('v-sheet', act) : act())
 }
 
@@ -134,7 +185,13 @@ export async function cancelSheet(): Promise<void> {
   const ordered = lines.filter(line => line.ordered).length
   const typed = `${counted(known, 'line')} counted${ordered ? `, ${ordered} ordered` : ''}`
   // Notes and stock levels are typed, too.
-  if ((known || ordered || sheetChanged()) && !await rnConfirm(`${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`)) return
+  if (
+    (known || ordered || sheetChanged()) &&
+    !(await rnConfirm(
+      `${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`,
+    ))
+  )
+    return
   draftClear(account_id)
   Object.assign(page, { VISIT: null, LINES: [] })
   backToPick()

@@ -1,5 +1,13 @@
 // The whole of a call as one job: it can be sent at once, or held on this device and sent any time later.
-import { afterSending, momentAfter, withShelf, type HeldVisit, type Insert, type KnownCall, type VisitLabel } from '../../data/index.ts'
+import {
+  afterSending,
+  momentAfter,
+  withShelf,
+  type HeldVisit,
+  type Insert,
+  type KnownCall,
+  type VisitLabel,
+} from '../../data/index.ts'
 import { boxOf, typedIn } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import type { VisitLine } from '../lines.ts'
@@ -10,23 +18,43 @@ export type VisitJob = HeldVisit['payload']
 
 const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
 
-const isOff = ({ known }: Visit, { part_no }: Line) => !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)
+const isOff = ({ known }: Visit, { part_no }: Line) =>
+  !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)
 
 function rowsOf(lines: Line[], visit_id: string, distributor_id: string): VisitJob['rows'] {
   return lines.filter(isWritten).map(line => {
     const lost = (line.lost_qty ?? 0) > 0
     return {
       // The next save writes the same row.
-      id: line.id ??= crypto.randomUUID(), visit_id, distributor_id, part_no: line.part_no, product_id: line.product_id,
-      par_at_visit: line.par_at_visit, counted: line.counted, suggested: suggestOf(line.par_at_visit, line.counted), ordered: line.ordered,
-      lost_qty: lost ? line.lost_qty : null, lost_unit_value: lost ? line.lost_unit_value : null, note: line.note?.trim() || null, sort: line.sort,
+      id: (line.id ??= crypto.randomUUID()),
+      visit_id,
+      distributor_id,
+      part_no: line.part_no,
+      product_id: line.product_id,
+      par_at_visit: line.par_at_visit,
+      counted: line.counted,
+      suggested: suggestOf(line.par_at_visit, line.counted),
+      ordered: line.ordered,
+      lost_qty: lost ? line.lost_qty : null,
+      lost_unit_value: lost ? line.lost_unit_value : null,
+      note: line.note?.trim() || null,
+      sort: line.sort,
     }
   })
 }
 
 /** What a save is measured by: the call as it was read. `isLive`: and as it stands, which the device does not know by itself. */
-export const knownOf = (account: Account, { id, updated_at: at, visit_date, week_ending, notes }: Visit, lines: Line[], spare: VisitLine[], isLive: boolean): KnownCall =>
-  ({ at: isLive ? at : null, head: { visit_date, week_ending, notes }, rows: id ? [...rowsOf(lines, id, distributorOf(account)), ...spare] : [] })
+export const knownOf = (
+  account: Account,
+  { id, updated_at: at, visit_date, week_ending, notes }: Visit,
+  lines: Line[],
+  spare: VisitLine[],
+  isLive: boolean,
+): KnownCall => ({
+  at: isLive ? at : null,
+  head: { visit_date, week_ending, notes },
+  rows: id ? [...rowsOf(lines, id, distributorOf(account)), ...spare] : [],
+})
 
 export function buildJob(account: Account, visit: Visit, lines: Line[], status: string): VisitJob {
   const now = momentAfter(visit.updated_at)
@@ -37,26 +65,54 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
   const last = Math.max(-1, ...(page.SHELVES.get(account.id) ?? []).map(({ sort }) => sort))
   return {
     head: {
-      ...own, id, territory_id: account.territory_id, visit_date: boxOf('visitDate').value, week_ending: boxOf('weekEnding').value || null,
-      notes: typedIn('visitNotes') || null, source: 'app', status, visited_by: page.ME?.id ?? null, outcome: visit.outcome,
+      ...own,
+      id,
+      territory_id: account.territory_id,
+      visit_date: boxOf('visitDate').value,
+      week_ending: boxOf('weekEnding').value || null,
+      notes: typedIn('visitNotes') || null,
+      source: 'app',
+      status,
+      visited_by: page.ME?.id ?? null,
+      outcome: visit.outcome,
       outcome_reason: visit.outcome_reason,
     },
     rows,
     // A part that was to come off the shelf, and stays after all, is stated too: the save that took it off may have arrived.
-    parRows: lines.filter(line => line.shelf_id && (line.parChanged || line.deactivate || isOff(visit, line)))
-      .map(line => ({ ...own, id: line.shelf_id!, part_no: line.part_no, par: line.par_at_visit, active: !line.deactivate })),
-    newShelfRows: lines.filter(({ newShelf }) => newShelf).map((line, i): Insert<'rn_account_products'> => ({
-      ...own, part_no: line.part_no, product_id: line.product_id, par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),
-      service_label: line.service_label, sort: last + 1 + i, active: true, source: 'visit',
-    })),
-    born: page.BORN_HERE, known: visit.known,
+    parRows: lines
+      .filter(line => line.shelf_id && (line.parChanged || line.deactivate || isOff(visit, line)))
+      .map(line => ({
+        ...own,
+        id: line.shelf_id!,
+        part_no: line.part_no,
+        par: line.par_at_visit,
+        active: !line.deactivate,
+      })),
+    newShelfRows: lines
+      .filter(({ newShelf }) => newShelf)
+      .map((line, i): Insert<'rn_account_products'> => ({
+        ...own,
+        part_no: line.part_no,
+        product_id: line.product_id,
+        par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),
+        service_label: line.service_label,
+        sort: last + 1 + i,
+        active: true,
+        source: 'visit',
+      })),
+    born: page.BORN_HERE,
+    known: visit.known,
   }
 }
 
 export const shelfOf = ({ parRows, newShelfRows = [] }: VisitJob): KnownCall['shelf'] => [...parRows, ...newShelfRows]
 
-export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel =>
-  ({ account: account.name, visit_date: head.visit_date, lines: rows.length, visit_id: head.id })
+export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel => ({
+  account: account.name,
+  visit_date: head.visit_date,
+  lines: rows.length,
+  visit_id: head.id,
+})
 
 /**
  * Gives the job the ids of a count that is held for the same store and day: paper that is held with that one points at its lines. A request
@@ -64,7 +120,7 @@ export const labelOf = (account: Account, { head, rows }: VisitJob): VisitLabel 
  */
 export function adopt(job: VisitJob, held: VisitJob, lines: Line[]): void {
   const own = job.head.id
-  if (own !== held.head.id) job.strays = [...held.strays ?? [], { id: own, updated_at: job.head.updated_at! }]
+  if (own !== held.head.id) job.strays = [...(held.strays ?? []), { id: own, updated_at: job.head.updated_at! }]
   else if (held.strays) job.strays = held.strays
   // Something of the other one may be on file, too. What it changed of the shelf belongs to the store.
   if (own !== held.head.id) Object.assign(job, withShelf(job, held), { known: afterSending(held) })

@@ -4,13 +4,22 @@ import type { HeldDocuments, Row } from '../../data/index.ts'
 import { heldInvoiceFor, loadHeld } from '../list/held.ts'
 import { docNamed } from '../paper/standing.ts'
 
-export type Doc = Pick<Row<'rn_invoices'>,
-  'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'pulled_at'> & { isHeld?: true }
+export type Doc = Pick<
+  Row<'rn_invoices'>,
+  'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'pulled_at'
+> & { isHeld?: true }
 
 /** A document that waits on this device, as it will be on file. */
 const asDoc = ({ head, ink }: NonNullable<HeldDocuments['payload']['docs']>[number]): Doc => ({
-  id: head.id, kind: head.kind, status: ink ? 'signed' : 'draft', document_no: null, signed_at: ink?.signed_at ?? null, signed_on_paper: !!ink?.signed_on_paper,
-  delivered_at: null, pulled_at: null, isHeld: true,
+  id: head.id,
+  kind: head.kind,
+  status: ink ? 'signed' : 'draft',
+  document_no: null,
+  signed_at: ink?.signed_at ?? null,
+  signed_on_paper: !!ink?.signed_on_paper,
+  delivered_at: null,
+  pulled_at: null,
+  isHeld: true,
 })
 
 export interface VisitPaper {
@@ -25,29 +34,49 @@ export interface VisitPaper {
 export const named = (docs: Doc[]): string => docs.map(docNamed).join(', ')
 
 export async function visitPaper(visit: string): Promise<VisitPaper> {
-  const [{ data, error }] = await Promise.all([client.from('rn_invoices')
-    .select('id, kind, status, document_no, signed_at, signed_on_paper, delivered_at, pulled_at').eq('visit_id', visit).order('created_at'), loadHeld()])
+  const [{ data, error }] = await Promise.all([
+    client
+      .from('rn_invoices')
+      .select('id, kind, status, document_no, signed_at, signed_on_paper, delivered_at, pulled_at')
+      .eq('visit_id', visit)
+      .order('created_at'),
+    loadHeld(),
+  ])
   const held = heldInvoiceFor(visit)?.payload.docs?.map(asDoc) ?? []
   // One that has landed without its ink is signed all the same.
   const onFile: Doc[] = (data ?? []).filter(({ id }) => !held.some(doc => doc.id === id && doc.status === 'signed'))
   const docs = [...onFile, ...held.filter(({ id }) => !onFile.some(doc => doc.id === id))]
   const isHanded = (doc: Doc) => doc.status === 'signed' || !!doc.signed_at || doc.signed_on_paper || !!doc.delivered_at
   const standing = docs.filter(({ status }) => status !== 'void')
-  return { docs, live: standing.filter(doc => !isHanded(doc)), handed: standing.filter(isHanded), error: error?.message ?? null }
+  return {
+    docs,
+    live: standing.filter(doc => !isHanded(doc)),
+    handed: standing.filter(isHanded),
+    error: error?.message ?? null,
+  }
 }
 
 /** Each only as it was seen: a list that is a minute old must not void what somebody has signed since. */
-export async function clearPaper(live: Doc[]): Promise<{ gone: string[], kept: string[] }> {
+export async function clearPaper(live: Doc[]): Promise<{ gone: string[]; kept: string[] }> {
   const [gone, kept]: string[][] = [[], []]
   // What is held goes with its call.
   for (const doc of live.filter(({ isHeld }) => !isHeld)) {
     const table = client.from('rn_invoices')
     const isDraft = doc.status === 'draft'
-    const change = isDraft ? table.delete().eq('status', 'draft')
+    const change = isDraft
+      ? table.delete().eq('status', 'draft')
       : table.update({ status: 'void', voided_at: new Date().toISOString() }).in('status', ['issued', 'ordered'])
-    const answer = await change.eq('id', doc.id).is('signed_at', null).not('signed_on_paper', 'is', true).is('delivered_at', null).select('id')
+    const answer = await change
+      .eq('id', doc.id)
+      .is('signed_at', null)
+      .not('signed_on_paper', 'is', true)
+      .is('delivered_at', null)
+      .select('id')
     if (!answer.error && answer.data?.length) gone!.push(`${docNamed(doc)} ${isDraft ? 'deleted' : 'voided'}`)
-    else kept!.push(answer.error ? `${docNamed(doc)}: ${refusal(answer)}` : `${docNamed(doc)} — it moved on before this ran`)
+    else
+      kept!.push(
+        answer.error ? `${docNamed(doc)}: ${refusal(answer)}` : `${docNamed(doc)} — it moved on before this ran`,
+      )
   }
   return { gone: gone!, kept: kept! }
 }

@@ -16,10 +16,13 @@ import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from './job.ts'
 
 export type Saved = 'sent' | 'queued' | false
 
-interface Options { noReload?: boolean }
+interface Options {
+  noReload?: boolean
+}
 type Say = (words: string, tone?: Tone) => void
 
-const heldPaper = 'This call\'s documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first.'
+const heldPaper =
+  "This call's documents are held on this device, so its order is fixed until they send. To change it, open the held documents and discard them first."
 
 /**
  * The held count that a save without signal takes the place of: the call's own, else for a call that nobody else knows the one of its store and
@@ -27,9 +30,14 @@ const heldPaper = 'This call\'s documents are held on this device, so its order 
  */
 function toReplace(job: VisitJob): HeldVisit | undefined {
   const counts = heldCounts(job.head.account_id)
-  return counts.findLast(({ payload }) => payload.head.id === job.head.id)
-    ?? (job.born && job.head.status === 'open'
-      ? counts.findLast(({ payload: { head, born } }) => born && head.status === 'open' && head.visit_date === job.head.visit_date) : undefined)
+  return (
+    counts.findLast(({ payload }) => payload.head.id === job.head.id) ??
+    (job.born && job.head.status === 'open'
+      ? counts.findLast(
+          ({ payload: { head, born } }) => born && head.status === 'open' && head.visit_date === job.head.visit_date,
+        )
+      : undefined)
+  )
 }
 
 async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, say: Say): Promise<Saved> {
@@ -53,21 +61,28 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
   await loadHeld()
   if (!kept) {
     visit.known.shelf = known?.shelf
-    say('This device could not keep the visit. Nothing is saved — stay on this page and save again when you have signal.')
+    say(
+      'This device could not keep the visit. Nothing is saved — stay on this page and save again when you have signal.',
+    )
     return false
   }
   Object.assign(visit, job.head)
-  say(`${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
-    freePaper() ? ' The delivery paper in the warehouse does not change until you save this again with signal.' : ''}`, 'ok')
+  say(
+    `${held ? 'Updated the count already saved on this device — still not sent.' : 'Saved on this device — not sent yet.'} It sends by itself when the signal returns.${
+      freePaper() ? ' The delivery paper in the warehouse does not change until you save this again with signal.' : ''
+    }`,
+    'ok',
+  )
   return 'queued'
 }
 
 /** The shelf has what was sent of it; what was typed since keeps its mark. */
-function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string, part_no: string }[]): void {
+function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no: string }[]): void {
   for (const row of job.parRows) {
     const line = lines.find(({ shelf_id }) => shelf_id === row.id)
     if (line && line.par_at_visit === row.par) line.parChanged = false
-    if (line && row.active === false) Object.assign(line, line.deactivate ? { deactivate: false, shelf_id: null } : { parChanged: true })
+    if (line && row.active === false)
+      Object.assign(line, line.deactivate ? { deactivate: false, shelf_id: null } : { parChanged: true })
   }
   for (const { id, part_no } of shelf) {
     const line = lines.find(one => one.newShelf && keyOf(one.part_no) === keyOf(part_no))
@@ -113,15 +128,18 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     return false
   }
   if (answer.offline) {
-    if (!await hold(account, visit, lines, job, say)) return false
+    if (!(await hold(account, visit, lines, job, say))) return false
   } else {
-    Object.assign(visit, answer.saved, { known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows } })
+    Object.assign(visit, answer.saved, {
+      known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows },
+    })
     // Counted on meanwhile: the next save carries that.
     const isSame = isHere() && sheetSnapshot() === saved
     settleShelf(lines, job, answer.shelf)
     if (isSame) saved = sheetSnapshot()
     if (isHere()) page.BORN_HERE = false
-    const { note, failed } = hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : { note: '', failed: false }
+    const { note, failed } =
+      hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : { note: '', failed: false }
     if (isHere()) Object.assign(page, { PAPER_NOTE: note, PAPER_FAILED: failed })
     say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, failed ? 'bad' : 'ok')
   }

@@ -5,12 +5,13 @@ import { $ } from '../../theme/index.ts'
 
 export function checkVisitYears(): void {
   const [date, week] = [boxOf('visitDate').value, boxOf('weekEnding').value]
-  const days = date && week ? Math.abs(Math.round((rnMidday(week).getTime() - rnMidday(date).getTime()) / 86_400_000)) : 0
+  const days =
+    date && week ? Math.abs(Math.round((rnMidday(week).getTime() - rnMidday(date).getTime()) / 86_400_000)) : 0
   const isOdd = days > 10 && date.slice(0, 4) !== week.slice(0, 4)
   $('yearWarn').hidden = !isOdd
   $('yearWarn').textContent = isOdd
-    ? `The call is dated ${date.slice(0, 4)} and the week ending is ${week.slice(0, 4)}, ${days} days apart. Worth checking the year — this will still save, `
-      + 'but a visit dated in the wrong year hides the account from the calendar and the load forecast.'
+    ? `The call is dated ${date.slice(0, 4)} and the week ending is ${week.slice(0, 4)}, ${days} days apart. Worth checking the year — this will still save, ` +
+      'but a visit dated in the wrong year hides the account from the calendar and the load forecast.'
     : ''
 }
 

@@ -22,7 +22,9 @@ export function renderSheet(): void {
   draw($('sheetRows'), isThrow ? throwRows() : sheetRows())
   clipFarRows([...$<HTMLTableSectionElement>('sheetRows').rows])
   $('sheetNone').hidden = page.LINES.length > 0
-  $('sheetNone').textContent = page.READONLY ? 'Nothing was counted or ordered on this call.' : 'Nothing on this sheet yet. Add a part below.'
+  $('sheetNone').textContent = page.READONLY
+    ? 'Nothing was counted or ordered on this call.'
+    : 'Nothing on this sheet yet. Add a part below.'
   $('sheet').classList.toggle('throw', isThrow)
   if (isThrow) {
     $('legend').hidden = true
@@ -51,7 +53,9 @@ export function redrawRow(i: number): void {
   if (order !== document.activeElement && order.value !== value) order.value = value
 }
 
-export const redrawRows = (): void => { for (const i of page.LINES.keys()) redrawRow(i) }
+export const redrawRows = (): void => {
+  for (const i of page.LINES.keys()) redrawRow(i)
+}
 
 /** Other previous calls beside the lines, which stay as they are: somebody may be typing in one. */
 export function redrawPast(): void {
@@ -98,7 +102,11 @@ export function totals(): void {
   const known = page.LINES.filter(line => line.counted !== null).length
   $('totCounted').hidden = isThrow
   words('totCounted', `${known} of ${page.LINES.length}`, 'counted')
-  words('totItems', tidyQty(items), `${items === 1 ? 'item' : 'items'} ${isThrow ? '' : page.READONLY ? 'ordered' : 'to order'}`.trim())
+  words(
+    'totItems',
+    tidyQty(items),
+    `${items === 1 ? 'item' : 'items'} ${isThrow ? '' : page.READONLY ? 'ordered' : 'to order'}`.trim(),
+  )
   words('totLines', String(ordered), ordered === 1 ? 'line' : 'lines')
   words('totSale', usd(sale), isThrow ? 'written off' : page.READONLY ? 'sold' : 'sale')
   // It keeps its room, so that the bar never changes its height under a thumb.

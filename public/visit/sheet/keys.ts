@@ -8,7 +8,9 @@ const columns = ['par', 'count', 'order']
 let anchor: string | null = null
 let byTab = false
 
-export const forgetAnchor = (): void => { anchor = null }
+export const forgetAnchor = (): void => {
+  anchor = null
+}
 
 const boxIn = (row: Element | null, column: string) => row?.querySelector<HTMLInputElement>(`[data-box="${column}"]`)
 
@@ -34,7 +36,7 @@ function walk(event: KeyboardEvent): void {
   const isText = column === 'note'
   if (event.key === 'Enter' || event.key === 'ArrowDown' || event.key === 'ArrowUp') {
     event.preventDefault()
-    const next = below(row, event.key === 'Enter' ? anchor ?? column : column, event.key === 'ArrowUp' ? -1 : 1)
+    const next = below(row, event.key === 'Enter' ? (anchor ?? column) : column, event.key === 'ArrowUp' ? -1 : 1)
     if (next) goTo(next)
     // At the end the keypad has done its work.
     else if (box.dataset.rnKeypad !== undefined) box.blur()
@@ -48,7 +50,13 @@ function walk(event: KeyboardEvent): void {
 export function wireKeys(): void {
   const rows = $('sheetRows')
   rows.addEventListener('keydown', walk)
-  document.addEventListener('pointerdown', () => { byTab = false }, true)
+  document.addEventListener(
+    'pointerdown',
+    () => {
+      byTab = false
+    },
+    true,
+  )
   rows.addEventListener('focusin', ({ target }) => {
     const box = target as HTMLInputElement
     if (!box.dataset.box) return

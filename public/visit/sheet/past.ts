@@ -10,14 +10,19 @@ const isFull = () => device.read('rn.histFull') !== 'off'
 const isNarrow = () => matchMedia('(max-width: 900px)').matches
 const isPhone = () => matchMedia('(max-width: 600px)').matches
 
-export const pastHeads = (): Markup => html`${page.PAST.map(({ visit_date, status }) =>
-  html`<th class="hist" title="${visit_date}${status === 'open' && ' (still open)'}">${shortDate(visit_date)}</th>`)}`
+export const pastHeads = (): Markup =>
+  html`${page.PAST.map(
+    ({ visit_date, status }) =>
+      html`<th class="hist" title="${visit_date}${status === 'open' && ' (still open)'}">${shortDate(visit_date)}</th>`,
+  )}`
 
 export function pastCells({ part_no }: Line): Markup {
   const slots = page.HISTORY.get(keyOf(part_no))
   return html`${page.PAST.map((_, i) => {
     const slot = slots?.[i]
-    return slot ? html`<td class="hist">${tidy(slot.counted) || '·'}<br><span>${tidy(slot.ordered) || '·'}</span></td>` : html`<td class="hist">—</td>`
+    return slot
+      ? html`<td class="hist">${tidy(slot.counted) || '·'}<br><span>${tidy(slot.ordered) || '·'}</span></td>`
+      : html`<td class="hist">—</td>`
   })}`
 }
 

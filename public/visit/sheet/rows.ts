@@ -12,7 +12,8 @@ export function dropChip(line: Line): Markup | false {
   if (page.READONLY) return false
   const chip = (words: string, title: string, on = false) =>
     html`<button type="button" class="drop${on && ' on'}" data-drop title="${title}" aria-label="${title}" tabindex="-1">${words}</button>`
-  if (line.newShelf) return chip('remove', "Added on this call — take it back off; it has not joined the account's list yet")
+  if (line.newShelf)
+    return chip('remove', "Added on this call — take it back off; it has not joined the account's list yet")
   if (!line.shelf_id) return false
   return line.deactivate
     ? chip('dropping', 'Will be taken off this account’s shelf when you save. Click to keep it.', true)
@@ -27,13 +28,16 @@ export function fillOf({ par_at_visit, counted }: Line): Markup | string {
 
 function orderTitle(line: Line): string {
   if (lockedFor(line)) return 'This line is on paper somebody else is working against. Start a new order to add to it.'
-  if (submittedFor(line)) return 'This line has been submitted but nobody else has pulled it — a change you save is written onto the paper.'
+  if (submittedFor(line))
+    return 'This line has been submitted but nobody else has pulled it — a change you save is written onto the paper.'
   return 'How many to order. A NEGATIVE number is product coming back — it goes on a credit memo.'
 }
 
-export const orderClass = (line: Line): string => ['num', line.edited && 'edited', (line.ordered ?? 0) < 0 && 'ret'].filter(Boolean).join(' ')
+export const orderClass = (line: Line): string =>
+  ['num', line.edited && 'edited', (line.ordered ?? 0) < 0 && 'ret'].filter(Boolean).join(' ')
 
-export const rowClass = (line: Line): string => [line.counted !== null && 'counted', line.deactivate && 'dropped'].filter(Boolean).join(' ')
+export const rowClass = (line: Line): string =>
+  [line.counted !== null && 'counted', line.deactivate && 'dropped'].filter(Boolean).join(' ')
 
 /** What stands under the part's number. */
 export const notesOf = (line: Line): Markup => {
@@ -46,7 +50,8 @@ function row(line: Line, i: number): Markup {
   const about = `of ${line.part_no}`
   return html`<tr data-line="${i}" class="${rowClass(line)}">
     <td class="part"><b>${line.part_no}</b> <span class="chip">${dropChip(line)}</span>${
-      line.service_label && html`<small class="label">${line.service_label}</small>`}<span class="notes">${notesOf(line)}</span><small data-paper="${i}"></small></td>
+      line.service_label && html`<small class="label">${line.service_label}</small>`
+    }<span class="notes">${notesOf(line)}</span><small data-paper="${i}"></small></td>
     <td class="n"><input type="number" step="any" min="0" inputmode="decimal" autocomplete="off" tabindex="-1" data-box="par"
       class="num parnum${line.parChanged && ' changed'}" value="${line.par_at_visit}" title="Stock level -- click to change it"
       aria-label="Stock level ${about}"${off(page.READONLY)}></td>

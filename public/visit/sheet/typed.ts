@@ -37,7 +37,11 @@ function drop(i: number): void {
   redrawRow(i)
   totals()
   const n = page.LINES.filter(({ deactivate }) => deactivate).length
-  tell('sheetMsg', n ? `${counted(n, 'part')} will come off this account's shelf when you save. The count itself is unaffected.` : '', 'busy')
+  tell(
+    'sheetMsg',
+    n ? `${counted(n, 'part')} will come off this account's shelf when you save. The count itself is unaffected.` : '',
+    'busy',
+  )
 }
 
 function addPartLine(): void {
@@ -45,12 +49,19 @@ function addPartLine(): void {
   if (!typed) return boxOf('addPart').focus()
   const say = (words: string, isBad = false) => tell('addMsg', words, isBad ? 'bad' : 'ok')
   const product = rnCanonRow(typed)
-  if (!product) return say(unreadWords() ?? `${typed} is not in the catalogue, or two products answer to it — type the full part number.`, true)
+  if (!product)
+    return say(
+      unreadWords() ?? `${typed} is not in the catalogue, or two products answer to it — type the full part number.`,
+      true,
+    )
   const typedQty = numberIn(boxOf('addQty').value)
   const qty = typedQty && Math.round(typedQty)
   const there = page.LINES.find(line => keyOf(line.part_no) === keyOf(product.part_no))
   if (qty && lockedFor({ part_no: product.part_no, ordered: (there?.ordered ?? 0) + qty })) {
-    return say(`${product.part_no} goes on paper somebody else is working against. Start a new order to add to it.`, true)
+    return say(
+      `${product.part_no} goes on paper somebody else is working against. Start a new order to add to it.`,
+      true,
+    )
   }
   if (there) {
     if (qty) Object.assign(there, { ordered: (there.ordered ?? 0) + qty, edited: true })
@@ -58,10 +69,18 @@ function addPartLine(): void {
   } else {
     const isThrow = isThrowCall()
     page.LINES.push({
-      ...looseLine(product.part_no, product.id, product.description, page.LINES.length), ordered: qty, edited: true, newShelf: !isThrow,
+      ...looseLine(product.part_no, product.id, product.description, page.LINES.length),
+      ordered: qty,
+      edited: true,
+      newShelf: !isThrow,
     })
-    say(`Added ${product.part_no}${product.description ? ` · ${product.description}` : ''}${
-      isThrow ? '.' : " — it joins this account's product list when you save. Set its stock level in the Stock level box."}`)
+    say(
+      `Added ${product.part_no}${product.description ? ` · ${product.description}` : ''}${
+        isThrow
+          ? '.'
+          : " — it joins this account's product list when you save. Set its stock level in the Stock level box."
+      }`,
+    )
   }
   boxOf('addPart').value = boxOf('addQty').value = ''
   renderSheet()
@@ -93,7 +112,9 @@ export function wireTyped(): void {
     redrawRow(i)
     totals()
   })
-  rows.addEventListener('click', ({ target }) => { if ((target as Element).closest('[data-drop]')) drop(lineAt(target).i) })
+  rows.addEventListener('click', ({ target }) => {
+    if ((target as Element).closest('[data-drop]')) drop(lineAt(target).i)
+  })
   $('addBtn').addEventListener('click', addPartLine)
   enterPresses('addPart', 'addBtn')
   enterPresses('addQty', 'addBtn')

@@ -10,7 +10,8 @@ import { page, type Line } from '../state.ts'
 /** A part that was never counted on the van is never short, nor one whose stock has left with its document. */
 export function shortBy(line: Pick<Line, 'part_no' | 'ordered'>): number {
   const onHand = page.AVAIL.get(keyOf(line.part_no))
-  const counts = page.STOCK_COUNTED && onHand !== undefined && !isSpecial(line) && (line.ordered ?? 0) > 0 && !isOnPaper(line)
+  const counts =
+    page.STOCK_COUNTED && onHand !== undefined && !isSpecial(line) && (line.ordered ?? 0) > 0 && !isOnPaper(line)
   return counts ? Math.max(0, line.ordered! - onHand) : 0
 }
 
@@ -26,8 +27,11 @@ function specialLine(line: Line): Markup {
   const isFixed = page.READONLY || isLocked()
   return html`<span class="good">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, goes on this invoice</span>
     ${!line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
-    ${!isFixed && html`<button type="button" class="btn sm" data-turndown
-      title="The customer does not want it: off this invoice now, and the order closes once approved">Turn down…</button>`}`
+    ${
+      !isFixed &&
+      html`<button type="button" class="btn sm" data-turndown
+      title="The customer does not want it: off this invoice now, and the order closes once approved">Turn down…</button>`
+    }`
 }
 
 export function availLine(line: Line): Markup {

@@ -7,9 +7,15 @@ import { page, type Line } from '../state.ts'
 import { sumLines } from './order.ts'
 
 /** Of each part that the van lacks, how many. */
-export interface Short { part_no: string, by: number }
+export interface Short {
+  part_no: string
+  by: number
+}
 
-interface Label { words: string, title: string }
+interface Label {
+  words: string
+  title: string
+}
 
 const paperWords = 'Turn what was ordered into paper — OEM lines onto their own OEM slip'
 
@@ -22,8 +28,13 @@ function labelOf(order: Line[], over: Short[]): Label {
   const stands = (kind: string) => page.PAPER.some(doc => doc.kind === kind)
   const missing = [...new Set(order.map(kindOfLine))].filter(kind => !stands(kind))
   if (missing.length) {
-    const docs = missing.map(kind => `${rnKindWord(kind)} (${counted(order.filter(line => kindOfLine(line) === kind).length, 'line')})`)
-    return { words: `Generate ${docs.join(' + ')}`, title: `${paperWords}${page.PAPER.length ? '; what already stands on this call is left as it is' : ''}` }
+    const docs = missing.map(
+      kind => `${rnKindWord(kind)} (${counted(order.filter(line => kindOfLine(line) === kind).length, 'line')})`,
+    )
+    return {
+      words: `Generate ${docs.join(' + ')}`,
+      title: `${paperWords}${page.PAPER.length ? '; what already stands on this call is left as it is' : ''}`,
+    }
   }
   const unsigned = page.PAPER.filter(doc => doc.status !== 'signed' && !doc.pulled_at && !inOthersHands(doc))
   const next = unsigned.find(({ status }) => status === 'draft') ?? unsigned[0]
@@ -31,13 +42,27 @@ function labelOf(order: Line[], over: Short[]): Label {
     const more = unsigned.length > 1 ? ` · then ${unsigned.length - 1} more` : ''
     const words = `Sign ${rnDocName(next)}${more}`
     return next.status === 'draft' && !$('sumDeliver').hidden
-      ? { words: `${words} here instead`, title: 'Sign it at the counter and hand it over yourself — it never goes to the warehouse. Submit for delivery sends it to be pulled.' }
-      : { words, title: 'Every document this order needs already stands; this one is not signed yet. Changes on the sheet are written onto it first.' }
+      ? {
+          words: `${words} here instead`,
+          title:
+            'Sign it at the counter and hand it over yourself — it never goes to the warehouse. Submit for delivery sends it to be pulled.',
+        }
+      : {
+          words,
+          title:
+            'Every document this order needs already stands; this one is not signed yet. Changes on the sheet are written onto it first.',
+        }
   }
   if (page.PAPER.length) {
-    return { words: 'Generate new invoice…', title: 'Every document on this call is signed or pulled — a new invoice is a later delivery on the same call' }
+    return {
+      words: 'Generate new invoice…',
+      title: 'Every document on this call is signed or pulled — a new invoice is a later delivery on the same call',
+    }
   }
-  return { words: 'Generate invoice', title: 'Turn what was ordered into an invoice — OEM lines onto their own OEM slip' }
+  return {
+    words: 'Generate invoice',
+    title: 'Turn what was ordered into an invoice — OEM lines onto their own OEM slip',
+  }
 }
 
 let SUM_OVER: Short[] = []

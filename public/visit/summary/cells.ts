@@ -21,19 +21,28 @@ export const casesCell = (line: Line): string => {
 export function sumChips(line: Line): Markup {
   if (isFixed(line)) return html``
   const [qty, size] = [line.ordered ?? 0, caseOf(line)]
-  const turn = !isOem(line) && qty !== 0 && (qty < 0
-    ? html`<button type="button" class="btn sm gold" data-turn title="Back to a sale: this many going out to the store">↪ Sell</button>`
-    : html`<button type="button" class="btn sm" data-turn title="Coming back: this many returned by the store, on a credit memo">↩ Return</button>`)
+  const turn =
+    !isOem(line) &&
+    qty !== 0 &&
+    (qty < 0
+      ? html`<button type="button" class="btn sm gold" data-turn title="Back to a sale: this many going out to the store">↪ Sell</button>`
+      : html`<button type="button" class="btn sm" data-turn title="Coming back: this many returned by the store, on a credit memo">↩ Return</button>`)
   if (!size || qty < 0) return html`${turn}`
   // Behind the arrows: its coming and going moves none of them under a finger.
-  const exactly = qty > 0 && qty % size === 0 && html`<span class="muted">${tidy(qty / size)} case${qty !== size && 's'} exactly</span>`
+  const exactly =
+    qty > 0 &&
+    qty % size === 0 &&
+    html`<span class="muted">${tidy(qty / size)} case${qty !== size && 's'} exactly</span>`
   return html`${rnCaseChips(qty, size, { glow: true })} ${exactly} ${turn}`
 }
 
 export function eachCell(line: Line): Markup {
-  if (isOem(line)) return html`<span class="muted" title="OEM lines go on their own OEM slip — no price from us">slip</span>`
+  if (isOem(line))
+    return html`<span class="muted" title="OEM lines go on their own OEM slip — no price from us">slip</span>`
   const each = eachOf(line)
-  return each === null ? html`<span class="muted" title="No price on file for this part">no price</span>` : html`${usd(each)}`
+  return each === null
+    ? html`<span class="muted" title="No price on file for this part">no price</span>`
+    : html`${usd(each)}`
 }
 
 export function totCell(line: Line): Markup {
@@ -43,12 +52,15 @@ export function totCell(line: Line): Markup {
   return (line.ordered ?? 0) < 0 ? html`<span class="gold">${total}</span>` : html`${total}`
 }
 
-export const retLine = (line: Line): Markup => html`${(line.ordered ?? 0) < 0 && html`<span class="gold">coming back — goes on the credit memo</span>`}`
+export const retLine = (line: Line): Markup =>
+  html`${(line.ordered ?? 0) < 0 && html`<span class="gold">coming back — goes on the credit memo</span>`}`
 
 function orderTitle(line: Line): string {
   if (page.READONLY) return ''
   if (lockedFor(line)) return 'This line is on paper somebody else is working against. Start a new order to add to it.'
-  return submittedFor(line) ? 'Submitted, but nobody else has pulled it — a change you save is written onto the paper.' : ''
+  return submittedFor(line)
+    ? 'Submitted, but nobody else has pulled it — a change you save is written onto the paper.'
+    : ''
 }
 
 export const sumRow = (line: Line, i: number): Markup => html`<tr data-line="${i}">

@@ -19,7 +19,8 @@ function roundCases(): number {
   let n = 0
   for (const i of page.READONLY ? [] : page.SUM) {
     const line = page.LINES[i]!
-    const whole = isOem(line) && !lockedFor(line) && line.ordered! > 0 ? snapToCase(line.ordered!, caseOf(line)) : line.ordered
+    const whole =
+      isOem(line) && !lockedFor(line) && line.ordered! > 0 ? snapToCase(line.ordered!, caseOf(line)) : line.ordered
     if (whole === line.ordered) continue
     Object.assign(line, { ordered: whole, edited: true })
     n += 1
@@ -29,15 +30,25 @@ function roundCases(): number {
 
 export function renderSummary(): void {
   const rounded = roundCases()
-  draw($('sumRows'), page.SUM.length ? html`${page.SUM.map(i => sumRow(page.LINES[i]!, i))}`
-    : html`<tr><td colspan="8"><i class="muted">Nothing left to raise on this call — everything ordered is already on the paper below.</i></td></tr>`)
+  draw(
+    $('sumRows'),
+    page.SUM.length
+      ? html`${page.SUM.map(i => sumRow(page.LINES[i]!, i))}`
+      : html`<tr><td colspan="8"><i class="muted">Nothing left to raise on this call — everything ordered is already on the paper below.</i></td></tr>`,
+  )
   renderOnPaper()
   if (!page.READONLY) rnKeypad.claim($('sumRows'))
   sumTotals(rounded)
 }
 
-const stateOf = (doc: Paper): string => (doc.signed_at || doc.signed_on_paper ? 'signed ✔'
-  : doc.warehouse_confirmed_at ? 'verified by the warehouse' : doc.pulled_at ? 'pulled — in the warehouse\'s hands' : doc.status)
+const stateOf = (doc: Paper): string =>
+  doc.signed_at || doc.signed_on_paper
+    ? 'signed ✔'
+    : doc.warehouse_confirmed_at
+      ? 'verified by the warehouse'
+      : doc.pulled_at
+        ? "pulled — in the warehouse's hands"
+        : doc.status
 
 const dayOf = (instant: string | null): string => {
   const day = instant && new Date(instant)
@@ -47,7 +58,9 @@ const dayOf = (instant: string | null): string => {
 function onPaper(kind: string, lines: Line[]): Markup {
   const docs = page.PAPER.filter(doc => doc.kind === kind)
   const doc = docs.find(inOthersHands) ?? docs[0]
-  const name = doc ? html`On <a href="#" data-doc="${doc.id}">${rnDocName(doc)}</a>` : html`On ${rnDocName({ kind, document_no: null })}`
+  const name = doc
+    ? html`On <a href="#" data-doc="${doc.id}">${rnDocName(doc)}</a>`
+    : html`On ${rnDocName({ kind, document_no: null })}`
   const units = lines.reduce((sum, { ordered }) => sum + Math.abs(ordered!), 0)
   return html`<div class="inset"><p><b>${name}</b> ${doc && html`<span class="good">${stateOf(doc)}${dayOf(doc.delivered_at ?? doc.signed_at)}</span>`}
     <span class="muted">· ${counted(lines.length, 'line')}, ${tidyQty(units)} units — already billed, not part of the order above</span></p>
@@ -59,7 +72,15 @@ function renderOnPaper(): void {
   const lines = page.PAPERLINES.map(i => page.LINES[i]!)
   const kinds = [...new Set(lines.map(kindOfLine))]
   $('sumOnPaper').hidden = !lines.length
-  draw($('sumOnPaper'), html`${kinds.map(kind => onPaper(kind, lines.filter(line => kindOfLine(line) === kind)))}`)
+  draw(
+    $('sumOnPaper'),
+    html`${kinds.map(kind =>
+      onPaper(
+        kind,
+        lines.filter(line => kindOfLine(line) === kind),
+      ),
+    )}`,
+  )
 }
 
 /** Everything of a row but its box and its price: somebody may be typing. */
@@ -67,7 +88,12 @@ export function redrawSum(i: number): void {
   const [row, line] = [sumRowOf(i), page.LINES[i]]
   if (row && line) {
     const cells: [string, Markup][] = [
-      ['.cases', html`${casesCell(line)}`], ['.chips', sumChips(line)], ['.total', totCell(line)], ['.van', availLine(line)], ['.request', reqLine(line)], ['.back', retLine(line)],
+      ['.cases', html`${casesCell(line)}`],
+      ['.chips', sumChips(line)],
+      ['.total', totCell(line)],
+      ['.van', availLine(line)],
+      ['.request', reqLine(line)],
+      ['.back', retLine(line)],
     ]
     for (const [cell, markup] of cells) draw(row.querySelector(cell)!, markup)
     row.querySelector('[data-box]')!.className = orderClass(line)

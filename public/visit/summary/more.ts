@@ -6,7 +6,7 @@ import { usd, usDateOf } from '../figures.ts'
 import { distributorOf, page } from '../state.ts'
 
 /** The distributor's kinds of stores, read once. */
-let ROA_TYPES: { id: string, name: string }[] | null = null
+let ROA_TYPES: { id: string; name: string }[] | null = null
 
 /** Only an independent shop hands money over without a document. */
 export async function sayRoaFits(): Promise<void> {
@@ -14,7 +14,11 @@ export async function sayRoaFits(): Promise<void> {
   if (!account) return
   const [settings, types] = await Promise.all([
     client.from('rn_account_settings').select('account_type_id').eq('account_id', account.id).maybeSingle(),
-    ROA_TYPES ?? client.from('rn_account_types').select('id, name').then(({ data }) => data ?? []),
+    ROA_TYPES ??
+      client
+        .from('rn_account_types')
+        .select('id, name')
+        .then(({ data }) => data ?? []),
   ])
   ROA_TYPES = types
   if (page.ACCOUNT !== account) return
@@ -28,12 +32,22 @@ async function takePayment(): Promise<void> {
   const { ACCOUNT: account, ME: me } = page
   if (page.READONLY || page.VISIT?.source === 'import' || !account) return
   const paid = await rnRoaDialog(client, {
-    accountId: account.id, accountName: account.name, distributorId: distributorOf(account),
-    territoryId: account.territory_id ?? page.TERR?.id, receivedBy: me!.id!, receivedByName: me!.name, week: typedIn('weekEnding') || rnPayWeek(), from: 'on this call',
+    accountId: account.id,
+    accountName: account.name,
+    distributorId: distributorOf(account),
+    territoryId: account.territory_id ?? page.TERR?.id,
+    receivedBy: me!.id!,
+    receivedByName: me!.name,
+    week: typedIn('weekEnding') || rnPayWeek(),
+    from: 'on this call',
   })
   if (!paid || page.ACCOUNT !== account) return
   const how = [means[paid.how], paid.how !== 'cash' && paid.ref].filter(Boolean).join(' ')
-  tell('sumMsg', `Recorded ${usd(paid.amount)} on account from ${account.name} (${how}) — it is on the check-in sheet for the week ending ${usDateOf(paid.week)}.`, 'ok')
+  tell(
+    'sumMsg',
+    `Recorded ${usd(paid.amount)} on account from ${account.name} (${how}) — it is on the check-in sheet for the week ending ${usDateOf(paid.week)}.`,
+    'ok',
+  )
 }
 
 export function wireMore(): void {

@@ -22,9 +22,12 @@ function offerDelivery(): void {
   const takesOrders = page.DELIVERY === 'rep_orders'
   $('sumDeliver').hidden = !isWorked || !takesOrders || page.VISIT!.carried_by_rep
   $('sumNoDeliver').hidden = !isWorked || takesOrders
-  $('sumNoDeliver').textContent = $('sumNoDeliver').hidden ? '' : `${page.ACCOUNT!.name} is marked Delivered, but territory ${page.TERR?.name ?? ''
-  } does not have the delivery workflow turned on, so Submit for delivery is not offered. A distributor admin sets it on Home › the territory › Deliveries: `
-    + '“The rep takes the order, a driver delivers”.'
+  $('sumNoDeliver').textContent = $('sumNoDeliver').hidden
+    ? ''
+    : `${page.ACCOUNT!.name} is marked Delivered, but territory ${
+        page.TERR?.name ?? ''
+      } does not have the delivery workflow turned on, so Submit for delivery is not offered. A distributor admin sets it on Home › the territory › Deliveries: ` +
+      '“The rep takes the order, a driver delivers”.'
 }
 
 async function open(): Promise<void> {
@@ -38,9 +41,12 @@ async function open(): Promise<void> {
   await Promise.all([loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
   if (!isWanted()) return
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
-  draw($('sumSub'), page.READONLY
-    ? html`Ordering off the visit of ${page.VISIT!.visit_date} — its quantities are the record, <span class="muted">read only</span>`
-    : html`The order as it stands. Tweak a quantity, or take a rounding suggestion — the arrows only appear where the catalogue knows the case size.`)
+  draw(
+    $('sumSub'),
+    page.READONLY
+      ? html`Ordering off the visit of ${page.VISIT!.visit_date} — its quantities are the record, <span class="muted">read only</span>`
+      : html`The order as it stands. Tweak a quantity, or take a rounding suggestion — the arrows only appear where the catalogue knows the case size.`,
+  )
   offerDelivery()
   $('sumSave').hidden = page.READONLY
   $('sumLost').hidden = page.READONLY || isThrowCall()

@@ -20,12 +20,15 @@ const named = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (
 
 function vanWords(shorts: Short[], over: Short[]): string {
   if (over.length) {
-    return `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${named(over)} — Invoice is refused until the van's count is corrected. `
-      + 'Submit for delivery still works: the warehouse pulls it.'
+    return (
+      `Van is short by more than the ${page.ALLOW_SHORT} allowed on ${named(over)} — Invoice is refused until the van's count is corrected. ` +
+      'Submit for delivery still works: the warehouse pulls it.'
+    )
   }
   if (!shorts.length) return ''
-  return `Van is short ${tidyQty(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${
-    shorts.map(({ part_no }) => part_no).join(', ')}) — within the ${page.ALLOW_SHORT} the distributor allows; you will be asked when you invoice.`
+  return `Van is short ${tidyQty(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${shorts
+    .map(({ part_no }) => part_no)
+    .join(', ')}) — within the ${page.ALLOW_SHORT} the distributor allows; you will be asked when you invoice.`
 }
 
 export function sayBlock(...notes: string[]): void {
@@ -35,7 +38,10 @@ export function sayBlock(...notes: string[]): void {
 
 /** `rounded`: how many OEM lines the drawing before this has put to whole cases. */
 export function sumTotals(rounded = 0): void {
-  const [sales, returns] = [sumLines().filter(({ ordered }) => (ordered ?? 0) > 0), sumLines().filter(({ ordered }) => (ordered ?? 0) < 0)]
+  const [sales, returns] = [
+    sumLines().filter(({ ordered }) => (ordered ?? 0) > 0),
+    sumLines().filter(({ ordered }) => (ordered ?? 0) < 0),
+  ]
   const billed = sum(sales, line => (eachOf(line) ?? 0) * line.ordered!)
   const net = sum(sales, line => (netOf(line) ?? eachOf(line) ?? 0) * line.ordered!)
   $('sItems').textContent = tidyQty(sum(sales, ({ ordered }) => ordered!))
@@ -53,13 +59,18 @@ export function sumTotals(rounded = 0): void {
     oem.length && `${counted(oem.length, 'OEM line')} → own OEM slip`,
     returns.length && `${counted(returns.length, 'line')} coming back → credit memo`,
     unpriced.length && `${counted(unpriced.length, 'line')} with no price`,
-  ].filter(Boolean).join(' · ')
+  ]
+    .filter(Boolean)
+    .join(' · ')
 
   const shorts = shortLines()
   const over = shorts.filter(({ by }) => by > page.ALLOW_SHORT)
   $<HTMLButtonElement>('sumInvoice').disabled = over.length > 0 && !page.PAPER.some(({ ordered_at }) => ordered_at)
   sumAction(over)
-  sayBlock(rounded ? `${counted(rounded, 'OEM line')} rounded to whole cases — OEM never goes out as individuals.` : '', vanWords(shorts, over))
+  sayBlock(
+    rounded ? `${counted(rounded, 'OEM line')} rounded to whole cases — OEM never goes out as individuals.` : '',
+    vanWords(shorts, over),
+  )
   void loadPaper()
   totals()
 }

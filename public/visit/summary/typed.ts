@@ -58,8 +58,11 @@ function walk(event: KeyboardEvent): void {
 
 export function wireSummaryRows(): void {
   const rows = $('sumRows')
-  const at = (target: EventTarget | null) => Number((target as Element).closest<HTMLElement>('[data-line]')?.dataset.line)
-  rows.addEventListener('focusin', ({ target }) => { if ((target as HTMLElement).dataset.box) (target as HTMLInputElement).select() })
+  const at = (target: EventTarget | null) =>
+    Number((target as Element).closest<HTMLElement>('[data-line]')?.dataset.line)
+  rows.addEventListener('focusin', ({ target }) => {
+    if ((target as HTMLElement).dataset.box) (target as HTMLInputElement).select()
+  })
   rows.addEventListener('keydown', walk)
   rows.addEventListener('input', ({ target }) => {
     const i = at(target)
@@ -68,7 +71,9 @@ export function wireSummaryRows(): void {
   })
   rows.addEventListener('change', ({ target }) => left(at(target), target as HTMLInputElement))
   rows.addEventListener('click', ({ target }) => {
-    const chip = (target as Element).closest<HTMLButtonElement>('[data-turn], [data-rn-case], [data-ask], [data-change]')
+    const chip = (target as Element).closest<HTMLButtonElement>(
+      '[data-turn], [data-rn-case], [data-ask], [data-change]',
+    )
     const i = at(target)
     const line = page.LINES[i]
     if (!chip || !line) return
@@ -76,7 +81,9 @@ export function wireSummaryRows(): void {
     if (chip.dataset.change) return void editRequest(chip.dataset.change)
     if (chip.dataset.ask !== undefined) {
       chip.disabled = true
-      return void raiseRequest(line).finally(() => { chip.disabled = false })
+      return void raiseRequest(line).finally(() => {
+        chip.disabled = false
+      })
     }
     if (line.ordered && !isOem(line)) order(i, -line.ordered)
   })

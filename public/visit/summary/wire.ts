@@ -20,7 +20,11 @@ async function save(): Promise<void> {
   // Whoever has typed on or gone elsewhere is left alone.
   if (saved !== 'sent' || page.VISIT !== visit || !isShowing('sum') || sheetChanged()) return
   await openSummary()
-  tell('sumMsg', page.PAPER_NOTE ? `Saved.${page.PAPER_NOTE}` : 'Saved — it will show up when you build a load.', page.PAPER_FAILED ? 'bad' : 'ok')
+  tell(
+    'sumMsg',
+    page.PAPER_NOTE ? `Saved.${page.PAPER_NOTE}` : 'Saved — it will show up when you build a load.',
+    page.PAPER_FAILED ? 'bad' : 'ok',
+  )
 }
 
 export function wireSummary(): void {

@@ -15,7 +15,10 @@ async function usualList(account: string): Promise<string | null> {
   const stores = page.ACCTS.map(({ id }) => id).filter(id => id !== account && !page.THROW.has(id))
   const tally = new Map<string, number>()
   for (const some of lots(stores)) {
-    const answer = await rnFetchAll(() => client.from('rn_account_settings').select('account_id, price_list_id').in('account_id', some), 'account_id')
+    const answer = await rnFetchAll(
+      () => client.from('rn_account_settings').select('account_id, price_list_id').in('account_id', some),
+      'account_id',
+    )
     if (answer.error) throw new Error(answer.error.message)
     for (const { price_list_id: list } of answer.data) if (list) tally.set(list, (tally.get(list) ?? 0) + 1)
   }
@@ -27,17 +30,19 @@ async function usualList(account: string): Promise<string | null> {
 export async function loadThrowPrices(account: string, ownList: string | null): Promise<void> {
   if (valuation.LISTPRICE_ACC === account) return
   Object.assign(valuation, { LISTPRICE: new Map(), LISTPRICE_NAME: '', LISTPRICE_ACC: null })
-  const list = ownList ?? await usualList(account)
+  const list = ownList ?? (await usualList(account))
   if (list) {
     const [prices, named] = await Promise.all([
       rnFetchAll(() => client.from('rn_current_prices').select('id, product_id, price').eq('price_list_id', list)),
       client.from('rn_price_lists').select('name').eq('id', list).maybeSingle(),
     ])
-    for (const { product_id, price } of prices.data) if (product_id && price !== null) valuation.LISTPRICE.set(product_id, Number(price))
+    for (const { product_id, price } of prices.data)
+      if (product_id && price !== null) valuation.LISTPRICE.set(product_id, Number(price))
     valuation.LISTPRICE_NAME = named.data?.name ?? ''
     if (!isLive(prices) || !isLive(named)) return
   }
   valuation.LISTPRICE_ACC = account
 }
 
-export const throwValueOf = ({ product_id }: Pick<Line, 'product_id'>): number | null => valuation.LISTPRICE.get(product_id ?? '') ?? null
+export const throwValueOf = ({ product_id }: Pick<Line, 'product_id'>): number | null =>
+  valuation.LISTPRICE.get(product_id ?? '') ?? null

@@ -8,7 +8,8 @@ import { throwValueOf, valuation } from './prices.ts'
 
 export function throwValueCell(line: Line): Markup {
   const price = throwValueOf(line)
-  if (price === null) return html`<span class="muted" title="Not on the price list, so it carries no value">no price</span>`
+  if (price === null)
+    return html`<span class="muted" title="Not on the price list, so it carries no value">no price</span>`
   const each = html`<small class="muted">${usd(price)} each</small>`
   return line.ordered ? html`${usd(price * line.ordered)}<br>${each}` : each
 }
@@ -22,9 +23,11 @@ const row = (line: Line, i: number): Markup => html`<tr data-line="${i}">
   <td><input data-box="note" maxlength="300" autocomplete="off" value="${line.note}" placeholder="What happened to it?"
     aria-label="Note on ${line.part_no}"${page.READONLY && html` disabled`}></td></tr>`
 
-export const throwHead = (): Markup => html`<tr><th>Part</th><th class="n">Qty</th><th class="n">Value</th><th>Note</th></tr>`
+export const throwHead = (): Markup =>
+  html`<tr><th>Part</th><th class="n">Qty</th><th class="n">Value</th><th>Note</th></tr>`
 export const throwRows = (): Markup => html`${page.LINES.map(row)}`
 
-export const valuedAt = (): string => (valuation.LISTPRICE_NAME
-  ? `Valued at the ${valuation.LISTPRICE_NAME} price, without spiff.`
-  : 'No price list found for this territory, so the items carry no value.')
+export const valuedAt = (): string =>
+  valuation.LISTPRICE_NAME
+    ? `Valued at the ${valuation.LISTPRICE_NAME} price, without spiff.`
+    : 'No price list found for this territory, so the items carry no value.'

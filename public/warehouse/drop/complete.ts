@@ -15,13 +15,19 @@ async function confirmDrop(): Promise<boolean> {
   const units = page.DROPLINES.reduce((sum, { qty }) => sum + Number(qty), 0)
   const rows: [string, Markup | string][] = [
     ['Lines', `${counted(page.DROPLINES.length, 'line')}, ${counted(Number(units.toFixed(3)), 'unit')}`],
-    ...order_total === null ? [] : [['Total', usd(order_total)] as [string, string]],
+    ...(order_total === null ? [] : [['Total', usd(order_total)] as [string, string]]),
     ['Customer PO', customer_po || missing('none — you can still add one after completing')],
     ['Signed by', signedBy(drop)],
-    ['Pulled', pulled_at ? `${momentOf(pulled_at)}${pulled_by_name ? ` by ${pulled_by_name}` : ''}` : missing('no pull recorded')],
+    [
+      'Pulled',
+      pulled_at
+        ? `${momentOf(pulled_at)}${pulled_by_name ? ` by ${pulled_by_name}` : ''}`
+        : missing('no pull recorded'),
+    ],
   ]
   const dialog = openDialog('dropAsk', {
-    title: 'Complete this delivery?', result: false,
+    title: 'Complete this delivery?',
+    result: false,
     content: html`<p class="sub">${kind === 'oem' ? 'OEM slip' : 'Invoice'} ${numberOf(drop)} — ${ship_to_name ?? 'this account'}</p>
       <table class="facts" data-nosort><tbody>${rows.map(([what, value]) => html`<tr><th scope="row">${what}</th><td>${value}</td></tr>`)}</tbody></table>`,
     buttons: html`<button type="button" class="btn" name="cancel">Not yet</button>
@@ -39,7 +45,7 @@ const weekOf = (id: string) => client.from('rn_invoices').select('week_ending').
 export async function completeDrop(): Promise<void> {
   const { id, signed } = page.DROP!
   if (!signed) return say(id, 'Take the signature first — Complete delivery is the last step.')
-  if (!await acting(savePo) || !await confirmDrop()) return
+  if (!(await acting(savePo)) || !(await confirmDrop())) return
   const drop = page.DROP!
   say(id, '')
   const held = await acting(async () => {

@@ -13,21 +13,33 @@ export const isToSign = ({ status, signed, pulled_at }: Drop): boolean => status
 
 function standOf({ status, signed, pulled_at, rides_on }: Drop): string {
   if (status === 'signed') return 'Delivered and signed for.'
-  if (!pulled_at && rides_on) return 'Going out with a load — the warehouse pulls it with the bulk load, then it can be signed for.'
+  if (!pulled_at && rides_on)
+    return 'Going out with a load — the warehouse pulls it with the bulk load, then it can be signed for.'
   if (!pulled_at) return 'Waiting to be pulled — the warehouse stages it before it goes out.'
   if (signed) return 'Signed. Complete delivery records the handover — a PO can still go on before you do.'
   return 'Hand it over, take a PO if they have one, then a signature.'
 }
 
 function facts(drop: Drop): Markup {
-  const { pulled_at, pulled_by_name, signed, received_by, signed_at, delivered_at, delivered_by_name, signed_on_paper } = drop
+  const {
+    pulled_at,
+    pulled_by_name,
+    signed,
+    received_by,
+    signed_at,
+    delivered_at,
+    delivered_by_name,
+    signed_on_paper,
+  } = drop
   const by = (name: string | null) => (name ? ` by ${name}` : '')
   const ink = [
     `Received by: ${received_by ?? '—'}`,
     signed_at && `signed ${momentOf(signed_at)}`,
     delivered_at && `delivered ${momentOf(delivered_at)}${by(delivered_by_name)}`,
     signed_on_paper && 'signed on the printed copy',
-  ].filter(Boolean).join(' · ')
+  ]
+    .filter(Boolean)
+    .join(' · ')
   return html`${pulled_at && html`<p class="muted">Pulled ${momentOf(pulled_at)}${by(pulled_by_name)}</p>`}${signed && html`<p>${ink}</p>`}`
 }
 
@@ -35,7 +47,8 @@ function offers({ status, signed, kind, may_see_prices, warehouse_confirmed_at }
   const { deliver, pullOrders } = page.CAN
   const isOpen = status !== 'signed'
   // The lines themselves bear prices: who may not see these can't change a line either.
-  const isShortable = status === 'ordered' && !signed && kind !== 'credit' && may_see_prices !== false && !warehouse_confirmed_at
+  const isShortable =
+    status === 'ordered' && !signed && kind !== 'credit' && may_see_prices !== false && !warehouse_confirmed_at
   return {
     dropPull: pullOrders && isOpen,
     dropShort: pullOrders && isShortable,
@@ -48,17 +61,25 @@ function offers({ status, signed, kind, may_see_prices, warehouse_confirmed_at }
 function drawControls(drop: Drop): void {
   const { pulled_at, kind, may_see_prices } = drop
   for (const [id, shows] of Object.entries(offers(drop))) $(id).hidden = !shows
-  const [pull, print, sign] = ['dropPull', 'dropPrint', 'dropSign'].map($<HTMLButtonElement>) as [HTMLButtonElement, HTMLButtonElement, HTMLButtonElement]
+  const [pull, print, sign] = ['dropPull', 'dropPrint', 'dropSign'].map($<HTMLButtonElement>) as [
+    HTMLButtonElement,
+    HTMLButtonElement,
+    HTMLButtonElement,
+  ]
   pull.textContent = pulled_at ? 'Not pulled after all' : 'Mark pulled'
-  pull.title = pulled_at ? 'Take the pull back -- a tick on the wrong order has to be undoable' : 'Picked off the shelf and staged for the driver'
+  pull.title = pulled_at
+    ? 'Take the pull back -- a tick on the wrong order has to be undoable'
+    : 'Picked off the shelf and staged for the driver'
   // One button leads: whatever comes next.
   pull.classList.toggle('go', !pulled_at)
   sign.classList.toggle('go', !!pulled_at)
   sign.disabled = !pulled_at
-  sign.title = pulled_at ? 'Take the signature at the counter'
+  sign.title = pulled_at
+    ? 'Take the signature at the counter'
     : 'Nobody has pulled this yet — the warehouse stages it, then it can be signed for.'
   print.disabled = may_see_prices === false && kind !== 'oem'
-  print.title = print.disabled ? 'This distributor keeps prices off the driver’s screen, so the office prints the invoice ahead of the run.'
+  print.title = print.disabled
+    ? 'This distributor keeps prices off the driver’s screen, so the office prints the invoice ahead of the run.'
     : 'Prints the document itself'
 }
 

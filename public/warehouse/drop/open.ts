@@ -7,30 +7,37 @@ import { backToQueue, isShowing, show } from '../views.ts'
 
 const readLetterhead = async () => (await client.from('rn_letterhead').select('*').limit(1).maybeSingle()).data
 
-const load = newest((id: string) => Promise.all([
-  client.from('rn_delivery_queue').select('*').eq('id', id).maybeSingle(),
-  client.from('rn_delivery_queue_lines').select('*').eq('invoice_id', id).order('sort'),
-  // Whoever comes from a load has not needed it yet.
-  page.LETTERHEAD ?? readLetterhead(),
-]), async ([doc, lines, letterhead], id) => {
-  const before = page.DROP?.id === id ? page.DROP : null
-  const listed = page.ROUND.find(one => one.id === id)
-  page.DROP = doc.error ? before ?? (listed ? { ...listed, signature: null } : null) : doc.data
-  page.DROPLINES = lines.data ?? (before ? page.DROPLINES : [])
-  page.DROP_UNREAD = (doc.error ?? lines.error)?.message ?? ''
-  page.LETTERHEAD = letterhead
-  if (page.DROP) await changed('drop')
-  return !page.DROP_UNREAD
-})
+const load = newest(
+  (id: string) =>
+    Promise.all([
+      client.from('rn_delivery_queue').select('*').eq('id', id).maybeSingle(),
+      client.from('rn_delivery_queue_lines').select('*').eq('invoice_id', id).order('sort'),
+      // Whoever comes from a load has not needed it yet.
+      page.LETTERHEAD ?? readLetterhead(),
+    ]),
+  async ([doc, lines, letterhead], id) => {
+    const before = page.DROP?.id === id ? page.DROP : null
+    const listed = page.ROUND.find(one => one.id === id)
+    page.DROP = doc.error ? (before ?? (listed ? { ...listed, signature: null } : null)) : doc.data
+    page.DROPLINES = lines.data ?? (before ? page.DROPLINES : [])
+    page.DROP_UNREAD = (doc.error ?? lines.error)?.message ?? ''
+    page.LETTERHEAD = letterhead
+    if (page.DROP) await changed('drop')
+    return !page.DROP_UNREAD
+  },
+)
 
 export const CHANGED = 'This order changed under you — reloading it.'
 
 export const isOpen = (id: string): boolean => page.DROP?.id === id && isShowing('drop')
 
 /** What became of an act on a delivery, where the person is by now. */
-export const say = (id: string, words: string, tone?: Tone): void => tell(isOpen(id) ? 'dropMsg' : 'roundMsg', words, tone)
+export const say = (id: string, words: string, tone?: Tone): void =>
+  tell(isOpen(id) ? 'dropMsg' : 'roundMsg', words, tone)
 
-const unsay = (words: string) => { if ($('dropMsg').textContent === words) tell('dropMsg', '') }
+const unsay = (words: string) => {
+  if ($('dropMsg').textContent === words) tell('dropMsg', '')
+}
 
 /** Takes words back when they have been seen: they are about what stood there before. */
 export const fade = (words: string): void => void setTimeout(unsay, 4000, words)

@@ -41,7 +41,7 @@ let saving = Promise.resolve(true)
 /** Answers whether what stands in the box is on file. Leaving the box saves, and so does the button that was pressed for it: in turn. */
 export function savePo(): Promise<boolean> {
   const [{ id }, po] = [page.DROP!, typedIn('dropPo')]
-  return saving = saving.then(() => write(id, po))
+  return (saving = saving.then(() => write(id, po)))
 }
 
 export function wirePo(): void {

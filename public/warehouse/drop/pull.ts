@@ -11,7 +11,8 @@ export async function pullDelivery(): Promise<void> {
   const pulled_by = pulled_at ? null : page.ME!.id!
   const change = client.from('rn_invoices').update({ pulled_by }).eq('id', id).eq('status', 'ordered')
   const { data, error, status } = await acting(async () =>
-    (before ? change.eq('pulled_by', before) : change.is('pulled_by', null)).select('id, pulled_at, pulled_by'))
+    (before ? change.eq('pulled_by', before) : change.is('pulled_by', null)).select('id, pulled_at, pulled_by'),
+  )
   if (error && status) return say(id, `Could not record it: ${error.message}`)
   const [landed] = data ?? []
   if (landed) await known(id, { ...landed, pulled_by_name: pulled_by && (page.ME!.name ?? null) })

@@ -18,7 +18,7 @@ let isBehind = false
 
 export async function openSign(): Promise<void> {
   const { id } = page.DROP!
-  if (!await acting(savePo)) return
+  if (!(await acting(savePo))) return
   // Whoever signs does so for what is on file by now: a line may have been picked short since.
   await reread(id)
   const drop = page.DROP
@@ -49,7 +49,7 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
 }
 
 async function cancel(event: MouseEvent): Promise<void> {
-  if (!await box.mayLeave(event)) return
+  if (!(await box.mayLeave(event))) return
   closeModal('mSign')
   if (isBehind) await again(signFor)
 }

@@ -20,7 +20,12 @@ async function print(): Promise<void> {
 }
 
 const acts: Record<string, () => Promise<void>> = {
-  dropPull: pullDelivery, dropShort: shortPick, dropPrint: print, dropSign: openSign, dropDone: completeDrop, dropDoneTop: completeDrop,
+  dropPull: pullDelivery,
+  dropShort: shortPick,
+  dropPrint: print,
+  dropSign: openSign,
+  dropDone: completeDrop,
+  dropDoneTop: completeDrop,
 }
 
 export function wireDrop(): void {
@@ -32,7 +37,9 @@ export function wireDrop(): void {
     $(button).addEventListener('click', () => {
       if (isBusy) return
       isBusy = true
-      void act().finally(() => { isBusy = false })
+      void act().finally(() => {
+        isBusy = false
+      })
     })
   }
   $('dropBack').addEventListener('click', backToQueue)

@@ -13,7 +13,13 @@ import { say, writing } from './writing.ts'
 
 const lines = () => client.from('rn_stock_doc_lines')
 
-interface Addition { id: string, typed: string, part_no: string, qty: number, twin?: PullLine }
+interface Addition {
+  id: string
+  typed: string
+  part_no: string
+  qty: number
+  twin?: PullLine
+}
 
 /** What is being added to a load. Its id goes with every press until it is known to stand, so that an answer that was lost adds nothing twice. */
 const ADDING = new Map<string, Addition>()
@@ -24,11 +30,22 @@ function refuse(words: string, box: string): void {
 }
 
 async function lookUp(typed: string) {
-  const { data, error } = await client.from('rn_part_canon').select('part_no, product_id, ambiguous')
-    .eq('distributor_id', page.DOC!.distributor_id).eq('k', partKey(typed)).limit(1).maybeSingle()
+  const { data, error } = await client
+    .from('rn_part_canon')
+    .select('part_no, product_id, ambiguous')
+    .eq('distributor_id', page.DOC!.distributor_id)
+    .eq('k', partKey(typed))
+    .limit(1)
+    .maybeSingle()
   if (data && !data.ambiguous) return { part_no: data.part_no!, product_id: data.product_id! }
-  tell('extraMsg', error ? `Could not look it up: ${error.message}` : data ? `Two products answer to "${typed}" — type the full number.`
-    : `Nothing in the catalogue answers to "${typed}".`)
+  tell(
+    'extraMsg',
+    error
+      ? `Could not look it up: ${error.message}`
+      : data
+        ? `Two products answer to "${typed}" — type the full number.`
+        : `Nothing in the catalogue answers to "${typed}".`,
+  )
   return null
 }
 
@@ -37,7 +54,12 @@ function added(load: string, { typed, part_no, qty, twin }: Addition, onFile = q
   // The next call may be on its way already.
   if (typedIn('extraPart') === typed) for (const box of ['extraPart', 'extraQty']) boxOf(box).value = ''
   if (onFile !== qty) tell('extraMsg', `${part_no} had been added before: ${tidy(onFile)} of it.`)
-  else tell('extraMsg', `${part_no} added${twin ? ` as a second line — ${tidy(twin.qty_requested)} was already on this load` : ''}.`, 'ok')
+  else
+    tell(
+      'extraMsg',
+      `${part_no} added${twin ? ` as a second line — ${tidy(twin.qty_requested)} was already on this load` : ''}.`,
+      'ok',
+    )
 }
 
 /** Whoever has read the load anew: what got no answer may turn out to stand on it. */
@@ -60,8 +82,14 @@ async function add(typed: string, qty: number): Promise<void> {
   ADDING.set(load, adding)
   const { name } = page.ME!
   const { error } = await lines().insert({
-    id, stock_doc_id: load, distributor_id, ...product, qty_requested: qty, sort: Math.max(0, ...page.LINES.map(({ sort }) => sort)) + 1,
-    added_at: new Date().toISOString(), note: `added at the warehouse${name ? ` by ${name}` : ''} ${rnToday()}`,
+    id,
+    stock_doc_id: load,
+    distributor_id,
+    ...product,
+    qty_requested: qty,
+    sort: Math.max(0, ...page.LINES.map(({ sort }) => sort)) + 1,
+    added_at: new Date().toISOString(),
+    note: `added at the warehouse${name ? ` by ${name}` : ''} ${rnToday()}`,
   })
   await reopen(load)
   // That its id is taken tells that an earlier press has landed.
@@ -81,14 +109,27 @@ export async function addPartToLoad(): Promise<void> {
 
 async function fetched(trip: PullLine[]): Promise<void> {
   // Nothing is said of the other lines by this.
-  if (!await savePulled(true, trip)) return
+  if (!(await savePulled(true, trip))) return
   const [stamp, { id: load }] = [{ pulled_at: new Date().toISOString(), pulled_by: page.ME!.id }, page.DOC!]
   const answers = []
-  for (const some of lots(trip)) answers.push(await lines().update(stamp).in('id', some.map(({ id }) => id)).is('pulled_at', null).select('id'))
+  for (const some of lots(trip))
+    answers.push(
+      await lines()
+        .update(stamp)
+        .in(
+          'id',
+          some.map(({ id }) => id),
+        )
+        .is('pulled_at', null)
+        .select('id'),
+    )
   const error = answers.find(answer => answer.error)?.error
   await reopen(load)
   const mine = page.LINES.filter(({ id, pulled_by }) => pulled_by === page.ME!.id && trip.some(line => line.id === id))
-  const n = Math.max(mine.length, answers.reduce((sum, { data }) => sum + (data?.length ?? 0), 0))
+  const n = Math.max(
+    mine.length,
+    answers.reduce((sum, { data }) => sum + (data?.length ?? 0), 0),
+  )
   if (n === trip.length) return say(`${counted(n, 'addition')} pulled and folded into the sheet.`, 'ok')
   if (error) tell('addedMsg', `Could not mark them: ${error.message}`)
   else await reload()
@@ -99,7 +140,8 @@ export async function markAddedPulled(): Promise<void> {
   tell('addedMsg', '')
   if (!trip.length) return tell('addedMsg', 'Nothing waiting.')
   const blank = trip.filter(line => saidIn(line) === null).map(({ bill_no }) => bill_no)
-  if (blank.length) return tell('addedMsg', `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.`)
+  if (blank.length)
+    return tell('addedMsg', `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.`)
   const short = trip.filter(isShort).length
   const question = [
     `Mark ${counted(trip.length, 'addition')} pulled?`,

@@ -10,8 +10,13 @@ import { say, writing } from './writing.ts'
 
 async function discard(id: string): Promise<void> {
   // The rep may want it after all by now.
-  const { data, error, status } = await client.from('rn_stock_docs').delete()
-    .eq('id', id).eq('status', 'draft').not('discard_requested_at', 'is', null).select('id')
+  const { data, error, status } = await client
+    .from('rn_stock_docs')
+    .delete()
+    .eq('id', id)
+    .eq('status', 'draft')
+    .not('discard_requested_at', 'is', null)
+    .select('id')
   if (error && status) return say(`Not discarded: ${error.message}`)
   await loadQueue()
   const isGone = data ? data.length > 0 : !page.UNREAD && !page.QUEUE.some(load => load.id === id)

@@ -36,7 +36,9 @@ export function wireLoad(): void {
   wheelCounts('pullSheet')
   for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions]) wire()
   $('sheetSave').addEventListener('click', () => void writing(savePulled))
-  addEventListener('beforeunload', event => { if (isAnyTyped()) event.preventDefault() })
+  addEventListener('beforeunload', event => {
+    if (isAnyTyped()) event.preventDefault()
+  })
   $('sheetBack').addEventListener('click', backToQueue)
   $('sheetPrint').addEventListener('click', () => window.print())
   $('crumbSheet').addEventListener('click', event => {

@@ -53,13 +53,15 @@ async function readNames(people: Set<string>): Promise<Map<string, string | null
 export async function readLines(load: string) {
   const [asked, noted] = await Promise.all([
     rnFetchAll(() => client.from('rn_pull_queue_lines').select('*').eq('stock_doc_id', load), ['sort', 'id']),
-    rnFetchAll(() => client.from('rn_stock_doc_lines').select('id, note, added_at, pulled_at, pulled_by').eq('stock_doc_id', load)),
+    rnFetchAll(() =>
+      client.from('rn_stock_doc_lines').select('id, note, added_at, pulled_at, pulled_by').eq('stock_doc_id', load),
+    ),
   ])
   const notes = new Map(noted.data.map(line => [line.id, line]))
   const names = await readNames(new Set(noted.data.flatMap(({ pulled_by }) => pulled_by ?? [])))
   const lines = asked.data.map((line): PullLine => {
     const { note = null, added_at = null, pulled_at = null, pulled_by = null } = notes.get(line.id) ?? {}
-    const pulled_by_name = pulled_by && names.get(pulled_by) || null
+    const pulled_by_name = (pulled_by && names.get(pulled_by)) || null
     const read = { ...line, note, added_at, pulled_at, pulled_by, pulled_by_name, pulled: '' }
     read.pulled = TYPED.get(line.id) ?? tidy(proposed(read))
     keepTyped(read)
@@ -70,11 +72,15 @@ export async function readLines(load: string) {
 
 /** What a load asks for and has got, so that two readings can be compared. */
 const inShort = (lines: Pick<PullLine, 'id' | 'qty_requested' | 'qty_received'>[]) =>
-  lines.map(({ id, qty_requested, qty_received }) => [id, qty_requested, qty_received].join()).sort().join(' ')
+  lines
+    .map(({ id, qty_requested, qty_received }) => [id, qty_requested, qty_received].join())
+    .sort()
+    .join(' ')
 
 /** Whether the open load still is what its sheet shows: somebody else may have added to it, or counted again. */
-export async function compareLines(): Promise<{ isSame: boolean, error: { message: string } | null }> {
-  const { data, error } = await rnFetchAll(() => client.from('rn_stock_doc_lines')
-    .select('id, qty_requested, qty_received').eq('stock_doc_id', page.DOC!.id))
+export async function compareLines(): Promise<{ isSame: boolean; error: { message: string } | null }> {
+  const { data, error } = await rnFetchAll(() =>
+    client.from('rn_stock_doc_lines').select('id, qty_requested, qty_received').eq('stock_doc_id', page.DOC!.id),
+  )
   return { isSame: !error && inShort(data) === inShort(page.LINES), error }
 }

@@ -6,21 +6,53 @@ import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { loadRound } from '../round/read.ts'
 import { page } from '../state.ts'
 
-const columns = 'id, document_no, kind, status, doc_date, ship_to_name, ship_to_city, line_count, pulled_at, pulled_by_name'
+const columns =
+  'id, document_no, kind, status, doc_date, ship_to_name, ship_to_city, line_count, pulled_at, pulled_by_name'
 
-type Riding = Pick<Row<'rn_delivery_queue'>,
-  'id' | 'document_no' | 'kind' | 'status' | 'doc_date' | 'ship_to_name' | 'ship_to_city' | 'line_count' | 'pulled_at' | 'pulled_by_name'>
+type Riding = Pick<
+  Row<'rn_delivery_queue'>,
+  | 'id'
+  | 'document_no'
+  | 'kind'
+  | 'status'
+  | 'doc_date'
+  | 'ship_to_name'
+  | 'ship_to_city'
+  | 'line_count'
+  | 'pulled_at'
+  | 'pulled_by_name'
+>
 type RidingLine = Pick<Row<'rn_delivery_queue_lines'>, 'invoice_id' | 'part_no' | 'description' | 'qty' | 'sort'>
-export interface Rider extends Riding { lines: RidingLine[] }
+export interface Rider extends Riding {
+  lines: RidingLine[]
+}
 
 const nameOf = ({ document_no, doc_date }: Riding) => document_no ?? doc_date
 const isToPull = ({ status, pulled_at }: Riding) => status === 'ordered' && !pulled_at
 
-export async function loadLoadRiders(load: string): Promise<{ riders: Rider[], unread: string }> {
-  const riding = await client.from('rn_delivery_queue').select(columns).eq('rides_on', load).order('doc_date').order('id')
-  const lines = await forIds((riding.data ?? []).map(({ id }) => id), some => rnFetchAll(() => client.from('rn_delivery_queue_lines')
-    .select('invoice_id, part_no, description, qty, sort').in('invoice_id', some), ['sort', 'id']))
-  const riders = (riding.data ?? []).map(rider => ({ ...rider, lines: lines.data.filter(({ invoice_id }) => invoice_id === rider.id) }))
+export async function loadLoadRiders(load: string): Promise<{ riders: Rider[]; unread: string }> {
+  const riding = await client
+    .from('rn_delivery_queue')
+    .select(columns)
+    .eq('rides_on', load)
+    .order('doc_date')
+    .order('id')
+  const lines = await forIds(
+    (riding.data ?? []).map(({ id }) => id),
+    some =>
+      rnFetchAll(
+        () =>
+          client
+            .from('rn_delivery_queue_lines')
+            .select('invoice_id, part_no, description, qty, sort')
+            .in('invoice_id', some),
+        ['sort', 'id'],
+      ),
+  )
+  const riders = (riding.data ?? []).map(rider => ({
+    ...rider,
+    lines: lines.data.filter(({ invoice_id }) => invoice_id === rider.id),
+  }))
   return { riders, unread: (riding.error ?? lines.error)?.message ?? '' }
 }
 
@@ -33,7 +65,9 @@ function stateOf({ status, pulled_at, pulled_by_name }: Rider): Markup {
 function riderRows(rider: Rider): Markup {
   const { id, kind, ship_to_name, ship_to_city, line_count, lines } = rider
   const name = `${rnKindLabel(kind === 'oem' ? kind : 'product')} ${nameOf(rider)}`
-  const parts = lines.map(({ part_no, qty }, i) => html`${i > 0 && ' · '}<span class="nowrap">${part_no} × ${tidy(qty)}</span>`)
+  const parts = lines.map(
+    ({ part_no, qty }, i) => html`${i > 0 && ' · '}<span class="nowrap">${part_no} × ${tidy(qty)}</span>`,
+  )
   const opens = page.CAN.deliver && html` class="click" data-drop="${id}"`
   return html`
     <tr${opens}><td>${page.CAN.deliver ? html`<button type="button" class="plain">${name}</button>` : name}</td>
@@ -43,7 +77,7 @@ function riderRows(rider: Rider): Markup {
 
 /** Each part once, for one walk along the shelves. */
 function inAll(): Markup[] {
-  const parts = new Map<string, { part_no: string, description: string | null, qty: number, on: string[] }>()
+  const parts = new Map<string, { part_no: string; description: string | null; qty: number; on: string[] }>()
   for (const rider of page.RIDERS) {
     for (const { part_no, description, qty } of rider.lines) {
       const key = part_no.toUpperCase()
@@ -53,9 +87,12 @@ function inAll(): Markup[] {
       part.on.push(`${nameOf(rider)} ${tidy(qty)}`)
     }
   }
-  return [...parts.values()].sort((a, b) => a.part_no.localeCompare(b.part_no, 'en', { numeric: true }))
-    .map(({ part_no, description, qty, on }) => html`
-      <tr><td class="mono">${part_no}</td><td>${description}</td><td class="n"><b>${tidy(qty)}</b></td><td class="muted">${on.join(' · ')}</td></tr>`)
+  return [...parts.values()]
+    .sort((a, b) => a.part_no.localeCompare(b.part_no, 'en', { numeric: true }))
+    .map(
+      ({ part_no, description, qty, on }) => html`
+      <tr><td class="mono">${part_no}</td><td>${description}</td><td class="n"><b>${tidy(qty)}</b></td><td class="muted">${on.join(' · ')}</td></tr>`,
+    )
 }
 
 export function renderLoadRiders(): void {
@@ -82,19 +119,31 @@ export async function readRiders(load: string): Promise<void> {
 }
 
 /** After the load's own pull. Answers what it came to, to be said behind that; nothing where nothing was left to do. */
-export async function pullRiders(load: string): Promise<{ words: string, isAll: boolean }> {
+export async function pullRiders(load: string): Promise<{ words: string; isAll: boolean }> {
   if (page.RIDERS_UNREAD) await readRiders(load)
   unfinished = page.RIDERS_UNREAD ? load : null
-  if (unfinished) return { words: ` The deliveries riding along could not be read, so they are not marked pulled: ${page.RIDERS_UNREAD}`, isAll: false }
+  if (unfinished)
+    return {
+      words: ` The deliveries riding along could not be read, so they are not marked pulled: ${page.RIDERS_UNREAD}`,
+      isAll: false,
+    }
   const due = new Set(page.RIDERS.filter(isToPull).map(({ id }) => id))
   if (!due.size) return { words: '', isAll: true }
-  const { data, error } = await client.from('rn_invoices').update({ pulled_by: page.ME!.id })
-    .in('id', [...due]).eq('status', 'ordered').is('pulled_at', null).select('id')
+  const { data, error } = await client
+    .from('rn_invoices')
+    .update({ pulled_by: page.ME!.id })
+    .in('id', [...due])
+    .eq('status', 'ordered')
+    .is('pulled_at', null)
+    .select('id')
   await readRiders(load)
   if (page.CAN.deliver) void loadRound()
   // The deliveries themselves know it best: an answer may be lost, and somebody else may have been faster.
-  const n = page.RIDERS_UNREAD ? data?.length ?? 0 : due.size - page.RIDERS.filter(rider => due.has(rider.id) && isToPull(rider)).length
-  if (n === due.size) return { words: ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.`, isAll: true }
+  const n = page.RIDERS_UNREAD
+    ? (data?.length ?? 0)
+    : due.size - page.RIDERS.filter(rider => due.has(rider.id) && isToPull(rider)).length
+  if (n === due.size)
+    return { words: ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.`, isAll: true }
   if (error) unfinished = load
   const why = error?.message ?? 'the rest could not be; your role may not record a pull on a delivery.'
   return { words: ` ${n} of ${due.size} deliveries riding along marked pulled — ${why}`, isAll: false }

@@ -6,7 +6,11 @@ import { compareLines, countOf, isTyped, keepTyped, saidIn, type PullLine } from
 import { reload, reopen } from './open.ts'
 import { say } from './writing.ts'
 
-interface Due { qty: number, typed: boolean, lines: PullLine[] }
+interface Due {
+  qty: number
+  typed: boolean
+  lines: PullLine[]
+}
 
 /** Boxes that say another number than the one on file, a request for all that say the same. Blank is not said, and never zero. */
 function due(lines: PullLine[]): Due[] {
@@ -23,7 +27,13 @@ function due(lines: PullLine[]): Due[] {
 }
 
 function write({ qty, typed, lines }: Due) {
-  const change = client.from('rn_stock_doc_lines').update({ qty_received: qty }).in('id', lines.map(({ id }) => id))
+  const change = client
+    .from('rn_stock_doc_lines')
+    .update({ qty_received: qty })
+    .in(
+      'id',
+      lines.map(({ id }) => id),
+    )
   // What nobody has typed here gives way to what somebody has said elsewhere.
   return (typed ? change : change.is('qty_received', null)).select('id')
 }

@@ -20,20 +20,26 @@ function standing({ status, verified_at, pulled_at, notes }: Load): Markup {
   if (status === 'posted') return html`Posted — this load is on the van.`
   const noted = Number(/^(\d+) lines? requested/.exec(notes ?? '')?.[1] ?? 0)
   if (!page.LINES.length && noted > 0) {
-    return html`<span class="gold">${`This ticket was saved as ${noted} lines and holds NONE — its lines were never written. There is nothing to pull; `
-      + 'the rep has to open it on the Inventory tab, add the parts again and save (or discard it and build the load again).'}</span>`
+    return html`<span class="gold">${
+      `This ticket was saved as ${noted} lines and holds NONE — its lines were never written. There is nothing to pull; ` +
+      'the rep has to open it on the Inventory tab, add the parts again and save (or discard it and build the load again).'
+    }</span>`
   }
   if (verified_at) {
-    return page.POST_ON_VERIFY === false ? html`Verified. The rep receives it onto the van from Inventory.` : html`Verified. Nothing left to do here.`
+    return page.POST_ON_VERIFY === false
+      ? html`Verified. The rep receives it onto the van from Inventory.`
+      : html`Verified. Nothing left to do here.`
   }
-  return pulled_at ? html`Pulled. It needs a second pair of eyes before it goes on the van.`
+  return pulled_at
+    ? html`Pulled. It needs a second pair of eyes before it goes on the van.`
     : html`Enter what you actually pulled — short is fine, it is recorded either way.`
 }
 
 function standfirst(load: Load): Markup {
   const name = askedBy(load)
   const at = name && page.DISCARD_ASKS.get(load.id)!.discard_requested_at
-  const when = at && new Date(at).toLocaleString('en-US', { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+  const when =
+    at && new Date(at).toLocaleString('en-US', { month: 'numeric', day: 'numeric', hour: 'numeric', minute: '2-digit' })
   return html`${standing(load)}${name && html` <b class="gold">${name} asked to discard this load${when && ` on ${when}`}.</b>`}`
 }
 
@@ -42,20 +48,27 @@ function sums(): Map<string, number> {
   const all = new Map<string, number[]>()
   for (const { part_no, qty_requested } of page.LINES) {
     const key = (part_no ?? '').toUpperCase()
-    all.set(key, [...all.get(key) ?? [], qty_requested])
+    all.set(key, [...(all.get(key) ?? []), qty_requested])
   }
-  return new Map([...all].filter(([, asked]) => asked.length > 1).map(([key, asked]) => [key, asked.reduce((sum, qty) => sum + qty)]))
+  return new Map(
+    [...all]
+      .filter(([, asked]) => asked.length > 1)
+      .map(([key, asked]) => [key, asked.reduce((sum, qty) => sum + qty)]),
+  )
 }
 
 function marks(line: PullLine, sum: number | undefined): string {
   const { note, added_at, pulled_at, pulled_by_name, bill_no } = line
-  const added = pulled_at ? `added later, pulled${pulled_by_name ? ` by ${pulled_by_name}` : ''}`
+  const added = pulled_at
+    ? `added later, pulled${pulled_by_name ? ` by ${pulled_by_name}` : ''}`
     : `added after this ${page.DOC!.pulled_at ? 'load was pulled' : 'ticket was written'}`
-  return [note, added_at && added, sum !== undefined && `${bill_no} totals ${tidy(sum)} on this load`].filter(Boolean).join(' · ')
+  return [note, added_at && added, sum !== undefined && `${bill_no} totals ${tidy(sum)} on this load`]
+    .filter(Boolean)
+    .join(' · ')
 }
 
 const casesOf = (line: PullLine): string =>
-  (line.case_qty ? `${tidy((countOf(line) / line.case_qty).toFixed(2))} of ${line.case_qty}/case` : '—')
+  line.case_qty ? `${tidy((countOf(line) / line.case_qty).toFixed(2))} of ${line.case_qty}/case` : '—'
 
 function row(line: PullLine, sum: number | undefined): Markup {
   const { id, bill_no, description, qty_requested, pulled } = line
@@ -73,13 +86,16 @@ export function paintLine(line: PullLine, box: HTMLElement): void {
   totals()
 }
 
-function verifyHint({ pulled_at, pulled_by }: Load): { may: boolean, title: string } {
+function verifyHint({ pulled_at, pulled_by }: Load): { may: boolean; title: string } {
   if (!page.CAN.verify) return { may: false, title: 'Your role cannot verify a pull.' }
   if (!pulled_at) return { may: false, title: 'It has to be pulled before anyone can verify it.' }
   if (pulled_by === page.ME!.id) return { may: false, title: 'You pulled this load, so somebody else verifies it.' }
   return {
     may: true,
-    title: page.POST_ON_VERIFY === false ? 'Verify it — the rep then receives it onto the van from Inventory.' : 'Verify it — this puts the stock on the rep’s van.',
+    title:
+      page.POST_ON_VERIFY === false
+        ? 'Verify it — the rep then receives it onto the van from Inventory.'
+        : 'Verify it — this puts the stock on the rep’s van.',
   }
 }
 

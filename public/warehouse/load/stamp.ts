@@ -19,8 +19,11 @@ const stamps = 'status, pulled_by, pulled_at, verified_by, verified_at'
 /** Answers whether it is signed by now, by this person. Anything else has been said. */
 async function sign(field: Stamp): Promise<boolean> {
   const [{ id }, me] = [page.DOC!, page.ME!.id!]
-  const { data, error, status } = await docs().update(field === 'pulled_by' ? { pulled_by: me } : { verified_by: me })
-    .eq('id', id).eq('status', 'draft').select(stamps)
+  const { data, error, status } = await docs()
+    .update(field === 'pulled_by' ? { pulled_by: me } : { verified_by: me })
+    .eq('id', id)
+    .eq('status', 'draft')
+    .select(stamps)
   if (error && status) {
     await reopen(id)
     say(error.message)
@@ -43,7 +46,7 @@ async function sign(field: Stamp): Promise<boolean> {
 /** Whoever signs, signs what stands on the sheet. */
 async function saveAndSign(field: Stamp): Promise<boolean> {
   say('')
-  if (!await savePulled(true)) return false
+  if (!(await savePulled(true))) return false
   const { isSame, error } = await compareLines()
   if (error) say(error.message)
   else if (!isSame) await reload()
@@ -54,7 +57,7 @@ export async function stamp(field: Stamp, label: (load: Load) => string): Promis
   // What were typed now would not be in it.
   $('pullSheet').inert = true
   try {
-    if (!await saveAndSign(field)) return false
+    if (!(await saveAndSign(field))) return false
     if (field === 'verified_by') page.POST_ON_VERIFY = page.DOC!.status === 'posted'
     await loadQueue()
     follow()
@@ -68,16 +71,22 @@ export async function stamp(field: Stamp, label: (load: Load) => string): Promis
 /** Its deliveries go with it. A press that could not mark them may be made again. */
 async function markPulled(): Promise<void> {
   const words = 'Pulled — somebody else verifies it.'
-  if (!page.DOC!.pulled_at && !await stamp('pulled_by', () => words)) return
+  if (!page.DOC!.pulled_at && !(await stamp('pulled_by', () => words))) return
   const riders = await pullRiders(page.DOC!.id)
   say(words + riders.words, riders.isAll ? 'ok' : 'bad')
 }
 
 async function verify(): Promise<void> {
-  if (page.POST_ON_VERIFY !== false && !await rnConfirm('Verify this load?\n\nThe stock goes onto the rep’s van now.')) return
+  if (
+    page.POST_ON_VERIFY !== false &&
+    !(await rnConfirm('Verify this load?\n\nThe stock goes onto the rep’s van now.'))
+  )
+    return
   await writing(async () => {
     const isOnVan = ({ status }: Load) => status === 'posted'
-    const isVerified = await stamp('verified_by', load => (isOnVan(load) ? 'Verified — it is on the van.' : 'Verified — the rep receives it from Inventory.'))
+    const isVerified = await stamp('verified_by', load =>
+      isOnVan(load) ? 'Verified — it is on the van.' : 'Verified — the rep receives it from Inventory.',
+    )
     if (isVerified && !isOnVan(page.DOC!)) rnOfferUndo('Verified', `warehouse.html?unverify=${page.DOC!.id}`)
   })
 }

@@ -23,13 +23,19 @@ export async function takeBackVerify(): Promise<void> {
   const id = asked
   if (!id) return
   asked = null
-  const { data, error } = await client.from('rn_stock_docs').update({ verified_by: null }).eq('id', id).eq('status', 'draft').select('id')
+  const { data, error } = await client
+    .from('rn_stock_docs')
+    .update({ verified_by: null })
+    .eq('id', id)
+    .eq('status', 'draft')
+    .select('id')
   await loadQueue()
   // Without an answer the load itself knows.
   const there = page.UNREAD ? undefined : page.QUEUE.find(load => load.id === id)
-  const isUndone = data?.length || error && there?.status === 'draft' && !there.verified_at
+  const isUndone = data?.length || (error && there?.status === 'draft' && !there.verified_at)
   // Nothing else waits for whoever reads it.
-  if (!isUndone) return void rnSay('Not undone', error?.message ?? 'The load has moved on since — it may have been received.')
+  if (!isUndone)
+    return void rnSay('Not undone', error?.message ?? 'The load has moved on since — it may have been received.')
   await openDoc(id)
   say('Undone — it is pulled, not verified.', 'ok')
 }

@@ -19,8 +19,17 @@ export const partKey = (written: string | null): string => (written ?? '').toUpp
 /** The list of most stores; of several the one that was set up first. */
 async function chooseList(territory: string): Promise<string | null> {
   const stores = await rnFetchAll(() => client.from('accounts').select('id').eq('territory_id', territory))
-  const settings = await forIds(stores.data.map(({ id }) => id), some => rnFetchAll(() => client.from('rn_account_settings')
-    .select('id, price_list_id').not('price_list_id', 'is', null).in('account_id', some)))
+  const settings = await forIds(
+    stores.data.map(({ id }) => id),
+    some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_account_settings')
+          .select('id, price_list_id')
+          .not('price_list_id', 'is', null)
+          .in('account_id', some),
+      ),
+  )
   if (stores.error || settings.error) return null
   const users = new Map<string, number>()
   for (const { price_list_id } of settings.data.sort((a, b) => (a.id < b.id ? -1 : 1))) {
@@ -31,19 +40,41 @@ async function chooseList(territory: string): Promise<string | null> {
 }
 
 async function priceBasis({ territory_id, distributor_id }: Load, lines: PullLine[]): Promise<PriceBasis | null> {
-  const chosen = territory_id && await chooseList(territory_id)
+  const chosen = territory_id && (await chooseList(territory_id))
   if (!chosen) return null
   const [list, canon] = await Promise.all([
     client.from('rn_price_lists').select('name').eq('id', chosen).maybeSingle(),
-    forIds([...new Set(lines.map(({ part_no }) => partKey(part_no)))], some => rnFetchAll(() => client.from('rn_part_canon')
-      .select('k, product_id').eq('distributor_id', distributor_id).eq('ambiguous', false).in('k', some), 'k')),
+    forIds([...new Set(lines.map(({ part_no }) => partKey(part_no)))], some =>
+      rnFetchAll(
+        () =>
+          client
+            .from('rn_part_canon')
+            .select('k, product_id')
+            .eq('distributor_id', distributor_id)
+            .eq('ambiguous', false)
+            .in('k', some),
+        'k',
+      ),
+    ),
   ])
   const products = [...new Set(canon.data.map(({ product_id }) => product_id!))]
-  const prices = await forIds(products, some => rnFetchAll(() => client.from('rn_current_prices')
-    .select('product_id, price').eq('price_list_id', chosen).not('price', 'is', null).in('product_id', some)))
+  const prices = await forIds(products, some =>
+    rnFetchAll(() =>
+      client
+        .from('rn_current_prices')
+        .select('product_id, price')
+        .eq('price_list_id', chosen)
+        .not('price', 'is', null)
+        .in('product_id', some),
+    ),
+  )
   if (!list.data || canon.error || prices.error) return null
   const priceOf = new Map(prices.data.map(({ product_id, price }) => [product_id, Number(price)]))
-  const byPart = new Map(canon.data.flatMap(({ k, product_id }) => (priceOf.has(product_id!) ? [[k!, priceOf.get(product_id!)!] as const] : [])))
+  const byPart = new Map(
+    canon.data.flatMap(({ k, product_id }) =>
+      priceOf.has(product_id!) ? [[k!, priceOf.get(product_id!)!] as const] : [],
+    ),
+  )
   return { name: list.data.name, byPart }
 }
 
@@ -63,5 +94,8 @@ export function loadValue(pulled: number[]): void {
   const prices = LINES.map(({ part_no }) => byPart.get(partKey(part_no)))
   const total = pulled.reduce((sum, qty, i) => sum + qty * (prices[i] ?? 0), 0)
   const unpriced = pulled.filter((qty, i) => qty !== 0 && prices[i] === undefined).length
-  draw($('sheetValue'), html`<b>${usd(toCents(total))}</b> <span>at ${name}${unpriced > 0 && html` · <span class="gold">${counted(unpriced, 'line')} not on that list</span>`}</span>`)
+  draw(
+    $('sheetValue'),
+    html`<b>${usd(toCents(total))}</b> <span>at ${name}${unpriced > 0 && html` · <span class="gold">${counted(unpriced, 'line')} not on that list</span>`}</span>`,
+  )
 }

@@ -23,15 +23,22 @@ const loadRow = (load: Load, within?: Markup): Markup => html`<tr class="click" 
 function drawQueue(): void {
   const { QUEUE, UNREAD } = page
   $('pullEmpty').hidden = !UNREAD && QUEUE.length > 0
-  $('pullEmpty').textContent = UNREAD ? `Could not read the queue: ${UNREAD}` : 'No loads yet. A rep builds one from Inventory → Build a load.'
+  $('pullEmpty').textContent = UNREAD
+    ? `Could not read the queue: ${UNREAD}`
+    : 'No loads yet. A rep builds one from Inventory → Build a load.'
   if (UNREAD) return
   const waiting = QUEUE.filter(({ status }) => status === 'draft').length
   $('pullCount').textContent = waiting ? `${waiting} waiting` : 'nothing waiting'
   $('pullCount').classList.toggle('gold', waiting > 0)
-  $('pullSub').textContent = waiting ? `${counted(waiting, 'load')} waiting to be pulled.` : 'Nothing waiting. A load appears here when a rep writes a ticket.'
+  $('pullSub').textContent = waiting
+    ? `${counted(waiting, 'load')} waiting to be pulled.`
+    : 'Nothing waiting. A load appears here when a rep writes a ticket.'
   openIfWaiting('pullCard', waiting)
-  draw($('pullRows'), html`${QUEUE.filter(load => !isDone(load)).map(load => loadRow(load))}
-    ${foldedRows(grouped(QUEUE.filter(isDone), doneOn), 5, loadRow)}`)
+  draw(
+    $('pullRows'),
+    html`${QUEUE.filter(load => !isDone(load)).map(load => loadRow(load))}
+    ${foldedRows(grouped(QUEUE.filter(isDone), doneOn), 5, loadRow)}`,
+  )
 }
 
 export function wireQueue(): void {

@@ -3,18 +3,26 @@ import { client, newest } from '../../page/index.ts'
 import { changed, page } from '../state.ts'
 
 const postsOnVerify = async () => {
-  const { data, error } = await client.from('rn_distributor_settings').select('load_posts_on_verify')
-    .eq('distributor_id', page.ME!.distributor_id!).maybeSingle()
+  const { data, error } = await client
+    .from('rn_distributor_settings')
+    .select('load_posts_on_verify')
+    .eq('distributor_id', page.ME!.distributor_id!)
+    .maybeSingle()
   return error ? null : data?.load_posts_on_verify !== false
 }
 
 /** Those of one day keep their places, whichever was written to last. */
-const readQueue = () => Promise.all([
-  client.from('rn_pull_queue').select('*').order('doc_date', { ascending: false }).order('location_name').order('id'),
-  client.from('rn_stock_docs').select('id, discard_requested_at, discard_requested_by_name')
-    .eq('kind', 'load').eq('status', 'draft').not('discard_requested_at', 'is', null),
-  page.POST_ON_VERIFY ?? postsOnVerify(),
-])
+const readQueue = () =>
+  Promise.all([
+    client.from('rn_pull_queue').select('*').order('doc_date', { ascending: false }).order('location_name').order('id'),
+    client
+      .from('rn_stock_docs')
+      .select('id, discard_requested_at, discard_requested_by_name')
+      .eq('kind', 'load')
+      .eq('status', 'draft')
+      .not('discard_requested_at', 'is', null),
+    page.POST_ON_VERIFY ?? postsOnVerify(),
+  ])
 
 let begun: ReturnType<typeof readQueue> | null = null
 
@@ -24,24 +32,31 @@ export function beginQueue(): void {
 }
 
 /** At the start, and after every write that changes a load's stamps or takes it away. */
-export const loadQueue = newest(() => {
-  const answer = begun ?? readQueue()
-  begun = null
-  return answer
-}, async ([{ data, error }, asks, posts]) => {
-  if (data) page.QUEUE = data
-  page.UNREAD = error?.message ?? ''
-  if (asks.data) page.DISCARD_ASKS = new Map(asks.data.map(ask => [ask.id, ask]))
-  page.POST_ON_VERIFY = posts
-  await changed('queue')
-  return !error && !asks.error && posts !== null
-})
+export const loadQueue = newest(
+  () => {
+    const answer = begun ?? readQueue()
+    begun = null
+    return answer
+  },
+  async ([{ data, error }, asks, posts]) => {
+    if (data) page.QUEUE = data
+    page.UNREAD = error?.message ?? ''
+    if (asks.data) page.DISCARD_ASKS = new Map(asks.data.map(ask => [ask.id, ask]))
+    page.POST_ON_VERIFY = posts
+    await changed('queue')
+    return !error && !asks.error && posts !== null
+  },
+)
 
 /** One of them as it stands now: several people work on a load. Answers whether that could be read. */
 export async function loadOne(id: string): Promise<boolean> {
   const [load, ask] = await Promise.all([
     client.from('rn_pull_queue').select('*').eq('id', id).maybeSingle(),
-    client.from('rn_stock_docs').select('id, discard_requested_at, discard_requested_by_name').eq('id', id).maybeSingle(),
+    client
+      .from('rn_stock_docs')
+      .select('id, discard_requested_at, discard_requested_by_name')
+      .eq('id', id)
+      .maybeSingle(),
   ])
   if (load.error || ask.error) return false
   const now = load.data

@@ -28,7 +28,8 @@ function standfirst(waiting: Delivery[]): string {
   const toPull = waiting.filter(({ pulled_at }) => !pulled_at).length
   const amount = waiting.reduce((sum, { order_total }) => sum + Number(order_total ?? 0), 0)
   return `${waiting.length} to deliver${page.CAN.pullOrders && toPull ? `, ${toPull} still to pull` : ''}.${
-    page.MONEY && amount ? ` · ${usd(amount)} to go out.` : ''}`
+    page.MONEY && amount ? ` · ${usd(amount)} to go out.` : ''
+  }`
 }
 
 function drawRound(): void {
@@ -44,10 +45,17 @@ function drawRound(): void {
   openIfWaiting('roundCard', waiting.length)
   $('thRoundValue').hidden = !MONEY
   const columns = MONEY ? 7 : 6
-  draw($('roundRows'), ROUND.length
-    ? html`${ROUND.filter(one => !isDone(one)).map(one => deliveryRow(one))}
-      ${foldedRows(grouped(ROUND.filter(isDone), ({ delivered_at }) => localDay(delivered_at)), columns, deliveryRow)}`
-    : html`<tr><td colspan="${columns}" class="empty">Nothing on the round.</td></tr>`)
+  draw(
+    $('roundRows'),
+    ROUND.length
+      ? html`${ROUND.filter(one => !isDone(one)).map(one => deliveryRow(one))}
+      ${foldedRows(
+        grouped(ROUND.filter(isDone), ({ delivered_at }) => localDay(delivered_at)),
+        columns,
+        deliveryRow,
+      )}`
+      : html`<tr><td colspan="${columns}" class="empty">Nothing on the round.</td></tr>`,
+  )
 }
 
 export function wireRound(): void {

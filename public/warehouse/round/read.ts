@@ -10,7 +10,13 @@ const QUEUE_COLS = `id, distributor_id, kind, status, doc_date, document_no, cus
   signed_at, sent_at, printed_at, signed, signed_on_paper, line_count, tax_amount, order_total, may_see_prices, rides_on, salesperson`
 
 /** Those of one day keep their places, whichever was written to last. */
-const readRound = async () => client.from('rn_delivery_queue').select(QUEUE_COLS).order('doc_date', { ascending: false }).order('document_no').order('id')
+const readRound = async () =>
+  client
+    .from('rn_delivery_queue')
+    .select(QUEUE_COLS)
+    .order('doc_date', { ascending: false })
+    .order('document_no')
+    .order('id')
 
 let begun: ReturnType<typeof readRound> | null = null
 
@@ -21,22 +27,29 @@ export function beginRound(): void {
 
 /** Answers whether every territory has its name. */
 async function nameTerritories(round: Delivery[]): Promise<boolean> {
-  const unknown = new Set(round.flatMap(({ territory_id }) => (territory_id && !page.TERRN.has(territory_id) ? territory_id : [])))
-  const answers = await Promise.all(lots([...unknown]).map(ids => client.from('territories').select('id, name').in('id', ids)))
+  const unknown = new Set(
+    round.flatMap(({ territory_id }) => (territory_id && !page.TERRN.has(territory_id) ? territory_id : [])),
+  )
+  const answers = await Promise.all(
+    lots([...unknown]).map(ids => client.from('territories').select('id, name').in('id', ids)),
+  )
   for (const { id, name } of answers.flatMap(({ data }) => data ?? [])) page.TERRN.set(id, name)
   return answers.every(({ error }) => !error)
 }
 
 /** At the start, and after every write to a delivery. */
-export const loadRound = newest(() => {
-  const answer = begun ?? readRound()
-  begun = null
-  return answer
-}, async ({ data, error }) => {
-  const isNamed = await nameTerritories(data ?? [])
-  if (data) page.ROUND = data
-  page.ROUND_UNREAD = error?.message ?? ''
-  page.MONEY = page.ROUND.some(({ order_total }) => order_total !== null)
-  await changed('round')
-  return !error && isNamed
-})
+export const loadRound = newest(
+  () => {
+    const answer = begun ?? readRound()
+    begun = null
+    return answer
+  },
+  async ({ data, error }) => {
+    const isNamed = await nameTerritories(data ?? [])
+    if (data) page.ROUND = data
+    page.ROUND_UNREAD = error?.message ?? ''
+    page.MONEY = page.ROUND.some(({ order_total }) => order_total !== null)
+    await changed('round')
+    return !error && isNamed
+  },
+)

@@ -1,6 +1,15 @@
 // The one way to make, re-password, re-address or delete a login. It holds the service's key and acts for nobody without a check.
 import { corsHeaders } from '@supabase/supabase-js/cors'
-import { ask, callerOf, connect, holdsTerritory, loginColumns, storeInReach, type Caller, type Login } from './caller.ts'
+import {
+  ask,
+  callerOf,
+  connect,
+  holdsTerritory,
+  loginColumns,
+  storeInReach,
+  type Caller,
+  type Login,
+} from './caller.ts'
 import { readPassword } from './password.ts'
 import type { Role } from './roles.ts'
 
@@ -32,8 +41,12 @@ const { admin } = service.auth
 
 /** Refusals of the auth service that say for certain that nothing was changed. */
 const refused = new Map<string | undefined, Refusal>([
-  ['email_exists', 'email_taken'], ['email_address_invalid', 'bad_email'], ['validation_failed', 'bad_email'],
-  ['weak_password', 'weak_password'], ['same_password', 'same_password'], ['user_not_found', 'not_yours'],
+  ['email_exists', 'email_taken'],
+  ['email_address_invalid', 'bad_email'],
+  ['validation_failed', 'bad_email'],
+  ['weak_password', 'weak_password'],
+  ['same_password', 'same_password'],
+  ['user_not_found', 'not_yours'],
 ])
 
 async function create(caller: Caller, body: Body): Promise<Outcome> {
@@ -53,7 +66,13 @@ async function create(caller: Caller, body: Body): Promise<Outcome> {
   const refusal = refused.get(error?.code)
   if (refusal) return refusal
   const profile = {
-    id, email, role: role.role, distributor_id: caller.login!.distributor_id, name: readText(body.name), emp_id: readText(body.emp_id), ...place,
+    id,
+    email,
+    role: role.role,
+    distributor_id: caller.login!.distributor_id,
+    name: readText(body.name),
+    emp_id: readText(body.emp_id),
+    ...place,
   }
   const problem = error ?? (await service.from('profiles').insert(profile)).error
   if (!problem) return { userId: id, tempPassword: password }
@@ -97,16 +116,24 @@ async function remove(caller: Caller, body: Body): Promise<Outcome> {
 }
 
 const actions = new Map<unknown, (caller: Caller, body: Body) => Outcome | Promise<Outcome>>([
-  ['grantable', ({ roles }) => ({ roles })], ['create', create], ['reset', reset], ['email', readdress], ['delete', remove],
+  ['grantable', ({ roles }) => ({ roles })],
+  ['create', create],
+  ['reset', reset],
+  ['email', readdress],
+  ['delete', remove],
 ])
 
 /** Where a new login belongs, when the caller may put one there. */
-async function placeOf(caller: Caller, { scope_kind }: Role, body: Body): Promise<Pick<Login, 'territory_id' | 'dealer_id'> | Refusal> {
+async function placeOf(
+  caller: Caller,
+  { scope_kind }: Role,
+  body: Body,
+): Promise<Pick<Login, 'territory_id' | 'dealer_id'> | Refusal> {
   if (scope_kind === 'distributor') return { territory_id: null, dealer_id: null }
   if (scope_kind === 'territory') {
     const territory_id = readId(body.territory_id)
     if (!territory_id) return 'no_territory'
-    return await holdsTerritory(caller, territory_id) ? { territory_id, dealer_id: null } : 'out_of_reach'
+    return (await holdsTerritory(caller, territory_id)) ? { territory_id, dealer_id: null } : 'out_of_reach'
   }
   const dealer_id = readId(body.dealer_id)
   if (!dealer_id) return 'no_store'
@@ -123,21 +150,24 @@ async function placeOf(caller: Caller, { scope_kind }: Role, body: Body): Promis
 /** The login with this id when the caller may manage it: itself always, others by the roles it issues and by its reach. */
 async function managed(caller: Caller, userId: unknown): Promise<Login | null> {
   const id = readId(userId)
-  const login = id && await ask<Login | null>(service.from('profiles').select(loginColumns).eq('id', id).maybeSingle())
+  const login =
+    id && (await ask<Login | null>(service.from('profiles').select(loginColumns).eq('id', id).maybeSingle()))
   if (!login) return null
   if (login.id === caller.id) return login
   const role = caller.roles.find(({ role }) => role === login.role)
   if (!role || login.distributor_id !== caller.login?.distributor_id) return null
   // Who manages the whole distributor also manages those whose territory or store is gone.
-  if (role.scope_kind === 'distributor' || caller.isAdmin && caller.managesUsers) return login
-  const reached = role.scope_kind === 'territory'
-    ? login.territory_id && await holdsTerritory(caller, login.territory_id)
-    : login.dealer_id && await storeInReach(caller, login.dealer_id)
+  if (role.scope_kind === 'distributor' || (caller.isAdmin && caller.managesUsers)) return login
+  const reached =
+    role.scope_kind === 'territory'
+      ? login.territory_id && (await holdsTerritory(caller, login.territory_id))
+      : login.dealer_id && (await storeInReach(caller, login.dealer_id))
   return reached ? login : null
 }
 
 const readText = (value: unknown) => (typeof value === 'string' && value.trim()) || null
-const readId = (value: unknown) => (typeof value === 'string' && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(value) ? value.toLowerCase() : null)
+const readId = (value: unknown) =>
+  typeof value === 'string' && /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i.test(value) ? value.toLowerCase() : null
 
 function readEmail(value: unknown): string | null {
   const email = typeof value === 'string' ? value.trim().toLowerCase() : ''
@@ -147,7 +177,7 @@ function readEmail(value: unknown): string | null {
 async function answer(request: Request): Promise<Outcome> {
   const caller = await callerOf(request)
   if (!caller) return 'not_signed_in'
-  const body = await request.json().catch(() => null) as Body | null
+  const body = (await request.json().catch(() => null)) as Body | null
   const act = actions.get(body?.action)
   return body && act ? act(caller, body) : 'bad_request'
 }

@@ -6,7 +6,7 @@ export function madePassword(): string {
   while (made.length < 8) {
     const [byte] = crypto.getRandomValues(new Uint8Array(1))
     // The few values past the last whole round would make the first signs likelier.
-    if (byte! < 256 - 256 % signs.length) made += signs[byte! % signs.length]
+    if (byte! < 256 - (256 % signs.length)) made += signs[byte! % signs.length]
   }
   return `${made.slice(0, 4)}-${made.slice(4)}`
 }

@@ -8,16 +8,18 @@ export interface Role {
   app: 'fieldhand'
 }
 
-const roles: Role[] = ([
-  ['distributor_admin', 'Distributor Admin', 'distributor', 80],
-  ['sales_manager', 'Sales Manager', 'distributor', 60],
-  ['warehouse_manager', 'Warehouse Manager', 'distributor', 50],
-  ['fieldhand', 'Fieldhand', 'territory', 40],
-  ['driver', 'Driver', 'distributor', 35],
-  ['manager', 'Account Manager', 'account', 30],
-  ['advisor', 'Advisor', 'account', 20],
-  ['parts', 'Parts', 'account', 10],
-] as const).map(([role, label, scope_kind, rank]) => ({ role, label, scope_kind, rank, app: 'fieldhand' }))
+const roles: Role[] = (
+  [
+    ['distributor_admin', 'Distributor Admin', 'distributor', 80],
+    ['sales_manager', 'Sales Manager', 'distributor', 60],
+    ['warehouse_manager', 'Warehouse Manager', 'distributor', 50],
+    ['fieldhand', 'Fieldhand', 'territory', 40],
+    ['driver', 'Driver', 'distributor', 35],
+    ['manager', 'Account Manager', 'account', 30],
+    ['advisor', 'Advisor', 'account', 20],
+    ['parts', 'Parts', 'account', 10],
+  ] as const
+).map(([role, label, scope_kind, rank]) => ({ role, label, scope_kind, rank, app: 'fieldhand' }))
 
 const only = (...names: string[]) => roles.filter(({ role }) => names.includes(role))
 const storeRoles = only('manager', 'advisor', 'parts')

@@ -24,20 +24,27 @@ function vanSpan(key: string): Markup {
 }
 
 /** What turned up unasked goes on by a tap on its number; everything else that came is typed on the ticket. */
-const partCell = (bill: string) => html`${isReceiving()
-  ? html`<button type="button" class="btn quiet sm" data-unasked title="It came without being asked for: put it on the ticket">${bill}</button>` : bill}`
+const partCell = (bill: string) =>
+  html`${
+    isReceiving()
+      ? html`<button type="button" class="btn quiet sm" data-unasked title="It came without being asked for: put it on the ticket">${bill}</button>`
+      : bill
+  }`
 
 /** Of two lines of one part the first one shows. */
 function quantities(): Map<string, string> {
   const onTicket = new Map<string, string>()
-  for (const line of page.LROWS) if (!onTicket.has(keyOf(line.part_no))) onTicket.set(keyOf(line.part_no), line[boxField()])
+  for (const line of page.LROWS)
+    if (!onTicket.has(keyOf(line.part_no))) onTicket.set(keyOf(line.part_no), line[boxField()])
   return onTicket
 }
 
 function row({ key, part_no, note }: PoolRow, onTicket: Map<string, string>): Markup {
   const [bill, cq, isIn] = [billOf(part_no), caseOf(part_no), isReceiving()]
   const value = onTicket.get(key) ?? ''
-  const about = [note, isOemPart(part_no) && (cq ?? 0) > 1 && `${oemOf(part_no)} — whole cases of ${cq}`].filter(Boolean).join(' · ')
+  const about = [note, isOemPart(part_no) && (cq ?? 0) > 1 && `${oemOf(part_no)} — whole cases of ${cq}`]
+    .filter(Boolean)
+    .join(' · ')
   return html`<tr data-part="${part_no}"><td class="mono">${partCell(bill)}</td><td title="${about}">${nameOf(part_no)}</td>
     ${!isIn && html`<td class="spare"></td><td class="spare"></td>`}<td class="n have">${vanSpan(key)}</td>${!isIn && html`<td class="spare"></td>`}
     <td class="n"><input type="number" min="0" step="any" inputmode="decimal" autocomplete="off" class="num" data-box value="${value}"
@@ -45,18 +52,23 @@ function row({ key, part_no, note }: PoolRow, onTicket: Map<string, string>): Ma
     <td class="case">${!isIn && caseCellHtml({ cq }, value)}</td></tr>`
 }
 
-const heading = (): Markup => (isReceiving()
-  ? html`<tr><th>Part</th><th>Description</th><th class="n">On hand</th><th class="n">Request</th><th class="case">Cases</th></tr>`
-  : html`<tr><th>Part</th><th>Description</th><td class="spare"></td><td class="spare"></td><th class="n">On hand</th><td class="spare"></td>
-    <th class="n">Request</th><th class="case">Cases</th></tr>`)
+const heading = (): Markup =>
+  isReceiving()
+    ? html`<tr><th>Part</th><th>Description</th><th class="n">On hand</th><th class="n">Request</th><th class="case">Cases</th></tr>`
+    : html`<tr><th>Part</th><th>Description</th><td class="spare"></td><td class="spare"></td><th class="n">On hand</th><td class="spare"></td>
+    <th class="n">Request</th><th class="case">Cases</th></tr>`
 
 /** As many rows as a filter shows; without one the search jumps about in the whole list. */
 const filtered = 200
 
 function found(pool: PoolRow[]): PoolRow[] {
   const text = typedIn('lps').toLowerCase()
-  const rows = pool.map(one => ({ ...one, bill: billOf(one.part_no) }))
-    .filter(({ part_no, bill }) => !text || [part_no, bill, nameOf(part_no)].some(words => words.toLowerCase().includes(text)))
+  const rows = pool
+    .map(one => ({ ...one, bill: billOf(one.part_no) }))
+    .filter(
+      ({ part_no, bill }) =>
+        !text || [part_no, bill, nameOf(part_no)].some(words => words.toLowerCase().includes(text)),
+    )
     .sort((a, b) => Number(a.bill > b.bill) - Number(a.bill < b.bill))
   return text ? rows.slice(0, filtered) : rows
 }
@@ -69,7 +81,8 @@ function nothing(pool: PoolRow[] | null): string {
 }
 
 export function renderPicker(): void {
-  for (const button of $('lPools').querySelectorAll<HTMLElement>('[data-pool]')) button.ariaPressed = String(button.dataset.pool === mode)
+  for (const button of $('lPools').querySelectorAll<HTMLElement>('[data-pool]'))
+    button.ariaPressed = String(button.dataset.pool === mode)
   const pool = pickPool(mode)
   const rows = found(pool ?? [])
   const onTicket = quantities()

@@ -12,13 +12,25 @@ import { USUAL } from '../usual.ts'
 
 export type Pool = 'previous' | 'coming' | 'available' | 'all'
 
-export interface PoolRow { key: string, part_no: string, note: string }
+export interface PoolRow {
+  key: string
+  part_no: string
+  note: string
+}
 
-interface Before { raw: string, qty: number | null, when: string, account_id: string, mine: boolean, n: number, total: number | null }
+interface Before {
+  raw: string
+  qty: number | null
+  when: string
+  account_id: string
+  mine: boolean
+  n: number
+  total: number | null
+}
 
 /** Null until they were read. */
 let PREV: PoolRow[] | null = null
-let COMING: { through: string, rows: PoolRow[] } | null = null
+let COMING: { through: string; rows: PoolRow[] } | null = null
 
 export const dayWord = (date: string): string =>
   rnMidday(date).toLocaleDateString('en-US', { weekday: 'short', month: 'numeric', day: 'numeric' })
@@ -32,12 +44,14 @@ export async function loadPrevious(): Promise<void> {
   if (PREV) return
   tell('lpMsg', 'Looking…', 'busy')
   const stores = await readStores()
-  const { data, error } = stores.error || !stores.data.length ? { data: [], error: stores.error }
-    : await client.rpc('rn_load_previous', { p_accounts: stores.data.map(({ id }) => id) })
+  const { data, error } =
+    stores.error || !stores.data.length
+      ? { data: [], error: stores.error }
+      : await client.rpc('rn_load_previous', { p_accounts: stores.data.map(({ id }) => id) })
   if (error) return tell('lpMsg', `Could not read what was ordered before: ${error.message}`)
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
   const chosen = new Map<string, Before>()
-  const drops = new Map<string, { n: number, total: number }>()
+  const drops = new Map<string, { n: number; total: number }>()
   for (const row of data as unknown as Before[]) {
     const key = keyOf(row.raw)
     const there = chosen.get(key)
@@ -47,16 +61,25 @@ export async function loadPrevious(): Promise<void> {
   }
   for (const [key, { n, total }] of drops) USUAL.set(key, total / n)
   PREV = [...chosen].map(([key, { raw, qty, when, account_id, mine }]) => ({
-    key, part_no: canonOf(raw),
+    key,
+    part_no: canonOf(raw),
     // A driver carries those goods: a store's name would read as demand for this van.
-    note: mine ? [names.get(account_id), tidy(Number(qty ?? 0)), weeksAgo(when)].filter(Boolean).join(', ') : 'delivery accounts only',
+    note: mine
+      ? [names.get(account_id), tidy(Number(qty ?? 0)), weeksAgo(when)].filter(Boolean).join(', ')
+      : 'delivery accounts only',
   }))
   tell('lpMsg', '')
 }
 
-interface Stocked { store: string, day: string, par: number | null, isDelivery: boolean }
+interface Stocked {
+  store: string
+  day: string
+  par: number | null
+  isDelivery: boolean
+}
 
-const byCall = (a: Stocked, b: Stocked) => (a.day === b.day ? Number(a.store > b.store) - Number(a.store < b.store) : a.day < b.day ? -1 : 1)
+const byCall = (a: Stocked, b: Stocked) =>
+  a.day === b.day ? Number(a.store > b.store) - Number(a.store < b.store) : a.day < b.day ? -1 : 1
 const stockedNote = ({ store, day, par, isDelivery }: Stocked) =>
   `${store} (${[dayWord(day), par !== null && `stock level ${tidy(par)}`, isDelivery && 'delivery account'].filter(Boolean).join(', ')})`
 
@@ -64,15 +87,32 @@ async function readComing(through: string) {
   const stores = await readStores()
   const ids = stores.data.map(({ id }) => id)
   const [calls, settings] = await Promise.all([
-    forIds(ids, some => rnFetchAll(() => client.from('rn_planned_calls').select('account_id, planned_on')
-      .in('account_id', some).eq('status', 'planned').gte('planned_on', rnToday()).lte('planned_on', through))),
-    forIds(ids, some => rnFetchAll(() => client.from('rn_account_settings').select('account_id, is_delivery')
-      .in('account_id', some), 'account_id')),
+    forIds(ids, some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_planned_calls')
+          .select('account_id, planned_on')
+          .in('account_id', some)
+          .eq('status', 'planned')
+          .gte('planned_on', rnToday())
+          .lte('planned_on', through),
+      ),
+    ),
+    forIds(ids, some =>
+      rnFetchAll(
+        () => client.from('rn_account_settings').select('account_id, is_delivery').in('account_id', some),
+        'account_id',
+      ),
+    ),
   ])
   const first = new Map<string, string>()
-  for (const { account_id, planned_on } of calls.data) if (!(first.get(account_id)! <= planned_on)) first.set(account_id, planned_on)
-  const shelves = await forIds([...first.keys()], some => rnFetchAll(() => client.from('rn_account_products')
-    .select('account_id, part_no, par').in('account_id', some).eq('active', true)))
+  for (const { account_id, planned_on } of calls.data)
+    if (!(first.get(account_id)! <= planned_on)) first.set(account_id, planned_on)
+  const shelves = await forIds([...first.keys()], some =>
+    rnFetchAll(() =>
+      client.from('rn_account_products').select('account_id, part_no, par').in('account_id', some).eq('active', true),
+    ),
+  )
   const error = [stores, calls, settings, shelves].find(answer => answer.error)?.error
   return { stores, settings, first, shelves, error }
 }
@@ -92,18 +132,32 @@ export async function loadComing(): Promise<void> {
   }
   const names = new Map(stores.data.map(({ id, name }) => [id, name]))
   const driven = new Set(settings.data.filter(({ is_delivery }) => is_delivery).map(({ account_id }) => account_id))
-  const parts = new Map<string, { part_no: string, who: Stocked[] }>()
+  const parts = new Map<string, { part_no: string; who: Stocked[] }>()
   for (const { account_id, part_no, par } of shelves.data) {
     const part = parts.get(keyOf(part_no)) ?? { part_no: canonOf(part_no), who: [] }
     part.who.push({
-      store: names.get(account_id) ?? '', day: first.get(account_id)!, par: par === null ? null : Number(par), isDelivery: driven.has(account_id),
+      store: names.get(account_id) ?? '',
+      day: first.get(account_id)!,
+      par: par === null ? null : Number(par),
+      isDelivery: driven.has(account_id),
     })
     parts.set(keyOf(part_no), part)
   }
-  COMING = { through, rows: [...parts].map(([key, { part_no, who }]) => ({ key, part_no, note: who.sort(byCall).map(stockedNote).join('; ') })) }
-  tell('lpMsg', first.size
-    ? `${counted(first.size, 'call')} on the calendar through ${dayWord(through)} — ${counted(parts.size, 'part')} on their cards.`
-    : `No calls on the calendar through ${dayWord(through)}. Move the Through date, or plan the week on the Calendar tab.`, 'busy')
+  COMING = {
+    through,
+    rows: [...parts].map(([key, { part_no, who }]) => ({
+      key,
+      part_no,
+      note: who.sort(byCall).map(stockedNote).join('; '),
+    })),
+  }
+  tell(
+    'lpMsg',
+    first.size
+      ? `${counted(first.size, 'call')} on the calendar through ${dayWord(through)} — ${counted(parts.size, 'part')} on their cards.`
+      : `No calls on the calendar through ${dayWord(through)}. Move the Through date, or plan the week on the Calendar tab.`,
+    'busy',
+  )
 }
 
 /** Null where the pool could not be read. */
@@ -114,5 +168,9 @@ export function pickPool(mode: Pool): PoolRow[] | null {
     const moved = (at: string | null) => (at ? `last moved ${rnIsoOf(new Date(at))}` : '')
     return page.HAND.map(({ part_no, last_moved }) => ({ key: keyOf(part_no), part_no, note: moved(last_moved) }))
   }
-  return allProducts().map(({ part_no, caseQty }) => ({ key: keyOf(part_no), part_no, note: caseQty ? `${tidy(caseQty)}/case` : '' }))
+  return allProducts().map(({ part_no, caseQty }) => ({
+    key: keyOf(part_no),
+    part_no,
+    note: caseQty ? `${tidy(caseQty)}/case` : '',
+  }))
 }

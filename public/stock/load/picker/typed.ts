@@ -17,7 +17,11 @@ function addPartToLoad(part: string): LoadLine {
   if (there) return there
   boxOf('lq').value = ''
   const line = newLine(canonOf(part), {
-    demand: 0, forecast: 0, need: 0, have: page.VANQTY.get(keyOf(part)) ?? 0, cq: caseOf(part),
+    demand: 0,
+    forecast: 0,
+    need: 0,
+    have: page.VANQTY.get(keyOf(part)) ?? 0,
+    cq: caseOf(part),
     why: isReceiving() ? 'Added when receiving — it was not on the ticket.' : 'Added by hand.',
   })
   page.LROWS.push(line)
@@ -43,7 +47,8 @@ function pickRequest(part: string, box: HTMLInputElement, isDone: boolean): void
   const line = addPartToLoad(part)
   const [oem, size] = [oemOf(part), line.cq ?? 0]
   const whole = isDone && oem && size > 1 ? oemCaseSnap(figure(typed), size) : figure(typed)
-  if (whole !== figure(typed)) tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${whole}.`, 'busy')
+  if (whole !== figure(typed))
+    tell('loadMsg', `${billOf(part)} is ${oem} — whole cases of ${size}, so ${typed} became ${whole}.`, 'busy')
   box.value = whole === figure(typed) ? typed : String(whole)
   Object.assign(line, { request: box.value, from: 'manual' })
   const own = rowOf(line)?.querySelector<HTMLInputElement>('[data-box]')
@@ -59,7 +64,10 @@ function pressed({ target }: Event): void {
   if (!button) return
   const row = button.closest('tr')!
   workRow(row)
-  if (button.dataset.unasked !== undefined) return rowOf(addPartToLoad(partAt(row)))?.querySelector<HTMLInputElement>('[data-box]')?.focus()
+  if (button.dataset.unasked !== undefined)
+    return rowOf(addPartToLoad(partAt(row)))
+      ?.querySelector<HTMLInputElement>('[data-box]')
+      ?.focus()
   const box = row.querySelector<HTMLInputElement>('[data-box]')!
   box.value = button.dataset.to!
   pickRequest(partAt(row), box, true)
@@ -94,6 +102,8 @@ export function wirePicker(): void {
     $('lPicker').hidden = !$('lPicker').hidden
     if (!$('lPicker').hidden) void setPickMode().then(() => $('lps').focus())
   })
-  $('loadThru').addEventListener('change', () => { if (isComing()) void setPickMode() })
+  $('loadThru').addEventListener('change', () => {
+    if (isComing()) void setPickMode()
+  })
   wireSearch()
 }
