@@ -1,7 +1,7 @@
 // The bar of tabs, and the choice of the territory that a page works on.
-import { rnFetchAll, type Client } from '../data/index.ts'
-import { draw, element, html, type Markup } from '../theme/index.ts'
-import { rnIsAdmin, rnLevel } from './roles.ts'
+import { rnFetchAll, type Client } from '../../data/index.ts'
+import { draw, element, html, type Markup } from '../../theme/index.ts'
+import { rnIsAdmin, rnLevel } from '../login/roles.ts'
 import { rnTabs, withTerritory } from './tabs.ts'
 
 export interface Territory {

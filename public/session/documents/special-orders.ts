@@ -1,8 +1,8 @@
 // Parts that a store asks for and no van carries: the one way to ask for them, and to change or take back what still waits.
-import type { Client, Row } from '../data/index.ts'
-import { html } from '../theme/index.ts'
-import { rnCanonRow, rnKeyOf, type CanonRow } from './canon.ts'
-import { openDialog, patience } from './overlay.ts'
+import type { Client, Row } from '../../data/index.ts'
+import { html } from '../../theme/index.ts'
+import { rnCanonRow, rnKeyOf, type CanonRow } from '../parts/canon.ts'
+import { openDialog, patience } from '../dialogs/overlay.ts'
 
 type Order = Row<'rn_special_orders'>
 

@@ -1,8 +1,8 @@
 // Hands a message to the person's own mail program. Nothing is ever sent from here.
-import { html, type Markup } from '../theme/index.ts'
-import { download } from './download.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { download } from '../workbook/download.ts'
 import { base64, mailLink, oneLine, rnEml, type MailDraft } from './eml.ts'
-import { openDialog } from './overlay.ts'
+import { openDialog } from '../dialogs/overlay.ts'
 
 export interface MailOptions {
   title?: string

@@ -1,5 +1,5 @@
 // The store's parts people as buttons under the box for who signs.
-import { draw, html } from '../theme/index.ts'
+import { draw, html } from '../../theme/index.ts'
 
 interface Chips {
   names: string[]

@@ -1,9 +1,9 @@
 // The one dialog that puts a notice on the reps' calendars, changes it and takes it off again.
-import type { Client, Row } from '../data/index.ts'
-import { html, type Markup } from '../theme/index.ts'
-import { usDay } from './figures.ts'
+import type { Client, Row } from '../../data/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { usDay } from '../figures.ts'
 import { openDialog, patience } from './overlay.ts'
-import { daysFrom, RN_REPEAT_WORDS, rnRepeatWords, type ManagerGroup } from './repeats.ts'
+import { daysFrom, RN_REPEAT_WORDS, rnRepeatWords, type ManagerGroup } from '../dates/repeats.ts'
 
 export type Notice = Pick<
   Row<'rn_calendar_events'>,

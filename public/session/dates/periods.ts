@@ -1,5 +1,5 @@
 // Pay periods: each runs from the day after one turned-in check-in sheet to the week ending of the next.
-import { rnFetchAll, type Client } from '../data/index.ts'
+import { rnFetchAll, type Client } from '../../data/index.ts'
 import { rnAddDays, rnDayAfter, rnIsRealDate } from './dates.ts'
 
 export interface SubmittedSheet {

@@ -1,5 +1,5 @@
 // Products come in cases: the arithmetic of whole ones, and the two buttons beside a quantity that offer the next.
-import { html, type Markup } from '../theme/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
 
 type Figure = number | string | null | undefined
 

@@ -1,9 +1,9 @@
 // Money that a store hands over without a document: recorded for the check-in sheet of its week, with a receipt on the spot.
-import type { Client, Insert, Row } from '../data/index.ts'
-import { device, draw, html, type Markup } from '../theme/index.ts'
-import { rnPayWeek, rnToday } from './dates.ts'
-import { toCents, usDay } from './figures.ts'
-import { openDialog, patience } from './overlay.ts'
+import type { Client, Insert, Row } from '../../data/index.ts'
+import { device, draw, html, type Markup } from '../../theme/index.ts'
+import { rnPayWeek, rnToday } from '../dates/dates.ts'
+import { toCents, usDay } from '../figures.ts'
+import { openDialog, patience } from '../dialogs/overlay.ts'
 
 export interface PaymentOptions {
   accountId: string

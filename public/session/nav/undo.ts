@@ -1,6 +1,6 @@
 // A step that was just taken can be taken back for a few seconds, also from the next page. The page behind the link does it, once: the
 // link carries a token that is good for this offer only.
-import { element, html, parsed, tab } from '../theme/index.ts'
+import { element, html, parsed, tab } from '../../theme/index.ts'
 
 const RN_UNDO_KEY = 'rn.undo'
 

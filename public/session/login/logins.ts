@@ -1,6 +1,6 @@
 // Logins are issued and changed by the edge function `admin-users` alone; this is the pages' one door to it.
-import type { Client } from '../data/index.ts'
-import { html, type Markup } from '../theme/index.ts'
+import type { Client } from '../../data/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
 
 /** A role that this login may issue. The more senior, the higher its rank. */
 export interface GrantableRole {

@@ -1,7 +1,7 @@
 // Which days a notice covers when it comes round again, and the territories that each sales manager posts for.
-import type { Row } from '../data/index.ts'
+import type { Row } from '../../data/index.ts'
 import { rnAddDays, rnIsoOf, rnMidday, rnToday } from './dates.ts'
-import { usDay } from './figures.ts'
+import { usDay } from '../figures.ts'
 
 type Event = Row<'rn_calendar_events'>
 type Repeating = Pick<Event, 'repeat' | 'repeat_until'>

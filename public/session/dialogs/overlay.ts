@@ -1,6 +1,6 @@
 // The frame that the shared dialogs stand in: one overlay a kind, made at its first use.
 import { isTyped, markClean, mayDiscard } from './leaving.ts'
-import { draw, element, html, rnBackLayer, rnBackLayerDone, rnBackLayerOpened, type Markup } from '../theme/index.ts'
+import { draw, element, html, rnBackLayer, rnBackLayerDone, rnBackLayerOpened, type Markup } from '../../theme/index.ts'
 
 export interface Frame<Result> {
   title: string

@@ -1,5 +1,5 @@
 // What a kit contains: as the price workbook writes it, and as the rows on file.
-import type { Row } from '../data/index.ts'
+import type { Row } from '../../data/index.ts'
 
 export interface Component {
   part: string

@@ -1,5 +1,5 @@
 // What every order to the warehouse has in common when it goes by e-mail.
-import { rnIsAdmin } from './roles.ts'
+import { rnIsAdmin } from '../login/roles.ts'
 
 /** Lines of a message, never two blank ones in a row. */
 export const mailText = (...lines: string[]): string =>

@@ -1,5 +1,5 @@
 // Hands a file to the person as a download.
-import { element, html } from '../theme/index.ts'
+import { element, html } from '../../theme/index.ts'
 
 export function download(name: string, content: Blob): void {
   const address = URL.createObjectURL(content)

@@ -1,9 +1,9 @@
 // What really goes out on a delivery, line by line, before the customer signs for it. A line only goes down here.
-import type { Client, Row } from '../data/index.ts'
-import { counted, html } from '../theme/index.ts'
-import { noSignal } from './figures.ts'
-import { rnKeypad } from './keypad.ts'
-import { openDialog, patience } from './overlay.ts'
+import type { Client, Row } from '../../data/index.ts'
+import { counted, html } from '../../theme/index.ts'
+import { noSignal } from '../figures.ts'
+import { rnKeypad } from '../keypad/keypad.ts'
+import { openDialog, patience } from '../dialogs/overlay.ts'
 
 export interface ShortPick {
   /** How many lines changed their quantity. */

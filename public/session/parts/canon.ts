@@ -1,6 +1,6 @@
 // Which catalogue product a written part number means. Leading zeros can tell two products apart, so the exact spelling goes first, and a
 // spelling that two products could claim answers nothing: a gap gets mended, a wrong match books stock and money on another product.
-import type { Client, Row } from '../data/index.ts'
+import type { Client, Row } from '../../data/index.ts'
 
 type Written = string | number | null | undefined
 

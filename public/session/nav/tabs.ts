@@ -1,5 +1,5 @@
 // Which tabs a login has, and what each carries.
-import { rnIsAdmin, rnLevel } from './roles.ts'
+import { rnIsAdmin, rnLevel } from '../login/roles.ts'
 
 export interface Tab {
   label: string

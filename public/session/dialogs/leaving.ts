@@ -1,5 +1,5 @@
 // A dialog that holds somebody's work, or a password that shows only once, is not left without a word.
-import { $, rnConfirm } from '../theme/index.ts'
+import { $, rnConfirm } from '../../theme/index.ts'
 
 type Box = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 const boxesIn = (part: string) => [...$(part).querySelectorAll<Box>('input:not([type=search]), textarea, select')]

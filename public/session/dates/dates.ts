@@ -1,5 +1,5 @@
 // Local calendar dates as text (YYYY-MM-DD), and the weeks that work is booked under.
-import type { Client } from '../data/index.ts'
+import type { Client } from '../../data/index.ts'
 
 export const RN_DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
 

@@ -1,6 +1,6 @@
 // A page's own dialogs, which stand in its markup as `modal`. What lies behind an open one is out of reach, for the keyboard and for those
 // who listen too.
-import { $, rnBackLayer, rnBackLayerLeft, rnBackLayerOpened } from '../theme/index.ts'
+import { $, rnBackLayer, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 
 const openers = new Map<string, Element | null>()
 

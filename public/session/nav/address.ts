@@ -1,5 +1,5 @@
 // The address says which view shows, and where to go back to.
-import { tab } from '../theme/index.ts'
+import { tab } from '../../theme/index.ts'
 
 const arrivalKey = 'rn.sayOnArrival'
 

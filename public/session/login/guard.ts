@@ -1,9 +1,9 @@
 // Watches who is signed in for as long as a page lives: the same person carries on, anybody else gets the page built anew.
 import type { Session } from '@supabase/supabase-js'
-import { rnKeepStorage, type Client, type Row } from '../data/index.ts'
-import { device, parsed, rnConfirm, tab } from '../theme/index.ts'
+import { rnKeepStorage, type Client, type Row } from '../../data/index.ts'
+import { device, parsed, rnConfirm, tab } from '../../theme/index.ts'
 import { rnEyes } from './eyes.ts'
-import { noSignal } from './figures.ts'
+import { noSignal } from '../figures.ts'
 
 /** The page was opened from a password-reset link. Noted before any client exists: making one takes the fragment away. */
 export const RN_RECOVERY_LINK = !!globalThis.location?.hash.includes('type=recovery')

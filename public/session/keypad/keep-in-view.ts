@@ -1,5 +1,5 @@
 // The one rule by which a page scrolls to a box that a key has moved to: clear of the keypad, of the bars at the foot and of the heading.
-import { scrollAround, scrollersOf } from '../theme/index.ts'
+import { scrollAround, scrollersOf } from '../../theme/index.ts'
 
 /** Bars that cover the foot of a page: totals, and the floating buttons of a card that became a screen. */
 const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHide'
