@@ -75,8 +75,8 @@ async function bringUp({
 }: ReturnType<typeof readSettings>): Promise<() => Promise<void>> {
   if (!takeFolder(data))
     stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
-  await checkPorts(host, [port, backendPort])
   const keys = keysIn(join(data, 'keys.json'))
+  await checkPorts(host, [port, backendPort])
   const [engine] = await Promise.all([openDatabase(databaseUrl, join(data, 'db')), build()])
   const { fresh, ran } = await migrate(engine.pool)
   if (ran.length)
