@@ -6,7 +6,7 @@ export interface Test {
   column: string
   not: boolean
   operator: string
-  value: string | string[] | null
+  value: string | string[]
 }
 /** A test, or several of which one has to hold. */
 export type Condition = Test | { either: Test[] }
@@ -166,16 +166,15 @@ function readOrder(text: string): Ask['order'][number] {
 function readTest(column: string, text: string): Test {
   const [, not, operator, value] =
     /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The filter "${column}=${text}" can't be read.`)
-  return { column, not: not !== undefined, operator: operator!, value: readValue(column, operator!, value!) }
+  return {
+    column,
+    not: not !== undefined,
+    operator: operator!,
+    value: operator === 'in' ? readList(column, value!) : value!,
+  }
 }
 
 const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
-
-function readValue(column: string, operator: string, value: string): Test['value'] {
-  if (operator === 'is')
-    return value === 'null' ? null : badRequest(`"is" compares "${column}" with null, not with "${value}".`)
-  return operator === 'in' ? readList(column, value) : value
-}
 
 /**
  * `(1,"a, b",c)` as the hosted service reads it: blanks before the first value are passed over, all others belong to theirs, and

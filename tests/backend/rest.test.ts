@@ -19,6 +19,7 @@ beforeAll(async () => {
     );
     create table pieces (id int primary key, crate_id int not null references crates on delete cascade, part text);
     create table counted as select n as id, 'N' || n as name from generate_series(1, 2005) n;
+    create view scales with (security_invoker = true) as select id, weight > 5 as heavy from crates;
     create view open_crates with (security_invoker = true) as select id, label from crates where state = 'open';
 
     alter table crates enable row level security;
@@ -87,6 +88,21 @@ test('filters, order and pages', async () => {
     { label: 'Oil, 5 l (new)', weight: 10.5, notes: { a: [1] }, tags: ['a'], packed: '2026-01-01' },
   ])
   expect(Object.keys((await ann.client.from('crates').select().eq('id', 1).single()).data as object)).toHaveLength(9)
+})
+
+test('“is” knows null, true, false and unknown, and the “not” of each', async () => {
+  const cases: [string, string, string][] = [
+    ['null', '3', '1,2,4'],
+    ['true', '1,4', '2,3'],
+    ['false', '2', '1,3,4'],
+    ['unknown', '3', '1,2,4'],
+  ]
+  const scales = () => ann.client.from('scales').select('id').order('id')
+  for (const [state, are, others] of cases) {
+    expect(ids((await scales().filter('heavy', 'is', state)).data), state).toBe(are)
+    expect(ids((await scales().not('heavy', 'is', state)).data), `not ${state}`).toBe(others)
+    expect(ids((await scales().or(`heavy.not.is.${state}`)).data), `or not ${state}`).toBe(others)
+  }
 })
 
 test('a list of values is read as the hosted service reads it', async () => {
