@@ -6,27 +6,39 @@ import { rnFallback, rnKeyFor, rnReads, type CachedAnswer } from './device.ts'
 import { RN_DATA } from './ledger.ts'
 import { NO_SIGNAL } from './paged.ts'
 import {
-  rnAuthStuckUntil, rnExpectLogin, rnLeashedFetch, rnLoginOrNull, rnProbeSoon, rnReadRefused, rnSayOffline, rnSayOnline, rnTrustStoredLogin,
+  rnAuthStuckUntil,
+  rnExpectLogin,
+  rnLeashedFetch,
+  rnLoginOrNull,
+  rnProbeSoon,
+  rnReadRefused,
+  rnSayOffline,
+  rnSayOnline,
+  rnTrustStoredLogin,
 } from './signal.ts'
 import type { Client } from './types.ts'
 
 /** Pages show why a request failed, and a browser's own words for a lost signal ("TypeError: Failed to fetch") tell nobody anything. */
-const inWords: typeof fetch = (input, init) => rnLeashedFetch(input, init).catch((cause: unknown) => {
-  throw Object.assign(new Error('nothing answered', { cause }), { name: NO_SIGNAL })
-})
+const inWords: typeof fetch = (input, init) =>
+  rnLeashedFetch(input, init).catch((cause: unknown) => {
+    throw Object.assign(new Error('nothing answered', { cause }), { name: NO_SIGNAL })
+  })
 
 /** The client that this page made last; held work is sent with it. */
 export let RN_SB: Client | null = null
 
 export function rnClient(url: string, key: string, options: SupabaseClientOptions<'public'> = {}): Client {
   const real: Client = createClient<Database>(url, key, {
-    ...options, auth: { storage: loginStorage, ...options.auth }, global: { fetch: inWords, ...options.global },
+    ...options,
+    auth: { storage: loginStorage, ...options.auth },
+    global: { fetch: inWords, ...options.global },
   })
   askForLogin(real)
   RN_SB = new Proxy(real, {
     get(target, member) {
       if (member === 'from') return (table: string) => rnWrapBuilder(target.from(table as never), table)
-      if (member === 'rpc') return (...call: Parameters<Client['rpc']>) => rnWrapBuilder(target.rpc(...call), `rpc:${call[0]}`)
+      if (member === 'rpc')
+        return (...call: Parameters<Client['rpc']>) => rnWrapBuilder(target.rpc(...call), `rpc:${call[0]}`)
       const value: unknown = Reflect.get(target, member, target)
       return typeof value === 'function' ? value.bind(target) : value
     },
@@ -34,8 +46,14 @@ export function rnClient(url: string, key: string, options: SupabaseClientOption
   return RN_SB
 }
 
-type Builder = PromiseLike<Result> & { url?: URL, method?: string, retry?: (on: boolean) => unknown }
-interface Result { data: unknown, error: { message: string, code?: string } | null, count?: number | null, status: number, statusText: string }
+type Builder = PromiseLike<Result> & { url?: URL; method?: string; retry?: (on: boolean) => unknown }
+interface Result {
+  data: unknown
+  error: { message: string; code?: string } | null
+  count?: number | null
+  status: number
+  statusText: string
+}
 
 const isBuilder = (value: unknown): value is Builder => typeof value === 'object' && value !== null && 'then' in value
 
@@ -55,7 +73,8 @@ export function rnWrapBuilder<T>(builder: T, what: string): T {
   if (typeof builder !== 'object' || builder === null) return builder
   const wrapped: T = new Proxy(builder, {
     get(target, member) {
-      if (member === 'then') return (...go: Parameters<Promise<unknown>['then']>) => rnGo(target as unknown as Builder, what).then(...go)
+      if (member === 'then')
+        return (...go: Parameters<Promise<unknown>['then']>) => rnGo(target as unknown as Builder, what).then(...go)
       const value: unknown = Reflect.get(target, member, target)
       if (typeof value !== 'function') return value
       return (...args: unknown[]) => {
@@ -141,11 +160,17 @@ const loginStorage = {
   },
 }
 
-const unreachable = (error: { name?: string, status?: number, message?: string } | null) => !!error
-  && (error.name === 'AuthRetryableFetchError' || error.status === 0 || /fetch|network|load failed|abort/i.test(error.message ?? ''))
+const unreachable = (error: { name?: string; status?: number; message?: string } | null) =>
+  !!error &&
+  (error.name === 'AuthRetryableFetchError' ||
+    error.status === 0 ||
+    /fetch|network|load failed|abort/i.test(error.message ?? ''))
 
 /** What the auth client keeps to itself and this seam has to know. */
-interface AuthInside { storageKey: string, lastRefreshFailure: unknown }
+interface AuthInside {
+  storageKey: string
+  lastRefreshFailure: unknown
+}
 
 /** How often the login stored on the device stood in for a fresh one. */
 let standIns = 0
@@ -174,7 +199,13 @@ function askForLogin({ auth }: Client): void {
     const answer = await rnLoginOrNull(asking)
     if (answer && (answer.data.session || !unreachable(answer.error))) return answer
     rnTrustStoredLogin()
-    if (!answer) asking.then(({ data }) => { if (data.session) rnExpectLogin() }, () => {})
+    if (!answer)
+      asking.then(
+        ({ data }) => {
+          if (data.session) rnExpectLogin()
+        },
+        () => {},
+      )
     return standIn()
   }
 }

@@ -7,38 +7,61 @@ const openWait = 3000
 
 /** Tables whose reads may be answered from an older copy. */
 export const RN_CACHEABLE = [
-  'accounts', 'profiles', 'territories', 'rn_territory_settings', 'rn_distributor_settings', 'rn_account_settings', 'rn_products',
-  'rn_account_products', 'rn_account_pricing', 'rn_visits', 'rn_visit_lines', 'rn_stock_locations', 'rn_stock_on_hand', 'distributors',
+  'accounts',
+  'profiles',
+  'territories',
+  'rn_territory_settings',
+  'rn_distributor_settings',
+  'rn_account_settings',
+  'rn_products',
+  'rn_account_products',
+  'rn_account_pricing',
+  'rn_visits',
+  'rn_visit_lines',
+  'rn_stock_locations',
+  'rn_stock_on_hand',
+  'distributors',
 ]
 
-export interface CachedRead { k: string, at: number, v: { data: unknown, count: number | null } }
+export interface CachedRead {
+  k: string
+  at: number
+  v: { data: unknown; count: number | null }
+}
 
 let opening: Promise<IDBDatabase | undefined> | undefined
 
-export const rnDb = (): Promise<IDBDatabase | undefined> => opening ??= new Promise(done => {
-  const none = () => done(undefined)
-  try {
-    const request = indexedDB.open('runsheet', 2)
-    request.onupgradeneeded = () => {
-      for (const [name, keyPath] of [['reads', 'k'], ['outbox', 'id']] as const) {
-        if (!request.result.objectStoreNames.contains(name)) request.result.createObjectStore(name, { keyPath }).createIndex('at', 'at')
+export const rnDb = (): Promise<IDBDatabase | undefined> =>
+  (opening ??= new Promise(done => {
+    const none = () => done(undefined)
+    try {
+      const request = indexedDB.open('runsheet', 2)
+      request.onupgradeneeded = () => {
+        for (const [name, keyPath] of [
+          ['reads', 'k'],
+          ['outbox', 'id'],
+        ] as const) {
+          if (!request.result.objectStoreNames.contains(name))
+            request.result.createObjectStore(name, { keyPath }).createIndex('at', 'at')
+        }
       }
+      request.onsuccess = () => {
+        // A later version of the application must not wait for this page.
+        request.result.onversionchange = () => request.result.close()
+        // Tablets take the connection from a page that was long in the background; the next use makes a new one.
+        request.result.onclose = () => {
+          opening = undefined
+        }
+        // One that comes late, after the device slept over it perhaps, still serves from here on.
+        opening = Promise.resolve(request.result)
+        done(request.result)
+      }
+      request.onerror = none
+      setTimeout(none, openWait)
+    } catch {
+      none()
     }
-    request.onsuccess = () => {
-      // A later version of the application must not wait for this page.
-      request.result.onversionchange = () => request.result.close()
-      // Tablets take the connection from a page that was long in the background; the next use makes a new one.
-      request.result.onclose = () => { opening = undefined }
-      // One that comes late, after the device slept over it perhaps, still serves from here on.
-      opening = Promise.resolve(request.result)
-      done(request.result)
-    }
-    request.onerror = none
-    setTimeout(none, openWait)
-  } catch {
-    none()
-  }
-})
+  }))
 
 /** Browsers empty what a site keeps when a device runs out of room, unless it has asked them not to. */
 export function rnKeepStorage(): void {
@@ -58,7 +81,11 @@ async function begin(...asked: Parameters<IDBDatabase['transaction']>): Promise<
 }
 
 /** One transaction. Answers what the request that `work` returned holds, else what `work` returned; nothing when it failed. */
-export async function rnTx<T>(store: 'reads' | 'outbox', mode: IDBTransactionMode, work: (store: IDBObjectStore) => IDBRequest<T> | T): Promise<T | undefined> {
+export async function rnTx<T>(
+  store: 'reads' | 'outbox',
+  mode: IDBTransactionMode,
+  work: (store: IDBObjectStore) => IDBRequest<T> | T,
+): Promise<T | undefined> {
   try {
     // A rep's work counts as taken only once it would survive a dead battery.
     const transaction = await begin(store, mode, { durability: store === 'outbox' ? 'strict' : 'relaxed' })
@@ -89,7 +116,7 @@ export const rnReads = {
   },
   /** Deletes what was stored longest ago until 800 remain; answers how many were over. */
   async prune(): Promise<number> {
-    const over = await rnReads.size() - bound
+    const over = (await rnReads.size()) - bound
     if (over <= 0) return 0
     await rnTx('reads', 'readwrite', store => {
       let left = over
@@ -105,7 +132,8 @@ export const rnReads = {
   },
   /** Whether a hundred more would leave everything that was stored since then. */
   async hasRoomAfter(since: number): Promise<boolean> {
-    const recent = await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since))) ?? 0
+    const recent =
+      (await rnTx('reads', 'readonly', store => store.index('at').count(IDBKeyRange.lowerBound(since)))) ?? 0
     return recent <= bound - 100
   },
   async clear(forGood = false): Promise<true> {
@@ -114,10 +142,15 @@ export const rnReads = {
     await rnTx('reads', 'readwrite', store => store.clear())
     return true
   },
-  size: async () => await rnTx('reads', 'readonly', store => store.count()) ?? 0,
+  size: async () => (await rnTx('reads', 'readonly', store => store.count())) ?? 0,
 }
 
-interface RawBuilder { method: string, url: URL, headers: Headers, isMaybeSingle: boolean }
+interface RawBuilder {
+  method: string
+  url: URL
+  headers: Headers
+  isMaybeSingle: boolean
+}
 
 /** Under which key a request's answer is kept; null for what is never kept. */
 export function rnKeyFor(builder: unknown, what: string): string | null {
@@ -129,9 +162,18 @@ export function rnKeyFor(builder: unknown, what: string): string | null {
   return [method, url.toString(), one, count].filter(Boolean).join(' ')
 }
 
-export interface CachedAnswer { data: unknown, error: null, count: number | null, status: 200, statusText: 'cached', cachedAt: number }
+export interface CachedAnswer {
+  data: unknown
+  error: null
+  count: number | null
+  status: 200
+  statusText: 'cached'
+  cachedAt: number
+}
 
 export async function rnFallback(key: string | null): Promise<CachedAnswer | null> {
   const kept = key === null ? undefined : await rnReads.get(key)
-  return kept ? { data: kept.v.data, error: null, count: kept.v.count, status: 200, statusText: 'cached', cachedAt: kept.at } : null
+  return kept
+    ? { data: kept.v.data, error: null, count: kept.v.count, status: 200, statusText: 'cached', cachedAt: kept.at }
+    : null
 }

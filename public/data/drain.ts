@@ -4,7 +4,17 @@ import { RN_SB } from './client.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
 import { rnOutbox, setUpOutbox, type Job } from './outbox.ts'
-import { sendDocuments, sendVisit, type DocumentsJob, type DocumentsSent, type NoAnswer, type Refused, type VisitJob, type VisitRefused, type VisitSent } from './replay.ts'
+import {
+  sendDocuments,
+  sendVisit,
+  type DocumentsJob,
+  type DocumentsSent,
+  type NoAnswer,
+  type Refused,
+  type VisitJob,
+  type VisitRefused,
+  type VisitSent,
+} from './replay.ts'
 import type { Client } from './types.ts'
 
 /**
@@ -17,7 +27,7 @@ async function alone<T>(visitId: string, patience: number, send: (only: boolean)
   let begun: Promise<T> | undefined
   const begin = (only: boolean) => {
     clearTimeout(timer)
-    return begun ??= send(only)
+    return (begun ??= send(only))
   }
   try {
     return await navigator.locks.request(`rn-call-${visitId}`, { signal: waiting.signal }, () => begin(true))
@@ -27,33 +37,44 @@ async function alone<T>(visitId: string, patience: number, send: (only: boolean)
 }
 
 /** Sends a count from the screen, or a held one by hand, and takes what was held of the call off the outbox itself. */
-export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | VisitRefused> => alone(payload.head.id, 2000, async only => {
-  const counts = (await rnOutbox.all()).filter(job => job.kind === 'visit-save')
-  const older = counts.filter(job => job.payload.head?.id === payload.head.id)
-  const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
-  // Another tab may have held it, from a sheet of its own.
-  const whole = older.length ? older.reduce((job, held) => (job.known ? withHeld(job, held.payload) : job), payload) : withoutGone(payload)
-  const sent = await sendVisit(client, { ...whole, strays })
-  // An older state that is still on its way may land last: then this one goes once more after it.
-  if (!sent.ok) return sent
-  for (const job of older) await rnOutbox.sent(job, only ? undefined : whole)
-  return { ...sent, merged: sent.merged || whole !== payload }
-})
+export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | VisitRefused> =>
+  alone(payload.head.id, 2000, async only => {
+    const counts = (await rnOutbox.all()).filter(job => job.kind === 'visit-save')
+    const older = counts.filter(job => job.payload.head?.id === payload.head.id)
+    const strays = [payload, ...older.map(job => job.payload)].flatMap(state => state.strays ?? [])
+    // Another tab may have held it, from a sheet of its own.
+    const whole = older.length
+      ? older.reduce((job, held) => (job.known ? withHeld(job, held.payload) : job), payload)
+      : withoutGone(payload)
+    const sent = await sendVisit(client, { ...whole, strays })
+    // An older state that is still on its way may land last: then this one goes once more after it.
+    if (!sent.ok) return sent
+    for (const job of older) await rnOutbox.sent(job, only ? undefined : whole)
+    return { ...sent, merged: sent.merged || whole !== payload }
+  })
 
 export const rnSendInvoiceJob = (client: Client, payload: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> =>
   alone(payload.visitId, 2000, () => sendDocuments(client, payload))
 
-export interface SentDetail { sent: number, refused: number, names: string[], why: string, docs: number }
+export interface SentDetail {
+  sent: number
+  refused: number
+  names: string[]
+  why: string
+  docs: number
+}
 
-let rnDraining: Promise<{ sent: number, refused: number }> | null = null
+let rnDraining: Promise<{ sent: number; refused: number }> | null = null
 
 /** Sends what is held, oldest first, until something gets no answer. One pass at a time; a second caller shares it. */
-export function rnOutboxDrain(why: string): Promise<{ sent: number, refused: number }> {
-  rnDraining ??= drain(why).finally(() => { rnDraining = null })
+export function rnOutboxDrain(why: string): Promise<{ sent: number; refused: number }> {
+  rnDraining ??= drain(why).finally(() => {
+    rnDraining = null
+  })
   return rnDraining
 }
 
-async function drain(why: string): Promise<{ sent: number, refused: number }> {
+async function drain(why: string): Promise<{ sent: number; refused: number }> {
   const done: SentDetail = { sent: 0, refused: 0, names: [], why, docs: 0 }
   const client = RN_SB
   if (!client) return { sent: 0, refused: 0 }
@@ -76,7 +97,9 @@ async function drain(why: string): Promise<{ sent: number, refused: number }> {
       passedOver.push(payload.visitId)
       continue
     }
-    const outcome = await alone(kind === 'invoice' ? payload.visitId : payload.head?.id, 20_000, () => sendHeld(client, id))
+    const outcome = await alone(kind === 'invoice' ? payload.visitId : payload.head?.id, 20_000, () =>
+      sendHeld(client, id),
+    )
     if (outcome === 'no answer') break
     if (outcome === 'no login') {
       goOnAfterSignIn(client)
@@ -141,16 +164,23 @@ export function rnSentWords({ sent, names, docs }: Pick<SentDetail, 'sent' | 'na
 }
 
 function later(ms: number, why: string, first: () => Promise<boolean> = async () => true) {
-  return () => void setTimeout(() => void first().then(go => (go ? rnOutboxDrain(why) : null)).catch(() => {}), ms)
+  return () =>
+    void setTimeout(
+      () =>
+        void first()
+          .then(go => (go ? rnOutboxDrain(why) : null))
+          .catch(() => {}),
+      ms,
+    )
 }
 
 export function setUpDrain(): void {
   window.rnSentWords = rnSentWords
   // That page may be closed before the signal returns, and this one may not have noticed that it is gone. Sending tells.
-  setUpOutbox(later(5000, 'held on another page', async () => !RN_DATA.wasOffline && await rnOutbox.count() > 0))
+  setUpOutbox(later(5000, 'held on another page', async () => !RN_DATA.wasOffline && (await rnOutbox.count()) > 0))
   window.addEventListener('rn-data-online', later(1500, 'back online'))
   window.addEventListener('online', later(2500, 'online'))
-  const opened = later(4000, 'opened', async () => await rnOutbox.count() > 0)
+  const opened = later(4000, 'opened', async () => (await rnOutbox.count()) > 0)
   if (document.readyState === 'complete') opened()
   else window.addEventListener('load', opened)
 }

@@ -8,7 +8,14 @@ export { rnOutboxDrain, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type Sent
 export { RN_DATA, type Ledger } from './ledger.ts'
 export { afterSending, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {
-  rnOutbox, type DocumentsLabel, type HeldDocuments, type HeldVisit, type Job, type OutboxSummary, type Settled, type VisitLabel,
+  rnOutbox,
+  type DocumentsLabel,
+  type HeldDocuments,
+  type HeldVisit,
+  type Job,
+  type OutboxSummary,
+  type Settled,
+  type VisitLabel,
 } from './outbox.ts'
 export { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'

@@ -14,7 +14,7 @@ export const RN_DATA = {
   /** Nothing answers just now. */
   wasOffline: false,
   slowest: { what: null as string | null, ms: 0 },
-  byTable: {} as Record<string, { n: number, ms: number, failed: number }>,
+  byTable: {} as Record<string, { n: number; ms: number; failed: number }>,
 
   note(what: string, ms: number, outcome: Outcome): void {
     const failed = outcome === 'ok' ? 0 : 1
@@ -22,7 +22,7 @@ export const RN_DATA = {
     RN_DATA.ms += ms
     RN_DATA.failed += failed
     if (ms > RN_DATA.slowest.ms) RN_DATA.slowest = { what, ms: Math.round(ms) }
-    const row = RN_DATA.byTable[what] ??= { n: 0, ms: 0, failed: 0 }
+    const row = (RN_DATA.byTable[what] ??= { n: 0, ms: 0, failed: 0 })
     row.n += 1
     row.ms += ms
     row.failed += failed
@@ -38,7 +38,13 @@ export const RN_DATA = {
       showing_data_as_old_as: RN_DATA.staleAt === null ? null : new Date(RN_DATA.staleAt).toISOString(),
       slowest: RN_DATA.slowest,
       by_table: Object.entries(RN_DATA.byTable)
-        .map(([what, { n, ms, failed }]) => ({ what, calls: n, total_ms: Math.round(ms), avg_ms: Math.round(ms / n), failed }))
+        .map(([what, { n, ms, failed }]) => ({
+          what,
+          calls: n,
+          total_ms: Math.round(ms),
+          avg_ms: Math.round(ms / n),
+          failed,
+        }))
         .sort((a, b) => b.total_ms - a.total_ms),
     }
   },

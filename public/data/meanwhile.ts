@@ -21,9 +21,16 @@ export interface KnownCall {
   shelf?: ShelfChange[]
 }
 
-interface ShelfChange { part_no: string, par?: number | null, active?: boolean }
+interface ShelfChange {
+  part_no: string
+  par?: number | null
+  active?: boolean
+}
 
-export interface Stand { head: Fields, rows: Fields[] }
+export interface Stand {
+  head: Fields
+  rows: Fields[]
+}
 
 /** What sheets change of a call's head. The rest says how it stands, and goes with the later save. */
 const typed = ['visit_date', 'week_ending', 'notes']
@@ -39,7 +46,7 @@ const isKnown = (there: unknown, known: unknown) => maybe(known).some(one => isS
 /** Of each figure the one that was changed here, else the one that stands. Where it was changed there, too, `late` leaves it. */
 function fieldsOf(own: Fields, stands: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields {
   const isOwn = (name: string) => !isSame(own[name], known[name]) && !(late && !isKnown(stands[name], known[name]))
-  return Object.fromEntries(names.map(name => [name, isOwn(name) ? own[name] : stands[name] ?? null]))
+  return Object.fromEntries(names.map(name => [name, isOwn(name) ? own[name] : (stands[name] ?? null)]))
 }
 
 const withFill = (row: Fields): Fields => {
@@ -70,7 +77,9 @@ function rowsOf(own: Fields[], stands: Fields[], known: Fields[], late: boolean)
 export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = false): VisitJob {
   const was = job.known ?? known
   return {
-    ...job, known, head: { ...job.head, ...fieldsOf(job.head, stands.head, was.head, late, late ? [...typed, ...state] : typed) },
+    ...job,
+    known,
+    head: { ...job.head, ...fieldsOf(job.head, stands.head, was.head, late, late ? [...typed, ...state] : typed) },
     rows: rowsOf(job.rows, stands.rows, was.rows, late) as VisitJob['rows'],
   }
 }
@@ -78,11 +87,20 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
 /** What is known of a call once a job was sent and nothing has answered. */
 export function afterSending({ head, rows, known }: VisitJob): KnownCall {
   const doubt = (now: Fields, was: Fields | undefined, names = Object.keys(now)) =>
-    Object.fromEntries(names.map(name => [name, was && isSame(now[name], was[name]) ? was[name] : [...new Set([...maybe(was?.[name]), now[name]])]]))
+    Object.fromEntries(
+      names.map(name => [
+        name,
+        was && isSame(now[name], was[name]) ? was[name] : [...new Set([...maybe(was?.[name]), now[name]])],
+      ]),
+    )
   const gone = known?.rows.filter(was => !partOf(rows, was)) ?? []
   return {
-    at: null, head: doubt(head, known?.head, typed),
-    rows: [...rows.map(row => ({ ...doubt(row, known && partOf(known.rows, row)), id: row.id, part_no: row.part_no })), ...gone],
+    at: null,
+    head: doubt(head, known?.head, typed),
+    rows: [
+      ...rows.map(row => ({ ...doubt(row, known && partOf(known.rows, row)), id: row.id, part_no: row.part_no })),
+      ...gone,
+    ],
   }
 }
 
@@ -112,4 +130,5 @@ export function withShelf(job: VisitJob, held: VisitJob): VisitJob {
 }
 
 /** A count that is held for the same call, from another sheet perhaps, goes along with the next save. */
-export const withHeld = (job: VisitJob, held: VisitJob): VisitJob => laidOnto(withShelf(job, held), held, afterSending(held))
+export const withHeld = (job: VisitJob, held: VisitJob): VisitJob =>
+  laidOnto(withShelf(job, held), held, afterSending(held))

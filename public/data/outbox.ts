@@ -12,20 +12,37 @@ interface JobState {
   lastError: string | null
 }
 
-export interface VisitLabel { account: string, visit_date: string, lines: number, visit_id: string }
-export interface DocumentsLabel { account: string, account_id: string, visit_date: string, docs: number, visit_id: string }
+export interface VisitLabel {
+  account: string
+  visit_date: string
+  lines: number
+  visit_id: string
+}
+export interface DocumentsLabel {
+  account: string
+  account_id: string
+  visit_date: string
+  docs: number
+  visit_id: string
+}
 
-export type HeldVisit = JobState & { kind: 'visit-save', label: VisitLabel, payload: VisitJob }
-export type HeldDocuments = JobState & { kind: 'invoice', label: DocumentsLabel, payload: DocumentsJob }
+export type HeldVisit = JobState & { kind: 'visit-save'; label: VisitLabel; payload: VisitJob }
+export type HeldDocuments = JobState & { kind: 'invoice'; label: DocumentsLabel; payload: DocumentsJob }
 export type Job = HeldVisit | HeldDocuments
 
-export interface OutboxSummary { held: number, oldest: number | null, failed: number, docs: number }
+export interface OutboxSummary {
+  held: number
+  oldest: number | null
+  failed: number
+  docs: number
+}
 
 const patience = 3
 
 // Every page of the device says what is held, so every page hears of a change.
 let pages: BroadcastChannel | undefined
-const say = (elsewhere: boolean) => window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere } }))
+const say = (elsewhere: boolean) =>
+  window.dispatchEvent(new CustomEvent('rn-outbox-changed', { detail: { elsewhere } }))
 
 function changed(what: 'held' | 'settled'): void {
   say(false)
@@ -58,10 +75,23 @@ async function settle(sent: Job, next: (stored: Job) => Job | null): Promise<Set
 
 export const rnOutbox = {
   /** Answers the new job, or nothing when the device did not take it: then nothing is held. */
-  add<K extends Job['kind']>(kind: K, label: Extract<Job, { kind: K }>['label'], payload: Extract<Job, { kind: K }>['payload']): Promise<Job | undefined> {
-    return rnOutbox.update({ id: crypto.randomUUID(), at: Date.now(), kind, label, payload, status: 'held', attempts: 0, lastError: null } as Job)
+  add<K extends Job['kind']>(
+    kind: K,
+    label: Extract<Job, { kind: K }>['label'],
+    payload: Extract<Job, { kind: K }>['payload'],
+  ): Promise<Job | undefined> {
+    return rnOutbox.update({
+      id: crypto.randomUUID(),
+      at: Date.now(),
+      kind,
+      label,
+      payload,
+      status: 'held',
+      attempts: 0,
+      lastError: null,
+    } as Job)
   },
-  all: async (): Promise<Job[]> => await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll()) ?? [],
+  all: async (): Promise<Job[]> => (await rnTx<Job[]>('outbox', 'readonly', store => store.index('at').getAll())) ?? [],
   get: (id: string) => rnTx<Job | undefined>('outbox', 'readonly', store => store.get(id)),
   /** Answers the job, or nothing when the device did not take it. */
   async update(job: Job): Promise<Job | undefined> {
@@ -74,7 +104,7 @@ export const rnOutbox = {
     await rnTx('outbox', 'readwrite', store => store.delete(id))
     changed('settled')
   },
-  count: async () => await rnTx('outbox', 'readonly', store => store.count()) ?? 0,
+  count: async () => (await rnTx('outbox', 'readonly', store => store.count())) ?? 0,
   async summary(): Promise<OutboxSummary> {
     const jobs = await rnOutbox.all()
     return {
@@ -85,12 +115,13 @@ export const rnOutbox = {
     }
   },
   /** Takes a sent job off, or puts a newer state of it in its place. */
-  sent: (job: Job, newer?: VisitJob) => settle(job, stored => (newer ? { ...stored, payload: newer } as Job : null)),
+  sent: (job: Job, newer?: VisitJob) => settle(job, stored => (newer ? ({ ...stored, payload: newer } as Job) : null)),
   /** Counts a refusal against a job; the third sets it aside for a person to look at. */
-  refused: (job: Job, message: string) => settle(job, stored => {
-    const attempts = stored.attempts + 1
-    return { ...stored, attempts, lastError: message, status: attempts >= patience ? 'failed' : 'held' }
-  }),
+  refused: (job: Job, message: string) =>
+    settle(job, stored => {
+      const attempts = stored.attempts + 1
+      return { ...stored, attempts, lastError: message, status: attempts >= patience ? 'failed' : 'held' }
+    }),
 }
 
 /** `heldElsewhere` hears when another page has left work on the device. */

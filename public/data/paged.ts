@@ -1,17 +1,29 @@
 // What is too much for one request. An answer holds at most 1000 rows and does not say that it stopped: whatever grows is read in pages.
 
-export interface ReadError { message: string, code?: string, details?: string | null, hint?: string | null }
+export interface ReadError {
+  message: string
+  code?: string
+  details?: string | null
+  hint?: string | null
+}
 
 /** What the error of a request reads that nothing answered. */
 export const NO_SIGNAL = 'No signal'
 
 /** What an answer says of itself. A read has three outcomes, and "none" is only one of them. */
-export interface Reading { error: { message: string } | null, statusText: string }
+export interface Reading {
+  error: { message: string } | null
+  statusText: string
+}
 
 /** Whether the backend has just said so. The device's copy may be drawn and worked on, but nothing is decided by it. */
 export const isLive = ({ error, statusText }: Reading): boolean => !error && statusText !== 'cached'
 
-interface Answer<Row> { data: Row[] | null, error: ReadError | null, statusText: string }
+interface Answer<Row> {
+  data: Row[] | null
+  error: ReadError | null
+  statusText: string
+}
 
 interface PagedQuery<Row> extends PromiseLike<Answer<Row>> {
   order(column: string, options?: { ascending?: boolean }): PagedQuery<Row>
@@ -23,9 +35,12 @@ type RowOf<Query> = Query extends PromiseLike<{ data: (infer Row)[] | null }> ? 
 const pageSize = 1000
 
 /** Every row of a query that `make` builds anew for each page. Never throws: a failed page ends the read with its error. */
-export async function rnFetchAll<Query extends PromiseLike<{ data: unknown[] | null, error: ReadError | null, statusText: string }>>(
-  make: () => Query, key: string | string[] = 'id',
-): Promise<{ data: RowOf<Query>[], error: ReadError | null, statusText: string }> {
+export async function rnFetchAll<
+  Query extends PromiseLike<{ data: unknown[] | null; error: ReadError | null; statusText: string }>,
+>(
+  make: () => Query,
+  key: string | string[] = 'id',
+): Promise<{ data: RowOf<Query>[]; error: ReadError | null; statusText: string }> {
   const rows: RowOf<Query>[] = []
   // One page out of the device's copy makes the whole reading one.
   let statusText = ''
@@ -51,7 +66,8 @@ export const lots = <T>(list: T[], size = 150): T[][] =>
 
 /** Every row for these ids, in as many requests as their number needs; the order within each holds. */
 export async function forIds<Row, Answer extends Reading & { data: Row[] }>(
-  ids: string[], read: (some: string[]) => Promise<Answer>,
+  ids: string[],
+  read: (some: string[]) => Promise<Answer>,
 ): Promise<Reading & { data: Answer['data'] }> {
   const answers = await Promise.all(lots(ids).map(read))
   const error = answers.find(answer => answer.error)?.error ?? null

@@ -12,7 +12,7 @@ export interface VisitJob {
   /** No save of the call was ever answered: nobody but this device can know of it. */
   born?: boolean
   /** What an unanswered save may have left on file, before its call took the id of one already held. */
-  strays?: { id: string, updated_at: string }[]
+  strays?: { id: string; updated_at: string }[]
   /** The call as its sheet had it. What is the same as then leaves what others have made of it; without this the call is written whole. */
   known?: KnownCall
   /** It was held: by now a later save may have changed the same figures. */
@@ -22,9 +22,15 @@ export interface VisitJob {
 export interface HeldDocument {
   head: Insert<'rn_invoices'> & { id: string }
   lines: Insert<'rn_invoice_lines'>[]
-  ink: { signature?: string, signed_on_paper?: boolean, signed_at: string, received_by: string | null } | null
+  ink: { signature?: string; signed_on_paper?: boolean; signed_at: string; received_by: string | null } | null
   payment: (Insert<'rn_payments'> & { id: string }) | null
-  submit: { status: 'signed', delivered_at: string, delivered_by: string | null, doc_date: string, week_ending?: string } | null
+  submit: {
+    status: 'signed'
+    delivered_at: string
+    delivered_by: string | null
+    doc_date: string
+    week_ending?: string
+  } | null
 }
 
 export interface DocumentsJob {
@@ -37,26 +43,41 @@ export interface DocumentsJob {
   pay?: string | null
 }
 
-export interface NoAnswer { offline: true, ok?: undefined }
+export interface NoAnswer {
+  offline: true
+  ok?: undefined
+}
 /** `status` tells a lost login from a refusal. */
-export interface Refused { ok: false, error: string, where?: string, status: number, offline?: undefined }
+export interface Refused {
+  ok: false
+  error: string
+  where?: string
+  status: number
+  offline?: undefined
+}
 /** `saved`: the call is on file all the same, without what was refused. */
-export interface VisitRefused extends Refused { saved?: Row<'rn_visits'> }
+export interface VisitRefused extends Refused {
+  saved?: Row<'rn_visits'>
+}
 export interface VisitSent {
   ok: true
   /** The call as it stands. */
   saved: Row<'rn_visits'>
   /** Somebody else had saved the call since it was opened: what stands is more than its sheet shows. */
   merged: boolean
-  shelf: { id: string, part_no: string }[]
+  shelf: { id: string; part_no: string }[]
   offline?: undefined
 }
-export type DocumentsSent = { ok: true, numbers: string[], firstId: string | null, offline?: undefined }
+export type DocumentsSent = { ok: true; numbers: string[]; firstId: string | null; offline?: undefined }
 
 /** Ends a send from within a step. */
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
 
-interface Answer { error: { message: string, code?: string } | null, status: number, statusText: string }
+interface Answer {
+  error: { message: string; code?: string } | null
+  status: number
+  statusText: string
+}
 
 /** The id exists: the row landed before, from another page or with an answer that got lost. */
 const landed = ({ error }: Answer) => error?.code === '23505'
@@ -69,7 +90,8 @@ async function step<A extends Answer>(request: PromiseLike<A>, where?: string): 
   return answer
 }
 
-const refusal = ({ error, status }: Answer, where = '') => stopped({ ok: false, where, error: error?.message ?? '', status })
+const refusal = ({ error, status }: Answer, where = '') =>
+  stopped({ ok: false, where, error: error?.message ?? '', status })
 
 /** A new row with an id of the device's making: that it exists already is as good as writing it. */
 async function insert<A extends Answer>(request: PromiseLike<A>, where: string): Promise<A> {
@@ -87,15 +109,25 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
   }
 }
 
-interface CallSaved { visit: VisitSent['saved'], newer: Row<'rn_visit_lines'>[] | null }
-interface CallMerged extends CallSaved { merged: boolean }
+interface CallSaved {
+  visit: VisitSent['saved']
+  newer: Row<'rn_visit_lines'>[] | null
+}
+interface CallMerged extends CallSaved {
+  merged: boolean
+}
 
 /** At once, or something of an older save that is still on its way could land among the lines of this one. */
 async function saveCall(client: Client, { head, rows, known }: VisitJob): Promise<CallSaved> {
   const gone = known?.rows.map(({ id }) => String(id)).filter(id => !rows.some(row => row.id === id))
-  const { data } = await step(client.rpc('rn_visit_save', {
-    p_visit: head, p_lines: rows, ...known && { p_seen: known.at ?? '-infinity', p_gone: gone },
-  }), 'Failed: ')
+  const { data } = await step(
+    client.rpc('rn_visit_save', {
+      p_visit: head,
+      p_lines: rows,
+      ...(known && { p_seen: known.at ?? '-infinity', p_gone: gone }),
+    }),
+    'Failed: ',
+  )
   return data as unknown as CallSaved
 }
 
@@ -124,28 +156,45 @@ export async function sendVisit(client: Client, job: VisitJob): Promise<VisitSen
 }
 
 /** What the call changes beside itself. */
-async function sendRest(client: Client, job: VisitJob, { visit: saved, newer, merged }: CallMerged): Promise<VisitSent> {
+async function sendRest(
+  client: Client,
+  job: VisitJob,
+  { visit: saved, newer, merged }: CallMerged,
+): Promise<VisitSent> {
   const { parRows, newShelfRows, strays = [] } = job
   // Only as it was left: a rep may have found it and worked on.
-  for (const { id, updated_at } of strays) await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
+  for (const { id, updated_at } of strays)
+    await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   if (newer) return { ok: true, saved, merged, shelf: [] }
-  if (parRows.length) await step(client.from('rn_account_products').upsert(parRows), 'Visit saved, but the stock level changes failed: ')
+  if (parRows.length)
+    await step(client.from('rn_account_products').upsert(parRows), 'Visit saved, but the stock level changes failed: ')
   let shelf: VisitSent['shelf'] = []
   if (newShelfRows?.length) {
     const joined = await step(
-      client.from('rn_account_products').upsert(newShelfRows, { onConflict: 'account_id,part_no' }).select('id, part_no'),
-      'Visit saved, but the new product could not join the account’s list: ')
+      client
+        .from('rn_account_products')
+        .upsert(newShelfRows, { onConflict: 'account_id,part_no' })
+        .select('id, part_no'),
+      'Visit saved, but the new product could not join the account’s list: ',
+    )
     shelf = joined.data ?? []
   }
   return { ok: true, saved, merged, shelf }
 }
 
-const nameOf = (kind: string | null | undefined) => (kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice')
+const nameOf = (kind: string | null | undefined) =>
+  kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice'
 
 const asked = 'id, status, signature, signed_on_paper, signed_at, document_no'
-type Standing = Pick<Row<'rn_invoices'>, 'id' | 'status' | 'signature' | 'signed_on_paper' | 'signed_at' | 'document_no'>
+type Standing = Pick<
+  Row<'rn_invoices'>,
+  'id' | 'status' | 'signature' | 'signed_on_paper' | 'signed_at' | 'document_no'
+>
 
-export async function sendDocuments(client: Client, { docs = [] }: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> {
+export async function sendDocuments(
+  client: Client,
+  { docs = [] }: DocumentsJob,
+): Promise<DocumentsSent | NoAnswer | Refused> {
   const sent = await outcomeOf<DocumentsSent>(async () => {
     const numbers: string[] = []
     for (const doc of docs) numbers.push((await sendDocument(client, doc)).document_no ?? '')
@@ -161,16 +210,22 @@ async function sendDocument(client: Client, { head, lines, ink, payment, submit 
   const name = nameOf(head.kind)
   const table = () => client.from('rn_invoices')
   const stands = async () => (await step(table().select(asked).eq('id', head.id).maybeSingle(), '')).data
-  let doc = await stands() ?? await raise()
+  let doc = (await stands()) ?? (await raise())
 
-  const { count } = await step(client.from('rn_invoice_lines').select('id', { count: 'exact', head: true }).eq('invoice_id', head.id))
-  if (!count && lines.length) await insert(client.from('rn_invoice_lines').insert(lines), `the lines of ${name} were refused: `)
+  const { count } = await step(
+    client.from('rn_invoice_lines').select('id', { count: 'exact', head: true }).eq('invoice_id', head.id),
+  )
+  if (!count && lines.length)
+    await insert(client.from('rn_invoice_lines').insert(lines), `the lines of ${name} were refused: `)
 
   const move = async (change: Partial<Insert<'rn_invoices'>>, from: string[], where: string) => {
     if (!from.includes(doc.status)) return
-    const moved = await step(table().update(change).eq('id', head.id).in('status', from).select(asked).maybeSingle(), where)
+    const moved = await step(
+      table().update(change).eq('id', head.id).in('status', from).select(asked).maybeSingle(),
+      where,
+    )
     // No row: it moved before, perhaps by this very request, which browsers repeat when a connection breaks.
-    doc = moved.data ?? await stands() ?? doc
+    doc = moved.data ?? (await stands()) ?? doc
   }
   const inked = () => !!doc.signature || doc.signed_on_paper
 
@@ -182,7 +237,10 @@ async function sendDocument(client: Client, { head, lines, ink, payment, submit 
   const signs = ink && !inked() && doc.status !== 'void'
   const refusedMoney = `the payment on ${name} was refused: `
   const payments = () => client.from('rn_payments')
-  const paid = payment && (await step(payments().select('id').or(`id.eq.${payment.id},invoice_id.eq.${head.id}`).order('created_at'))).data?.[0]
+  const paid =
+    payment &&
+    (await step(payments().select('id').or(`id.eq.${payment.id},invoice_id.eq.${head.id}`).order('created_at')))
+      .data?.[0]
   if (signs && paid) {
     const { method, amount, reference = null, notes = null } = payment
     await step(payments().update({ method, amount, reference, notes }).eq('id', paid.id), refusedMoney)
@@ -199,7 +257,7 @@ async function sendDocument(client: Client, { head, lines, ink, payment, submit 
   async function raise(): Promise<Standing> {
     const where = `${name} was refused: `
     const made = await insert(table().insert(head).select(asked).single(), where)
-    const raised = made.data ?? await stands()
+    const raised = made.data ?? (await stands())
     if (!raised) throw refusal(made, where)
     return raised
   }
@@ -212,7 +270,8 @@ async function rememberSigners(client: Client, docs: HeldDocument[]): Promise<vo
   if (!first || !names.length) return
   try {
     const roster = await rnLoadSigners(client, first.head.account_id)
-    for (const name of names) await rnRememberSigner(client, roster, first.head.account_id, first.head.distributor_id, name)
+    for (const name of names)
+      await rnRememberSigner(client, roster, first.head.account_id, first.head.distributor_id, name)
   } catch {
     // The next signature offers the name again.
   }

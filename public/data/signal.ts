@@ -29,7 +29,9 @@ let rnProbeBase = ''
 let rnProbeTimer: number | null = null
 let rnProbing = false
 
-export const rnTrustStoredLogin = (): void => { rnAuthStuckUntil = Date.now() + RN_OFFLINE_HOLD }
+export const rnTrustStoredLogin = (): void => {
+  rnAuthStuckUntil = Date.now() + RN_OFFLINE_HOLD
+}
 
 /** From here on a fresh login is worth waiting for again. */
 export function rnExpectLogin(): void {
@@ -41,7 +43,9 @@ export function rnExpectLogin(): void {
 export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
   if (rnUnrenewed > 1) return null
   let giveUp = () => {}
-  const none = new Promise<null>(done => { giveUp = () => done(null) })
+  const none = new Promise<null>(done => {
+    giveUp = () => done(null)
+  })
   const timer = setTimeout(giveUp, RN_LOGIN_WAIT)
   rnLoginWaits.add(giveUp)
   try {
@@ -52,7 +56,11 @@ export async function rnLoginOrNull<T>(asking: Promise<T>): Promise<T | null> {
   }
 }
 
-export interface OfflineDetail { what: string, served: boolean, at: number | null }
+export interface OfflineDetail {
+  what: string
+  served: boolean
+  at: number | null
+}
 
 export function rnSayOffline(detail: OfflineDetail): void {
   RN_DATA.wasOffline = true
@@ -138,7 +146,8 @@ export async function rnLeashedFetch(input: RequestInfo | URL, { ...init }: Requ
   if (input instanceof Request) init.signal ??= input.signal
   const address = input instanceof Request ? input.url : String(input)
   rnProbeBase ||= originOf(address)
-  if (address.includes('/auth/v1/token') && address.includes('refresh_token')) return rnHeard(await renewLogin(input, init))
+  if (address.includes('/auth/v1/token') && address.includes('refresh_token'))
+    return rnHeard(await renewLogin(input, init))
   if (address.includes('/auth/v1/') || address.includes('/functions/v1/')) return patiently(input, init, false)
   const method = (init.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
   const reads = method === 'GET' || method === 'HEAD'
@@ -168,10 +177,16 @@ async function renewLogin(input: RequestInfo | URL, init: RequestInit): Promise<
   }
 }
 
-async function whileOffline(address: string, input: RequestInfo | URL, init: RequestInit, reads: boolean): Promise<Response> {
+async function whileOffline(
+  address: string,
+  input: RequestInfo | URL,
+  init: RequestInit,
+  reads: boolean,
+): Promise<Response> {
   rnProbeSoon(address)
   // One wait is enough: the reads after it go to the copy at once. A write is never turned away.
-  if (reads && Date.now() - rnCutOffAt < RN_OFFLINE_HOLD) throw new DOMException('Nothing answers just now.', 'AbortError')
+  if (reads && Date.now() - rnCutOffAt < RN_OFFLINE_HOLD)
+    throw new DOMException('Nothing answers just now.', 'AbortError')
   let response: Response
   try {
     response = await (reads ? within(RN_OFFLINE_MS, input, init) : patiently(input, init, false))
@@ -222,7 +237,11 @@ export async function rnProbe(): Promise<void> {
   const asked = Date.now()
   try {
     // Any answer counts, also one that the browser would not let a page read.
-    await within(probeLimit, `${rnProbeBase}/auth/v1/health`, { cache: 'no-store', mode: 'no-cors', credentials: 'omit' })
+    await within(probeLimit, `${rnProbeBase}/auth/v1/health`, {
+      cache: 'no-store',
+      mode: 'no-cors',
+      credentials: 'omit',
+    })
     rnProbing = false
     rnBackOnline()
   } catch {
@@ -240,5 +259,7 @@ function probeNow(): void {
 
 export function setUpSignal(): void {
   window.addEventListener('online', probeNow)
-  document.addEventListener('visibilitychange', () => { if (document.visibilityState === 'visible') probeNow() })
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'visible') probeNow()
+  })
 }

@@ -5,5 +5,6 @@ import type { Database } from './database.ts'
 export type Client = SupabaseClient<Database>
 
 type Public = Database['public']
-export type Row<Name extends keyof (Public['Tables'] & Public['Views'])> = (Public['Tables'] & Public['Views'])[Name]['Row']
+export type Row<Name extends keyof (Public['Tables'] & Public['Views'])> = (Public['Tables'] &
+  Public['Views'])[Name]['Row']
 export type Insert<Name extends keyof Public['Tables']> = Public['Tables'][Name]['Insert']

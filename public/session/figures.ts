@@ -1,5 +1,5 @@
 // Days, money, quantities and a lost signal as dialogs and pages write them.
-import { rnMidday } from './dates.ts'
+import { rnMidday } from './dates/dates.ts'
 
 export const noSignal = 'No signal. Try again when you are back in signal.'
 

@@ -1,5 +1,5 @@
-import { setUpKeypad } from './keypad.ts'
-import { setUpUndo } from './undo.ts'
+import { setUpKeypad } from './keypad/keypad.ts'
+import { setUpUndo } from './nav/undo.ts'
 
 export {
   rnParam,
@@ -9,7 +9,7 @@ export {
   rnReturnUrl,
   rnTakeArrivalMessage,
   rnViewUrl,
-} from './address.ts'
+} from './nav/address.ts'
 export {
   RN_CANON,
   RN_CANON_LOOSE,
@@ -23,8 +23,8 @@ export {
   rnLoadCanon,
   type CanonRow,
   type PartLayers,
-} from './canon.ts'
-export { rnCaseChips, roundToCase } from './cases.ts'
+} from './parts/canon.ts'
+export { rnCaseChips, roundToCase } from './parts/cases.ts'
 export {
   FREQ_STEPS,
   RN_DAYS,
@@ -46,7 +46,7 @@ export {
   rnToday,
   rnWeekEndName,
   rnWeekEndsOn,
-} from './dates.ts'
+} from './dates/dates.ts'
 export {
   RN_INTERNAL,
   rnCompleted,
@@ -57,9 +57,9 @@ export {
   rnKindLabel,
   rnKindWord,
   rnVoid,
-} from './documents.ts'
-export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './eml.ts'
-export { rnEyes } from './eyes.ts'
+} from './documents/documents.ts'
+export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './mail/eml.ts'
+export { rnEyes } from './login/eyes.ts'
 export { exactly, tidy, toCents, usDay, weekDay } from './figures.ts'
 export {
   RN_RECOVERY_LINK,
@@ -70,10 +70,10 @@ export {
   rnSignOut,
   type Guard,
   type Profile,
-} from './guard.ts'
-export { rnKeepInView } from './keep-in-view.ts'
-export { rnKeypad } from './keypad.ts'
-export { isNoted, isTyped, markClean, mayCancel, mayDiscard } from './leaving.ts'
+} from './login/guard.ts'
+export { rnKeepInView } from './keypad/keep-in-view.ts'
+export { rnKeypad } from './keypad/keypad.ts'
+export { isNoted, isTyped, markClean, mayCancel, mayDiscard } from './dialogs/leaving.ts'
 export {
   callAdmin,
   isOther,
@@ -84,22 +84,22 @@ export {
   type AdminAnswer,
   type AdminRequest,
   type GrantableRole,
-} from './logins.ts'
-export { rnMailDesk, rnMailDialog, type MailOptions } from './mail.ts'
-export { byKit, containsOf, kitChanges, parseContains, type Component, type KitRow } from './kits.ts'
-export { closeModal, openModal } from './modal.ts'
+} from './login/logins.ts'
+export { rnMailDesk, rnMailDialog, type MailOptions } from './mail/mail.ts'
+export { byKit, containsOf, kitChanges, parseContains, type Component, type KitRow } from './parts/kits.ts'
+export { closeModal, openModal } from './dialogs/modal.ts'
 export { norm } from './names.ts'
-export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav.ts'
-export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './notice.ts'
-export { openDialog } from './overlay.ts'
-export { rnSignPad, type SignPad } from './pad.ts'
+export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav/nav.ts'
+export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './dialogs/notice.ts'
+export { openDialog } from './dialogs/overlay.ts'
+export { rnSignPad, type SignPad } from './documents/pad.ts'
 export {
   rnRecordPayment,
   rnRoaDialog,
   rnUnansweredPayment,
   type PaymentOptions,
   type PaymentResult,
-} from './payment.ts'
+} from './documents/payment.ts'
 export {
   RN_PERIODS_BEGAN,
   RN_SHEETS,
@@ -109,7 +109,7 @@ export {
   rnPeriodLabel,
   rnPeriodStep,
   type CheckinPeriod,
-} from './periods.ts'
+} from './dates/periods.ts'
 export {
   daysFrom,
   RN_REPEAT_WORDS,
@@ -117,7 +117,7 @@ export {
   rnNoticeCovers,
   rnRepeatWords,
   type ManagerGroup,
-} from './repeats.ts'
+} from './dates/repeats.ts'
 export {
   RN_ROLE_LABEL,
   rnCanWork,
@@ -127,9 +127,9 @@ export {
   rnPot,
   rnRepsTerritory,
   rnRoleLabel,
-} from './roles.ts'
-export { rnShortPick, type ShortPick } from './short-pick.ts'
-export { rnSignerChips } from './signer-chips.ts'
+} from './login/roles.ts'
+export { rnShortPick, type ShortPick } from './documents/short-pick.ts'
+export { rnSignerChips } from './documents/signer-chips.ts'
 export {
   RN_REQ_WORDS,
   rnEditSpecialOrder,
@@ -138,11 +138,11 @@ export {
   type OpenOrder,
   type Raised,
   type SpecialOrderRequest,
-} from './special-orders.ts'
-export { rnTabs } from './tabs.ts'
-export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } from './undo.ts'
-export { rnVisitDateCheck, type VisitDateVerdict } from './visit-date.ts'
-export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } from './warehouse-mail.ts'
+} from './documents/special-orders.ts'
+export { rnTabs } from './nav/tabs.ts'
+export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } from './nav/undo.ts'
+export { rnVisitDateCheck, type VisitDateVerdict } from './dates/visit-date.ts'
+export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } from './mail/warehouse.ts'
 export {
   dressed,
   loadXlsx,
@@ -152,7 +152,7 @@ export {
   saveWorkbook,
   type Cell,
   type NewSheet,
-} from './workbook.ts'
+} from './workbook/workbook.ts'
 
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') {

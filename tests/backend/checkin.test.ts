@@ -7,7 +7,7 @@ import type { PeriodReading } from '../../public/checkin/period/reading.ts'
 import { sliceFor, sliceWeek } from '../../public/checkin/period/slices.ts'
 import { adpOf, cashOf, roasOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
-import { rnAddDays } from '../../public/session/dates.ts'
+import { rnAddDays } from '../../public/session/dates/dates.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
 

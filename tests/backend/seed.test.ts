@@ -1,6 +1,6 @@
 // The demonstration distributor, looked at as somebody would who runs one.
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { parseContains, type Component } from '../../public/session/kits.ts'
+import { parseContains, type Component } from '../../public/session/parts/kits.ts'
 import { testBackend, type TestBackend } from './kit.ts'
 
 let backend: TestBackend

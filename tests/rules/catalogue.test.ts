@@ -3,14 +3,14 @@ import { filtered } from '../../public/catalog/list/filter.ts'
 import { currentRow, inBox, priceFor, rowsFor, type Price } from '../../public/catalog/prices.ts'
 import type { Product } from '../../public/catalog/state.ts'
 import type { Client } from '../../public/data/index.ts'
-import type * as Canon from '../../public/session/canon.ts'
-import { rnCaseChips, roundToCase } from '../../public/session/cases.ts'
+import type * as Canon from '../../public/session/parts/canon.ts'
+import { rnCaseChips, roundToCase } from '../../public/session/parts/cases.ts'
 
 describe('a written part number', () => {
   let canon: typeof Canon
   beforeEach(async () => {
     vi.resetModules()
-    canon = await import('../../public/session/canon.ts')
+    canon = await import('../../public/session/parts/canon.ts')
   })
 
   const catalogue = (...parts: [part_no: string, part_short?: string][]) =>

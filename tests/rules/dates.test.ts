@@ -12,8 +12,8 @@ import {
   rnSnapWeekEnd,
   rnToday,
   rnWeekEndName,
-} from '../../public/session/dates.ts'
-import { rnVisitDateCheck } from '../../public/session/visit-date.ts'
+} from '../../public/session/dates/dates.ts'
+import { rnVisitDateCheck } from '../../public/session/dates/visit-date.ts'
 
 process.env.TZ = 'America/Denver'
 afterEach(() => {

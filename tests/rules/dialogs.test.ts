@@ -6,10 +6,10 @@ import {
   rnFillMail,
   RN_VISIT_MAIL_DEFAULT,
   RN_VISIT_MAIL_FIELDS,
-} from '../../public/session/eml.ts'
+} from '../../public/session/mail/eml.ts'
 import { toCents } from '../../public/session/figures.ts'
-import { typeKey } from '../../public/session/keys.ts'
-import { rnManagerGroups, rnNoticeCovers, rnRepeatWords } from '../../public/session/repeats.ts'
+import { typeKey } from '../../public/session/keypad/keys.ts'
+import { rnManagerGroups, rnNoticeCovers, rnRepeatWords } from '../../public/session/dates/repeats.ts'
 import { rnCleanName, rnSignerNames } from '../../public/data/signers.ts'
 
 afterEach(() => {

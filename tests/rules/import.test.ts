@@ -6,7 +6,7 @@ import { columnsToWrite, componentRows, membershipRows, productRows } from '../.
 import { tabsOf } from '../../public/import/workbook/tabs.ts'
 import { ambiguousShorts } from '../../public/import/preview/warnings.ts'
 import type { Cell } from '../../public/session/index.ts'
-import { parseContains } from '../../public/session/kits.ts'
+import { parseContains } from '../../public/session/parts/kits.ts'
 
 type Tabs = Record<string, Cell[][]>
 

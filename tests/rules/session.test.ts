@@ -1,6 +1,6 @@
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Client } from '../../public/data/index.ts'
-import { rnReturnAddress } from '../../public/session/address.ts'
+import { rnReturnAddress } from '../../public/session/nav/address.ts'
 import {
   rnCompleted,
   rnInternalLabel,
@@ -8,7 +8,7 @@ import {
   rnKindLabel,
   rnKindWord,
   rnVoid,
-} from '../../public/session/documents.ts'
+} from '../../public/session/documents/documents.ts'
 import { isLive, rnFetchAll } from '../../public/data/paged.ts'
 import {
   RN_SHEETS_ERROR,
@@ -16,7 +16,7 @@ import {
   rnPeriodFor,
   rnPeriodLabel,
   rnPeriodStep,
-} from '../../public/session/periods.ts'
+} from '../../public/session/dates/periods.ts'
 import {
   rnCanWork,
   rnConfigured,
@@ -25,8 +25,8 @@ import {
   rnPot,
   rnRepsTerritory,
   rnRoleLabel,
-} from '../../public/session/roles.ts'
-import { rnTabs } from '../../public/session/tabs.ts'
+} from '../../public/session/login/roles.ts'
+import { rnTabs } from '../../public/session/nav/tabs.ts'
 
 test.each([
   ['admin', 'Super Admin', true, 'distributor', true, true],

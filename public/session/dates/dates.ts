@@ -1,0 +1,92 @@
+// Local calendar dates as text (YYYY-MM-DD), and the weeks that work is booked under.
+import type { Client } from '../../data/index.ts'
+
+export const RN_DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday']
+
+/** The weekday that closes the week, 0 for Sunday; Friday until the distributor's own is loaded. */
+export let RN_WEEK_END = 5
+/** Why it could not be read: what is booked by the week may then land in a week that is none. */
+export let RN_WEEK_END_ERROR: string | null = null
+
+const two = (n: number) => String(n).padStart(2, '0')
+
+export const rnIsoOf = (date: Date): string =>
+  `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+
+export const rnToday = (instant: Date | string | number = new Date()): string => rnIsoOf(new Date(instant))
+
+/** Midday keeps clear of the hours that daylight saving adds and takes. */
+export const rnMidday = (date: string): Date => new Date(`${date}T12:00:00`)
+
+export function rnAddDays(date: string, days: number): string {
+  const day = rnMidday(date)
+  day.setDate(day.getDate() + days)
+  return rnIsoOf(day)
+}
+
+export const rnDayAfter = (date: string): string => rnAddDays(date, 1)
+
+/** Whether the calendar has the day: 2026-02-30 reads as none. */
+export const rnIsRealDate = (date: string | null | undefined): boolean =>
+  !!date && /^\d{4}-\d\d-\d\d$/.test(date) && rnIsoOf(rnMidday(date)) === date
+
+export async function rnLoadWeekEnd(
+  client: Client | null | undefined,
+  distributorId: string | null | undefined,
+): Promise<number> {
+  if (!client || !distributorId) return RN_WEEK_END
+  try {
+    const { data, error } = await client
+      .from('rn_distributor_settings')
+      .select('week_ends_on')
+      .eq('distributor_id', distributorId)
+      .maybeSingle()
+    if (data && data.week_ends_on !== null) RN_WEEK_END = Number(data.week_ends_on)
+    RN_WEEK_END_ERROR = error?.message ?? null
+  } catch (cause) {
+    // No answer leaves the day as it was.
+    RN_WEEK_END_ERROR = String(cause)
+  }
+  return RN_WEEK_END
+}
+
+export function rnSetWeekEnd(day: number | string | null | undefined): number {
+  const n = day === null || day === undefined || day === '' ? NaN : Number(day)
+  if (n >= 0 && n <= 6) RN_WEEK_END = n
+  return RN_WEEK_END
+}
+
+export const rnWeekEndsOn = (): number => RN_WEEK_END
+export const rnWeekEndName = (): string => RN_DAYS[RN_WEEK_END]!
+
+/** Days since the last day that closed a week: 0 on such a day, 6 on the day before the next. */
+const sinceWeekEnd = (date: string): number => (rnMidday(date).getDay() - RN_WEEK_END + 7) % 7
+
+/** Back to the week ending just passed for the first days after it, else forward to the next. */
+const bookedWithin = (date: string, daysBack: number): string => {
+  const since = sinceWeekEnd(date)
+  return rnAddDays(date, since <= daysBack ? -since : 7 - since)
+}
+
+export const rnIsWeekEnd = (date: string | null | undefined): boolean => !!date && sinceWeekEnd(date) === 0
+
+/** The week-end day nearest to a typed date; what is no date comes back as it is. */
+export const rnSnapWeekEnd = (date: string): string =>
+  date && !Number.isNaN(sinceWeekEnd(date)) ? bookedWithin(date, 3) : date
+
+/** The week that work of this day is booked under: the two days after a week's end still belong to it. */
+export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, 2)
+
+/** The week that ends after today: whoever plans on its last day plans for the next one. */
+export function rnNextWeekEnd(today = rnToday()): string {
+  const end = rnPayWeek(today)
+  return end > today ? end : rnAddDays(end, 7)
+}
+
+export const rnLastWeekEnd = (from = rnToday()): string => bookedWithin(from, 6)
+
+/** The week that the check-in sheet opens on. */
+export const rnCheckinWeek = (from = rnToday()): string => bookedWithin(from, 3)
+
+/** How many weeks may lie between two calls, where that is offered at a press. */
+export const FREQ_STEPS = [1, 2, 3, 4, 6, 8, 12]

@@ -1,0 +1,100 @@
+// Pay periods: each runs from the day after one turned-in check-in sheet to the week ending of the next.
+import { rnFetchAll, type Client } from '../../data/index.ts'
+import { rnAddDays, rnDayAfter, rnIsRealDate } from './dates.ts'
+
+export interface SubmittedSheet {
+  territory_id: string
+  week_ending: string
+  submitted_at: string | null
+  submitted_by: string | null
+}
+
+export interface CheckinPeriod {
+  /** The week ending that closes the period; of the open one, the week ending asked about. */
+  end: string
+  /** Its first day. */
+  start: string
+  weeks: number
+  /** The week endings it covers, oldest first. */
+  list: string[]
+  open: boolean
+  startKnown: boolean
+}
+
+/** The distributor's turned-in sheets; null until they were first read. */
+export let RN_SHEETS: SubmittedSheet[] | null = null
+export let RN_PERIODS_BEGAN: string | null = null
+/** Why the sheets could not be read: without them every period looks open, so nothing may be closed on the strength of it. */
+export let RN_SHEETS_ERROR: string | null = null
+
+export async function rnLoadPeriods(
+  client: Client | null | undefined,
+  distributorId: string | null | undefined,
+): Promise<SubmittedSheet[]> {
+  if (!client || !distributorId) return RN_SHEETS ?? []
+  const [sheets, began] = await Promise.all([
+    rnFetchAll(() =>
+      client
+        .from('rn_week_checkins')
+        .select('territory_id, week_ending, submitted_at, submitted_by')
+        .eq('distributor_id', distributorId)
+        .not('submitted_at', 'is', null),
+    ),
+    client
+      .from('rn_distributor_settings')
+      .select('periods_began_on')
+      .eq('distributor_id', distributorId)
+      .maybeSingle()
+      .then(
+        answer => answer,
+        (cause: unknown) => ({ data: null, error: { message: String(cause) } }),
+      ),
+  ])
+  RN_SHEETS = sheets.error ? [] : sheets.data
+  // Without the day they began on, the first period would shrink to a week.
+  RN_SHEETS_ERROR = (sheets.error ?? began.error)?.message ?? null
+  RN_PERIODS_BEGAN = began.data?.periods_began_on ?? null
+  return RN_SHEETS
+}
+
+/** The days on which sheets were turned in, one territory's or everybody's. */
+const closes = (territoryId?: string | null): string[] =>
+  [
+    ...new Set(
+      (RN_SHEETS ?? [])
+        .filter(sheet => !territoryId || sheet.territory_id === territoryId)
+        .map(sheet => sheet.week_ending),
+    ),
+  ].sort()
+
+export function rnPeriodFor(weekEnding: string, territoryId?: string | null): CheckinPeriod {
+  const alone = { start: weekEnding, weeks: 1, list: [weekEnding], startKnown: false }
+  // Also what is no date, as an address may hold: there would be no end to the weeks before it.
+  if (!rnIsRealDate(weekEnding)) return { end: weekEnding, open: true, ...alone }
+  const closed = closes(territoryId)
+  const close = closed.find(day => day >= weekEnding)
+  const end = close ?? weekEnding
+  const open = !close
+  const before = closed.findLast(day => day < end)
+  const start = before ? rnDayAfter(before) : RN_PERIODS_BEGAN
+  if (!start || start > end) return { end, open, ...alone }
+  const list: string[] = []
+  for (let day = end; day >= start; day = rnAddDays(day, -7)) list.unshift(day)
+  return { end, start, weeks: list.length, list, open, startKnown: true }
+}
+
+/** The week ending to show next: the neighbouring close of any territory, else a week further. */
+export function rnPeriodStep(date: string, dir: number): string {
+  const closed = closes()
+  return (
+    (dir < 0 ? closed.findLast(day => day < date) : closed.find(day => day > date)) ?? rnAddDays(date, dir < 0 ? -7 : 7)
+  )
+}
+
+/** What stands before a period's end date. */
+export function rnPeriodLabel(period?: CheckinPeriod | null): string {
+  if (!period) return 'Week ending'
+  const words = period.weeks === 1 ? 'week ending' : `${period.weeks} weeks ending`
+  if (period.open) return `Open — ${words}`
+  return period.weeks === 1 ? 'Week ending' : words
+}

@@ -1,0 +1,72 @@
+// Which days a notice covers when it comes round again, and the territories that each sales manager posts for.
+import type { Row } from '../../data/index.ts'
+import { rnAddDays, rnIsoOf, rnMidday, rnToday } from './dates.ts'
+import { usDay } from '../figures.ts'
+
+type Event = Row<'rn_calendar_events'>
+type Repeating = Pick<Event, 'repeat' | 'repeat_until'>
+
+export const RN_REPEAT_WORDS: Record<string, string> = {
+  weekly: 'every week',
+  biweekly: 'every 2 weeks',
+  monthly: 'every month',
+}
+
+export function rnRepeatWords(notice: Repeating | null | undefined): string {
+  if (!notice?.repeat) return ''
+  return `${RN_REPEAT_WORDS[notice.repeat]}${notice.repeat_until ? ` until ${usDay(notice.repeat_until)}` : ''}`
+}
+
+export const daysFrom = (first: string, last: string): number =>
+  Math.round((rnMidday(last).getTime() - rnMidday(first).getTime()) / 86_400_000)
+
+/** The later occurrences that could reach this day, by their first days. */
+function startsBefore(day: string, first: string, repeat: string): string[] {
+  if (repeat !== 'monthly') {
+    const step = repeat === 'weekly' ? 7 : 14
+    return [rnAddDays(first, Math.floor(daysFrom(first, day) / step) * step)]
+  }
+  // Each month counts from the first day itself, so that the 31st comes back after a short month.
+  const [year, month] = day.split('-').map(Number) as [number, number]
+  return [month, month - 1].map(ending => {
+    const start = new Date(year, ending, 0, 12)
+    start.setDate(Math.min(start.getDate(), Number(first.slice(8))))
+    return rnIsoOf(start)
+  })
+}
+
+export function rnNoticeCovers(notice: Pick<Event, 'from_date' | 'to_date'> & Repeating, day: string): boolean {
+  const { from_date: first, to_date: last, repeat, repeat_until: until } = notice
+  if (day >= first && day <= last) return true
+  if (!repeat || day < first) return false
+  const span = daysFrom(first, last)
+  return startsBefore(day, first, repeat).some(
+    start => start > first && (!until || start <= until) && start <= day && day <= rnAddDays(start, span),
+  )
+}
+
+export interface ManagerGroup {
+  name: string
+  ids: string[]
+}
+
+/** The territories that each sales manager oversees today, of those offered. */
+export function rnManagerGroups(
+  profiles: Pick<Row<'profiles'>, 'id' | 'name' | 'email' | 'role' | 'territory_id'>[],
+  assignments: Pick<Row<'role_assignments'>, 'person_id' | 'role' | 'scope_id' | 'ends_on'>[],
+  territories: { id: string }[],
+): ManagerGroup[] {
+  const today = rnToday()
+  const offered = new Set(territories.map(({ id }) => id))
+  return profiles
+    .filter(({ role }) => role === 'sales_manager')
+    .map(({ id, name, email, territory_id }) => {
+      const covered = assignments.filter(
+        ({ person_id, role, ends_on }) =>
+          person_id === id && role === 'sales_manager' && (!ends_on || ends_on >= today),
+      )
+      const ids = new Set([...covered.map(({ scope_id }) => scope_id), territory_id ?? ''])
+      return { name: name || email || '', ids: [...ids].filter(id => offered.has(id)) }
+    })
+    .filter(({ ids }) => ids.length)
+}

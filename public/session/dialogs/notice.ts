@@ -1,0 +1,214 @@
+// The one dialog that puts a notice on the reps' calendars, changes it and takes it off again.
+import type { Client, Row } from '../../data/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { usDay } from '../figures.ts'
+import { openDialog, patience } from './overlay.ts'
+import { daysFrom, RN_REPEAT_WORDS, rnRepeatWords, type ManagerGroup } from '../dates/repeats.ts'
+
+export type Notice = Pick<
+  Row<'rn_calendar_events'>,
+  'id' | 'title' | 'note' | 'from_date' | 'to_date' | 'territory_ids' | 'repeat' | 'repeat_until'
+>
+
+export interface NoticeOptions {
+  distributorId: string
+  /** The territories to offer. */
+  terrs: { id: string; name: string }[]
+  groups?: ManagerGroup[]
+  /** The one to change; a new one without it. */
+  notice?: Notice | null
+  /** The day that a new one is for, to begin with. */
+  date?: string | null
+  /** For a sales manager, who posts for the own territories only. */
+  mine?: boolean
+}
+
+export type NoticeResult =
+  | { action: 'saved'; edited: boolean; title: string; forWho: string; when: string; plural: boolean }
+  | { action: 'deleted'; title: string }
+  | { action: 'cancel' }
+
+/** What came of the dialog, for the page that opened it. */
+export function noticeOutcome(result: Exclude<NoticeResult, { action: 'cancel' }>): string {
+  if (result.action === 'deleted') return `Took "${result.title}" off the calendars.`
+  const { edited, title, plural, forWho, when } = result
+  return `${edited ? 'Updated' : 'Put'} "${title}" on the calendar${plural ? 's' : ''} for ${forWho}, ${when}.`
+}
+
+/** How many days a notice may run that comes round again, or it would overlap itself. */
+const longest: Record<string, number> = { weekly: 7, biweekly: 14, monthly: 28 }
+const choices = {
+  '': 'Does not repeat',
+  weekly: 'Every week',
+  biweekly: 'Every 2 weeks',
+  monthly: 'Every month, same day',
+}
+
+const notAllowed = 'this login may not change this notice'
+
+const namesOf = (terrs: NoticeOptions['terrs'], ids: string[]) =>
+  terrs
+    .filter(({ id }) => ids.includes(id))
+    .map(({ name }) => name)
+    .join(', ')
+
+const fields = ({ notice, date }: NoticeOptions): Markup => html`<div class="fields">
+  <label class="f wide">Notice <input name="title" value="${notice?.title}" placeholder="what the reps should see on the day"></label>
+  <label class="f">First day <input name="from" type="date" value="${notice ? notice.from_date : date}"></label>
+  <label class="f">Last day <input name="to" type="date" value="${notice ? notice.to_date : date}"></label>
+  <label class="f wide">Details (optional, shown on hover)
+    <input name="note" value="${notice?.note}" placeholder="where, what time, what to bring"></label>
+  <label class="f">Repeats <select name="repeat">${Object.entries(choices).map(
+    ([value, words]) =>
+      html`<option value="${value}"${value === (notice?.repeat ?? '') && html` selected`}>${words}</option>`,
+  )}</select></label>
+  <label class="f" data-repeats>Until (optional) <input name="until" type="date" value="${notice?.repeat_until}"></label>
+  <p class="sub wide" data-repeats>The same days come round again; editing or removing this notice does the whole series.</p>
+</div>`
+
+function territories({ terrs, groups = [], notice, mine }: NoticeOptions): Markup {
+  const ticked = notice?.territory_ids ?? (mine ? terrs.map(({ id }) => id) : [])
+  const tick = (words: string, value: string, on: boolean, name = 'terr') =>
+    html`<label class="tick"><input type="checkbox" name="${name}" value="${value}"${on && html` checked`}> <span>${words}</span></label>`
+  return html`
+    ${mine ? html`<p class="sub">Your territories — untick any it is not for.</p>` : tick('Every territory', '', !notice?.territory_ids, 'all')}
+    <div class="terrs">
+      <div class="row">
+        <button type="button" class="btn sm" data-tick="all">Tick all</button><button type="button" class="btn sm" data-tick="none">Untick all</button>
+        ${groups.map(
+          (
+            { name, ids },
+            i,
+          ) => html`<button type="button" class="btn sm" data-tick="${i}" title="${namesOf(terrs, ids)}">
+          ${name}${/s$/i.test(name) ? '’' : '’s'} territories</button>`,
+        )}
+      </div>
+      <div class="ticks">${terrs.map(({ id, name }) => tick(name, id, ticked.includes(id)))}</div>
+    </div>`
+}
+
+export function rnNoticeDialog(client: Client, given: NoticeOptions): Promise<NoticeResult> {
+  const options = { ...given, terrs: given.terrs.toSorted((one, other) => one.name.localeCompare(other.name)) }
+  const { notice, mine = false, groups = [] } = options
+  /** Made once: pressed again after an answer that was lost, the button finds the notice that it made. */
+  const id = notice?.id ?? crypto.randomUUID()
+  const dialog = openDialog<NoticeResult>('rnNotice', {
+    title: notice ? 'Edit notice' : 'New notice',
+    result: { action: 'cancel' },
+    isWork: true,
+    content: html`<p class="sub">It appears at the top of each day it covers, on every calendar it is for.</p>
+      ${fields(options)}<hr>${territories(options)}`,
+    buttons: html`${notice && html`<button type="button" class="btn" name="remove">Remove</button><span class="spacer"></span>`}
+      <button type="button" class="btn" name="cancel">Cancel</button>
+      <button type="button" class="btn go" name="save">${notice ? 'Save the changes' : 'Put it on the calendars'}</button>`,
+  })
+  const { box, part, say } = dialog
+  const [title, note, all, repeat] = [part('title'), part('note'), part('all'), part<HTMLSelectElement>('repeat')]
+  const [from, to, until] = [part('from'), part('to'), part('until')]
+  const ticks = [...box.querySelectorAll<HTMLInputElement>('[name=terr]')]
+  const forAll = () => !mine && all.checked
+
+  function fold(): void {
+    for (const field of box.querySelectorAll<HTMLElement>('[data-repeats]')) field.hidden = !repeat.value
+    box.querySelector<HTMLElement>('.terrs')!.hidden = forAll()
+  }
+
+  /** The row as it stands in the form, or what is wrong with it, and where. */
+  function read() {
+    const ids = ticks.filter(({ checked }) => checked).map(({ value }) => value)
+    const row = {
+      title: title.value.trim(),
+      note: note.value.trim() || null,
+      from_date: from.value,
+      to_date: to.value || from.value,
+      territory_ids: forAll() ? null : ids,
+      repeat: repeat.value || null,
+      repeat_until: (repeat.value && until.value) || null,
+    }
+    const most = longest[repeat.value]
+    if (!row.title) return { why: 'What should the reps see?', where: title }
+    if (!row.from_date) return { why: 'Which day does it start?', where: from }
+    if (row.to_date < row.from_date) return { why: 'The last day is before the first.', where: to }
+    if (row.territory_ids && !ids.length) return { why: 'Tick at least one territory, or every territory.' }
+    if (most && daysFrom(row.from_date, row.to_date) >= most) {
+      return {
+        why: `A notice that repeats ${RN_REPEAT_WORDS[repeat.value]} cannot run longer than ${most} days, or it would overlap itself.`,
+      }
+    }
+    if (row.repeat_until && row.repeat_until < row.from_date)
+      return { why: 'The until date is before the first day.', where: until }
+    return row
+  }
+
+  /** Answers why it was not written. Without an answer the notice itself tells. */
+  async function write(row: object): Promise<string | null> {
+    const table = client.from('rn_calendar_events')
+    const written = notice
+      ? table.update(row).eq('id', id)
+      : table.upsert({ ...(row as Notice), id, distributor_id: options.distributorId })
+    const { data, error, status } = await written.select('id').abortSignal(patience())
+    if (data?.length) return null
+    if (error && status) return error.message
+    const stands = await table.select().eq('id', id).abortSignal(patience()).maybeSingle()
+    const now = stands.data as Record<string, unknown> | null
+    if (!status && now && Object.entries(row).every(([column, value]) => String(now[column]) === String(value)))
+      return null
+    if (!status || stands.error) return 'No connection — nothing was written.'
+    return now ? notAllowed : 'Somebody has taken this notice off the calendars meanwhile.'
+  }
+
+  async function save(): Promise<void> {
+    say('')
+    const row = read()
+    if ('why' in row) {
+      say(row.why)
+      return row.where?.focus()
+    }
+    const why = await dialog.hold(() => write(row))
+    if (why) return say(why)
+    const days = [row.from_date, row.to_date].map(usDay)
+    const repeats = rnRepeatWords(row)
+    dialog.result = {
+      action: 'saved',
+      edited: !!notice,
+      title: row.title,
+      forWho: row.territory_ids ? namesOf(options.terrs, row.territory_ids) : 'every territory',
+      when: [[...new Set(days)].join(' – '), repeats].filter(Boolean).join(', '),
+      plural: row.territory_ids?.length !== 1,
+    }
+    dialog.close()
+  }
+
+  async function remove({ id, title }: Notice): Promise<void> {
+    if (!confirm(`Take "${title}" off the calendars?`)) return
+    say('')
+    const why = await dialog.hold(async () => {
+      const gone = await client.from('rn_calendar_events').delete().eq('id', id).select('id').abortSignal(patience())
+      if (gone.error || gone.data.length) return gone.error?.message
+      // Somebody else may have removed it; else it is kept from this login.
+      const left = await client.from('rn_calendar_events').select('id').eq('id', id).abortSignal(patience())
+      return left.error?.message ?? (left.data?.length ? notAllowed : undefined)
+    })
+    if (why) return say(why)
+    dialog.result = { action: 'deleted', title }
+    dialog.close()
+  }
+
+  from.addEventListener('change', () => {
+    if (!to.value || to.value < from.value) to.value = from.value
+  })
+  repeat.addEventListener('change', fold)
+  all?.addEventListener('change', fold)
+  for (const button of box.querySelectorAll<HTMLElement>('[data-tick]')) {
+    const which = button.dataset.tick!
+    const group = groups[Number(which)]
+    button.addEventListener('click', () => {
+      for (const tick of ticks) tick.checked = group ? tick.checked || group.ids.includes(tick.value) : which === 'all'
+    })
+  }
+  part('save').addEventListener('click', () => void save())
+  if (notice) part('remove').addEventListener('click', () => void remove(notice))
+  fold()
+  title.focus()
+  return dialog.closed
+}

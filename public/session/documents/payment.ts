@@ -1,0 +1,275 @@
+// Money that a store hands over without a document: recorded for the check-in sheet of its week, with a receipt on the spot.
+import type { Client, Insert, Row } from '../../data/index.ts'
+import { device, draw, html, type Markup } from '../../theme/index.ts'
+import { rnPayWeek, rnToday } from '../dates/dates.ts'
+import { toCents, usDay } from '../figures.ts'
+import { openDialog, patience } from '../dialogs/overlay.ts'
+
+export interface PaymentOptions {
+  accountId: string
+  accountName?: string | null
+  distributorId: string
+  territoryId?: string | null
+  /** The profile of whoever records it. */
+  receivedBy: string
+  receivedByName?: string | null
+  /** The week ending that it is handed in under. */
+  week?: string | null
+  /** When it was handed over. */
+  from?: string
+}
+
+export interface PaymentResult {
+  amount: number
+  how: string
+  ref: string
+  week: string
+  applied: string
+}
+
+type Payment = Row<'rn_payments'>
+type Paper = NonNullable<typeof window.rnPaperHtml>
+
+const methods: Record<string, { word: string; label: string; hint: string }> = {
+  check: { word: 'Check', label: 'Check number', hint: 'check number, if a check' },
+  cash: { word: 'Cash', label: 'Reference', hint: 'optional' },
+  card: { word: 'Credit Card', label: 'Card reference', hint: 'last 4 digits or approval code (optional)' },
+}
+
+const unanswered = (accountId: string) => `rn.unanswered.payment.${accountId}`
+
+/**
+ * The id of a payment whose answer was lost: it may be on file. It outlives its form: until it is known to be, no other payment of this store
+ * gets one of its own, and the money is not taken twice.
+ */
+export const rnUnansweredPayment = (accountId: string): string | null => device.read(unanswered(accountId))
+
+/** Puts a payment on file. Where its id is there already, an earlier try went through, and what that recorded is the answer. */
+export async function rnRecordPayment(client: Client, payment: Insert<'rn_payments'> & { id: string }) {
+  device.write(unanswered(payment.account_id), payment.id)
+  const written = await client.from('rn_payments').insert(payment).select().abortSignal(patience()).single()
+  const isEarlier = written.error?.code === '23505'
+  const answer = isEarlier
+    ? await client.from('rn_payments').select().eq('id', payment.id).abortSignal(patience()).single()
+    : written
+  if (answer.data) device.remove(unanswered(payment.account_id))
+  return { ...answer, isEarlier }
+}
+
+/** Answers null when nothing was recorded. */
+export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<PaymentResult | null> {
+  const {
+    accountId,
+    accountName,
+    distributorId,
+    territoryId,
+    receivedBy,
+    receivedByName,
+    from = 'on this call',
+  } = options
+  const week = options.week || rnPayWeek()
+  const earlier = rnUnansweredPayment(accountId)
+  let id = earlier ?? crypto.randomUUID()
+  const dialog = openDialog<PaymentResult | null>('rnRoa', {
+    title: 'Payment on account',
+    result: null,
+    content: html`
+    <p class="sub">Money ${accountName || 'the account'} handed over ${from} that is not against a document.
+      It lands on the check-in sheet for the week ending ${usDay(week)}.</p>
+    <div class="fields">
+      <label class="f">Amount <input name="amount" type="number" inputmode="decimal" min="0.01" step="0.01" placeholder="0.00"></label>
+      <label class="f">Paid by <select name="method">
+        ${Object.entries(methods).map(([method, { word }]) => html`<option value="${method}">${word}</option>`)}
+      </select></label>
+      <label class="f wide"><span></span> <input name="reference" autocomplete="off"></label>
+      <label class="f wide"><span>Applying to <i>(optional)</i></span>
+        <input name="applied" autocomplete="off" placeholder="e.g. invoice RNTEST-000154, or the oldest balance"></label>
+    </div>`,
+    buttons: html`<button type="button" class="btn" name="cancel">Cancel</button><button type="button" class="btn go" name="record">Record</button>`,
+  })
+  const { box, overlay, part, say } = dialog
+  const [amount, method, reference, applied] = [
+    part('amount'),
+    part<HTMLSelectElement>('method'),
+    part('reference'),
+    part('applied'),
+  ]
+
+  function nameReference(): void {
+    const { label, hint } = methods[method.value]!
+    reference.previousElementSibling!.textContent = label
+    reference.placeholder = hint
+  }
+
+  /** It is on file, and the next one is another. */
+  function landed(payment: Payment): void {
+    device.remove(unanswered(accountId))
+    id = crypto.randomUUID()
+    const { amount, method, reference, notes, week_ending } = payment
+    dialog.result = {
+      amount: Number(amount),
+      how: method,
+      ref: reference ?? '',
+      week: week_ending ?? week,
+      applied: notes ?? '',
+    }
+  }
+
+  async function write(sum: number): Promise<{ payment: Payment } | { why: string }> {
+    const { data, error, status } = await rnRecordPayment(client, {
+      id,
+      distributor_id: distributorId,
+      account_id: accountId,
+      territory_id: territoryId || null,
+      invoice_id: null,
+      method: method.value,
+      amount: sum,
+      reference: reference.value.trim() || null,
+      notes: applied.value.trim() || null,
+      received_on: rnToday(),
+      week_ending: week,
+      received_by: receivedBy,
+    })
+    if (data) return { payment: data }
+    return { why: status ? error.message : 'No signal -- nothing was recorded. Try again when you are back in signal.' }
+  }
+
+  async function record(): Promise<void> {
+    const sum = toCents(Number(amount.value))
+    if (!(sum > 0)) return say('How much was handed over?')
+    say('')
+    const answer = await dialog.hold(() => write(sum))
+    if ('why' in answer) return say(answer.why)
+    const { payment } = answer
+    landed(payment)
+    if (!window.rnPaperHtml) return dialog.close()
+    // What was changed in the form after an answer was lost came too late.
+    const early =
+      Number(payment.amount) !== sum && `The first try went through after all: ${dollars(payment)} is what is recorded.`
+    await giveReceipt(payment, window.rnPaperHtml, early)
+  }
+
+  /** The store keeps this paper: it has its head, or there is none yet. */
+  async function giveReceipt(payment: Payment, paper: Paper, early: string | false = false): Promise<void> {
+    say(html`<span class="muted">Recorded. Making the receipt…</span>`)
+    const [account, letterhead] = await dialog.hold(() =>
+      Promise.all([
+        client.from('rn_account_settings').select().eq('account_id', accountId).abortSignal(patience()).maybeSingle(),
+        client
+          .from('rn_distributor_settings')
+          .select()
+          .eq('distributor_id', distributorId)
+          .abortSignal(patience())
+          .maybeSingle(),
+      ]),
+    )
+    const unread = account.error ?? letterhead.error
+    if (unread) {
+      return showPaid(
+        html`<p>The receipt could not be made: ${unread.message}</p>`,
+        early,
+        'Try again',
+        () => void giveReceipt(payment, paper, early),
+      )
+    }
+    window.rnPaperStyle?.()
+    overlay.classList.add('rnSheetHost')
+    showPaid(
+      html`<div class="rnPdf">${paper(
+        {
+          ...payment,
+          ...billTo(account.data, accountName),
+          kind: 'payment',
+          customer_no: account.data?.account_no ?? null,
+          received_by_name: receivedByName ?? '',
+        },
+        [],
+        letterhead.data ?? {},
+      )}</div>`,
+      early,
+      'Print receipt',
+      () => {
+        // It stays until the dialog closes: the tablet lays the page out again while it prints, and never says that it is done.
+        document.body.classList.add('rnPrintSheet')
+        window.print()
+      },
+    )
+  }
+
+  function showPaid(content: Markup, early: string | false, next: string, act: () => void): void {
+    draw(
+      box,
+      html`
+      <h2 id="rnRoaTitle" class="only-heard noprint">Receipt</h2>
+      ${content}
+      <div class="acts noprint"><p class="msg">${early}</p><div class="row end">
+        <p class="msg ok">Recorded — on the check-in sheet for the week ending ${usDay(dialog.result!.week)}.</p>
+        <button type="button" class="btn" name="done">Done</button><button type="button" class="btn go" name="print">${next}</button>
+      </div></div>`,
+    )
+    part('done').addEventListener('click', dialog.close)
+    part('print').addEventListener('click', act)
+    part('print').focus()
+  }
+
+  /** The form is opened again after a payment without an answer: whoever does so wants to know what became of it. */
+  async function lookForEarlier(): Promise<void> {
+    const record = part<HTMLButtonElement>('record')
+    record.disabled = true
+    const { data: payment, error } = await client
+      .from('rn_payments')
+      .select()
+      .eq('id', id)
+      .abortSignal(patience())
+      .maybeSingle()
+    if (!dialog.isOpen()) return
+    record.disabled = false
+    if (error)
+      return say(
+        'Whether the earlier payment was recorded is not known yet. Recording it again does not take the money twice.',
+      )
+    if (!payment) return
+    landed(payment)
+    const paper = window.rnPaperHtml
+    say(html`The earlier payment went through after all: ${dollars(payment)} is recorded. Record only what came on top of it.
+      ${paper && html`<button type="button" class="btn sm" name="receipt">Its receipt</button>`}`)
+    if (paper) part('receipt').addEventListener('click', () => void giveReceipt(payment, paper))
+  }
+
+  void dialog.closed.then(() => {
+    document.body.classList.remove('rnPrintSheet')
+    overlay.classList.remove('rnSheetHost')
+  })
+  method.addEventListener('change', nameReference)
+  nameReference()
+  part('record').addEventListener('click', () => void record())
+  amount.focus()
+  if (earlier) void lookForEarlier()
+  return dialog.closed
+}
+
+const dollars = (payment: Payment) => `$${Number(payment.amount).toFixed(2)}`
+
+/** Whom the receipt is for: the store, or whoever pays its bills. */
+function billTo(settings: Row<'rn_account_settings'> | null, accountName: string | null | undefined) {
+  const {
+    bill_to_name,
+    bill_to_address,
+    bill_to_city,
+    bill_to_state,
+    bill_to_postal_code,
+    address,
+    city,
+    state,
+    postal_code,
+  } = settings ?? {}
+  return bill_to_name || bill_to_address
+    ? { bill_to_name: bill_to_name || accountName, bill_to_address, bill_to_city, bill_to_state, bill_to_postal_code }
+    : {
+        bill_to_name: accountName,
+        bill_to_address: address,
+        bill_to_city: city,
+        bill_to_state: state,
+        bill_to_postal_code: postal_code,
+      }
+}

@@ -1,0 +1,214 @@
+// What really goes out on a delivery, line by line, before the customer signs for it. A line only goes down here.
+import type { Client, Row } from '../../data/index.ts'
+import { counted, html } from '../../theme/index.ts'
+import { noSignal } from '../figures.ts'
+import { rnKeypad } from '../keypad/keypad.ts'
+import { openDialog, patience } from '../dialogs/overlay.ts'
+
+export interface ShortPick {
+  /** How many lines changed their quantity. */
+  n: number
+  said: string
+  /** What to add when the call's count lines could not follow. */
+  visitNote: string
+}
+
+type Line = Pick<
+  Row<'rn_invoice_lines'>,
+  'id' | 'part_no' | 'description' | 'qty' | 'qty_asked' | 'short_note' | 'visit_line_id'
+>
+
+/** A line as it stands now, beside the quantity that it had when the dialog opened. */
+interface Going {
+  line: Line
+  asked: number
+  before: number
+  qty: number
+  note: string | null
+  /** A write of it got no answer: it is written once more, whatever it seems to be. */
+  unsure: boolean
+  /** Its count line could not follow. */
+  missed: boolean
+}
+
+function goingOf(line: Line): Going {
+  const qty = Number(line.qty)
+  return {
+    line,
+    asked: Number(line.qty_asked ?? qty),
+    before: qty,
+    qty,
+    note: line.short_note,
+    unsure: false,
+    missed: false,
+  }
+}
+
+/** The quantity typed for a line, or why it is none; null leaves the line alone. */
+function typedIn({ value, validity }: HTMLInputElement, { line, asked, before }: Going): number | string | null {
+  if (!value.trim() && !validity.badInput) return null
+  const typed = Number(value)
+  const going = typed === before ? before : Math.round(typed)
+  if (validity.badInput || !(going >= 0)) return `${line.part_no}: that is not a quantity.`
+  if (going <= asked) return going
+  return `${line.part_no}: the order asked for ${asked} — a short pick only goes down. To send more, change the order on the visit.`
+}
+
+function outcome(lines: Going[]): ShortPick {
+  const changed = lines.filter(({ qty, before }) => qty !== before)
+  const missed = lines.filter(going => going.missed)
+  const login = missed.some(({ unsure }) => unsure) ? '' : ' from this login'
+  return {
+    n: changed.length,
+    said: changed.map(({ line, asked, qty }) => `${line.part_no} ${asked} → ${qty}`).join(', '),
+    visitNote: missed.length
+      ? `${counted(missed.length, 'count line')} could not be updated${login} — ${stillRight}`
+      : '',
+  }
+}
+
+const notKnown =
+  'Whether all of the short pick was recorded is not known: look at the document before anybody signs it.'
+const stillRight = "the delivery is right; the call's history still says the asked quantity."
+
+/** An earlier short pick may have lost its signal before the count line: that one follows with this pick. */
+async function findBehind(client: Client, lines: Going[]): Promise<void> {
+  const short = lines.filter(({ line }) => line.visit_line_id && line.qty_asked !== null)
+  if (!short.length) return
+  const { data } = await client
+    .from('rn_visit_lines')
+    .select('id, delivered')
+    .in(
+      'id',
+      short.map(({ line }) => line.visit_line_id!),
+    )
+  for (const going of short) {
+    const counted = data?.find(({ id }) => id === going.line.visit_line_id)
+    going.missed = !!counted && (counted.delivered === null || Number(counted.delivered) !== going.qty)
+  }
+}
+
+/** Answers null when nothing was recorded. */
+export async function rnShortPick(
+  client: Client,
+  invoiceId: string,
+  { label }: { label?: string } = {},
+): Promise<ShortPick | { error: string } | null> {
+  const read = () =>
+    client
+      .from('rn_invoice_lines')
+      .select('id, part_no, description, qty, qty_asked, short_note, visit_line_id')
+      .eq('invoice_id', invoiceId)
+      .order('sort')
+  const { data, error, status } = await read()
+  if (error) return { error: status ? error.message : noSignal }
+  if (!data.length) return { error: 'This document has no lines.' }
+  const lines = data.map(goingOf)
+  await findBehind(client, lines)
+
+  const dialog = openDialog<ShortPick | null>('rnShort', {
+    title: 'Short pick',
+    result: null,
+    content: html`
+    <p class="sub">${label && `${label} — `}type what is actually going out. <b>Asked</b> is what the order wanted;
+      the customer signs for what you type.
+      A line can only go down here — to send more, change the order on the visit.</p>
+    <table>
+      <thead><tr><th>Part</th><th>Description</th><th class="n">Asked</th><th class="n">Going</th></tr></thead>
+      <tbody>${lines.map(
+        ({ line, asked, qty }) => html`<tr>
+        <td class="mono">${line.part_no}</td><td>${line.description}</td><td class="n">${asked}</td>
+        <td class="n"><input class="mini num" type="number" inputmode="numeric" min="0" max="${asked}" step="1" value="${qty}"
+          aria-label="Going of ${line.part_no}"></td>
+      </tr>`,
+      )}</tbody>
+    </table>
+    <label class="f">Why (optional)
+      <input id="rnShortWhy" placeholder="what was short, or why" value="${lines.find(({ note }) => note)?.note}"></label>`,
+    buttons: html`<button type="button" class="btn" name="cancel">Cancel</button>
+      <button type="button" class="btn go" name="record">Record it</button>`,
+  })
+  const { box, part, say } = dialog
+  const boxes = [...box.querySelectorAll<HTMLInputElement>('input.mini')]
+
+  /** Writes a line and then its count line; answers what kept them from being written. */
+  async function write(going: Going, qty: number, note: string | null): Promise<string | null> {
+    const { line, asked } = going
+    going.unsure = true
+    const written = await client
+      .from('rn_invoice_lines')
+      .update({ qty, qty_asked: asked, short_note: note })
+      .eq('id', line.id)
+      .select('id')
+      .abortSignal(patience())
+    if (!written.status) return `${line.part_no}: ${noSignal}`
+    going.unsure = false
+    if (!written.data?.length) return `${line.part_no}: ${written.error?.message || 'the document refused the change'}`
+    Object.assign(going, { qty, note })
+    // From here on there is news for the caller, even when something later fails and the person leaves it at that.
+    dialog.result = outcome(lines)
+    await follow(going)
+    dialog.result = outcome(lines)
+    return going.unsure ? `${line.part_no}: ${noSignal}` : null
+  }
+
+  async function follow(going: Going): Promise<void> {
+    const { line, qty } = going
+    if (!line.visit_line_id) return
+    const { data, status } = await client
+      .from('rn_visit_lines')
+      .update({ delivered: qty })
+      .eq('id', line.visit_line_id)
+      .select('id')
+      .abortSignal(patience())
+    going.unsure = !status
+    going.missed = !data?.length
+  }
+
+  /** Somebody leaves after an answer was lost: the caller hears what is on file, and the count lines follow that. */
+  async function found(): Promise<ShortPick | { error: string } | null> {
+    const { data: now, status } = await read().abortSignal(patience())
+    if (!now) return { error: status ? notKnown : `${noSignal} ${notKnown}` }
+    const changed = lines.filter(going => {
+      const line = now.find(({ id }) => id === going.line.id)
+      if (line) Object.assign(going, { qty: Number(line.qty), note: line.short_note })
+      return going.qty !== going.before || going.note !== going.line.short_note
+    })
+    for (const going of changed) if (going.unsure) await follow(going)
+    return changed.length ? outcome(lines) : null
+  }
+
+  async function record(): Promise<void> {
+    say('')
+    const note = box.querySelector<HTMLInputElement>('#rnShortWhy')!.value.trim() || null
+    const changes: [Going, number][] = []
+    for (const [i, going] of lines.entries()) {
+      const qty = typedIn(boxes[i]!, going)
+      if (typeof qty === 'string') {
+        say(qty)
+        return boxes[i]!.focus()
+      }
+      if (qty === null) continue
+      if (qty !== going.qty || going.unsure || going.missed || (qty < going.asked && note !== going.note))
+        changes.push([going, qty])
+    }
+    if (!changes.length) return say('Nothing changed.')
+    const refused = await dialog.hold(async () => {
+      for (const [going, qty] of changes) {
+        const why = await write(going, qty, note)
+        if (why) return why
+      }
+      return null
+    })
+    if (!refused) return dialog.close()
+    const done = dialog.result?.n
+    say(done ? `${refused} (${counted(done, 'line')} already recorded)` : refused)
+  }
+
+  part('record').addEventListener('click', () => void record())
+  rnKeypad.claim(box, 'input.mini')
+  boxes[0]!.focus()
+  boxes[0]!.select()
+  const result = await dialog.closed
+  return lines.some(({ unsure }) => unsure) ? found() : result
+}

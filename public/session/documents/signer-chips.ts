@@ -1,0 +1,44 @@
+// The store's parts people as buttons under the box for who signs.
+import { draw, html } from '../../theme/index.ts'
+
+interface Chips {
+  names: string[]
+  redraw: () => void
+}
+const wired = new WeakMap<HTMLElement, Chips>()
+
+/** Draws the names as buttons that fill the box, and narrows them as it is typed into. */
+export function rnSignerChips(host: HTMLElement | null, input: HTMLInputElement | null, names: string[]): void {
+  if (!host || !input) return
+  const known = wired.get(host)
+  if (known) {
+    known.names = names
+    return known.redraw()
+  }
+  const chips: Chips = { names, redraw }
+  wired.set(host, chips)
+  host.classList.add('signers')
+  host.addEventListener('click', event => {
+    const button = (event.target as HTMLElement).closest<HTMLElement>('.rnSigner')
+    if (!button) return
+    input.value = button.textContent ?? ''
+    input.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  input.addEventListener('input', redraw)
+  redraw()
+
+  function redraw(): void {
+    const typed = input!.value.trim().toLowerCase()
+    const shown = chips.names.filter(name => name.toLowerCase().includes(typed))
+    const caption = !chips.names.length
+      ? 'No parts people on this account yet — a name typed here is added to them.'
+      : shown.length
+        ? 'Tap a name:'
+        : 'No parts person by that name — it is added when this is signed.'
+    draw(
+      host!,
+      html`<span class="muted">${caption}</span>
+      ${shown.map(name => html`<button type="button" class="btn sm rnSigner${name.toLowerCase() === typed ? ' on' : ''}">${name}</button>`)}`,
+    )
+  }
+}

@@ -1,0 +1,178 @@
+// Parts that a store asks for and no van carries: the one way to ask for them, and to change or take back what still waits.
+import type { Client, Row } from '../../data/index.ts'
+import { html } from '../../theme/index.ts'
+import { rnCanonRow, rnKeyOf, type CanonRow } from '../parts/canon.ts'
+import { openDialog, patience } from '../dialogs/overlay.ts'
+
+type Order = Row<'rn_special_orders'>
+
+/** What a request's status is called, of whatever kind it is. */
+export const RN_REQ_WORDS: Record<string, string> = {
+  requested: 'waiting for approval',
+  approved: 'approved',
+  declined: 'declined',
+  fulfilled: 'filled',
+  revoked: 'approval revoked',
+}
+
+export interface SpecialOrderRequest {
+  distributor_id: string
+  account_id: string
+  /** As typed. */
+  part_no: string
+  qty: number | string
+  /** Whose request it is, also when an admin enters it. */
+  requested_by: string
+  description?: string | null
+  needed_by?: string | null
+  note?: string | null
+  visit_id?: string | null
+}
+
+export type OpenOrder = Pick<Order, 'id' | 'part_no' | 'qty' | 'status' | 'visit_id' | 'requested_at'>
+
+export interface Raised {
+  ok: boolean
+  row?: Order
+  /** The catalogue's product, or null where it cannot place the part. */
+  product?: CanonRow | null
+  /** An open request that covers this one already. */
+  dup?: OpenOrder
+  /** Nothing answered. A request is never held on the device: it has to be asked for again. */
+  offline?: true
+  error?: string
+}
+
+const text = (typed: string | null | undefined): string | null => typed?.trim() || null
+
+function refusal({ account_id, part_no, qty, requested_by }: SpecialOrderRequest): string | null {
+  if (!account_id) return 'An account is needed.'
+  if (!text(part_no)) return 'A part number is needed.'
+  if (!(Number(qty) > 0)) return 'How many is needed, and it has to be more than none.'
+  return requested_by ? null : 'Whose request this is has to be known.'
+}
+
+/** Answers every outcome, never throws. The page loads the catalogue's part numbers first. */
+export async function rnRaiseSpecialOrder(client: Client, request: SpecialOrderRequest): Promise<Raised> {
+  const why = refusal(request)
+  if (why) return { ok: false, error: why }
+  const { distributor_id, account_id, requested_by } = request
+  const visit_id = request.visit_id || null
+  const part_no = request.part_no.trim()
+  const open = await client
+    .from('rn_special_orders')
+    .select('id, part_no, qty, status, visit_id, requested_at')
+    .eq('account_id', account_id)
+    .in('status', ['requested', 'approved'])
+    .abortSignal(patience())
+  if (!open.status) return { ok: false, offline: true }
+  if (open.error) return { ok: false, error: open.error.message }
+  const dup = open.data.find(order => rnKeyOf(order.part_no) === rnKeyOf(part_no) && order.visit_id === visit_id)
+  if (dup) return { ok: false, dup }
+
+  const product = rnCanonRow(part_no)
+  const id = crypto.randomUUID()
+  const orders = () => client.from('rn_special_orders')
+  const made = await orders()
+    .insert({
+      id,
+      distributor_id,
+      account_id,
+      product_id: product?.id ?? null,
+      part_no,
+      description: text(request.description) ?? product?.description ?? null,
+      qty: Number(request.qty),
+      needed_by: request.needed_by || null,
+      note: text(request.note),
+      visit_id,
+      requested_by,
+    })
+    .select()
+    .abortSignal(patience())
+    .single()
+  // Browsers send a request again when its connection breaks: the first one may have landed.
+  const {
+    status,
+    error,
+    data: row,
+  } = made.error?.code === '23505' ? await orders().select().eq('id', id).abortSignal(patience()).single() : made
+  if (!status) return { ok: false, offline: true }
+  return error ? { ok: false, error: error.message } : { ok: true, row, product }
+}
+
+export type Adjusted = { saved: Order } | { withdrawn: true } | null
+
+type Waiting = Pick<Order, 'id' | 'part_no' | 'description' | 'qty' | 'needed_by' | 'note' | 'account_name'>
+
+/** Changes or withdraws a request that still waits; answers null when it was left as it is. */
+export function rnEditSpecialOrder(
+  client: Client,
+  { id, part_no, description, account_name, ...order }: Waiting,
+): Promise<Adjusted> {
+  const dialog = openDialog<Adjusted>('rnSoEdit', {
+    title: 'Change special order',
+    result: null,
+    content: html`
+      <p class="sub"><b>${part_no}</b>${description && ` — ${description}`}${account_name && ` for ${account_name}`}.
+        Waiting for approval, so it can still be changed. A different part is a new request: withdraw this one and ask again.</p>
+      <div class="fields">
+        <label class="f">How many <input name="qty" type="number" inputmode="decimal" min="0" step="any" value="${order.qty}"></label>
+        <label class="f">Needed by <input name="needed" type="date" value="${order.needed_by}"></label>
+        <label class="f wide">Note <input name="note" placeholder="anything the warehouse should know" value="${order.note}"></label>
+      </div>`,
+    buttons: html`<button type="button" name="withdraw" class="btn danger">Withdraw request</button><span class="spacer"></span>
+      <button type="button" name="cancel" class="btn">Cancel</button><button type="button" name="save" class="btn go">Save</button>`,
+  })
+  const { part, say, hold } = dialog
+  const orders = () => client.from('rn_special_orders')
+  const done = (outcome: Adjusted) => {
+    dialog.result = outcome
+    dialog.close()
+  }
+
+  async function save(): Promise<void> {
+    const qty = Number(part('qty').value)
+    if (!(qty > 0)) return say('How many has to be more than none. To take the request back, withdraw it.')
+    say('')
+    const changes = { qty, needed_by: part('needed').value || null, note: text(part('note').value) }
+    const { status, error, data } = await hold(() =>
+      orders().update(changes).eq('id', id).select().abortSignal(patience()),
+    )
+    if (data?.[0]) return done({ saved: data[0] })
+    say(
+      !status
+        ? 'No signal — nothing was changed. Try again when you are back in signal.'
+        : (error?.message ??
+            'It could not be changed — it may have been decided meanwhile. Reload to see where it stands.'),
+    )
+  }
+
+  let armed = false
+  async function withdraw(): Promise<void> {
+    if (!armed) {
+      armed = true
+      part('withdraw').textContent = 'Tap again to withdraw'
+      return
+    }
+    say('')
+    const { status, error, gone } = await hold(async () => {
+      const taken = await orders().delete().eq('id', id).select('id').abortSignal(patience())
+      if (taken.error || taken.data.length) return { ...taken, gone: !taken.error }
+      // An earlier tap may have landed without its answer.
+      const left = await orders().select('id').eq('id', id).abortSignal(patience())
+      return { ...left, gone: left.data?.length === 0 }
+    })
+    if (gone) return done({ withdrawn: true })
+    say(
+      !status
+        ? 'No signal — nothing was withdrawn.'
+        : (error?.message ??
+            'It could not be withdrawn — only the person who asked, before it is decided, or a distributor admin.'),
+    )
+  }
+
+  part('save').addEventListener('click', () => void save())
+  part('withdraw').addEventListener('click', () => void withdraw())
+  part('qty').focus()
+  return dialog.closed
+}

@@ -1,0 +1,44 @@
+// The one rule by which a page scrolls to a box that a key has moved to: clear of the keypad, of the bars at the foot and of the heading.
+import { scrollAround, scrollersOf } from '../../theme/index.ts'
+
+/** Bars that cover the foot of a page: totals, and the floating buttons of a card that became a screen. */
+const RN_PINNED = '.totals, .rnScreenBack, .card.rnScreen > .head .btn.go.shutHide'
+
+const sticks = (part: Element) => /sticky|fixed/.test(getComputedStyle(part).position)
+
+/** Between which heights of the window the box can be seen. */
+function clearZone(box: Element): { roof: number; floor: number } {
+  const { left, right } = box.getBoundingClientRect()
+  const keypad = parseFloat(document.documentElement.style.getPropertyValue('--rn-keypad-h')) || 0
+  const bars = [...document.querySelectorAll(RN_PINNED)].filter(bar => {
+    const place = bar.getBoundingClientRect()
+    const beside = place.right <= left || place.left >= right
+    return place.height && place.top >= innerHeight * 0.35 && !beside && !bar.contains(box) && sticks(bar)
+  })
+  // The page's own header covers nothing that lies over the page.
+  const header = box.closest('.modal, .rnScreen') ? null : document.querySelector('body > header')
+  const headings = [header, box.closest('table')?.querySelector('th')].filter(heading => !!heading).filter(sticks)
+  return {
+    roof: Math.max(8, ...headings.map(heading => heading.getBoundingClientRect().bottom + 6)),
+    floor: Math.min(innerHeight - keypad - 12, ...bars.map(bar => bar.getBoundingClientRect().top - 10)),
+  }
+}
+
+export function rnKeepInView(box: Element | null | undefined): void {
+  if (!box) return
+  box.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  // Going down, the next rows shall show as well.
+  const row = box.closest('tr')
+  const lead = row ? Math.min(150, Math.max(40, row.getBoundingClientRect().height * 2)) : 80
+  const place = () => box.getBoundingClientRect()
+
+  const [nearest] = scrollersOf(box)
+  if (nearest) nearest.scrollTop += Math.max(0, place().bottom + lead - nearest.getBoundingClientRect().bottom)
+
+  const { roof, floor } = clearZone(box)
+  const { top, bottom } = place()
+  const ahead = bottom + lead - floor
+  // Where there is no room for the next rows, its own shows.
+  const room = Math.max((row ?? box).getBoundingClientRect().top - roof, bottom - floor)
+  scrollAround(box, ahead > 0 ? Math.min(ahead, room) : Math.min(0, top - roof))
+}

@@ -1,0 +1,249 @@
+// Number boxes on a touch screen take their input from a keypad of our own: the device's keyboard covers half of the page, and its Next
+// key never reaches the page. This one knows no page: it fires the events that typing would.
+import { addStyle, device, element, html } from '../../theme/index.ts'
+import { rnKeepInView } from './keep-in-view.ts'
+import css from './keypad.css?inline'
+import { ERASE, SIGN, typeKey } from './keys.ts'
+
+const RN_KEYPAD_KEY = 'rn.keypad'
+/** A tap on a button moves the focus at its press: the page must not jump before its release. */
+const HIDE_HOLD = 350
+
+const keys: [key: string, shown?: string][] = [
+  ['7'],
+  ['8'],
+  ['9'],
+  [ERASE],
+  ['4'],
+  ['5'],
+  ['6'],
+  ['Tab', 'Tab →'],
+  ['1'],
+  ['2'],
+  ['3'],
+  ['Enter', 'Enter ↵'],
+  ['.'],
+  ['0'],
+  [SIGN],
+  ['Done'],
+]
+
+let pad: HTMLElement | null = null
+/** The box that the keys type into; none once the keypad is on its way out. */
+let cur: HTMLInputElement | null = null
+/** The next key starts the number anew. */
+let fresh = false
+/** The value that the page has last heard of by a `change`. */
+let start = ''
+/** The value as typed so far, whatever the page makes of it meanwhile. */
+let buf = ''
+let hideTimer: number | undefined
+/** When a key last moved the focus about. */
+let navKeyAt = -Infinity
+
+export function rnKeypadWanted(): boolean {
+  const wish = device.read(RN_KEYPAD_KEY)
+  return wish ? wish === 'on' : matchMedia('(pointer: coarse)').matches
+}
+
+function claim(root?: ParentNode | null, selector = 'input.num'): number {
+  if (!rnKeypadWanted()) return 0
+  const boxes = (root ?? document).querySelectorAll<HTMLInputElement>(selector)
+  for (const box of boxes) {
+    box.dataset.rnKeypad = ''
+    box.inputMode = 'none'
+    box.autocomplete = 'off'
+    // A number box would lose the "3." of a decimal that is being typed.
+    if (box.type === 'number') box.type = 'text'
+  }
+  return boxes.length
+}
+
+const isClaimed = (target: unknown): target is HTMLInputElement =>
+  target instanceof HTMLInputElement && target.dataset.rnKeypad !== undefined
+
+function makePad(): HTMLElement {
+  addStyle('rnKeypadCss', css)
+  const made = element(html`<div class="rn-keypad" role="group" aria-label="number keypad">
+    <div>${keys.map(([key, shown]) => html`<button type="button" tabindex="-1" data-key="${key}">${shown ?? key}</button>`)}</div>
+  </div>`)
+  made.addEventListener('pointerdown', event => {
+    // The box keeps the focus.
+    event.preventDefault()
+    const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key
+    if (key) press(key)
+  })
+  document.body.append(made)
+  // A tablet that is turned has the keys in another height.
+  addEventListener('resize', () => {
+    if (!cur) return
+    makeRoom()
+    rnKeepInView(cur)
+  })
+  return made
+}
+
+function makeRoom(): void {
+  const height = `${pad!.offsetHeight}px`
+  document.body.style.paddingBottom = height
+  document.documentElement.style.setProperty('--rn-keypad-h', height)
+}
+
+function show(box: HTMLInputElement): void {
+  pad ??= makePad()
+  clearTimeout(hideTimer)
+  hideTimer = undefined
+  cur = box
+  fresh = true
+  start = buf = box.value
+  pad.classList.add('on')
+  makeRoom()
+  setTimeout(() => {
+    if (cur === box) rnKeepInView(box)
+  }, 40)
+}
+
+function hide(later = false): void {
+  clearTimeout(hideTimer)
+  hideTimer = undefined
+  cur = null
+  if (later) {
+    hideTimer = window.setTimeout(hide, HIDE_HOLD)
+    return
+  }
+  pad?.classList.remove('on')
+  document.body.style.paddingBottom = ''
+  document.documentElement.style.removeProperty('--rn-keypad-h')
+}
+
+/** The browser fires no `change` for a value that a script has set. */
+function commit(): void {
+  const box = cur
+  if (!box || box.value === start) return
+  start = box.value
+  box.dispatchEvent(new Event('change', { bubbles: true }))
+  // The page may have made another number of it, and the next key goes on from what shows.
+  if (cur === box) start = buf = box.value
+}
+
+/** Answers false when the page does something else with the key. */
+const keydown = (key: string): boolean =>
+  !!cur?.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }))
+
+function nextOf(box: HTMLInputElement): HTMLInputElement | undefined {
+  const boxes = [...document.querySelectorAll<HTMLInputElement>('[data-rn-keypad]:enabled')].filter(
+    other => other.tabIndex >= 0 && other.getClientRects().length && !other.closest('[inert]'),
+  )
+  return boxes.find(other => box.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING)
+}
+
+function press(key: string): void {
+  const box = cur
+  if (!box) return
+  if (key === 'Enter') {
+    commit()
+    keydown('Enter')
+  } else if (key === 'Tab') {
+    const next = nextOf(box)
+    commit()
+    if (!next || !keydown('Tab')) return
+    next.focus()
+    next.select()
+  } else if (key === 'Done') {
+    commit()
+    hide()
+    box.blur()
+    eatNextClick()
+  } else {
+    type(box, key)
+  }
+}
+
+function type(box: HTMLInputElement, key: string): void {
+  if (box.readOnly || (key === SIGN && box.min && Number(box.min) >= 0)) return
+  const selected = !!box.value && box.selectionStart === 0 && box.selectionEnd === box.value.length
+  buf = typeKey(key, buf, fresh || (selected && key !== SIGN))
+  fresh = false
+  // What stood there stays selected unless told otherwise, and the next key would replace it.
+  if (box.value === buf) return box.setSelectionRange(buf.length, buf.length)
+  box.value = buf
+  box.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
+/** The finger that pressed Done lifts over whatever lay under the keypad. */
+function eatNextClick(): void {
+  const eat = (event: Event) => {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+  }
+  addEventListener('click', eat, { capture: true, once: true })
+  setTimeout(() => removeEventListener('click', eat, true), 600)
+}
+
+export function setUpKeypad(): void {
+  document.addEventListener('focusin', ({ target }) => {
+    if (isClaimed(target)) return show(target)
+    if (cur) hide(true)
+    const walkedTo = target instanceof HTMLInputElement && target.closest('tbody') && performance.now() - navKeyAt < 400
+    if (walkedTo)
+      setTimeout(() => {
+        if (document.activeElement === target) rnKeepInView(target)
+      })
+  })
+  document.addEventListener('focusout', ({ target, relatedTarget }) => {
+    if (!cur || target !== cur) return
+    commit()
+    if (!isClaimed(relatedTarget)) hide(true)
+  })
+  document.addEventListener(
+    'keydown',
+    ({ key }) => {
+      if (/^(Enter|Tab|Arrow.*)$/.test(key)) navKeyAt = performance.now()
+    },
+    true,
+  )
+  // A hardware keyboard types past the keypad, and has its changes told by the browser.
+  document.addEventListener(
+    'input',
+    event => {
+      if (!event.isTrusted || event.target !== cur || !cur) return
+      buf = cur.value
+      fresh = false
+    },
+    true,
+  )
+  document.addEventListener(
+    'change',
+    event => {
+      if (event.isTrusted && event.target === cur && cur) start = cur.value
+    },
+    true,
+  )
+  // On the window, and so after whatever the page itself does with a click.
+  addEventListener('click', ({ target }) => {
+    if (hideTimer) hide()
+    // The tap that gave the focus left a caret. Whoever taps a number wants to replace it.
+    if (isClaimed(target) && target === document.activeElement && target.value) target.select()
+  })
+
+  const focus = HTMLElement.prototype.focus // oxlint-disable-line typescript/unbound-method
+  // Left to itself, the browser would put the box in the middle of everything that scrolls.
+  HTMLElement.prototype.focus = function (this: HTMLElement, options?: FocusOptions) {
+    if (!isClaimed(this) || options?.preventScroll === false) return focus.call(this, options)
+    focus.call(this, { ...options, preventScroll: true })
+    setTimeout(() => {
+      if (pad && document.activeElement === this) rnKeepInView(this)
+    })
+  }
+}
+
+export const rnKeypad = {
+  /** Takes the boxes under `root`, and answers how many; again after every redraw. */
+  claim,
+  hide,
+  wanted: rnKeypadWanted,
+  /** This device's own wish; it holds from the next claim on. */
+  set on(wanted: boolean) {
+    device.write(RN_KEYPAD_KEY, wanted ? 'on' : 'off')
+  },
+}

@@ -1,0 +1,204 @@
+// Watches who is signed in for as long as a page lives: the same person carries on, anybody else gets the page built anew.
+import type { Session } from '@supabase/supabase-js'
+import { rnKeepStorage, type Client, type Row } from '../../data/index.ts'
+import { device, parsed, rnConfirm, tab } from '../../theme/index.ts'
+import { rnEyes } from './eyes.ts'
+import { noSignal } from '../figures.ts'
+
+/** The page was opened from a password-reset link. Noted before any client exists: making one takes the fragment away. */
+export const RN_RECOVERY_LINK = !!globalThis.location?.hash.includes('type=recovery')
+
+/** Whom this page was drawn for. */
+export let RN_SEEN_UID: string | null = null
+
+export const RN_ME_FACTS = [
+  'role',
+  'territory_id',
+  'distributor_id',
+  'dealer_id',
+  'retired_at',
+  'name',
+  'email',
+] as const
+
+export type Profile = Row<'profiles'>
+
+export interface Guard {
+  showLogin: (why?: string) => void
+  hideLogin: () => void
+}
+
+const sessionKeys = (store: typeof device) => store.keys().filter(key => key.endsWith('-auth-token'))
+
+function storedEmail(): string | undefined {
+  const [key] = sessionKeys(device)
+  const email = key && parsed<{ user?: { email?: unknown } }>(device.read(key))?.user?.email
+  return typeof email === 'string' ? email : undefined
+}
+
+/** Whose login this page knew last: the client takes a refused one off the device before it says so. */
+let lastEmail = storedEmail()
+
+const part = <E extends HTMLElement>(id: string) => document.getElementById(id) as E | null
+
+export const rnSessionSwapped = (seen: string | null | undefined, incoming: string | null | undefined): boolean =>
+  !!seen && !!incoming && seen !== incoming
+
+const timedOut = 'Your session timed out. Sign in to carry on — nothing on screen has been lost.'
+const timedOutUnseen =
+  'Your session timed out while this was in the background. Sign in to carry on — nothing on screen has been lost.'
+
+export function rnSessionGuard(client: Client, alreadyIn: () => boolean): Guard {
+  rnEyes()
+  // Without signal the client reports no session, too, for one that has only run out. Its session query knows better.
+  const lookAgain = (why: string) =>
+    void client.auth.getSession().then(({ data }) => {
+      if (!data.session) showLogin(why)
+    })
+  client.auth.onAuthStateChange((event, session) => {
+    lastEmail = session?.user.email ?? lastEmail
+    if (event === 'SIGNED_OUT' && signingOut) return
+    if (event === 'SIGNED_OUT') showLogin(timedOut)
+    else if (session) {
+      // Whoever signed in again in another tab is asked for nothing here.
+      if (session.user.id === RN_SEEN_UID && alreadyIn()) hideLogin()
+      // A page that was never drawn has nothing to carry on with: it begins anew.
+      const begins = event === 'SIGNED_IN' && !alreadyIn() && !signingIn && !RN_RECOVERY_LINK && isUp(part('login'))
+      void arrived(session.user.id).then(() => {
+        if (begins && !leaving) location.reload()
+      })
+    } else if (alreadyIn()) lookAgain(timedOut)
+  })
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'visible' && alreadyIn()) lookAgain(timedOutUnseen)
+  })
+  return { showLogin, hideLogin }
+}
+
+/** This page makes way for somebody else's. */
+let leaving = false
+
+async function arrived(id: string): Promise<void> {
+  if (leaving) return
+  const seen = RN_SEEN_UID ?? device.read('rn.lastUid')
+  const recovering = RN_RECOVERY_LINK && RN_SEEN_UID === null
+  leaving = rnSessionSwapped(seen, id) && !recovering
+  if (!leaving) RN_SEEN_UID = id
+  // What somebody else has read must not be served to this person. Only then is it theirs: a page may be closed in between.
+  if (seen !== id) await window.RN_DATA?.forget(leaving)
+  // An old name that cannot be replaced would look like a swap at every load: better none at all.
+  if (!device.write('rn.lastUid', id)) device.remove('rn.lastUid')
+  if (!leaving || rnSessionSwapped(device.read('rn.lastUid'), id)) return
+  const query = new URLSearchParams(location.search)
+  if (!query.has('t')) return location.reload()
+  query.delete('t')
+  const rest = query.toString()
+  location.replace(location.pathname + (rest && `?${rest}`) + location.hash)
+}
+
+const isUp = (card: HTMLElement | null) => card?.style.display === 'flex'
+
+function showLogin(why?: string): void {
+  const card = part('login')
+  if (!card || isUp(card)) return
+  card.style.display = 'flex'
+  const message = part('loginMsg')
+  if (why && message) {
+    message.textContent = why
+    message.className = 'msg ok'
+  }
+  const email = part<HTMLInputElement>('email')
+  if (email && !email.value) email.value = storedEmail() ?? lastEmail ?? ''
+  if (email?.value === '') email.focus()
+  else part('pass')?.focus()
+}
+
+function hideLogin(): void {
+  const card = part('login')
+  if (card) card.style.display = 'none'
+  const password = part<HTMLInputElement>('pass')
+  if (password) password.value = ''
+  const message = part('loginMsg')
+  if (message) {
+    message.textContent = ''
+    message.className = 'msg'
+  }
+}
+
+/** The signed-in person's profile: at once from the device when it is theirs, with the real read behind it. */
+export async function rnProfile(client: Client, session: Session) {
+  const read = () => client.from('profiles').select('*').eq('id', session.user.id).maybeSingle()
+  const copy = parsed<Profile>(device.read('rn.me'))
+  if (copy?.id !== session.user.id) {
+    const answer = await read()
+    if (answer.data?.id) keepProfile(answer.data)
+    return answer
+  }
+  void read().then(
+    ({ data, error, statusText }) => {
+      if (error || !data || statusText === 'cached') return
+      const kept = keepProfile(data)
+      if (kept && RN_ME_FACTS.some(fact => (data[fact] ?? null) !== (copy[fact] ?? null))) location.reload()
+    },
+    () => {},
+  )
+  return { data: copy, error: null, count: null, status: 200, statusText: 'cached' }
+}
+
+/** False when the old copy could neither be replaced nor removed: a reload would then find it again, and reload again. */
+function keepProfile(profile: Profile): boolean {
+  if (!device.write('rn.me', JSON.stringify(profile))) device.remove('rn.me')
+  const now = device.read('rn.me')
+  return now === null || now === JSON.stringify(profile)
+}
+
+/** Somebody is signing in on this very page, which knows how to go on. */
+let signingIn = false
+
+export async function rnSignIn(
+  client: Client,
+  email: string,
+  password: string,
+  wasUserId: string | null | undefined,
+  carryOn: () => void,
+  rebuild: () => void,
+): Promise<{ message: string } | null> {
+  signingIn = true
+  const { data, error } = await client.auth.signInWithPassword({ email, password }).finally(() => {
+    signingIn = false
+  })
+  if (error) return error.status === 0 ? { message: noSignal } : error
+  rnKeepStorage()
+  if (wasUserId && wasUserId === data.user.id) carryOn()
+  else rebuild()
+  return null
+}
+
+/** The home page is on its way: nobody is asked to carry on here. */
+let signingOut = false
+// Ahead of the page's own listeners: whoever has said yes is not asked once more.
+globalThis.addEventListener?.('beforeunload', event => {
+  if (signingOut) event.stopImmediatePropagation()
+})
+
+/** The browser asks only when the page goes: by then nobody is signed in, and whoever stays can't save any more. */
+const mayLeave = async (): Promise<boolean> =>
+  dispatchEvent(new Event('beforeunload', { cancelable: true })) ||
+  rnConfirm('Sign out without saving?\n\nWhat you typed on this page is not saved.', {
+    ok: 'Sign out',
+    cancel: 'Keep working',
+    danger: true,
+  })
+
+export async function rnSignOut(client: Client): Promise<void> {
+  if (!(await mayLeave())) return
+  signingOut = true
+  // Shop wifi may never answer; whatever comes of it, this device is signed out.
+  const patience = new Promise(done => setTimeout(done, 8000))
+  await Promise.race([client.auth.signOut().catch(() => {}), patience])
+  // Without signal the client keeps its session, and the next page would open as the same person.
+  for (const store of [device, tab]) {
+    for (const key of sessionKeys(store)) store.remove(key)
+  }
+  location.replace('app.html')
+}

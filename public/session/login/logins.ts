@@ -1,0 +1,81 @@
+// Logins are issued and changed by the edge function `admin-users` alone; this is the pages' one door to it.
+import type { Client } from '../../data/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+
+/** A role that this login may issue. The more senior, the higher its rank. */
+export interface GrantableRole {
+  role: string
+  label: string
+  scope_kind: 'distributor' | 'territory' | 'account'
+  rank: number
+}
+
+export interface AdminAnswer {
+  error?: string
+  /** Which refusal it is, where that decides what to do next. */
+  code?: string
+  roles?: GrantableRole[]
+  userId?: string
+  /** The password that was really set. */
+  tempPassword?: string
+}
+
+export interface AdminRequest {
+  action: 'grantable' | 'create' | 'reset' | 'email' | 'delete'
+  [field: string]: string | null
+}
+
+/** Never throws: whatever went wrong is the answer's `error`, in the function's own words where it gave any. */
+export async function callAdmin(client: Client, body: AdminRequest): Promise<AdminAnswer> {
+  const { data, error } = await client.functions.invoke<AdminAnswer>('admin-users', { body })
+  if (!error) return data?.error ? { error: data.error, code: data.code } : (data ?? {})
+  const { context, message } = error as Error & { context?: unknown }
+  const said = context instanceof Response ? ((await context.json().catch(() => null)) as AdminAnswer | null) : null
+  if (typeof said?.error === 'string') return { error: said.error, code: said.code }
+  return { error: context instanceof Error ? `${context.name}: ${context.message}` : message }
+}
+
+/** The function may set another password than the one it was sent. */
+export const isOther = (typed: string, { tempPassword }: AdminAnswer): boolean =>
+  !!typed && !!tempPassword && typed !== tempPassword
+
+/** What is wrong with a password to hand over, or null. Left empty, the function makes one. */
+export const passwordProblem = (typed: string): string | null =>
+  typed && typed.length < 6 ? 'A password must be at least 6 characters.' : null
+
+const signs = '23456789abcdefghjkmnpqrstuvwxyz'
+
+/** A password to hand over: readable aloud, without signs that look alike. */
+export function suggestPw(): string {
+  let made = ''
+  while (made.length < 8) {
+    const [byte] = crypto.getRandomValues(new Uint8Array(1))
+    // The few values past the last whole round would make the first signs likelier.
+    if (byte! < 256 - (256 % signs.length)) made += signs[byte! % signs.length]
+  }
+  return `${made.slice(0, 4)}-${made.slice(4)}`
+}
+
+export const pwCopyHtml = (password: string): Markup =>
+  html`<b class="mono pw">${password}</b> <button type="button" class="btn sm" data-copy="${password}">Copy</button>`
+
+/** For a message line or a panel: its Copy buttons, however often they are redrawn. */
+export function wireCopy(host: HTMLElement): void {
+  host.addEventListener('click', event => {
+    const button = (event.target as Element).closest<HTMLElement>('[data-copy]')
+    if (button) void copyFrom(button)
+  })
+}
+
+async function copyFrom(button: HTMLElement): Promise<void> {
+  const copied = await Promise.resolve()
+    .then(() => navigator.clipboard.writeText(button.dataset.copy!))
+    .then(
+      () => true,
+      () => false,
+    )
+  button.textContent = copied ? 'Copied' : 'Select it'
+  setTimeout(() => {
+    button.textContent = 'Copy'
+  }, 1600)
+}

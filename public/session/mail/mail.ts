@@ -1,0 +1,185 @@
+// Hands a message to the person's own mail program. Nothing is ever sent from here.
+import { html, type Markup } from '../../theme/index.ts'
+import { download } from '../workbook/download.ts'
+import { base64, mailLink, oneLine, rnEml, type MailDraft } from './eml.ts'
+import { openDialog } from '../dialogs/overlay.ts'
+
+export interface MailOptions {
+  title?: string
+  /** The line under it. */
+  sub?: string
+  to: { label?: string | null; detail?: string | null; email?: string | null; checked?: boolean }[]
+  /** What stands there when nobody has an address. */
+  none?: string
+  note?: string
+  subject: string
+  body: string
+  /** For a computer, whose mail link carries no file: the message with the file's content in its own lines. */
+  bodyPlain?: string
+  /** The PDF: its file name, and what makes it. */
+  attach?: { name: string; make: () => Blob | Promise<Blob> }
+}
+
+const touched = () => matchMedia('(pointer: coarse)').matches
+
+/** A mail program of its own, beside the browser: the PDF goes there as a download. */
+export const rnMailDesk = (): boolean => !window.RNShareBridge?.emailPdf && !(touched() && 'share' in navigator)
+
+const draftHint =
+  'Downloads one draft file that opens in Outlook as an unsent email with the PDF already attached. ' +
+  'Your browser will ask whether to keep the file — press Keep.'
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
+
+const encoded = async (file: File) => base64(new Uint8Array(await file.arrayBuffer()))
+
+/** Whether the share sheet took it; what fails otherwise than by the person's own choice goes another way. */
+async function share({ subject, text }: MailDraft, file: File): Promise<boolean | 'asked' | 'dismissed'> {
+  try {
+    await navigator.share({ files: [file], title: subject, text })
+    return true
+  } catch (error) {
+    const name = error instanceof DOMException && error.name
+    // A second press finds the sheet of the first on its way.
+    return name === 'InvalidStateError' ? 'asked' : name === 'AbortError' && 'dismissed'
+  }
+}
+
+export function rnMailDialog({
+  title = 'Email',
+  sub = 'Opens in your mail app with this filled in. Change anything before you send; nothing is sent from here.',
+  to,
+  none = 'Nobody to address this to — type the address in your mail app.',
+  note,
+  subject,
+  body,
+  bodyPlain,
+  attach,
+}: MailOptions): { close: () => void; done: Promise<void> } {
+  const desk = rnMailDesk()
+  const people = to.map(person => ({ ...person, email: oneLine(person.email) })).filter(({ email }) => email)
+  const writtenOut = desk && attach && bodyPlain
+  const dialog = openDialog('rnMail', {
+    title,
+    result: undefined,
+    content: html`
+    <p class="sub">${sub}</p>
+    <div class="f" role="group" aria-label="To"><span>To</span>
+      ${
+        people.length
+          ? people.map(({ label, detail, email, checked }) => {
+              const more = [detail, label && label !== email && email].filter(Boolean).join(', ')
+              return html`<label class="tick"><input type="checkbox" name="to" value="${email}"${checked !== false && html` checked`}>
+          <span>${label || email}${more && html`<span class="muted"> — ${more}</span>`}</span></label>`
+            })
+          : html`<span class="gold">${none}</span>`
+      }
+      ${note && html`<small>${note}</small>`}
+    </div>
+    <label class="f">Subject <input name="subject" value="${subject}"></label>
+    <label class="f">Message <textarea name="text" rows="${attach && !writtenOut ? 7 : 14}"></textarea></label>
+    ${attach && html`<p>${desk ? 'PDF' : 'Attached'}: <b>${attach.name}</b> <output name="state">— making it…</output></p>`}`,
+    buttons: html`<button type="button" class="btn" name="cancel">Cancel</button>
+      <button type="button" class="btn" name="copy" title="Copy the message, for a mail app this cannot open">Copy</button>
+      ${desk && attach && html`<button type="button" class="btn" name="draft" title="${draftHint}">Draft with the PDF attached</button>`}
+      <button type="button" class="btn go" name="open">Open in mail</button>`,
+  })
+  const { box, overlay, part, say } = dialog
+  overlay.classList.add('noprint')
+  const [cancel, open, text, state] = [part('cancel'), part('open'), part<HTMLTextAreaElement>('text'), part('state')]
+  text.value = writtenOut || body
+
+  /** The message is out of our hands. */
+  const handed = (words: Markup | string) => {
+    say(words)
+    cancel.textContent = 'Done'
+  }
+  const draft = (): MailDraft => ({
+    to: [...box.querySelectorAll<HTMLInputElement>('[name=to]:checked')].map(({ value }) => value).join(','),
+    subject: part('subject').value,
+    text: text.value,
+  })
+
+  // Made at once: the share sheet opens only right after a tap, and a PDF takes longer than that.
+  const pdf =
+    attach &&
+    (async () => attach.make())().then(
+      file => ({ file }),
+      (error: unknown) => ({ why: messageOf(error) }),
+    )
+  void pdf?.then(made => {
+    state.classList.toggle('msg', 'why' in made)
+    state.textContent = 'why' in made ? `— could not be made: ${made.why}` : '— ready'
+  })
+
+  async function copy(): Promise<void> {
+    const mail = draft()
+    try {
+      await navigator.clipboard.writeText(`${mail.to && `To: ${mail.to}\n`}Subject: ${mail.subject}\n\n${mail.text}`)
+      handed('Copied.')
+    } catch {
+      handed('Could not copy — select the text and copy it.')
+    }
+  }
+
+  /** By the button pressed last, perhaps while the other one still waits for the PDF. */
+  let asDraft = false
+
+  async function send(wanted: boolean): Promise<void> {
+    asDraft = wanted
+    const mail = draft()
+    if (!attach || !pdf) {
+      location.href = mailLink(mail)
+      return handed('Handed to your mail app.')
+    }
+    if (open.disabled) return
+    open.disabled = true
+    say('Making the PDF…')
+    const made = await pdf
+    if (!dialog.isOpen()) return
+    open.disabled = false
+    if ('why' in made) return say(`Could not make the PDF: ${made.why}`)
+    const file = new File([made.file], attach.name, { type: 'application/pdf' })
+    if (window.RNShareBridge?.emailPdf) return overBridge(mail, file)
+    if (touched() && navigator.canShare?.({ files: [file] })) {
+      const shared = await share(mail, file)
+      if (shared === 'asked') return
+      if (shared === 'dismissed') return say('Not shared.')
+      if (shared) return handed(`Shared${mail.to && ` — address it to ${mail.to} in your mail app`}.`)
+    }
+    if (asDraft) await downloadDraft(mail, file)
+    else downloadBeside(mail, file)
+  }
+
+  async function overBridge({ to, subject, text }: MailDraft, file: File): Promise<void> {
+    let taken: unknown = false
+    try {
+      taken = window.RNShareBridge!.emailPdf(to, subject, text, file.name, await encoded(file))
+    } catch {
+      // As good as a no.
+    }
+    if (taken) handed('Handed to your mail app with the PDF attached — press Send there.')
+    else say('Could not hand the PDF to your mail app.')
+  }
+
+  async function downloadDraft(mail: MailDraft, file: File): Promise<void> {
+    const name = file.name.replace(/(\.pdf)?$/i, '.eml')
+    download(name, new Blob([rnEml(mail, file.name, await encoded(file))], { type: 'message/rfc822' }))
+    handed(html`Downloaded <b>${name}</b>. Your browser may ask whether to keep it — press <b>Keep</b>.
+      Then open it: it comes up in Outlook as a draft with the PDF attached, ready to Send.`)
+  }
+
+  function downloadBeside(mail: MailDraft, file: File): void {
+    const link = mailLink(mail)
+    download(file.name, file)
+    location.href = link
+    handed(html`Your mail program has the email${writtenOut && ', with the order written in it'} — press Send there.
+      The PDF is in your Downloads as <b>${file.name}</b> if you want to attach it too.
+      ${link.length > 2000 && html`<b>This is a long message</b>: if the email opened cut short, press Copy and paste it in.`}`)
+  }
+
+  part('copy').addEventListener('click', () => void copy())
+  part('draft')?.addEventListener('click', () => void send(true))
+  open.addEventListener('click', () => void send(false))
+  return { close: dialog.close, done: dialog.closed }
+}

@@ -1,0 +1,59 @@
+// The address says which view shows, and where to go back to.
+import { tab } from '../../theme/index.ts'
+
+const arrivalKey = 'rn.sayOnArrival'
+
+/** Pages rewrite their own query as they open, so the way back is noted before any of them runs. */
+const returnAtLoad = new URLSearchParams(globalThis.location?.search).get('from')
+
+export const rnParam = (key: string): string | null => new URLSearchParams(location.search).get(key)
+
+type View = Record<string, string | number | boolean | null | undefined>
+
+/** This page's address with these parameters and no others; empty ones are left out. */
+export function rnViewUrl(extra: View): string {
+  const query = new URLSearchParams(
+    Object.entries(extra)
+      .filter(([, value]) => value)
+      .map(([key, value]) => [key, String(value)]),
+  ).toString()
+  return location.pathname + (query && `?${query}`)
+}
+
+/** Puts a view into the history, unless it is the one that shows. */
+export function rnPushView(extra: View): void {
+  const url = rnViewUrl(extra)
+  if (url !== location.pathname + location.search) history.pushState({}, '', url)
+}
+
+/** To append to a link that has a query: the way back to where the person stands now. */
+export const rnReturnHere = (): string =>
+  `&from=${encodeURIComponent(location.pathname.replace(/^\//, '') + location.search + location.hash)}`
+
+// A page of ours by its bare name: no scheme, no host, no folder. Anything else could lead somebody elsewhere.
+const ownPage = /^[A-Za-z0-9_-]+\.html(\?[^#]*)?(#.*)?$/i
+
+export function rnReturnAddress(from: string | null): string | null {
+  if (!from) return null
+  try {
+    const address = decodeURIComponent(from)
+    return ownPage.test(address) ? address : null
+  } catch {
+    return null
+  }
+}
+
+/** The address to go back to, or null. */
+export const rnReturnUrl = (): string | null => rnReturnAddress(rnParam('from') || returnAtLoad)
+
+/** Leaves for another page; the message is shown there, so that no write goes unacknowledged. */
+export function rnReturnTo(url: string, message?: string): void {
+  if (message) tab.write(arrivalKey, message)
+  location.assign(url)
+}
+
+export function rnTakeArrivalMessage(): string | null {
+  const message = tab.read(arrivalKey)
+  tab.remove(arrivalKey)
+  return message || null
+}

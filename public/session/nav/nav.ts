@@ -1,0 +1,102 @@
+// The bar of tabs, and the choice of the territory that a page works on.
+import { rnFetchAll, type Client } from '../../data/index.ts'
+import { draw, element, html, type Markup } from '../../theme/index.ts'
+import { rnIsAdmin, rnLevel } from '../login/roles.ts'
+import { rnTabs, withTerritory } from './tabs.ts'
+
+export interface Territory {
+  id: string
+  name: string
+}
+
+type Id = string | null | undefined
+
+export function rnNav(active: string, role: Id, territory?: Id, homeTerritory?: Id): void {
+  const bar = document.querySelector('nav')
+  if (!bar) return
+  const tabs = rnTabs(role, territory, homeTerritory)
+  // Warehouse people stand in the warehouse wherever they are, but for the help page.
+  const page = tabs.length === 2 && active !== 'help.html' ? 'warehouse.html' : active
+  draw(
+    bar,
+    html`${tabs.map(
+      ({ label, page: leadsTo, query }) =>
+        html`<a href="${leadsTo}${query}"${lit(leadsTo === page && !query.startsWith('?v'))}>${label}</a>`,
+    )}`,
+  )
+}
+
+const lit = (on: boolean): Markup => (on ? html` class="on" aria-current="page"` : html``)
+
+const byName = (territories: Territory[]) => [...territories].sort((a, b) => (a.name ?? '').localeCompare(b.name ?? ''))
+
+/** Covers the page with the question which territory it is about; a choice loads the page with it. */
+export function rnPickTerritory(
+  territories: Territory[],
+  page: string,
+  what = 'This screen belongs to a territory',
+  options: { wide?: boolean } = {},
+): HTMLElement {
+  const why =
+    options.wide === false
+      ? 'Your login is not attached to a territory yet, so there is no default that would be true. If none of these is yours, ask your distributor admin to set your territory.'
+      : 'You are signed in above every territory, so there is no default that would be true.'
+  const panel = element(html`
+    <div id="rnTerrPick"><div class="inner">
+      <h1>Which territory?</h1>
+      <p>${what} — pick one to work in. ${why}</p>
+      ${
+        territories.length
+          ? html`<div class="choices">${byName(territories).map(
+              ({ id, name }) => html`<a class="btn" href="${page}${withTerritory(id)}">Territory ${name}</a>`,
+            )}</div>`
+          : html`<p class="muted">No territories yet.</p>`
+      }
+      <a href="app.html">← Back to the organization</a>
+    </div></div>`)
+  // Under the header, also when the status bar pushes that down later.
+  panel.style.top = `calc(${document.querySelector('header')?.offsetHeight ?? 0}px + var(--rn-status, 0px))`
+  document.body.append(panel)
+  return panel
+}
+
+/** The territories a login may be offered, told by the stores it can read; every login reads all territories' names. */
+export async function rnMyTerritories<T extends Territory>(
+  client: Client,
+  territories: T[],
+  role: Id,
+  homeTerritory: Id,
+): Promise<T[]> {
+  if (rnIsAdmin(role)) return [...territories]
+  const { data } = await rnFetchAll(() => client.from('accounts').select('territory_id'))
+  const mine = new Set<Id>(data.map(account => account.territory_id))
+  mine.add(homeTerritory)
+  return territories.filter(territory => mine.has(territory.id))
+}
+
+/** "Showing": every territory or one, for those who look after several. */
+export function rnScopeControl(
+  host: HTMLElement | null | undefined,
+  page: string,
+  territory: Id,
+  territories: Territory[],
+  role: Id,
+): void {
+  if (!host) return
+  host.classList.toggle('hide', rnLevel(role) !== 'distributor')
+  if (rnLevel(role) !== 'distributor') return
+  const option = (value: string, label: string) =>
+    html`<option value="${value}"${value === (territory ?? '') && html` selected`}>${label}</option>`
+  draw(
+    host,
+    html`<label for="rnScope">Showing</label>
+    <select id="rnScope" title="Which book this page is reporting on">
+      ${option('', 'Every territory')}${byName(territories).map(({ id, name }) => option(id, `Territory ${name}`))}
+    </select>`,
+  )
+  host
+    .querySelector('select')!
+    .addEventListener('change', event =>
+      location.assign(page + withTerritory((event.target as HTMLSelectElement).value)),
+    )
+}

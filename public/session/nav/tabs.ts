@@ -1,0 +1,35 @@
+// Which tabs a login has, and what each carries.
+import { rnIsAdmin, rnLevel } from '../login/roles.ts'
+
+export interface Tab {
+  label: string
+  page: string
+  query: string
+}
+
+type Id = string | null | undefined
+
+export const withTerritory = (id: Id) => (id ? `?t=${encodeURIComponent(id)}` : '')
+
+/** The tabs of a login, with what each carries. */
+export function rnTabs(role: Id, territory: Id, homeTerritory: Id): Tab[] {
+  const bare = (label: string, page: string) => ({ label, page, query: '' })
+  if (role === 'warehouse_manager' || role === 'driver')
+    return [bare('Warehouse', 'warehouse.html'), bare('Help', 'help.html')]
+  // Above every territory and at home in none: the organisation's own views stand in for the territory's pages.
+  const above = rnLevel(role) === 'distributor' && !homeTerritory
+  const t = above ? '' : withTerritory(territory || homeTerritory)
+  const tab = (label: string, page: string, view?: string) =>
+    above && view ? { label, page: 'app.html', query: `?v=${view}` } : { label, page, query: t }
+  return [
+    bare('Home', 'app.html'),
+    tab('Accounts', 'accounts.html'),
+    tab('Inventory', 'stock.html', 'orginv'),
+    tab('Calendar', 'calendar.html', 'orgcal'),
+    tab('Visits', 'visit.html'),
+    tab('Invoices', 'invoice.html', 'orginvoice'),
+    tab('Incentives', 'spiffs.html'),
+    tab('Check-in', 'checkin.html'),
+    ...(rnIsAdmin(role) ? [bare('Warehouse', 'warehouse.html')] : []),
+  ]
+}

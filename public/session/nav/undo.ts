@@ -1,0 +1,66 @@
+// A step that was just taken can be taken back for a few seconds, also from the next page. The page behind the link does it, once: the
+// link carries a token that is good for this offer only.
+import { element, html, parsed, tab } from '../../theme/index.ts'
+
+const RN_UNDO_KEY = 'rn.undo'
+
+export interface UndoOffer {
+  label: string
+  token: string
+  /** The deadline, in milliseconds since the epoch. */
+  until: number
+  href: string
+}
+
+export function rnOfferUndo(label: string, href: string, ms?: number): void {
+  const token = Array.from(crypto.getRandomValues(new Uint8Array(8)), byte => (byte % 36).toString(36)).join('')
+  const offer = {
+    label,
+    token,
+    until: Date.now() + (ms || 10_000),
+    href: `${href}${href.includes('?') ? '&' : '?'}undo=${token}`,
+  }
+  tab.write(RN_UNDO_KEY, JSON.stringify(offer))
+  rnUndoBar(offer)
+}
+
+const removeBar = () => document.getElementById('rnUndo')?.remove()
+
+export function rnUndoBar({ label, href, until }: UndoOffer): void {
+  removeBar()
+  const bar = element(
+    html`<div id="rnUndo" class="noprint" role="status"><span>${label}</span> <a href="${href}">Undo</a></div>`,
+  )
+  document.body.append(bar)
+  setTimeout(() => bar.remove(), Math.max(0, until - Date.now()))
+}
+
+export function rnUndoPending(): UndoOffer | null {
+  const offer = parsed<UndoOffer>(tab.read(RN_UNDO_KEY))
+  if (offer && offer.until > Date.now()) return offer
+  tab.remove(RN_UNDO_KEY)
+  return null
+}
+
+/** Whether the step may be taken back. Asking spends the offer. */
+export function rnUndoTake(token: string | null | undefined): boolean {
+  const offer = rnUndoPending()
+  tab.remove(RN_UNDO_KEY)
+  removeBar()
+  return !!offer && !!token && offer.token === token
+}
+
+function showPending(): void {
+  const offer = rnUndoPending()
+  if (offer) rnUndoBar(offer)
+  else removeBar()
+}
+
+/** The bar of the page just left goes on here. */
+export function setUpUndo(): void {
+  showPending()
+  // A page that the browser brings back as it was left may still wear the bar of an offer that is spent.
+  addEventListener('pageshow', event => {
+    if (event.persisted) showPending()
+  })
+}

@@ -1,0 +1,93 @@
+// Which catalogue product a written part number means. Leading zeros can tell two products apart, so the exact spelling goes first, and a
+// spelling that two products could claim answers nothing: a gap gets mended, a wrong match books stock and money on another product.
+import type { Client, Row } from '../../data/index.ts'
+
+type Written = string | number | null | undefined
+
+/** The spelling as it is compared: without white space around it, in capitals. */
+export const exactPart = (written: Written): string =>
+  String(written ?? '')
+    .trim()
+    .toUpperCase()
+
+/** The same without its leading zeros. */
+export const normPart = (written: Written): string => exactPart(written).replace(/^0+(?=.)/s, '')
+
+interface Spelled {
+  part_no: string
+  part_short?: string | null
+}
+
+/** Products by their spellings; null where a zero-stripped one belongs to several. */
+export interface PartLayers<Product> {
+  exact: Map<string, Product>
+  loose: Map<string, Product | null>
+}
+
+export function partLayers<Product extends Spelled>(products: Product[]): PartLayers<Product> {
+  const exact = new Map(products.map(product => [exactPart(product.part_no), product]))
+  const loose = new Map<string, Product | null>()
+  for (const product of products) {
+    const short = exactPart(product.part_short)
+    if (!exact.has(short)) exact.set(short, product)
+    for (const key of [normPart(product.part_no), normPart(short)]) {
+      const holder = loose.get(key)
+      loose.set(key, holder === undefined || holder?.part_no === product.part_no ? product : null)
+    }
+  }
+  // Blank spells nothing.
+  exact.delete('')
+  loose.delete('')
+  return { exact, loose }
+}
+
+export const resolvePart = <Product>({ exact, loose }: PartLayers<Product>, written: Written): Product | null =>
+  exact.get(exactPart(written)) ?? loose.get(normPart(written)) ?? null
+
+const columns = 'id, part_no, part_short, case_qty, oem, special_order, description, bill_no, kind'
+
+export type CanonRow = Pick<
+  Row<'rn_products'>,
+  'id' | 'part_no' | 'part_short' | 'case_qty' | 'oem' | 'special_order' | 'description' | 'bill_no' | 'kind'
+>
+
+/** The catalogue's own part number by exact spelling; null until the catalogue is loaded, like all that follows. */
+export let RN_CANON: Map<string, string> | null = null
+/** By zero-stripped spelling; null where several products share it. */
+export let RN_CANON_LOOSE: Map<string, string | null> | null = null
+export let RN_CANON_ROWS: CanonRow[] | null = null
+
+let layers: PartLayers<CanonRow> = partLayers([])
+
+/** Loads the catalogue once for the page; an empty answer means that nothing could be read, and the next call reads again. */
+export async function rnLoadCanon(client: Client): Promise<CanonRow[]> {
+  if (RN_CANON_ROWS) return RN_CANON_ROWS
+  const rows = await readCatalogue(client)
+  if (!rows.length) return rows
+  layers = partLayers(rows)
+  RN_CANON = new Map([...layers.exact].map(([key, row]) => [key, row.part_no]))
+  RN_CANON_LOOSE = new Map([...layers.loose].map(([key, row]) => [key, row && row.part_no]))
+  return (RN_CANON_ROWS = rows)
+}
+
+/** All of it or nothing: half a catalogue would match spellings to the wrong products. */
+async function readCatalogue(client: Client): Promise<CanonRow[]> {
+  const rows: CanonRow[] = []
+  for (;;) {
+    const { data, error } = await client
+      .from('rn_products')
+      .select(columns)
+      .order('part_no')
+      .order('id')
+      .range(rows.length, rows.length + 999)
+    if (error || !data) return []
+    rows.push(...data)
+    if (data.length < 1000) return rows
+  }
+}
+
+/** One key for every spelling of a product. */
+export const rnKeyOf = (written: Written): string => exactPart(rnCanonRow(written)?.part_no) || normPart(written)
+
+/** The product that a spelling means, or null. */
+export const rnCanonRow = (written: Written): CanonRow | null => resolvePart(layers, written)

@@ -1,0 +1,38 @@
+// Products come in cases: the arithmetic of whole ones, and the two buttons beside a quantity that offer the next.
+import { html, type Markup } from '../../theme/index.ts'
+
+type Figure = number | string | null | undefined
+
+/** What a quantity would be a case further up (1) or down (-1), or at the boundary on the way there; null where nothing is to be offered. */
+export function roundToCase(qty: Figure, caseQty: Figure, dir: 1 | -1): number | null {
+  const size = Number(caseQty)
+  if (!(size > 0)) return null
+  const from = Number(qty) || 0
+  // Adding 0 takes the sign off a negative zero.
+  const boundary = (dir > 0 ? Math.ceil(from / size) : Math.floor(from / size)) * size + 0
+  if (boundary !== from) return boundary
+  const next = from + dir * size
+  return next < 0 ? null : next
+}
+
+/** The buttons, or nothing. With `glow` the near boundary stands out, but never the one at nothing. */
+export function rnCaseChips(qty: Figure, caseQty: Figure, { glow = false } = {}): Markup | '' {
+  const size = Number(caseQty)
+  const from = Number(qty) || 0
+  const down = roundToCase(from, size, -1)
+  const up = roundToCase(from, size, 1)
+  if (down === null && up === null) return ''
+  const near = glow ? Math.max(1, Math.round((size * 15) / 100)) : -1
+  const below = down === null ? Infinity : from - down
+  const above = up === null ? Infinity : up - from
+  const upGlows = above <= near && above <= below
+  const downGlows = !upGlows && below <= near && down !== 0
+  const cases = (to: number) => `${to / size} case${to === size ? '' : 's'}`
+  const chip = (to: number, arrow: string, title: string, glows: boolean) =>
+    html`<button type="button" class="btn sm${glows && ' near'}" data-rn-case="${to}" title="${title}">${arrow} ${to}</button>`
+  const less =
+    down !== null &&
+    chip(down, '▼', down === 0 ? 'Down to nothing — takes the line off' : `Down to ${cases(down)}`, downGlows)
+  const more = up !== null && chip(up, '▲', `Up to ${cases(up)}`, upGlows)
+  return html`${less}${less && more && ' '}${more}`
+}

@@ -1,0 +1,76 @@
+// What a kit contains: as the price workbook writes it, and as the rows on file.
+import type { Row } from '../../data/index.ts'
+
+export interface Component {
+  part: string
+  qty: number
+  pos: number
+}
+
+const count = String.raw`\(\s*(\d+)\s*\)\s*`
+/** A whole word such as 115, B5-2 or ABC12: at most three letters, a digit, and at least two more signs. */
+const token = String.raw`(?<![\p{L}\d_]-*)[a-z]{0,3}\d[a-z\d-]{2,}(?<!-)(?![\p{L}\d_])`
+const countInFront = new RegExp(`^\\s*${count}`)
+const parts = new RegExp(`(?:${count})?(${token})`, 'giu')
+const sizeOrGrade = /^\d+(OZ|ML|L|GAL|QT|LB|W\d+)$/
+
+const upper = (found: Iterable<RegExpMatchArray>) =>
+  [...found].map(([, qty, part]) => ({ qty, part: part!.toUpperCase() }))
+
+/**
+ * Which parts "Contains" names, among sizes, grades and other words. A count in front is for every part, one before a part for that part
+ * alone.
+ */
+export function parseContains(raw: string | null, desc: string | null, pn: string): Component[] {
+  const text = (raw ?? '').trim()
+  const [start = '', all] = countInFront.exec(text) ?? []
+  // A single product often repeats a name out of its own description. That of an assembly, whose number begins with zeros, lists parts.
+  const own = new Set(pn.trim().startsWith('00') ? [] : upper((desc ?? '').matchAll(parts)).map(({ part }) => part))
+  return upper(text.slice(start.length).matchAll(parts))
+    .filter(({ part }) => !sizeOrGrade.test(part) && !own.has(part))
+    .map(({ qty, part }, pos) => ({ part, qty: Number(qty) || Number(all) || 1, pos }))
+}
+
+export type KitRow = Pick<Row<'rn_product_components'>, 'component_part_no' | 'qty' | 'position' | 'resolved_id'>
+
+/** Each kit's rows, by the kit. */
+export function byKit<R extends { parent_id: string }>(rows: R[]): Map<string, R[]> {
+  const kits = new Map<string, R[]>()
+  for (const row of rows) kits.set(row.parent_id, [...(kits.get(row.parent_id) ?? []), row])
+  return kits
+}
+
+/** What stands under "Contains": the sheet's own words, or the contents themselves where somebody has changed those since. */
+export function containsOf(
+  { part_no, description, contains_raw }: Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw'>,
+  rows: KitRow[],
+): string | null {
+  const kit = rows.toSorted((a, b) => a.position - b.position)
+  const inWords = parseContains(contains_raw, description, part_no)
+  const isSame =
+    kit.length === inWords.length &&
+    inWords.every(({ part, qty }, i) => part === kit[i]!.component_part_no && qty === Number(kit[i]!.qty))
+  if (isSame) return contains_raw
+  return kit.map(({ qty, component_part_no }) => `(${qty}) ${component_part_no}`).join(' ') || null
+}
+
+/**
+ * How the rows on file become others: those that differ are written onto their places, then those go whose places are left over.
+ * In this order a break leaves too much, never nothing; and what somebody else has added since stays.
+ */
+export function kitChanges<Wanted extends KitRow, OnFile extends KitRow & { id: string }>(
+  onFile: OnFile[],
+  rows: Wanted[],
+) {
+  const byPlace = new Map(onFile.map(row => [row.position, row]))
+  const places = new Set(rows.map(row => row.position))
+  const stands = (row: Wanted) => {
+    const old = byPlace.get(row.position)
+    return (
+      old?.component_part_no === row.component_part_no &&
+      Number(old.qty) === Number(row.qty) &&
+      old.resolved_id === row.resolved_id
+    )
+  }
+  return { written: rows.filter(row => !stands(row)), surplus: onFile.filter(row => !places.has(row.position)) }
+}
