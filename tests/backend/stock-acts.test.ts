@@ -199,7 +199,7 @@ describe('a load', () => {
       else expect([received.mine, aboard[a]]).toEqual(received.mine ? [true, 7] : [false, 10])
       // What was put on it is on the van, or whoever put it on was told that it is too late.
       if (aboard[a] !== undefined) expect(aboard[b] ?? null).toBe(added.error ? null : 2)
-      expect((await holds(warehouse))[a]).toBe(aboard[a] === undefined ? undefined : -aboard[a]!)
+      expect((await holds(warehouse))[a]).toBe(aboard[a] === undefined ? undefined : -aboard[a])
     }
   })
 
