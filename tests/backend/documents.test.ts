@@ -371,8 +371,9 @@ describe('freeze', () => {
     signed_on_paper: [true, ink],
     received_by: ['Sam', ink],
     paid_by: ['cash', ink],
-    // Without ink there is no moment of signing.
+    // Without ink there is no moment of signing, and no signature to name.
     signed_at: [time, ['kept', 'kept', 'kept', 'no', 'no', 'no']],
+    ink_id: [randomUUID(), ['kept', 'kept', 'kept', 'no', 'no', 'no']],
     tax_amount: [1.25, ink],
     customer_po: ['PO 7', free],
     notes: ['X', free],
