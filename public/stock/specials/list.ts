@@ -1,7 +1,7 @@
 // Every special order of the territory's stores, and where it stands.
 import { lots, rnFetchAll, type Row } from '../../data/index.ts'
 import { client, newest, tell } from '../../page/index.ts'
-import { RN_REQ_WORDS, rnEditSpecialOrder, rnIsAdmin } from '../../session/index.ts'
+import { isHanded, RN_REQ_WORDS, rnEditSpecialOrder, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
@@ -41,8 +41,6 @@ async function read() {
   }
 }
 
-const isInked = (paper: Paper | undefined) => !!(paper?.signed_at || paper?.signed_on_paper || paper?.delivered_at)
-
 const nameOf = (id: string | null) => (id === page.ME!.id ? 'you' : (SO_NAMES.get(id ?? '') ?? '—'))
 
 export const soDate = (date: string | null): string => date?.replace(/^(\d+)-(\d+)-(\d+)$/, '$2/$3/$1') ?? '—'
@@ -54,7 +52,8 @@ export const soMayChange = (order: SpecialOrder): boolean => order.status === 'r
 function whereItIs({ status, invoiced_at, loaded_at, stock_order_id }: SpecialOrder, paper: Paper | undefined): string {
   if (status === 'approved') return stock_order_id ? ' · ordered from the supplier' : ''
   if (status !== 'fulfilled') return ''
-  if (invoiced_at) return isInked(paper) ? ' · signed for' : ` · on invoice ${paper?.document_no ?? ''}, not signed yet`
+  if (invoiced_at)
+    return paper && isHanded(paper) ? ' · signed for' : ` · on invoice ${paper?.document_no ?? ''}, not signed yet`
   return loaded_at ? ' · on your load ticket' : ' · in the warehouse, to deliver'
 }
 
@@ -96,10 +95,10 @@ export const renderSpecialOrders = newest(read, ({ orders, papers, error }) => {
   if (error) return false
   SO_ROWS.clear()
   for (const order of orders) SO_ROWS.set(order.id, order)
-  const paperOf = ({ invoice_id }: SpecialOrder) => papers.get(invoice_id ?? '')
   // What has arrived is done once the store has signed for it.
+  const isSignedFor = ({ invoice_id }: SpecialOrder) => isHanded(papers.get(invoice_id ?? '') ?? {})
   const isOpen = (order: SpecialOrder) =>
-    ['requested', 'approved'].includes(order.status) || (order.status === 'fulfilled' && !isInked(paperOf(order)))
+    ['requested', 'approved'].includes(order.status) || (order.status === 'fulfilled' && !isSignedFor(order))
   const open = orders.filter(isOpen)
   const finished = orders.filter(order => !isOpen(order))
   const shown = so.SO_SHOW_ALL ? [...open, ...finished] : open
@@ -113,7 +112,7 @@ export const renderSpecialOrders = newest(read, ({ orders, papers, error }) => {
     ? 'Nothing outstanding — every special order here has been signed for, declined or taken back.'
     : 'Nothing has been asked for on this territory yet.'
   $('soTable').hidden = !shown.length
-  draw($('soRows'), html`${shown.map(order => row(order, paperOf(order)))}`)
+  draw($('soRows'), html`${shown.map(order => row(order, papers.get(order.invoice_id ?? '')))}`)
   return true
 })
 

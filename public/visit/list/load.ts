@@ -1,6 +1,7 @@
 // What the list reads. Everything that the address decides has left before the territory is known.
 import { lots, rnFetchAll, type Row } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
+import { isHanded } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { page } from '../state.ts'
@@ -85,8 +86,7 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
   )
   if (docs.error) return null
   const byId = new Map(docs.data.map(doc => [doc.id, doc]))
-  const isDone = (doc: Doc | null) =>
-    !doc || doc.status === 'void' || !!doc.signed_at || doc.signed_on_paper || !!doc.delivered_at
+  const isDone = (doc: Doc | null) => !doc || doc.status === 'void' || isHanded(doc)
   return orders.data
     .map(order => ({ ...order, doc: byId.get(order.invoice_id ?? '') ?? null }))
     .filter(({ invoiced_at, doc }) => !invoiced_at || !isDone(doc))
