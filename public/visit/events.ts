@@ -31,7 +31,8 @@ async function save(): Promise<void> {
   const saved = await pressed('saveVisit', null, () => persist('open'))
   // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile is not to be opened any more.
   if (
-    saved !== 'sent' ||
+    !saved ||
+    saved.isHeld ||
     !isThere() ||
     !visit?.id ||
     visit.status !== 'open' ||
@@ -41,7 +42,7 @@ async function save(): Promise<void> {
   )
     return
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
-  const { PAPER_NOTE: note, PAPER_FAILED: failed } = page
+  const { note, failed } = saved.paper
   await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
   $('sheetBox').scrollTop = inBox
   scrollTo(0, onPage)

@@ -146,7 +146,7 @@ async function open(account: Account, how: How): Promise<void> {
   })
   visit.known = knownOf(account, visit, lines, saved?.spare ?? [], !call?.held && !copyAt && saved?.isLive !== false)
   if (call?.held) visit.known.shelf = shelfOf(call.held.payload)
-  Object.assign(page, { ARRIVED: new Map(), REQS: new Map(), PAPER_NOTE: '', PAPER_FAILED: false })
+  Object.assign(page, { ARRIVED: new Map(), REQS: new Map() })
   keepPaper(paper)
   keepRequests(requests)
   arrivedFill()

@@ -18,12 +18,12 @@ async function save(): Promise<void> {
   const visit = page.VISIT
   const saved = await pressed('sumSave', null, () => persist('open', 'sumMsg'))
   // Whoever has typed on or gone elsewhere is left alone.
-  if (saved !== 'sent' || page.VISIT !== visit || !isShowing('sum') || sheetChanged()) return
+  if (!saved || saved.isHeld || page.VISIT !== visit || !isShowing('sum') || sheetChanged()) return
   await openSummary()
   tell(
     'sumMsg',
-    page.PAPER_NOTE ? `Saved.${page.PAPER_NOTE}` : 'Saved — it will show up when you build a load.',
-    page.PAPER_FAILED ? 'bad' : 'ok',
+    saved.paper.note ? `Saved.${saved.paper.note}` : 'Saved — it will show up when you build a load.',
+    saved.paper.failed ? 'bad' : 'ok',
   )
 }
 
