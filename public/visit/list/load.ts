@@ -1,5 +1,5 @@
 // What the list reads. Everything that the address decides has left before the territory is known.
-import { lots, rnFetchAll, type Row } from '../../data/index.ts'
+import { forIds, rnFetchAll, type Row } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { isHanded } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
@@ -54,41 +54,24 @@ export async function loadStock(): Promise<void> {
     page.AVAIL.set(keyOf(part_no), (page.AVAIL.get(keyOf(part_no)) ?? 0) + (Number(on_hand) || 0))
 }
 
-/** Every row for these ids, in as many requests as their number needs; the order within each holds. */
-async function forIds<R>(
-  ids: string[],
-  read: (some: string[]) => Promise<{ data: R[]; error: { message: string } | null }>,
-) {
-  const answers = await Promise.all(lots(ids).map(read))
-  return { data: answers.flatMap(({ data }) => data), error: answers.find(({ error }) => error)?.error ?? null }
-}
-
 async function readArrived(ids: string[]): Promise<Arrived[] | null> {
   const orders = await forIds(ids, some =>
     rnFetchAll(() =>
       client
         .from('rn_special_orders')
-        .select('id, account_id, part_no, description, qty, fulfilled_at, loaded_at, invoiced_at, invoice_id')
+        .select(
+          `id, account_id, part_no, description, qty, fulfilled_at, loaded_at, invoiced_at, invoice_id,
+          rn_invoices(id, document_no, kind, status, signed_at, signed_on_paper, delivered_at)`,
+        )
         .in('account_id', some)
         .eq('status', 'fulfilled')
         .is('refused_at', null),
     ),
   )
   if (orders.error) return null
-  const invoices = orders.data.flatMap(({ invoice_id }) => invoice_id ?? [])
-  const docs = await forIds(invoices, some =>
-    rnFetchAll(() =>
-      client
-        .from('rn_invoices')
-        .select('id, document_no, kind, status, signed_at, signed_on_paper, delivered_at')
-        .in('id', some),
-    ),
-  )
-  if (docs.error) return null
-  const byId = new Map(docs.data.map(doc => [doc.id, doc]))
   const isDone = (doc: Doc | null) => !doc || doc.status === 'void' || isHanded(doc)
   return orders.data
-    .map(order => ({ ...order, doc: byId.get(order.invoice_id ?? '') ?? null }))
+    .map(({ rn_invoices: doc, ...order }) => ({ ...order, doc }))
     .filter(({ invoiced_at, doc }) => !invoiced_at || !isDone(doc))
     .sort((a, b) => (a.fulfilled_at ?? '').localeCompare(b.fulfilled_at ?? ''))
 }
@@ -101,18 +84,8 @@ interface Early {
   internal?: AnswerOf<typeof readInternal>
 }
 
-async function read({ accounts, internal }: Early = {}) {
-  const [stores, kinds] = await Promise.all([
-    accounts ?? readAccounts(page.TERR!.id),
-    internal ?? readInternal(),
-    loadCanon(),
-  ])
-  const of = (kind: string) =>
-    new Set(kinds.data?.filter(({ internal_kind }) => internal_kind === kind).map(({ account_id }) => account_id))
-  if (!kinds.error) PROMO = of('promo')
-  const called = stores.data?.filter(({ id }) => !PROMO.has(id)) ?? null
-  const ids = (called ?? page.ACCTS).map(({ id }) => id)
-  const [shelves, visits, arrived] = await Promise.all([
+const readStores = (ids: string[]) =>
+  Promise.all([
     forIds(ids, some =>
       rnFetchAll(() =>
         client.from('rn_account_products').select('*').in('account_id', some).eq('active', true).order('sort'),
@@ -129,6 +102,22 @@ async function read({ accounts, internal }: Early = {}) {
     ),
     readArrived(ids),
   ])
+
+async function read({ accounts, internal }: Early = {}) {
+  // Read anew, the territory mostly has the stores that it had.
+  const known = page.ACCTS.map(({ id }) => id)
+  const early = known.length ? readStores(known) : null
+  const [stores, kinds] = await Promise.all([
+    accounts ?? readAccounts(page.TERR!.id),
+    internal ?? readInternal(),
+    loadCanon(),
+  ])
+  const of = (kind: string) =>
+    new Set(kinds.data?.filter(({ internal_kind }) => internal_kind === kind).map(({ account_id }) => account_id))
+  if (!kinds.error) PROMO = of('promo')
+  const called = stores.data?.filter(({ id }) => !PROMO.has(id)) ?? null
+  const ids = (called ?? page.ACCTS).map(({ id }) => id)
+  const [shelves, visits, arrived] = await (early && ids.join() === known.join() ? early : readStores(ids))
   return { stores, called, writeoffs: of('writeoff'), kinds, shelves, visits, arrived }
 }
 

@@ -24,6 +24,8 @@ export interface Saved {
 
 interface Options {
   noReload?: boolean
+  /** The call is opened again behind the save, which reads the same anew. */
+  reopens?: boolean
 }
 type Say = (words: string, tone?: Tone) => void
 
@@ -96,7 +98,11 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no:
   }
 }
 
-async function save(status: 'open' | 'complete', msg: string, { noReload = false }: Options): Promise<Saved | null> {
+async function save(
+  status: 'open' | 'complete',
+  msg: string,
+  { noReload = false, reopens = false }: Options,
+): Promise<Saved | null> {
   // A rep may be somewhere else by the time of the answer.
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
   if (!account || !visit) return null
@@ -158,9 +164,13 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   settleDraft(visit, sentAt)
   if (isHere() && sheetChanged()) draftSave()
   if (isHere() && isShowing('sheet')) redrawRows()
-  if (!answer.offline) await Promise.all([freshenCopy(account.id, visit.id!), noReload || loadAll()])
+  if (!answer.offline && !reopens) await readBehind(visit, noReload)
   return { isHeld: !!answer.offline, paper }
 }
+
+/** The device's copy of the call, and the list that tells of it, follow a save. */
+export const readBehind = ({ account_id, id }: Visit, noReload = false): Promise<unknown> =>
+  Promise.all([freshenCopy(account_id, id!), noReload || loadAll()])
 
 let last: Promise<unknown> = Promise.resolve()
 
