@@ -1,6 +1,6 @@
 // What the list reads. Everything that the address decides has left before the territory is known.
 import { forIds, rnFetchAll, type Row } from '../../data/index.ts'
-import { client, newest } from '../../page/index.ts'
+import { client, early, newest } from '../../page/index.ts'
 import { isHanded } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
@@ -25,15 +25,18 @@ export let isListWhole = true
 /** The accounts that are never called on. */
 let PROMO = new Set<string>()
 
-export const readAccounts = (territory: string) =>
-  client
-    .from('accounts')
-    .select('id, name, territory_id, distributor_id')
-    .is('archived_at', null)
-    .eq('territory_id', territory)
-    .order('name')
-export const readInternal = () =>
-  client.from('rn_account_settings').select('account_id, internal_kind').in('internal_kind', ['promo', 'writeoff'])
+/** The territory's stores, and those of all stores that are somebody's own. */
+export const readAccounts = early((territory: string) =>
+  Promise.all([
+    client
+      .from('accounts')
+      .select('id, name, territory_id, distributor_id')
+      .is('archived_at', null)
+      .eq('territory_id', territory)
+      .order('name'),
+    client.from('rn_account_settings').select('account_id, internal_kind').in('internal_kind', ['promo', 'writeoff']),
+  ]),
+)
 
 export async function loadStock(): Promise<void> {
   const place = page.STOCK_LOC
@@ -76,14 +79,6 @@ async function readArrived(ids: string[]): Promise<Arrived[] | null> {
     .sort((a, b) => (a.fulfilled_at ?? '').localeCompare(b.fulfilled_at ?? ''))
 }
 
-type AnswerOf<Read extends (...given: never[]) => PromiseLike<unknown>> = PromiseLike<Awaited<ReturnType<Read>>>
-
-/** Reads that left before the territory was known. */
-interface Early {
-  accounts?: AnswerOf<typeof readAccounts>
-  internal?: AnswerOf<typeof readInternal>
-}
-
 const readStores = (ids: string[]) =>
   Promise.all([
     forIds(ids, some =>
@@ -103,21 +98,17 @@ const readStores = (ids: string[]) =>
     readArrived(ids),
   ])
 
-async function read({ accounts, internal }: Early = {}) {
+async function read() {
   // Read anew, the territory mostly has the stores that it had.
   const known = page.ACCTS.map(({ id }) => id)
-  const early = known.length ? readStores(known) : null
-  const [stores, kinds] = await Promise.all([
-    accounts ?? readAccounts(page.TERR!.id),
-    internal ?? readInternal(),
-    loadCanon(),
-  ])
+  const asked = known.length ? readStores(known) : null
+  const [[stores, kinds]] = await Promise.all([readAccounts(page.TERR!.id), loadCanon()])
   const of = (kind: string) =>
     new Set(kinds.data?.filter(({ internal_kind }) => internal_kind === kind).map(({ account_id }) => account_id))
   if (!kinds.error) PROMO = of('promo')
   const called = stores.data?.filter(({ id }) => !PROMO.has(id)) ?? null
   const ids = (called ?? page.ACCTS).map(({ id }) => id)
-  const [shelves, visits, arrived] = await (early && ids.join() === known.join() ? early : readStores(ids))
+  const [shelves, visits, arrived] = await (asked && ids.join() === known.join() ? asked : readStores(ids))
   return { stores, called, writeoffs: of('writeoff'), kinds, shelves, visits, arrived }
 }
 
@@ -125,24 +116,21 @@ const unread = (what: string, { error }: { error: { message: string } | null }, 
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
 /** What could not be read stays as it was last known. */
-export const loadList = newest<[Early?], Awaited<ReturnType<typeof read>>>(
-  read,
-  ({ stores, called, writeoffs, kinds, shelves, visits, arrived }) => {
-    if (called) page.ACCTS = called
-    if (!kinds.error) page.THROW = writeoffs
-    if (!shelves.error) {
-      page.SHELVES = grouped(shelves.data, ({ account_id }) => account_id)
-      page.SHELVES_LOADED = true
-    }
-    if (!visits.error) {
-      page.VISITS_BY = grouped(visits.data, ({ account_id }) => account_id)
-      page.VISITS_LOADED = true
-    }
-    if (arrived) ARRIVED_ALL = arrived
-    LIST_UNREAD =
-      unread('the accounts', stores, page.ACCTS.length > 0) ??
-      unread('the shelves', shelves, page.SHELVES_LOADED) ??
-      unread('the visits', visits, page.VISITS_LOADED)
-    isListWhole = !!arrived && [stores, kinds, shelves, visits].every(({ error }) => !error)
-  },
-)
+export const loadList = newest(read, ({ stores, called, writeoffs, kinds, shelves, visits, arrived }) => {
+  if (called) page.ACCTS = called
+  if (!kinds.error) page.THROW = writeoffs
+  if (!shelves.error) {
+    page.SHELVES = grouped(shelves.data, ({ account_id }) => account_id)
+    page.SHELVES_LOADED = true
+  }
+  if (!visits.error) {
+    page.VISITS_BY = grouped(visits.data, ({ account_id }) => account_id)
+    page.VISITS_LOADED = true
+  }
+  if (arrived) ARRIVED_ALL = arrived
+  LIST_UNREAD =
+    unread('the accounts', stores, page.ACCTS.length > 0) ??
+    unread('the shelves', shelves, page.SHELVES_LOADED) ??
+    unread('the visits', visits, page.VISITS_LOADED)
+  isListWhole = !!arrived && [stores, kinds, shelves, visits].every(({ error }) => !error)
+})
