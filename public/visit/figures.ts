@@ -5,7 +5,7 @@ const shortest = (n: number, places: number) =>
   String(Number((Math.round(n * 10 ** places) / 10 ** places).toFixed(places)))
 
 /** A count or a fill; nothing for none. */
-export const tidy = (n: number | null | undefined): string => (n === null || n === undefined ? '' : shortest(n, 2))
+export const tidyCount = (n: number | null | undefined): string => (n === null || n === undefined ? '' : shortest(n, 2))
 export const tidyQty = (n: number): string => shortest(n, 3)
 
 export const usd = (amount: number): string => money(amount)

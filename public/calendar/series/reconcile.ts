@@ -1,5 +1,5 @@
 // Brings the planned calls in line with the series and the visits. Every step may be repeated: what fails is done at the next load.
-import { isLive as isAnswered, lots, rnFetchAll } from '../../data/index.ts'
+import { isLive, lots, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { page, type Settings } from '../state.ts'
@@ -43,7 +43,7 @@ export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise
       ),
     ),
   )
-  return answers.flatMap(answer => (isAnswered(answer) ? answer.data : []))
+  return answers.flatMap(answer => (isLive(answer) ? answer.data : []))
 }
 
 type Written = PromiseLike<{ data: Call[] | null }>
