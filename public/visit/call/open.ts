@@ -26,7 +26,6 @@ import { arrivedFill } from '../requests/fill.ts'
 import { keepRequests, readRequests } from '../requests/load.ts'
 import { knownOf, shelfOf } from '../save/job.ts'
 import { renderSheet } from '../sheet/draw.ts'
-import { forgetAnchor } from '../sheet/keys.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
 import { asking, isShowing, show } from '../views.ts'
 import { preparePaper, warmPause } from '../warm.ts'
@@ -156,7 +155,6 @@ async function open(account: Account, how: How): Promise<void> {
   drawHead({ isHeld: !!call?.held, copyAt: page.OPEN_FROM_COPY })
   paintLastNote(note)
   markSheetSaved()
-  forgetAnchor()
   renderSheet()
   void changed('paper')
   void sayHeldDocs()
