@@ -1,17 +1,20 @@
 // The last look at a call's order before it becomes paper.
 import { tell } from '../../page/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
+import { sheetChanged } from '../draft.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { loadRequests } from '../requests/load.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { isThrowCall, page } from '../state.ts'
-import { asking, crumb, show } from '../views.ts'
+import { asking, crumb, isShowing, show } from '../views.ts'
 import { renderSummary } from './draw.ts'
 import { sayRoaFits } from './more.ts'
 import { sortOrder } from './order.ts'
 
 export function backToSheet(): void {
+  // A summary that is still being read does not come after it.
+  asking()
   renderSheet()
   show('sheet')
 }
@@ -30,16 +33,26 @@ function offerDelivery(): void {
       '“The rep takes the order, a driver delivers”.'
 }
 
+let typedAt = 0
+
+/** Whoever has gone on typing on the sheet is not taken away in the middle of a figure. */
+async function typedOut(since: number): Promise<void> {
+  while (typedAt > since && Date.now() < typedAt + 1000) await new Promise(done => setTimeout(done, 200))
+}
+
 async function open(): Promise<void> {
-  const isWanted = asking()
+  const [isWanted, isThere, askedAt] = [asking(), isShowing('sum'), Date.now()]
   void sayRoaFits()
   // Signed on another device since the call was opened: its lines are not to be changed here.
   await loadPaper()
   if (!isWanted()) return
-  if (!sortOrder()) return tell('sheetMsg', 'Nothing is ordered yet — the summary is the order.')
   // What has arrived since the call was opened is sold here, not asked for again.
-  await Promise.all([loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
+  if (isThere || sortOrder()) await Promise.all([loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
+  await typedOut(askedAt)
   if (!isWanted()) return
+  // A summary that is typed in shows what is typed.
+  if (isThere && sheetChanged()) return
+  if (!sortOrder()) return tell('sheetMsg', 'Nothing is ordered yet — the summary is the order.')
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
   draw(
     $('sumSub'),
@@ -55,8 +68,13 @@ async function open(): Promise<void> {
   $('sumHist').hidden = !isImported
   tell('sumMsg', '')
   renderSummary()
-  show('sum')
+  if (!isThere) show('sum')
 }
+
+export const wireOpening = (): void =>
+  $('sheetRows').addEventListener('input', () => {
+    typedAt = Date.now()
+  })
 
 export async function openSummary(): Promise<void> {
   rnLoading(true)
