@@ -6,7 +6,7 @@ export interface Test {
   column: string
   not: boolean
   operator: string
-  value: string | string[] | null
+  value: string | string[]
 }
 /** A test, or several of which one has to hold. */
 export type Condition = Test | { either: Test[] }
@@ -72,6 +72,19 @@ export function readRequest({ query, headers }: Call): Ask {
   const schema = headers['content-profile'] ?? headers['accept-profile'] ?? 'public'
   if (schema !== 'public') refuse(406, 'PGRST106', `There is no schema "${schema}" here.`)
   return ask
+}
+
+/**
+ * A function that only reads can be asked for by its address, arguments included. As on the hosted service, whatever looks like a filter is one.
+ * Answers the call as it would be sent with a body.
+ */
+export function withBody(call: Call): Call {
+  const [given, rest] = [new URLSearchParams(), new URLSearchParams()]
+  const isOwn = (key: string, value: string) =>
+    ['select', 'order', 'limit', 'offset', 'or'].includes(key) ||
+    /^(not\.)?(eq|neq|gte?|lte?|in|is|ilike)\./.test(value)
+  for (const [key, value] of new URLSearchParams(call.query)) (isOwn(key, value) ? rest : given).append(key, value)
+  return { ...call, query: rest.toString(), body: Buffer.from(JSON.stringify(Object.fromEntries(given))) }
 }
 
 /** Refuses a request with a part that means nothing to it. */
@@ -166,16 +179,15 @@ function readOrder(text: string): Ask['order'][number] {
 function readTest(column: string, text: string): Test {
   const [, not, operator, value] =
     /^(not\.)?([a-z]+)\.(.*)$/s.exec(text) ?? badRequest(`The filter "${column}=${text}" can't be read.`)
-  return { column, not: not !== undefined, operator: operator!, value: readValue(column, operator!, value!) }
+  return {
+    column,
+    not: not !== undefined,
+    operator: operator!,
+    value: operator === 'in' ? readList(column, value!) : value!,
+  }
 }
 
 const plain = (quoted: string) => quoted.replace(/\\(.)/gs, '$1')
-
-function readValue(column: string, operator: string, value: string): Test['value'] {
-  if (operator === 'is')
-    return value === 'null' ? null : badRequest(`"is" compares "${column}" with null, not with "${value}".`)
-  return operator === 'in' ? readList(column, value) : value
-}
 
 /**
  * `(1,"a, b",c)` as the hosted service reads it: blanks before the first value are passed over, all others belong to theirs, and

@@ -33,15 +33,21 @@ const operators = new Map([
   ['ilike', 'ilike'],
 ])
 
+/** What `is` compares with stands in the statement itself. */
+function state(name: string, value: string): string {
+  if (['null', 'true', 'false', 'unknown'].includes(value)) return value
+  return badRequest(`"is" compares "${name}" with null, true, false or unknown, not with "${value}".`)
+}
+
 function test(source: Source, alias: string, { column: name, not, operator, value }: Test, put: Put): string {
   const subject = `${alias}.${column(source, name)}`
   const sign = operators.get(operator)
   const list = (values: string[]) => `{${values.map(one => `"${one.replace(/["\\]/g, '\\$&')}"`).join()}}`
   const holds =
-    value === null
-      ? `${subject} is null`
-      : typeof value !== 'string'
-        ? `${subject} = any (${put(list(value))})`
+    typeof value !== 'string'
+      ? `${subject} = any (${put(list(value))})`
+      : operator === 'is'
+        ? `${subject} is ${state(name, value)}`
         : sign
           ? `${subject} ${sign} ${put(sign === 'ilike' ? pattern(value) : value)}`
           : badRequest(`There is no filter "${operator}".`)

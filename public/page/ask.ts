@@ -6,6 +6,8 @@ export interface Choice<Answer extends string> {
   answer: Answer
   words: string
   cls?: 'go' | 'danger'
+  /** What it does costs somebody work, though it does not say so in red. */
+  costs?: boolean
 }
 
 /** Null when the person goes back. */
@@ -30,6 +32,7 @@ export function askChoice<Answer extends string>(
     const leave = element(html`<button type="button" class="btn" data-back>${back}</button>`)
     leave.addEventListener('click', () => settle(null))
     $('askBtns').replaceChildren(...buttons, leave)
-    openModal('mAsk', buttons[0])
+    // The first answer that loses nothing; going back never does.
+    openModal('mAsk', buttons[choices.findIndex(({ cls, costs }) => cls !== 'danger' && !costs)] ?? leave)
   })
 }

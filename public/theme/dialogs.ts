@@ -51,7 +51,7 @@ function make(id: string): HTMLElement {
   return dialog
 }
 
-function ask(id: string, title: string, body: string[], buttons: Markup): Promise<boolean> {
+function ask(id: string, title: string, body: string[], buttons: Markup, first = '[data-yes]'): Promise<boolean> {
   const dialog = document.getElementById(id) ?? make(id)
   // A call that finds the last one still showing takes its place.
   close(dialog, false)
@@ -66,7 +66,7 @@ function ask(id: string, title: string, body: string[], buttons: Markup): Promis
   // The latest one lies on top.
   document.body.append(dialog)
   dialog.style.display = ''
-  dialog.querySelector<HTMLElement>('[data-yes]')!.focus({ preventScroll: true })
+  dialog.querySelector<HTMLElement>(first)!.focus({ preventScroll: true })
   return new Promise(answer => showing.set(dialog, { answer, focusBefore }))
 }
 
@@ -81,7 +81,7 @@ export async function rnSay(title: string, body?: string): Promise<void> {
 
 /** The first paragraph is the heading; write it so that its first word is the act. */
 export function rnConfirm(message?: string, options?: QuestionOptions): Promise<boolean> {
-  const { title, body, ok, cancel, danger } = readQuestion(message, options)
+  const { title, body, ok, cancel, danger, costs } = readQuestion(message, options)
   return ask(
     'rnConfirm',
     title,
@@ -89,5 +89,6 @@ export function rnConfirm(message?: string, options?: QuestionOptions): Promise<
     html`
     <button type="button" id="rnConfNo" class="btn" data-no>${cancel}</button>
     <button type="button" id="rnConfYes" class="btn ${danger ? 'danger' : 'go'}" data-yes>${ok}</button>`,
+    costs ? '[data-no]' : '[data-yes]',
   )
 }

@@ -6,6 +6,8 @@ export interface QuestionOptions {
   cancel?: string
   /** OK removes something. */
   danger?: boolean
+  /** OK costs somebody work, goods or money, though it need not remove anything. */
+  costs?: boolean
 }
 
 export interface Question {
@@ -14,6 +16,7 @@ export interface Question {
   ok: string
   cancel: string
   danger: boolean
+  costs: boolean
 }
 
 const removing = new Map(
@@ -51,17 +54,19 @@ export const paragraphs = (text: string | null | undefined): string[] => (text ?
 
 export function readQuestion(
   message: string | null | undefined,
-  { ok, cancel, danger }: QuestionOptions = {},
+  { ok, cancel, danger, costs }: QuestionOptions = {},
 ): Question {
   const [title = 'Are you sure?', ...body] = paragraphs(message)
     .map(text => text.trim())
     .filter(Boolean)
   const act = /^[a-z]*/i.exec(title)![0].toLowerCase()
+  const isRed = danger ?? removing.has(act)
   return {
     title,
     body,
     ok: ok ?? acts.get(act) ?? (title.endsWith('?') ? 'Yes' : 'Continue'),
     cancel: cancel ?? 'Cancel',
-    danger: danger ?? removing.has(act),
+    danger: isRed,
+    costs: costs ?? isRed,
   }
 }

@@ -2,6 +2,7 @@
 // been read and nothing has been painted, so the first frame already wears the look, the tabs and the held content.
 import { setUpBack } from './back.ts'
 import { setUpFocusGuard, setUpSearchBoxes } from './boxes.ts'
+import { setUpDialogs } from './dialog.ts'
 import headerCss from './header.css?inline'
 import { addStyle } from './html.ts'
 import { setUpSight } from './in-sight.ts'
@@ -28,6 +29,7 @@ export function start(): void {
     console.warn('This page goes without motion.', error)
   }
   setUpBack()
+  setUpDialogs()
   setUpScreens()
   setUpHeader()
   setUpSorting()

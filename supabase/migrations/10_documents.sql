@@ -35,6 +35,8 @@ create table rn_invoices (
   signed_at timestamptz,
   received_by text,
   paid_by text check (paid_by in ('charge', 'check', 'cash', 'card')),
+  -- The signature's own id, made on the device: a moment tells two people's ink not apart.
+  ink_id uuid,
   signature_cleared_at timestamptz,
   signature_cleared_by uuid,
   signature_clears integer not null default 0,
@@ -50,7 +52,7 @@ create table rn_invoices (
   voided_at timestamptz,
   spiff_paid_outside_at timestamptz,
   is_test boolean not null default false,
-  created_at timestamptz not null default now(),
+  created_at timestamptz not null default clock_timestamp(),
   unique (distributor_id, document_no)
 );
 create index on rn_invoices (visit_id);
@@ -124,6 +126,7 @@ begin
 
   new.territory_id := private.giving_territory(new.territory_id, new.account_id);
   new.signature := null; new.signed_on_paper := false; new.signed_at := null; new.received_by := null; new.paid_by := null;
+  new.ink_id := null;
   new.signature_cleared_at := null; new.signature_cleared_by := null; new.signature_clears := 0;
   new.pulled_by := null; new.pulled_at := null; new.warehouse_confirmed_at := null; new.rides_on := null;
   new.delivered_at := null; new.delivered_by := null; new.sent_at := null; new.voided_at := null;
@@ -140,7 +143,7 @@ begin
     was.customer_po := wanted.customer_po; was.printed_at := wanted.printed_at;
     if wanted.signature is not null or wanted.signed_on_paper then
       was.signature := wanted.signature; was.signed_on_paper := wanted.signed_on_paper; was.signed_at := wanted.signed_at;
-      was.received_by := wanted.received_by; was.paid_by := wanted.paid_by;
+      was.received_by := wanted.received_by; was.paid_by := wanted.paid_by; was.ink_id := wanted.ink_id;
     end if;
     if wanted.status = 'signed' then
       was.status := wanted.status; was.delivered_at := wanted.delivered_at; was.delivered_by := wanted.delivered_by;
@@ -192,8 +195,8 @@ begin
       ('ordered', 'void'), ('issued', 'void'), ('signed', 'void')), format('This document is %s and cannot become %s.', old.status, new.status));
   end if;
 
-  if (new.signature, new.signed_on_paper, new.signed_at, new.received_by, new.paid_by)
-     is distinct from (old.signature, old.signed_on_paper, old.signed_at, old.received_by, old.paid_by) then
+  if (new.signature, new.signed_on_paper, new.signed_at, new.received_by, new.paid_by, new.ink_id)
+     is distinct from (old.signature, old.signed_on_paper, old.signed_at, old.received_by, old.paid_by, old.ink_id) then
     perform private.check(old.status <> 'void', 'A void document is never changed back.');
     perform private.check(not (was_inked and inked), 'This document is already signed. Clear the signature first, then sign again.');
   end if;
@@ -287,6 +290,7 @@ begin
   end if;
 
   new.signed_at := case when inked then coalesce(new.signed_at, now()) end;
+  new.ink_id := case when inked then new.ink_id end;
   if new.status is distinct from old.status then
     if new.status = 'ordered' then new.ordered_at := coalesce(new.ordered_at, now()); end if;
     if new.status = 'void' then new.voided_at := coalesce(new.voided_at, now()); end if;

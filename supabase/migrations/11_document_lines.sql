@@ -22,7 +22,9 @@ create table rn_invoice_lines (
   short_note text,
   net_amount numeric(12,2) generated always as (floor(qty * unit_price * 100 + 0.5) / 100) stored,
   incentive_amount numeric(12,2) generated always as (floor(qty * coalesce(unit_incentive, 0) * 100 + 0.5) / 100) stored,
-  amount numeric(12,2) generated always as (floor(qty * (unit_price + coalesce(unit_incentive, 0)) * 100 + 0.5) / 100) stored
+  amount numeric(12,2) generated always as (floor(qty * (unit_price + coalesce(unit_incentive, 0)) * 100 + 0.5) / 100) stored,
+  -- A line of the call is billed once on a document, whoever writes it there.
+  unique (invoice_id, visit_line_id)
 );
 create index on rn_invoice_lines (invoice_id, sort);
 

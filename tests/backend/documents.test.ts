@@ -377,8 +377,9 @@ describe('freeze', () => {
     signed_on_paper: [true, ['free', 'free', 'free', 'no', 'no']],
     received_by: ['Sam', ['free', 'free', 'free', 'no', 'no']],
     paid_by: ['cash', ['free', 'free', 'free', 'no', 'no']],
-    // Without ink there is no moment of signing.
+    // Without ink there is no moment of signing, and no signature to name.
     signed_at: [time, ['kept', 'kept', 'kept', 'no', 'no']],
+    ink_id: [randomUUID(), ['kept', 'kept', 'kept', 'no', 'no']],
     tax_amount: [1.25, ['free', 'free', 'free', 'no', 'no']],
     customer_po: ['PO 7', free],
     notes: ['X', free],

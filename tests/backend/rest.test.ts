@@ -19,6 +19,7 @@ beforeAll(async () => {
     );
     create table pieces (id int primary key, crate_id int not null references crates on delete cascade, part text);
     create table counted as select n as id, 'N' || n as name from generate_series(1, 2005) n;
+    create view scales with (security_invoker = true) as select id, weight > 5 as heavy from crates;
     create view open_crates with (security_invoker = true) as select id, label from crates where state = 'open';
 
     alter table crates enable row level security;
@@ -33,9 +34,11 @@ beforeAll(async () => {
     create function double(n numeric, plus numeric default 0) returns numeric language sql as 'select n * 2 + plus';
     create function sort_tags(tags text[], how jsonb) returns jsonb language sql as
       'select jsonb_build_object(''how'', how, ''tags'', (select jsonb_agg(t order by t) from unnest(tags) t))';
+    create function joined(words text[], day date default null) returns text language sql stable as
+      'select array_to_string(words, ''+'') || coalesce(day::text, '''')';
     create function nothing() returns void language sql as '';
     create function no_value() returns int language sql as 'select null::int';
-    create function counted_from(first int) returns setof counted language sql as 'select * from counted where id >= first';
+    create function counted_from(first int) returns setof counted language sql stable as 'select * from counted where id >= first';
     create function who() returns table (role text, person uuid) language sql as 'select current_user::text, auth.uid()';
     revoke all on all tables in schema public from anon`)
 })
@@ -87,6 +90,21 @@ test('filters, order and pages', async () => {
     { label: 'Oil, 5 l (new)', weight: 10.5, notes: { a: [1] }, tags: ['a'], packed: '2026-01-01' },
   ])
   expect(Object.keys((await ann.client.from('crates').select().eq('id', 1).single()).data as object)).toHaveLength(9)
+})
+
+test('“is” knows null, true, false and unknown, and the “not” of each', async () => {
+  const cases: [string, string, string][] = [
+    ['null', '3', '1,2,4'],
+    ['true', '1,4', '2,3'],
+    ['false', '2', '1,3,4'],
+    ['unknown', '3', '1,2,4'],
+  ]
+  const scales = () => ann.client.from('scales').select('id').order('id')
+  for (const [state, are, others] of cases) {
+    expect(ids((await scales().filter('heavy', 'is', state)).data), state).toBe(are)
+    expect(ids((await scales().not('heavy', 'is', state)).data), `not ${state}`).toBe(others)
+    expect(ids((await scales().or(`heavy.not.is.${state}`)).data), `or not ${state}`).toBe(others)
+  }
 })
 
 test('a list of values is read as the hosted service reads it', async () => {
@@ -296,6 +314,19 @@ test('functions take named arguments', async () => {
   for (const args of [{}, { n: 1, more: 2 }, { plus: 1 }]) {
     expect(await client.rpc('double', args)).toMatchObject({ status: 404, error: { code: 'PGRST202' } })
   }
+})
+
+test('functions that only read answer to their address, too', async () => {
+  const get = { get: true }
+  const { client } = ann
+  expect((await client.rpc('joined', { words: ['a b', 'c&d'] }, get)).data).toBe('a b+c&d')
+  expect((await client.rpc('joined', { words: [], day: '2026-01-02' }, get)).data).toBe('2026-01-02')
+  expect((await client.rpc('counted_from', { first: 3 }, get).select('name').lt('id', 9).limit(2)).data).toEqual([
+    { name: 'N3' },
+    { name: 'N4' },
+  ])
+  expect(await client.rpc('joined', { word: 'a' }, get)).toMatchObject({ status: 404, error: { code: 'PGRST202' } })
+  expect(await client.rpc('double', { n: 1 }, get)).toMatchObject({ status: 405, error: { code: '25006' } })
 })
 
 test('the database’s own refusals arrive word for word', async () => {

@@ -326,11 +326,12 @@ describe('a dialog', () => {
     const page = await open({ trial: '<button id="from">Void</button>' })
     await page.goto('trial.html')
     for (const [act, yes] of [
-      ['Enter', 'true'],
+      // What loses something is not answered by the way.
+      ['Enter', 'false'],
       ['Escape', 'false'],
       ['#rnConfNo', 'false'],
       ['#rnConfYes', 'true'],
-      ['Tab Enter', 'false'],
+      ['Tab Enter', 'true'],
     ] as const) {
       await page.focus('#from')
       await ask(page)

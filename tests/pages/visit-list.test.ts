@@ -243,3 +243,21 @@ test('at every key in the filter the open calls say what is on them by now, and 
   await settles(() => words('#openList')).toMatch(/1 counted, 4 items to order on 1 line · 1 document not signed yet/)
   expect(await words('#pickRows')).toBe('Birch 2 lines never Start a visit')
 })
+
+test('a key that is held down asks about a visit and answers nothing', async () => {
+  await aCall(site.backend, alder, { visit_date: '2026-10-13', status: 'open' })
+  await begin()
+  const cancel = page.locator('#openList [data-cancel]')
+  await cancel.focus()
+  await page.keyboard.down('Enter')
+  await page.locator('#mAsk').waitFor()
+  for (let i = 0; i < 5; i++) await page.keyboard.down('Enter')
+  expect(await words('#askTitle')).toBe('Discard this visit?')
+  await page.keyboard.up('Enter')
+  await page.keyboard.press('Enter')
+  await page.locator('#mAsk').waitFor({ state: 'hidden' })
+  expect(await cancel.evaluate(button => button === document.activeElement)).toBe(true)
+  expect(await site.backend.sql('select status from rn_visits where account_id = $1', [alder.id])).toEqual([
+    { status: 'open' },
+  ])
+})

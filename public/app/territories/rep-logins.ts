@@ -31,7 +31,7 @@ export async function mayLeaveLogin(): Promise<boolean> {
   if (!isTyped('nuForm')) return true
   const who = typedIn('nuName') || typedIn('nuEmail') || 'a new rep'
   const question = `Save without the new login?\n\nThe one for ${who} is typed, but “Create login” has not been pressed.`
-  return rnConfirm(question, { ok: 'Save without it', cancel: 'Back to the login' })
+  return rnConfirm(question, { ok: 'Save without it', cancel: 'Back to the login', costs: true })
 }
 
 async function createLogin(): Promise<void> {

@@ -26,6 +26,7 @@ export const isNoted = (): Promise<boolean> =>
   rnConfirm('Have you noted the password?\n\nIt shows only here, and is gone once this closes.', {
     ok: 'Yes, close',
     cancel: 'Not yet',
+    costs: true,
   })
 
 /** Escape and Back press Cancel, too, but mean nothing by it. */

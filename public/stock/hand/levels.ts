@@ -78,7 +78,7 @@ async function setAll(): Promise<void> {
       }. Parts at zero are left as they are.`,
       'Restock on the load ticket then brings the van back to these numbers.',
     ].join('\n\n'),
-    { ok: 'Set the stock levels' },
+    { ok: 'Set the stock levels', costs: had > 0 },
   )
   if (!goes) return
   const answer = await table()

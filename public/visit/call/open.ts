@@ -208,7 +208,7 @@ async function askWhich(account: Account, { n, at, date }: Restored, day: string
     html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
     never saved, so they are back on this sheet, dated ${usDateOf(date)}. Nothing is on the server. Which is this?`,
     [
-      { answer: 'clean', words: 'Today’s call — start clean', cls: 'go' },
+      { answer: 'clean', words: 'Today’s call — start clean', cls: 'go', costs: true },
       { answer: 'keep', words: 'Today’s call — keep these counts' },
       { answer: 'late', words: `The ${shortDate(date)} call, written up late` },
     ],

@@ -98,7 +98,9 @@ async function discard(job: Job): Promise<boolean> {
   }
   if (
     heldInvoiceFor(job.payload.head.id) &&
-    !(await rnConfirm('This count has documents held with it. Discarding the count discards them too.'))
+    !(await rnConfirm('This count has documents held with it. Discarding the count discards them too.', {
+      danger: true,
+    }))
   )
     return false
   return rnConfirm(

@@ -33,7 +33,7 @@ async function askForAnother(docs: Paper[]): Promise<void> {
         .filter(Boolean)
         .join('\n'),
     ].join('\n\n'),
-    { ok: 'Generate new invoice', cancel: 'Keep them' },
+    { ok: 'Generate new invoice', cancel: 'Keep them', costs: true },
   )
   if (!goes) throw ended()
 }

@@ -189,6 +189,7 @@ export async function cancelSheet(): Promise<void> {
     (known || ordered || sheetChanged()) &&
     !(await rnConfirm(
       `${typed}. Leave without saving? Nothing has been written yet, and what you typed here is thrown away.`,
+      { danger: true },
     ))
   )
     return
