@@ -16,7 +16,7 @@ export {
   working,
   type Tone,
 } from './controls.ts'
-export { missing, printDocument, signedBy, writePo } from './documents.ts'
+export { missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
 export { clipFarRows } from './far-rows.ts'
 export { fill, onSubmit, readForm, settle, ticksOf, unsettled } from './forms.ts'
 export { grid } from './grid.ts'

@@ -13,8 +13,6 @@ import { sayRoaFits } from './more.ts'
 import { sortOrder } from './order.ts'
 
 export function backToSheet(): void {
-  // A summary that is still being read does not come after it.
-  asking()
   renderSheet()
   show('sheet')
 }
