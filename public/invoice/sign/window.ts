@@ -1,5 +1,16 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders before the ink and its money after.
-import { isOwnInk, landInk, pressed, signBox, still, tell, typedIn, type Ink, type SignBox } from '../../page/index.ts'
+import {
+  isOwnInk,
+  landInk,
+  mistypedMachines,
+  pressed,
+  signBox,
+  still,
+  tell,
+  typedIn,
+  type Ink,
+  type SignBox,
+} from '../../page/index.ts'
 import { closeModal, markClean, mayCancel, openModal, rnKindLabel, usDate, isInked } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
@@ -27,6 +38,8 @@ export async function openSign(seen: Doc): Promise<void> {
   if (doc?.id !== seen.id) return
   if (isInked(doc) || !['draft', 'issued', 'ordered'].includes(doc.status)) return say(MOVED)
   const machines = await equipLinesOf(doc, lines)
+  const mistyped = mistypedMachines(machines)
+  if (mistyped) return say(mistyped)
   if (serialsMissing(machines)) await askSerials(machines)
   if (page.SHOWING?.id !== doc.id) return
   SIGN_FOR = doc

@@ -1,5 +1,5 @@
 // The sheet itself: a row a part, a box a row. It keeps nothing on the device.
-import { boxOf, numberIn, tell, walkBoxes, wheelCounts } from '../../page/index.ts'
+import { boxOf, grid, numberIn, tell, wheelCounts } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, rnBackLayerOpened, type Markup } from '../../theme/index.ts'
 import { exactly, tidy } from '../figures.ts'
@@ -97,7 +97,7 @@ export function exitCount(): void {
 
 export function wireSheet(): void {
   $('countRows').addEventListener('input', ({ target }) => typedIn(target as HTMLInputElement))
-  walkBoxes('countRows')
+  grid($('countRows'))
   wheelCounts('countRows')
   $('q').addEventListener('input', renderCount)
   // Whatever takes the sheet's place, its entry in the history goes with it.

@@ -14,7 +14,6 @@ import { arrivedFill } from '../requests/fill.ts'
 import { keepRequests } from '../requests/load.ts'
 import { knownOf, shelfOf } from '../save/job.ts'
 import { renderSheet } from '../sheet/draw.ts'
-import { forgetAnchor } from '../sheet/keys.ts'
 import { accountWith, changed, page, type Account, type Visit } from '../state.ts'
 import { asking, isShowing, show } from '../views.ts'
 import { preparePaper, warmPause } from '../warm.ts'
@@ -126,7 +125,6 @@ function lay(
   drawHead({ isHeld: !!call?.held, copyAt: page.OPEN_FROM_COPY })
   paintLastNote(read.note)
   markSheetSaved()
-  forgetAnchor()
   renderSheet()
   void changed('paper')
   void sayHeldDocs()

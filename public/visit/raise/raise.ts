@@ -4,6 +4,7 @@ import { isLive } from '../../data/index.ts'
 import { raiseOffline } from '../held/make.ts'
 import { openHeldDocs } from '../held/screen.ts'
 import { heldInvoiceFor, loadHeld } from '../list/held.ts'
+import { mistypedIn } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadRequests } from '../requests/load.ts'
@@ -124,6 +125,8 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   tell('sumMsg', 'Raising…', 'busy')
   const inputs = await paperInputs(account, billable)
   if (inputs.error) throw refuse(`Could not read what the paper is made from: ${inputs.error}`)
+  const mistyped = mistypedIn(billable, inputs)
+  if (mistyped) throw refuse(mistyped)
   refuseOemReturns(
     billable
       .filter(({ ordered, product_id }) => ordered! < 0 && inputs.prodBy.get(product_id ?? '')?.oem)

@@ -63,7 +63,10 @@ function orderTitle(line: Line): string {
     : ''
 }
 
-export const sumRow = (line: Line, i: number): Markup => html`<tr data-line="${i}">
+export const sumRow = (
+  line: Line,
+  i: number,
+): Markup => html`<tr data-line="${i}" data-id="${i} ${line.part_no}${isFixed(line) && ' fixed'}">
   <td class="part"><b>${line.part_no}</b>${line.service_label && html`<small class="label">${line.service_label}</small>`}
     <small class="van">${availLine(line)}</small><small class="request">${reqLine(line)}</small><small class="back">${retLine(line)}</small>
     <small class="paper" data-paper="${i}"></small></td>
