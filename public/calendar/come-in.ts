@@ -1,5 +1,5 @@
 // From the person who has signed in to a territory's calendar, or to that of them all.
-import { client, noAccess, startLater, tell } from '../page/index.ts'
+import { client, isForReps, isLedToStore, readTerritories, startLater, tell } from '../page/index.ts'
 import {
   rnLevel,
   rnLoadWeekEnd,
@@ -13,11 +13,9 @@ import {
   type Territory,
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
-import { loadAll, readAccounts } from './load.ts'
-import { beginOrg, loadOrg } from './org/load.ts'
-import { canWrite, page } from './state.ts'
-
-const ofStores = ['manager', 'advisor', 'parts']
+import { loadAll, readPlan } from './load.ts'
+import { loadOrg, readOrg } from './org/load.ts'
+import { page } from './state.ts'
 
 /** Whoever looks after several territories may turn to another one. */
 async function offerTerritories(territories: Territory[], { role, territory_id }: Partial<Profile>): Promise<void> {
@@ -28,23 +26,15 @@ async function offerTerritories(territories: Territory[], { role, territory_id }
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
-  if (ofStores.includes(role ?? '')) return location.replace('history.html')
+  if (isLedToStore(role)) return
   rnNav('calendar.html', role, null, territory_id)
-  if (!canWrite()) {
-    return noAccess(
-      html`<p>Planning is for reps and distributor admins.</p><p><a class="btn" href="app.html">Back</a></p>`,
-    )
-  }
+  if (!isForReps(role, 'Planning is for reps and distributor admins.')) return
   const isAbove = rnLevel(role) === 'distributor'
   const wanted = rnParam('t') ?? (isAbove ? null : territory_id) ?? null
   page.ORG = !wanted && isAbove
-  const accounts = wanted ? readAccounts(wanted) : undefined
-  if (page.ORG) beginOrg()
-  const [{ data: territories, error }] = await Promise.all([
-    client.from('territories').select('id, name').order('name'),
-    rnLoadWeekEnd(client, distributor_id),
-    accounts,
-  ])
+  if (wanted) readPlan.begin(wanted)
+  if (page.ORG) readOrg.begin()
+  const [{ data: territories, error }] = await Promise.all([readTerritories(), rnLoadWeekEnd(client, distributor_id)])
   if (error) return startLater('the territories', error.message)
   if (page.ORG) {
     await Promise.all([loadOrg(territories), offerTerritories(territories, me)])
@@ -58,7 +48,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     const { id, name } = page.TERR
     draw($('crumb'), html`<a href="app.html">Home</a> › <a href="app.html?t=${id}">Territory ${name}</a> › Calendar`)
     $('title').textContent = `Calendar — territory ${name}`
-    await Promise.all([loadAll(accounts), offerTerritories(territories, me)])
+    await Promise.all([loadAll(), offerTerritories(territories, me)])
   }
   const message = rnTakeArrivalMessage()
   if (message) tell('arrive', message, 'ok')

@@ -1,9 +1,8 @@
 // From the person who has signed in to a territory's sheet, or to every territory's for those who look after them all.
-import { client, noAccess, startLater } from '../page/index.ts'
+import { client, isForReps, startLater, yourLogin } from '../page/index.ts'
 import {
   RN_SHEETS_ERROR,
   RN_WEEK_END_ERROR,
-  rnCanWork,
   rnLevel,
   rnLoadPeriods,
   rnLoadWeekEnd,
@@ -16,30 +15,30 @@ import {
   type Profile,
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
-import { beginSheet } from './load.ts'
+import { askAround } from './load.ts'
 import { drawPast } from './past.ts'
 import { page } from './state.ts'
 import { showFirstWeek } from './week.ts'
 
-const ofStores = ['manager', 'advisor', 'parts']
-
 export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
-  if (ofStores.includes(role ?? '')) return location.replace('history.html')
-  if (!rnCanWork(role)) {
-    return noAccess(html`<p>Check-in is for reps and distributor admins. Your login is <b>${role ?? 'unknown'}</b>.</p>
-      <p><a class="btn" href="app.html">Back</a></p>`)
-  }
+  if (!isForReps(role, html`Check-in is for reps and distributor admins. ${yourLogin(role)}`)) return
   const wanted = rnParam('t')
   const weeks = Promise.all([rnLoadWeekEnd(client, distributor_id), rnLoadPeriods(client, distributor_id)])
-  if (wanted) beginSheet(wanted)
-  const { data, error } = await client
-    .from('territories')
-    .select('id, name')
-    .eq('distributor_id', distributor_id!)
-    .order('name')
+  const home = wanted ?? (rnLevel(role) === 'distributor' ? null : territory_id)
+  if (home) askAround.begin(home)
+  const all = Promise.resolve(
+    client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),
+  )
+  const mine = rnMyTerritories(
+    client,
+    all.then(({ data }) => data ?? []),
+    role,
+    territory_id,
+  )
+  const { data, error } = await all
   if (error) return startLater('the territories', error.message)
   page.TERRS = data
-  page.MYTERRS = await rnMyTerritories(client, data, role, territory_id)
+  page.MYTERRS = await mine
   page.TERR = data.find(({ id }) => id === wanted) ?? null
   page.ORG = !page.TERR && rnLevel(role) === 'distributor'
   if (!page.TERR && !page.ORG && !goToOnlyOne()) {

@@ -1,6 +1,6 @@
 // What the Invoices page knows: a territory's documents, and the one that shows.
 import type { Row } from '../data/index.ts'
-import { changes } from '../page/index.ts'
+import { changes, views } from '../page/index.ts'
 import { rnParam, rnPayWeek, type Profile } from '../session/index.ts'
 
 export type Doc = Row<'rn_invoices'>
@@ -59,12 +59,11 @@ export const page = {
   ORIGIN_SPENT: false,
 }
 
+/** The list or one document. */
+export const { show } = views<'list' | 'doc'>()
+
 /** `list`: its rows; `doc`: another document shows, or the same one as it now is; `paper`: only what its paper reads. */
 export const { changed, whenChanged } = changes<'list' | 'doc' | 'paper'>()
-
-/** A signature on the printed copy is a signature. */
-export const inked = (doc: Pick<Doc, 'signature' | 'signed_on_paper'>): boolean =>
-  !!doc.signature || !!doc.signed_on_paper
 
 /** The week that a document is booked in. */
 export const wkOf = ({ week_ending, doc_date }: Pick<ListRow, 'week_ending' | 'doc_date'>): string =>

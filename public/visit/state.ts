@@ -1,7 +1,7 @@
 // What the Visits page knows: the territory's list, and the one call that is worked on.
 import type { KnownCall, Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
-import { rnCanWork, type Profile } from '../session/index.ts'
+import type { Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id'>
@@ -145,10 +145,6 @@ export const page = {
   PAPERBY: new Map<string, Paper>(),
   /** The backend itself has answered that this call has no paper: only then may some be made without signal. */
   PAPER_LIVE_EMPTY: false,
-  /** What the last save wrote onto the paper, to be said after its own words. */
-  PAPER_NOTE: '',
-  /** It could not: the paper says something else than the sheet. */
-  PAPER_FAILED: false,
 
   /** The special orders that were asked for on this call, and those of the store that have arrived, by the part's key. */
   REQS: new Map<string, SpecialOrder>(),
@@ -176,7 +172,6 @@ export const page = {
 /** `paper`: the call's documents were read anew. `catalogue`: it is there, and names parts that went by their plain spellings until now. */
 export const { changed, whenChanged } = changes<'paper' | 'catalogue'>()
 
-export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)
 export const accountWith = (id: string | null | undefined): Account | undefined =>
   page.ACCTS.find(account => account.id === id)

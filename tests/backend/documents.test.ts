@@ -636,7 +636,10 @@ describe('ink', () => {
     expect(await machines()).toEqual([])
   })
 
-  test('a throw-away account is handed no machines, and a mistyped quantity is refused', async () => {
+  test('a throw-away account is handed no machines, and a mistyped quantity is refused before any goods move', async () => {
+    const draft = await paper('draft', INK)
+    await aLine(draft, { part_no: 'M-1', product_id: machine.id, qty: 501 })
+    expect(await change(who.rep, draft, { status: 'issued' })).toBe('501 machines on one line? Check the quantity.')
     const document = await paper('issued', INK)
     await aLine(document, { part_no: 'M-1', product_id: machine.id, qty: 501 })
     expect(await change(who.rep, document, { status: 'signed' })).toBe('501 machines on one line? Check the quantity.')
