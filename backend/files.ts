@@ -22,7 +22,7 @@ const types: Record<string, string> = {
 
 export interface FileServer {
   url: string
-  close(): Promise<void>
+  close: () => Promise<void>
 }
 
 interface Settings {
@@ -48,7 +48,7 @@ export async function serveFiles({
   port?: number
 }): Promise<FileServer> {
   const answer: RequestListener = (request, response) => {
-    if (backend && backendPath.test(request.url ?? '')) return void backend(request, response)
+    if (backend && backendPath.test(request.url ?? '')) return backend(request, response)
     if (request.method !== 'GET' && request.method !== 'HEAD')
       return void response.writeHead(405, { allow: 'GET, HEAD' }).end()
     const path = fileOf(request.url ?? '/')

@@ -7,7 +7,7 @@ import { addressOf } from './http.ts'
 export interface Port {
   /** Where this machine reaches it. */
   address: string
-  close(): Promise<void>
+  close: () => Promise<void>
 }
 
 export async function listen(serve: RequestListener, host: string, port: number): Promise<Port> {

@@ -29,7 +29,7 @@ export interface Backend {
   url: string
   /** For another port that answers these addresses as well. */
   serve: RequestListener
-  close(): Promise<void>
+  close: () => Promise<void>
 }
 
 type Service = [prefix: string, serve: Serve]
