@@ -274,6 +274,21 @@ test('what the warehouse has pulled meanwhile is not taken off any more, and com
   expect(await moved(van)).toBe('A 12, B 2')
 })
 
+test('a press that leaves a 0 behind counts: the row goes once it has landed', async () => {
+  await enter()
+  await ask({ A: '12', B: '3', C: '5' })
+  // The buttons stand right below the lines.
+  await page.locator('#lPick').click()
+  await box('A').click()
+  await page.keyboard.type('0')
+  await page.locator('#loadSave').click()
+  await says(saved)
+  expect(await lines()).toMatchObject([
+    { part_no: 'B', asked: 3 },
+    { part_no: 'C', asked: 5 },
+  ])
+})
+
 test('a ticket that was discarded while it was open is not called saved, and can be asked for anew', async () => {
   await enter()
   await ask({ A: '12', B: '3' })

@@ -623,6 +623,28 @@ test('a tap on the main button counts, though the box that it leaves has somethi
   expect(await raised()).toBe('Generated — invoice, 1 line, $135.00 · OEM slip, 1 line.')
 })
 
+test('a press that leaves a 0 behind counts: the row goes once it has landed', async () => {
+  await onVan({ A: 10, B: 10 })
+  await aSavedCall({ A: 6, B: 3 })
+  await onSheet()
+  await summary()
+  await row('A').locator('[data-box]').click()
+  await page.keyboard.type('0')
+  await page.locator('#sumSave').click()
+  await settles(() => words('#sumMsg')).toMatch(/^Saved/)
+  expect(await page.locator('#sumRows tr').count()).toBe(1)
+  // A press in the row itself says what becomes of it.
+  await row('B').locator('[data-box]').click()
+  await page.keyboard.type('7')
+  await row('B').locator('[data-turn]').click()
+  expect(await row('B').locator('[data-box]').inputValue()).toBe('-7')
+  await row('B').locator('[data-turn]').click()
+  await row('B').locator('[data-box]').click()
+  await page.keyboard.type('4')
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 1 line, $40.00.')
+})
+
 test('two tabs that raise the same call at once make its paper once', async () => {
   await aSavedCall({ A: 6 })
   await onSheet()
