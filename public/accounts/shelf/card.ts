@@ -16,7 +16,7 @@ import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './pain
 import { num } from './pricing.ts'
 import { shelfTable, wordingOf } from './rows.ts'
 import { readPending, saveShelf } from './save.ts'
-import { exportSheet, shelfPrintBuild } from './sheet.ts'
+import { exportSheet, shelfPrintBuild } from './print.ts'
 import { shelfSummary } from './summary.ts'
 
 const faces = { stock: 'Stock', pricing: 'Pricing' }

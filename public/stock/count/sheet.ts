@@ -31,7 +31,7 @@ function row(line: CountRow, i: number): Markup {
 
 export function renderCount(): void {
   const sought = boxOf('q').value.trim().toLowerCase()
-  const names = (part: string) => [part, billOf(part), prodOf(part)?.short ?? '', nameOf(part)]
+  const names = (part: string) => [part, billOf(part), prodOf(part)?.part_short ?? '', nameOf(part)]
   const shown = page.ROWS.map((line, i) => ({ line, i })).filter(
     ({ line }) => !sought || names(line.part_no).some(name => name.toLowerCase().includes(sought)),
   )

@@ -31,7 +31,8 @@ function roundCases(): number {
   return n
 }
 
-export function renderSummary(): void {
+/** `isFresh`: the call's paper has just been read. */
+export function renderSummary(isFresh = false): void {
   const rounded = roundCases()
   drawRows(
     $('sumRows'),
@@ -41,7 +42,7 @@ export function renderSummary(): void {
   )
   renderOnPaper()
   if (!page.READONLY) rnKeypad.claim($('sumRows'))
-  sumTotals(rounded)
+  sumTotals(rounded, isFresh)
 }
 
 const stateOf = (doc: Paper): string =>

@@ -41,11 +41,9 @@ async function typedOut(since: number): Promise<void> {
 async function open(): Promise<void> {
   const [isWanted, isThere, askedAt] = [asking(), isShowing('sum'), Date.now()]
   void sayRoaFits()
-  // Signed on another device since the call was opened: its lines are not to be changed here.
-  await loadPaper()
-  if (!isWanted()) return
-  // What has arrived since the call was opened is sold here, not asked for again.
-  if (isThere || sortOrder()) await Promise.all([loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
+  // Lines that were signed on another device since the call was opened are not to be changed here, and what has arrived since is sold here,
+  // not asked for again.
+  await Promise.all([loadPaper(), loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
   await typedOut(askedAt)
   if (!isWanted()) return
   // A summary that is typed in shows what is typed.
@@ -65,7 +63,7 @@ async function open(): Promise<void> {
   $('sumInvoice').hidden = isImported
   $('sumHist').hidden = !isImported
   tell('sumMsg', '')
-  renderSummary()
+  renderSummary(true)
   if (!isThere) show('sum')
 }
 

@@ -21,13 +21,13 @@ async function save(): Promise<void> {
   const saved = await pressed('sumSave', null, () => persist('open', msg))
   // Whoever has typed on or gone elsewhere is left alone.
   const isLeft = () => page.VISIT !== visit || !isShowing('sum') || sheetChanged()
-  if (saved !== 'sent' || isLeft()) return
+  if (!saved || saved.isHeld || isLeft()) return
   await openSummary()
   if (isLeft()) return
   tell(
     'sumMsg',
-    page.PAPER_NOTE ? `Saved.${page.PAPER_NOTE}` : 'Saved — it will show up when you build a load.',
-    page.PAPER_FAILED ? 'bad' : 'ok',
+    saved.paper.note ? `Saved.${saved.paper.note}` : 'Saved — it will show up when you build a load.',
+    saved.paper.failed ? 'bad' : 'ok',
   )
 }
 
