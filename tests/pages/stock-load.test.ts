@@ -274,10 +274,14 @@ test('what the warehouse has pulled meanwhile is not taken off any more, and com
   expect(await moved(van)).toBe('A 12, B 2')
 })
 
-test('a press that leaves a 0 behind counts: the row goes once it has landed', async () => {
+test('a press that leaves a 0 behind counts, and what is deleted in the picker is asked for no more', async () => {
   await enter()
   await ask({ A: '12', B: '3', C: '5' })
-  // The buttons stand right below the lines.
+  await box('D', '#lpBody').click()
+  await page.keyboard.type('5')
+  await row('D').waitFor()
+  await page.keyboard.press('Backspace')
+  // The buttons stand right below the lines now.
   await page.locator('#lPick').click()
   await box('A').click()
   await page.keyboard.type('0')
