@@ -450,16 +450,6 @@ declare
 begin
   if new.status = 'void' then
     delete from rn_account_equipment where invoice_id = new.id;
-<<<<<<< HEAD
-    return null;
-  end if;
-  if exists (select from rn_account_settings where account_id = new.account_id and internal_kind is not null) then return null; end if;
-  -- A mistyped quantity would keep everybody waiting while millions of machines are written. It is refused before any goods change hands.
-  select max(floor(l.qty)) into most
-  from rn_invoice_lines l join rn_products p on p.id = l.product_id and p.kind = 'equipment' where l.invoice_id = new.id;
-  perform private.check(coalesce(most <= 500, true), most || ' machines on one line? Check the quantity.');
-  if new.status = 'signed' and not exists (select from rn_account_equipment where invoice_id = new.id) then
-=======
   elsif new.status in ('issued', 'signed') and not exists (select from rn_account_equipment where invoice_id = new.id)
     and not exists (select from rn_account_settings where account_id = new.account_id and internal_kind is not null) then
     -- A mistyped quantity would keep everybody waiting while millions of machines are written. It is said before the van has given them.
@@ -467,7 +457,6 @@ begin
     from rn_invoice_lines l join rn_products p on p.id = l.product_id and p.kind = 'equipment' where l.invoice_id = new.id;
     perform private.check(coalesce(most <= 500, true), most || ' machines on one line? Check the quantity.');
     if new.status = 'issued' then return null; end if;
->>>>>>> s1
     insert into rn_account_equipment (distributor_id, account_id, part_no, product_id, description, serial_no, placed_on, sold_on, sold_price,
                                       ownership, source, invoice_id)
     select new.distributor_id, new.account_id, l.part_no, l.product_id, l.description, nullif(btrim(l.serials[nth]), ''), new.doc_date, new.doc_date,
