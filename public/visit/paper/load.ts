@@ -26,7 +26,7 @@ export async function loadDocuments(): Promise<string | null> {
   const visit = page.VISIT
   if (!visit?.id) return null
   const { data, error } = await documentsOf(visit.id)
-  if (page.VISIT === visit && !error) Object.assign(page, { PAPER: data as Paper[], PAPER_LIVE_EMPTY: !data.length })
+  if (page.VISIT === visit && !error) Object.assign(page, { PAPER: data, PAPER_LIVE_EMPTY: !data.length })
   return error?.message ?? null
 }
 

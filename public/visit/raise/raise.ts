@@ -1,6 +1,7 @@
 // Turns a call into its paper. What has to be asked is asked first; then the call is saved and its paper raised as one act.
 import { rnRaiseFinished, type Raise, type VisitJob } from '../../data/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
+import { tab } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { raiseOffline } from '../held/make.ts'
 import { openHeldDocs } from '../held/screen.ts'
@@ -11,7 +12,7 @@ import { paperInputs } from '../paper/inputs.ts'
 import { loadDocuments } from '../paper/load.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
-import { page, type Account, type Line, type Visit } from '../state.ts'
+import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
 import { askToDeliver } from './deliver.ts'
 import { ended, Ended, refuse, type Outcome } from './outcome.ts'
 import { emptied, papers } from './papers.ts'
@@ -83,31 +84,26 @@ function check(lines: Line[], inputs: PaperInputs): void {
   )
 }
 
-interface Settled {
-  billable: Line[]
-  /** Sales that the van could not make: what of the call changes with that. */
-  lost: Line[]
-}
-
-/** The questions about what goes on paper. Whoever thinks better of it has the call saved all the same. */
-async function settle(onPaper: Line[], inputs: PaperInputs, forDelivery: boolean): Promise<Settled> {
-  const { lost } = forDelivery ? { lost: [] } : await settleShort(onPaper)
-  const billable = onPaper.filter(line => line.ordered)
-  if (lost.length && !billable.length) {
+/** What the van can't give is lost, or invoiced all the same. Answers the lines that are left to bill. */
+async function settleVan(lines: Line[], lost: Line[]): Promise<Line[]> {
+  const { lost: shorts } = await settleShort(lines)
+  const gone = new Set(shorts.map(({ part_no }) => keyOf(part_no)))
+  lost.push(...lines.filter(({ part_no }) => gone.has(keyOf(part_no))))
+  const billable = lines.filter(line => line.ordered)
+  if (shorts.length && !billable.length) {
     throw ended(
-      `Recorded as lost sales: ${lost.map(({ part_no, by }) => `${part_no} ×${tidyQty(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
+      `Recorded as lost sales: ${shorts.map(({ part_no, by }) => `${part_no} ×${tidyQty(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
     )
   }
-  await settlePrices(billable, inputs)
-  const gone = new Set(lost.map(({ part_no }) => keyOf(part_no)))
-  return { billable, lost: onPaper.filter(({ part_no }) => gone.has(keyOf(part_no))) }
+  return billable
 }
 
 /** A finished call is only looked at: nothing of it is saved but what the van could not give. */
 async function raiseFinished(visit: Visit, lost: Line[], raise: Raise) {
-  const row = (line: Line) =>
-    ({ ...line, visit_id: visit.id!, distributor_id: page.ACCOUNT!.distributor_id! }) as VisitJob['rows'][number]
-  const head = { ...visit, distributor_id: page.ACCOUNT!.distributor_id! } as VisitJob['head']
+  const distributor_id = distributorOf(page.ACCOUNT!)
+  const row = (line: Line): VisitJob['rows'][number] => ({ ...line, id: line.id!, visit_id: visit.id!, distributor_id })
+  const { account_id, visit_date, week_ending } = visit
+  const head = { id: visit.id!, account_id, distributor_id, visit_date, week_ending, updated_at: visit.updated_at! }
   const answer = await rnRaiseFinished(client, head, page.LINES.map(row), lost.map(row), raise)
   if (answer.offline) throw refuse('Could not raise: no signal.')
   if (!answer.ok) throw refuse(`${answer.where ?? ''}${answer.error}`)
@@ -133,18 +129,18 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
   stayOn(visit)
   const before = page.PAPER
 
+  // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.
   let stopped: Ended | null = null
   let asked: Line[] = []
-  let order: Settled = { billable: [], lost: [] }
+  let billable: Line[] = []
+  const lost: Line[] = []
   try {
     const lines = ordered()
     check(lines, inputs)
     asked = lines.filter(line => isAsked(inputs, line))
-    order = await settle(
-      lines.filter(line => !asked.includes(line)),
-      inputs,
-      forDelivery,
-    )
+    billable = lines.filter(line => !asked.includes(line))
+    if (!forDelivery) billable = await settleVan(billable, lost)
+    await settlePrices(billable, inputs)
   } catch (error) {
     if (!(error instanceof Ended)) throw error
     stopped = error
@@ -162,17 +158,18 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
       return [...made, ...emptied(made, beside)]
     },
   }
-  if (page.READONLY && stopped) throw stopped
   const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: press })
   if (!page.READONLY && !saved) throw ended()
   if (saved?.isHeld) throw stopped ?? new Ended(await raiseOffline(forDelivery, { inputs, paperOf: make }))
-  if (stopped) throw stopped
-  const raised = saved?.raised ?? (await raiseFinished(visit, order.lost, press))
+  const isChanged = !stopped || lost.length > 0 || requests.length > 0
+  const raised = saved?.raised ?? (isChanged ? await raiseFinished(visit, lost, press) : null)
+  if (stopped || !raised) throw stopped ?? ended()
   const note = requestNote(requests, raised)
   if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
-  if (!order.billable.length)
-    throw ended(`Only special orders were on this call, so there is no invoice to raise.${note}`)
-  return outcomeOf(raised, { forDelivery, billable: order.billable, before, note })
+  if (!billable.length) throw ended(`Only special orders were on this call, so there is no invoice to raise.${note}`)
+  // Its page draws it at once, and reads it again behind that.
+  tab.write('rn.paper', JSON.stringify({ at: Date.now(), paper: raised.paper }))
+  return outcomeOf(raised, { forDelivery, billable, before, note })
 }
 
 /** Null when the person declined, or was told on the sheet's own line. */

@@ -163,7 +163,7 @@ async function save(
     settleShelf(lines, job, answer.shelf)
     if (isSame) saved = sheetSnapshot()
     if (isHere()) page.BORN_HERE = false
-    if (hasFreePaper && status !== 'complete' && !raise) paper = await syncPaper(visit, account)
+    if (hasFreePaper && status !== 'complete' && !answer.raised?.docs?.length) paper = await syncPaper(visit, account)
     say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   }
   const again = page.VISIT
