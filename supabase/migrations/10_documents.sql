@@ -305,7 +305,7 @@ begin
     if new.account_id <> old.account_id and new.visit_id = old.visit_id then new.visit_id := null; end if;
     if new.visit_id is distinct from old.visit_id then perform private.check_call(new.visit_id, new.account_id); end if;
     -- Calls are merged, whoever has signed for what.
-    allowed.visit_id := new.visit_id;
+    allowed.visit_id := coalesce(new.visit_id, old.visit_id);
     if not was_inked then
       if (new.territory_id, new.account_id) is distinct from (old.territory_id, old.account_id) then
         new.territory_id := private.giving_territory(new.territory_id, new.account_id);
@@ -450,13 +450,14 @@ declare
 begin
   if new.status = 'void' then
     delete from rn_account_equipment where invoice_id = new.id;
-  elsif new.status in ('issued', 'signed') and not exists (select from rn_account_equipment where invoice_id = new.id)
-    and not exists (select from rn_account_settings where account_id = new.account_id and internal_kind is not null) then
-    -- A mistyped quantity would keep everybody waiting while millions of machines are written. It is said before the van has given them.
-    select max(floor(l.qty)) into most
-    from rn_invoice_lines l join rn_products p on p.id = l.product_id and p.kind = 'equipment' where l.invoice_id = new.id;
-    perform private.check(coalesce(most <= 500, true), most || ' machines on one line? Check the quantity.');
-    if new.status = 'issued' then return null; end if;
+    return null;
+  end if;
+  if exists (select from rn_account_settings where account_id = new.account_id and internal_kind is not null) then return null; end if;
+  -- A mistyped quantity would keep everybody waiting while millions of machines are written. It is refused before any goods change hands.
+  select max(floor(l.qty)) into most
+  from rn_invoice_lines l join rn_products p on p.id = l.product_id and p.kind = 'equipment' where l.invoice_id = new.id;
+  perform private.check(coalesce(most <= 500, true), most || ' machines on one line? Check the quantity.');
+  if new.status = 'signed' and not exists (select from rn_account_equipment where invoice_id = new.id) then
     insert into rn_account_equipment (distributor_id, account_id, part_no, product_id, description, serial_no, placed_on, sold_on, sold_price,
                                       ownership, source, invoice_id)
     select new.distributor_id, new.account_id, l.part_no, l.product_id, l.description, nullif(btrim(l.serials[nth]), ''), new.doc_date, new.doc_date,
