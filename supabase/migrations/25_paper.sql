@@ -2,17 +2,12 @@
 -- Written whole or not at all, sent again without harm, and two people at once see each other. All ids are made on the device.
 set local check_function_bodies = off;
 
--- What somebody has signed for, or is about to, as it stands: drivers sign for prices that they may not read.
-create function private.mark(document rn_invoices) returns text
-language sql stable security definer set search_path = public, pg_temp as $$
-  select md5(concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears)) $$;
-
 -- Whether an error comes again when the request does. Any other is left to the client, which sends the whole once more.
 create function private.is_refusal(state text) returns boolean language sql immutable parallel safe as $$
   select state !~ '^(40|53|54|55|57|58|XX)' $$;
 
 -- Writes rows as pages do: the columns that they bring, no others. `known_by`: of a row that these tell to be on file they are written anew.
-create function private.put(into_table regclass, sent jsonb, known_by text default null) returns void language plpgsql as $$
+create function private.write_rows(into_table regclass, sent jsonb, known_by text default null) returns void language plpgsql as $$
 declare
   brought text[] := array(select distinct quote_ident(name) from jsonb_array_elements(sent) line, jsonb_object_keys(line) name);
 begin
@@ -43,28 +38,45 @@ end $$;
 create trigger rn_invoices_25_van before update on rn_invoices for each row
   when (old.status = 'draft' and new.status = 'issued') execute function private.take_turns();
 
+-- The numbers that a location's movements are written under: from one to the next in the index, not through all that has ever moved.
+create function private.parts_at(location uuid) returns setof text
+language sql stable security definer set search_path = public, pg_temp as $$
+  with recursive part as (
+    select min(part_no) as part_no from rn_stock_moves where location_id = location
+    union all
+    select (select min(part_no) from rn_stock_moves where location_id = location and part_no > part.part_no) from part where part_no is not null
+  )
+  select part_no from part where part_no is not null $$;
+
+create function private.product_of(written text) returns uuid
+language sql stable security definer set search_path = public, pg_temp as $$
+  select product_id from rn_part_canon where distributor_id = private.my_distributor() and k = private.part_key(written) and not ambiguous $$;
+
 -- What the van lacks when these documents are submitted in this order: each line by all that is left of its part, however it is written. A van
 -- or a part that nobody has counted has no opinion.
 create function private.check_van(documents uuid[]) returns jsonb
 language sql stable security definer set search_path = public, pg_temp as $$
-  with line as materialized (
-    select l.id, l.part_no, l.qty, d.place, l.sort, private.giving_van(i) as van, coalesce(p.part_no, l.part_no) as named
-    from unnest(documents) with ordinality d (id, place)
-    join rn_invoices i on i.id = d.id and i.status = 'draft' and i.kind = 'product'
-    join rn_invoice_lines l on l.invoice_id = i.id
-    left join rn_products p on p.id = l.product_id
-  ), spelling as materialized (
-    select k, part_no from private.spellings(private.my_distributor()) where exists (select from line where van is not null)
-  ), moved as (
-    select m.location_id as van, private.part_name(s.part_no, m.part_no) as part, sum(m.qty) as on_hand
-    from (select location_id, part_no, sum(qty) as qty from rn_stock_moves where location_id in (select van from line) group by 1, 2) m
-    left join spelling s on s.k = private.part_key(m.part_no)
-    group by 1, 2
+  with document as materialized (
+    select i.id, place, private.giving_van(i) as van from unnest(documents) with ordinality d (id, place) join rn_invoices i using (id)
+    where i.status = 'draft' and i.kind = 'product'
+  ), line as materialized (
+    select l.id, l.part_no, l.qty, place, l.sort, van, p.id as product, p.part_short, private.part_name(p.part_no, l.part_no) as part
+    from document d
+    join rn_invoice_lines l on l.invoice_id = d.id
+    left join rn_products p on p.id = coalesce(l.product_id, private.product_of(l.part_no))
+  ), written as materialized (
+    select van, part_no from (select distinct van from document) v, private.parts_at(van) part_no
+  ), on_hand as (
+    select van, part, sum(qty) as qty
+    from (select distinct van, part, product, part_short from line) l
+    join written w using (van)
+    join rn_stock_moves m on m.location_id = van and m.part_no = w.part_no
+    -- The catalogue is asked only about numbers that may well be the same.
+    where private.part_name(null, w.part_no) in (private.part_name(null, part), private.part_name(null, part_short))
+      and (w.part_no = part or private.product_of(w.part_no) is not distinct from product)
+    group by van, part
   ), short as (
-    select l.id, l.part_no, l.place, l.sort,
-           sum(l.qty) over (partition by van, part order by l.place, l.sort, l.id) - m.on_hand as by
-    from (select l.*, private.part_name(s.part_no, l.named) as part from line l left join spelling s on s.k = private.part_key(l.named)) l
-    join moved m using (van, part)
+    select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
   ), rules as (
     select coalesce(max(short_van_allowance), 0) as allowed, coalesce(bool_or(allow_negative_stock), false) as below_zero
     from rn_distributor_settings where distributor_id = private.my_distributor()
@@ -132,7 +144,7 @@ begin
     order by l.visit_line_id = line.visit_line_id desc nulls last, l.product_id = line.product_id desc nulls last, l.sort limit 1;
     kept := kept || coalesce(there.id, line.id);
     if there.id is null then
-      perform private.put('rn_invoice_lines', jsonb_build_array(line.sent || jsonb_build_object('invoice_id', document, 'sort', (
+      perform private.write_rows('rn_invoice_lines', jsonb_build_array(line.sent || jsonb_build_object('invoice_id', document, 'sort', (
         select coalesce(max(sort), -1) + 1 from rn_invoice_lines where invoice_id = document))));
     elsif was_held then
       continue;
@@ -168,7 +180,7 @@ begin
   made := head.kind is not null;
   if made and exists (select from rn_invoices i where i.id = head.id) then
     -- It landed before, perhaps without its lines: older devices send those by themselves.
-    if not exists (select from rn_invoice_lines where invoice_id = head.id) then perform private.put('rn_invoice_lines', lines); end if;
+    if not exists (select from rn_invoice_lines where invoice_id = head.id) then perform private.write_rows('rn_invoice_lines', lines); end if;
     return;
   end if;
 
@@ -181,8 +193,8 @@ begin
       else i.id = head.id end
     order by i.status = 'signed', i.created_at, i.id);
   if made and standing = '{}' then
-    perform private.put('rn_invoices', jsonb_build_array(asked -> 'head' || jsonb_build_object('visit_id', call)));
-    perform private.put('rn_invoice_lines', lines);
+    perform private.write_rows('rn_invoices', jsonb_build_array(asked -> 'head' || jsonb_build_object('visit_id', call)));
+    perform private.write_rows('rn_invoice_lines', lines);
     return;
   end if;
 
@@ -190,7 +202,7 @@ begin
   made := false;
   free := array(
     select i.id from unnest(standing) with ordinality s (id, nth) join rn_invoices i using (id)
-    where private.lines_of(i.id) = 'open' and coalesce(i.pulled_by = auth.uid(), true) order by nth);
+    where private.lines_of(i.id) = 'open' order by nth);
   id := coalesce(free[1], standing[1], id);
   if cardinality(free) = 1 then
     changes := private.take_over(id, lines, was_held);
@@ -267,9 +279,9 @@ begin
   if answer ->> 'newer' is not null then return answer; end if;
 
   begin
-    perform private.put('rn_account_products', p_save -> 'levels', 'id');
+    perform private.write_rows('rn_account_products', p_save -> 'levels', 'id');
     step := 'joining';
-    perform private.put('rn_account_products', p_save -> 'joining', 'account_id, part_no');
+    perform private.write_rows('rn_account_products', p_save -> 'joining', 'account_id, part_no');
   exception when others then
     if not private.is_refusal(sqlstate) then raise; end if;
     return answer || jsonb_build_object('unshelved', jsonb_build_object('of', step, 'why', sqlerrm));
@@ -443,6 +455,7 @@ declare
   doc rn_invoices;
   asked jsonb;
   seen uuid[] := '{}';
+  giving uuid[] := '{}';
   moved uuid[] := '{}';
   van jsonb;
   there numeric;
@@ -458,6 +471,8 @@ begin
         then doc.status = 'signed' and (doc.delivered_at, doc.delivered_by) = (handover.delivered_at, handover.delivered_by)
         else doc.ink_id = ink.ink_id end)) then
       seen := seen || doc.id;
+      -- Ink that has landed asks no van any more.
+      if p_submit is not null or doc.signature is null and not doc.signed_on_paper then giving := giving || doc.id; end if;
     elsif asked ->> 'id' = first::text then
       return jsonb_build_object('moved', array[first], 'paper', rn_paper(first));
     else
@@ -468,7 +483,7 @@ begin
   -- Signed without signal, the goods are gone.
   if not was_held then
     if p_submit is not null then perform private.lock_van(private.giving_van(i)) from rn_invoices i where id = first; end if;
-    van := private.check_van(seen);
+    van := private.check_van(giving);
     if (van ->> 'stops')::boolean or p_submit is not null and van -> 'short' not in ('[]', coalesce(p_submit -> 'short', '[]')) then
       return van || jsonb_build_object('moved', moved);
     end if;
