@@ -9,7 +9,7 @@ interface Options {
   across?: boolean
   /** Where Enter and Down lead from the last row. */
   atEnd?: () => HTMLInputElement | null
-  /** Somebody has typed in a box and left it. */
+  /** Somebody has typed in a box, and is done with it. */
   left?: (box: HTMLInputElement) => void
 }
 
@@ -91,10 +91,13 @@ export function grid(body: HTMLElement, { boxes = 'input', across, atEnd, left }
     if (!body.contains(relatedTarget as Node | null)) anchor = null
     if (isFigure(target)) target.select()
   })
-  body.addEventListener('focusout', ({ target }) => {
-    // While another window has the keys the box is in use as before.
-    if (!isBox(target) || target !== typed || target === document.activeElement) return
-    typed = null
-    if (left) afterPress(target.closest('tr')!, () => left(target))
-  })
+  for (const event of ['change', 'focusout'] as const) {
+    body.addEventListener(event, ({ target }) => {
+      if (!isBox(target) || target !== typed) return
+      // The keypad tells of a figure while its box is in use. What is 0 may be the end of its row, and waits until it is left.
+      if (target === document.activeElement && (event === 'focusout' || !Number(target.value))) return
+      typed = null
+      if (left) afterPress(target.closest('tr')!, () => left(target))
+    })
+  }
 }

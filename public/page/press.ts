@@ -22,8 +22,9 @@ function settle(pressed: Node | null): void {
 for (const begin of ['pointerdown', 'mousedown'] as const)
   addEventListener(
     begin,
-    ({ isTrusted, button }) => {
-      isPressing = isTrusted && button === 0
+    ({ isTrusted, button, target }) => {
+      // The keypad stays where it is, whatever the page draws.
+      isPressing = isTrusted && button === 0 && !(target as Element).closest('.rn-keypad')
     },
     true,
   )

@@ -310,7 +310,7 @@ begin
     if new.account_id <> old.account_id and new.visit_id = old.visit_id then new.visit_id := null; end if;
     if new.visit_id is distinct from old.visit_id then perform private.check_call(new.visit_id, new.account_id); end if;
     -- Calls are merged, whoever has signed for what.
-    allowed.visit_id := new.visit_id;
+    allowed.visit_id := coalesce(new.visit_id, old.visit_id);
     if not was_inked then
       if (new.territory_id, new.account_id) is distinct from (old.territory_id, old.account_id) then
         new.territory_id := private.giving_territory(new.territory_id, new.account_id);
