@@ -622,6 +622,28 @@ test('on a finished call a document whose lines never landed makes way for a who
   ])
 })
 
+test('a finished call on which a product stands under two spellings is billed for what its summary says', async () => {
+  const { id: visit_id } = await aSavedCall({ A: 6 })
+  const { id: product_id } = products.A!
+  await aRow(site.backend, 'rn_visit_lines', {
+    distributor_id,
+    visit_id,
+    part_no: '0A',
+    product_id,
+    ordered: 2,
+    sort: 1,
+  })
+  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await page.locator('#pickRows [data-past]').first().click()
+  await page.locator('#histRows [data-visit]').first().click()
+  await page.locator('#v-sheet.on').waitFor()
+  await summary()
+  expect(await words('#sTotal')).toBe('$180.00')
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 2 lines, $180.00.')
+})
+
 test('a tap on the main button counts, though the box that it leaves has something to say', async () => {
   await aSavedCall({ A: 6, B: 3, Q: 24 })
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00', ...tablet })

@@ -27,6 +27,7 @@ export function papers({ inputs, asked, forDelivery }: Order): (saved: Saved) =>
   const toWarehouse = { status: 'ordered', ordered_at: new Date().toISOString() }
 
   return ({ head: { id: visit_id, visit_date, week_ending = null }, rows }) => {
+    const spelled = new Map(rows.map(({ id, part_no }) => [id, part_no]))
     const lines = rows
       .filter(({ ordered, part_no }) => Number(ordered) && !left.has(keyOf(part_no)))
       .map(({ id, part_no, product_id = null, ordered = null, note = null }, i) =>
@@ -46,7 +47,7 @@ export function papers({ inputs, asked, forDelivery }: Order): (saved: Saved) =>
         },
         lines: own.map((line, sort) => ({
           ...line,
-          id: idOf(kind, product_kind, keyOf(line.part_no)),
+          id: idOf(kind, product_kind, spelled.get(line.visit_line_id!)),
           invoice_id: id,
           sort,
         })),
