@@ -337,8 +337,7 @@ begin
   if not found then return null; end if;
 
   if load.status = 'draft' and not private.has_moved(load.id) then
-    select jsonb_agg(l order by sort, id) into changed from rn_stock_doc_lines l
-    where stock_doc_id = load.id and p_seen -> id::text is distinct from jsonb_build_array(qty_requested, qty_received);
+    select jsonb_agg(l order by sort, id) into changed from private.unseen_lines(load.id, p_seen) l;
     if changed is not null then return jsonb_build_object('changed', changed); end if;
 
     update rn_stock_doc_lines l
