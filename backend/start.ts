@@ -29,8 +29,8 @@ async function build(): Promise<void> {
   await bundle({ root })
 }
 
-async function openDatabase(url: string | undefined, dataDir: string): Promise<Engine> {
-  const engine = await openEngine({ url, dataDir })
+async function openDatabase(url: string | undefined, dataDir: string, known: boolean): Promise<Engine> {
+  const engine = await openEngine({ url, dataDir, known })
   const refused = (error: Error) => stopWith(`The Postgres server in DATABASE_URL can't be used: ${error.message}.`)
   if (url) await engine.pool.query('select').catch(refused)
   return engine
@@ -75,9 +75,12 @@ async function bringUp({
 }: ReturnType<typeof readSettings>): Promise<() => Promise<void>> {
   if (!takeFolder(data))
     stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
-  const keys = keysIn(join(data, 'keys.json'))
   await checkPorts(host, [port, backendPort])
-  const [engine] = await Promise.all([openDatabase(databaseUrl, join(data, 'db')), build()])
+  const keyFile = join(data, 'keys.json')
+  const known = existsSync(keyFile) ? keysIn(keyFile) : null
+  const [engine] = await Promise.all([openDatabase(databaseUrl, join(data, 'db'), !!known), build()])
+  // Made after the database: where keys are, one was.
+  const keys = known ?? keysIn(keyFile)
   const { fresh, ran } = await migrate(engine.pool)
   if (ran.length)
     console.log(fresh ? 'The database was made.' : `The database was brought up to date: ${ran.join(', ')}`)
@@ -90,12 +93,13 @@ async function bringUp({
     keys,
     host,
     port: backendPort,
-    publicUrl: backendUrl,
+    publicUrl: backendUrl ?? new URL(app).origin,
     mailDir: join(data, 'mail'),
     returnTo: [app],
     trustedProxies,
   })
-  const files = await serveFiles({ dir: dist, settings: { url: backend.url, key: keys.publishable }, host, port })
+  const settings = { url: backendUrl, key: keys.publishable }
+  const files = await serveFiles({ dir: dist, settings, backend: backend.serve, host, port })
   const logins = await demonstrationLogins(engine.pool, password)
   if (logins.length) logins.unshift('Sign in as')
   const steps = await firstSteps(engine.pool, founder, backend.url, app)

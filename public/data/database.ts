@@ -1949,6 +1949,7 @@ Row: {
 "product_kind": string | null,
 "pulled_at": string | null,
 "pulled_by": string | null,
+"pulled_lines": Json | null,
 "raised_by": string | null,
 "received_by": string | null,
 "rides_on": string | null,
@@ -2002,6 +2003,7 @@ Insert: {
 "product_kind"?: string | null,
 "pulled_at"?: string | null,
 "pulled_by"?: string | null,
+"pulled_lines"?: Json | null,
 "raised_by"?: string | null,
 "received_by"?: string | null,
 "rides_on"?: string | null,
@@ -2054,6 +2056,7 @@ Update: {
 "product_kind"?: string | null,
 "pulled_at"?: string | null,
 "pulled_by"?: string | null,
+"pulled_lines"?: Json | null,
 "raised_by"?: string | null,
 "received_by"?: string | null,
 "rides_on"?: string | null,
@@ -3813,6 +3816,7 @@ Row: {
 "pulled_by": string | null,
 "received_at": string | null,
 "received_by": string | null,
+"seen": Json | null,
 "sent_at": string | null,
 "sent_by": string | null,
 "status": string,
@@ -3838,6 +3842,7 @@ Insert: {
 "pulled_by"?: string | null,
 "received_at"?: string | null,
 "received_by"?: string | null,
+"seen"?: Json | null,
 "sent_at"?: string | null,
 "sent_by"?: string | null,
 "status": string,
@@ -3862,6 +3867,7 @@ Update: {
 "pulled_by"?: string | null,
 "received_at"?: string | null,
 "received_by"?: string | null,
+"seen"?: Json | null,
 "sent_at"?: string | null,
 "sent_by"?: string | null,
 "status"?: string,
@@ -5008,6 +5014,7 @@ Row: {
 "id": string,
 "kind": string,
 "line_count": number | null,
+"mark": string | null,
 "may_see_prices": boolean | null,
 "order_total": number | null,
 "ordered_at": string | null,
@@ -5052,6 +5059,7 @@ Insert: {
 "id"?: string | null,
 "kind"?: string | null,
 "line_count"?: never,
+"mark"?: never,
 "may_see_prices"?: never,
 "order_total"?: never,
 "ordered_at"?: string | null,
@@ -5095,6 +5103,7 @@ Update: {
 "id"?: string | null,
 "kind"?: string | null,
 "line_count"?: never,
+"mark"?: never,
 "may_see_prices"?: never,
 "order_total"?: never,
 "ordered_at"?: string | null,
@@ -5410,6 +5419,12 @@ Functions: {
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
 },
+"rn_count_post":
+{ Args: { "p_id": string,
+"p_lines": Json,
+"p_location": string,
+"p_told"?: boolean }; Returns: Json
+},
 "rn_history_bundle":
 { Args: Record<PropertyKey, never>; Returns: Json
 },
@@ -5450,6 +5465,11 @@ Functions: {
 "rn_load_previous":
 { Args: { "p_accounts": (string)[] }; Returns: Json
 },
+"rn_load_receive":
+{ Args: { "p_lines": Json,
+"p_load": string,
+"p_seen": Json }; Returns: Json
+},
 "rn_my_account_line_set":
 { Args: { "p_additional_parts": number,
 "p_effective_from": string,
@@ -5468,11 +5488,26 @@ Functions: {
 "rn_my_account_spans":
 { Args: { "p_account": string }; Returns: Json
 },
+"rn_paper":
+{ Args: { "p_id": string }; Returns: Json
+},
+"rn_paper_raise":
+{ Args: { "p_beside"?: (string)[],
+"p_docs"?: Json,
+"p_requests"?: Json,
+"p_save"?: Json,
+"p_visit": string }; Returns: Json
+},
 "rn_person_name":
 { Args: { "p_id": string }; Returns: string
 },
 "rn_purge_documents":
 { Args: { "p_ids": (string)[] }; Returns: number
+},
+"rn_receipt_post":
+{ Args: { "p_id": string,
+"p_lines": Json,
+"p_location": string }; Returns: Json
 },
 "rn_report_live_months":
 { Args: { "p_with_test": boolean }; Returns: Json
@@ -5486,6 +5521,12 @@ Functions: {
 { Args: { "p_count": number,
 "p_from": string,
 "p_to": string }; Returns: Json
+},
+"rn_sign":
+{ Args: { "p_docs": Json,
+"p_ink"?: Json,
+"p_payment"?: Json,
+"p_submit"?: Json }; Returns: Json
 },
 "rn_sold_vs_restocked_json":
 { Args: { "p_accounts": (string)[],
