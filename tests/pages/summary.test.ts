@@ -697,6 +697,15 @@ test('a press that leaves a 0 behind counts: the row goes once it has landed', a
   expect(await raised()).toBe('Generated — invoice, 1 line, $40.00.')
 })
 
+test('a mistyped number of machines becomes no paper', async () => {
+  await site.backend.sql(`update rn_products set kind = 'equipment' where id = $1`, [products.B!.id])
+  await onSheet({ B: 600 })
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#sumMsg')).toBe('600 machines on one line? Check the quantity.')
+  expect(await papers()).toEqual([])
+})
+
 test('two tabs that raise the same call at once make its paper once', async () => {
   await aSavedCall({ A: 6 })
   await onSheet()
