@@ -4,9 +4,10 @@ import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 export type Tone = 'bad' | 'ok' | 'busy'
 
 /** Writes a message line: bad news unless it says otherwise. */
-export function tell(id: string, message: Markup | string, tone: Tone = 'bad'): void {
-  $(id).className = tone === 'bad' ? 'msg' : `msg ${tone}`
-  draw($(id), html`${message}`)
+export function tell(line: string | HTMLElement, message: Markup | string, tone: Tone = 'bad'): void {
+  const host = typeof line === 'string' ? $(line) : line
+  host.className = tone === 'bad' ? 'msg' : `msg ${tone}`
+  draw(host, html`${message}`)
 }
 
 export const boxOf = (id: string): HTMLInputElement => $<HTMLInputElement>(id)
