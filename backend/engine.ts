@@ -21,10 +21,15 @@ export interface EngineOptions {
   dataDir?: string | undefined
   /** A dump to start from. */
   from?: Blob | File | undefined
+  /** The folder has held a database before: without one its disk is missing, and nothing is made in its place. */
+  known?: boolean
 }
 
-export async function openEngine({ url, dataDir, from }: EngineOptions = {}): Promise<Engine> {
-  if (!url) return embed(dataDir, from)
+export async function openEngine({ url, dataDir, from, known }: EngineOptions = {}): Promise<Engine> {
+  if (!url) {
+    if (known && dataDir && !filesIn(dataDir).length) lost(dataDir)
+    return embed(dataDir, from)
+  }
   // Instants are written in the session's time zone: the same everywhere, whatever the server is set to.
   const options = '-c timezone=UTC'
   const pool = poolOf({ options, connectionString: url, max: 20, connectionTimeoutMillis: 10_000, keepAlive: true })
@@ -74,9 +79,11 @@ async function embed(dataDir: string | undefined, from: Blob | File | undefined)
 /** The engine writes its log in files of this size, and needs room for a whole one. */
 const logFile = 16 * 2 ** 20
 
+const filesIn = (dataDir: string) => (existsSync(dataDir) ? readdirSync(dataDir) : [])
+
 /** Makes the database where there is none yet. A folder that holds anything may be years of work: it is never made anew. */
 async function openFolder(dataDir: string, from: Blob | File | undefined): Promise<PGlite> {
-  const found = existsSync(dataDir) ? readdirSync(dataDir) : []
+  const found = filesIn(dataDir)
   if (found.length && !found.includes('PG_VERSION')) damaged(dataDir, 'PG_VERSION is missing')
   try {
     if (!found.length) await make(dataDir, from)
@@ -100,6 +107,12 @@ export const damaged = (folder: string, why: string) =>
   stopWith(
     `The database in ${folder} can't be opened: ${why}. ` +
       'Make room if its disk is full. Else put the folder back from a copy, or name another one in DATA_DIR.',
+  )
+
+const lost = (folder: string) =>
+  stopWith(
+    `The database in ${folder} is gone: its keys are still beside it. ` +
+      'Mount its disk, or put the folder back from a copy. To begin anew, name another folder in DATA_DIR.',
   )
 
 /** Engines that have stopped for good, mostly for want of room. */

@@ -29,8 +29,8 @@ export function functionService({
   const names = readdirSync(dir).filter(name => existsSync(join(dir, name, 'index.ts')))
   const env = new Map([
     ['SUPABASE_URL', url],
-    ['SUPABASE_ANON_KEY', keys.publishable],
-    ['SUPABASE_SERVICE_ROLE_KEY', keys.secret],
+    ['SUPABASE_PUBLISHABLE_KEYS', JSON.stringify({ default: keys.publishable })],
+    ['SUPABASE_SECRET_KEYS', JSON.stringify({ default: keys.secret })],
   ])
   const loaded = new Map<string, Promise<Handler>>()
 

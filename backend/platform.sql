@@ -16,9 +16,11 @@ exception when duplicate_object or unique_violation then null;
 end $$;
 
 grant usage on schema public, extensions to anon, authenticated, service_role;
+-- A project made since May 2026 hands nothing new to anybody by itself. What is left of `all` passes row rules: `truncate`, for one.
 alter default privileges in schema public grant all on tables to anon, authenticated, service_role;
 alter default privileges in schema public grant all on sequences to anon, authenticated, service_role;
-alter default privileges in schema public grant all on functions to anon, authenticated, service_role;
+alter default privileges in schema public revoke select, insert, update, delete on tables from anon, authenticated, service_role;
+alter default privileges in schema public revoke usage, select on sequences from anon, authenticated, service_role;
 
 create table auth.users (
   id uuid primary key default gen_random_uuid(),

@@ -29,8 +29,8 @@ async function build(): Promise<void> {
   await bundle({ root })
 }
 
-async function openDatabase(url: string | undefined, dataDir: string): Promise<Engine> {
-  const engine = await openEngine({ url, dataDir })
+async function openDatabase(url: string | undefined, dataDir: string, known: boolean): Promise<Engine> {
+  const engine = await openEngine({ url, dataDir, known })
   const refused = (error: Error) => stopWith(`The Postgres server in DATABASE_URL can't be used: ${error.message}.`)
   if (url) await engine.pool.query('select').catch(refused)
   return engine
@@ -76,8 +76,11 @@ async function bringUp({
   if (!takeFolder(data))
     stopWith(`Fieldhand is already running on ${data}. Stop it first, or name another folder in DATA_DIR.`)
   await checkPorts(host, [port, backendPort])
-  const keys = keysIn(join(data, 'keys.json'))
-  const [engine] = await Promise.all([openDatabase(databaseUrl, join(data, 'db')), build()])
+  const keyFile = join(data, 'keys.json')
+  const known = existsSync(keyFile) ? keysIn(keyFile) : null
+  const [engine] = await Promise.all([openDatabase(databaseUrl, join(data, 'db'), !!known), build()])
+  // Made after the database: where keys are, one was.
+  const keys = known ?? keysIn(keyFile)
   const { fresh, ran } = await migrate(engine.pool)
   if (ran.length)
     console.log(fresh ? 'The database was made.' : `The database was brought up to date: ${ran.join(', ')}`)

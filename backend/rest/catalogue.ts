@@ -20,6 +20,8 @@ export interface Link {
 export interface Routine {
   name: string
   takes: { name: string; type: string; needed: boolean }[]
+  /** It writes nothing. */
+  reads: boolean
   /** Nothing, one value, or rows with these columns. */
   answers: 'nothing' | 'value' | string[]
 }
@@ -56,7 +58,7 @@ const links = `
     and f.relnamespace = 'public'::regnamespace and t.relnamespace = 'public'::regnamespace`
 
 const routines = `
-  select p.proname as name, coalesce(input.list, '[]') as takes,
+  select p.proname as name, coalesce(input.list, '[]') as takes, p.provolatile <> 'v' as reads,
     case when p.prorettype = 'void'::regtype then to_json('nothing'::text)
       when not p.proretset then to_json('value'::text)
       else coalesce(output.list, (select json_agg(attname order by attnum) from pg_attribute

@@ -2,7 +2,7 @@
 import { json, type Answer, type Call } from '../http.ts'
 import type { Catalogue, Relation } from './catalogue.ts'
 import { badRequest, manyRows, noRelation, notOne, refuse } from './refusal.ts'
-import { only, readRequest, type Ask } from './request.ts'
+import { only, readRequest, withBody, type Ask } from './request.ts'
 import type { Row } from './run.ts'
 import { listed, select, table, type Put, type Source } from './select.ts'
 import { callOf, insert, remove, update } from './write.ts'
@@ -14,10 +14,9 @@ interface Composed {
 
 export function compose(known: Catalogue, call: Call, put: Put): Composed {
   const path = readPath(call.path)
-  if (path.startsWith('rpc/') && call.method !== 'POST') notServed(call.method)
+  if (path.startsWith('rpc/')) return callRoutine(known, path.slice(4), call, put)
   const ask = readRequest(call)
   const body = call.body.toString()
-  if (path.startsWith('rpc/')) return callRoutine(known, path.slice(4), ask, body, put)
   const relation = known.relations.get(path) ?? noRelation(path)
   switch (call.method) {
     case 'GET':
@@ -85,12 +84,17 @@ function written(relation: Relation, write: string, ask: Ask, status: number): C
   return { text: write, reply: () => ({ status: status === 200 ? 204 : status }) }
 }
 
-function callRoutine(known: Catalogue, name: string, ask: Ask, body: string, put: Put): Composed {
+function callRoutine(known: Catalogue, name: string, sent: Call, put: Put): Composed {
+  const { method } = sent
+  if (method !== 'POST' && method !== 'GET') notServed(method)
+  const asked = method === 'GET' ? withBody(sent) : sent
+  const ask = readRequest(asked)
   const {
-    routine: { answers },
+    routine: { answers, reads },
     from,
     call,
-  } = callOf(known, name, body, put)
+  } = callOf(known, name, asked.body.toString(), put)
+  if (method === 'GET' && !reads) refuse(405, '25006', `"${name}" may write, so it is called with POST.`)
   if (typeof answers !== 'string') {
     only(ask, ...reading)
     return rows(known, { name, columns: new Set(answers) }, `${from} cross join lateral ${call} t`, ask, put)

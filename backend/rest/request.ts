@@ -74,6 +74,19 @@ export function readRequest({ query, headers }: Call): Ask {
   return ask
 }
 
+/**
+ * A function that only reads can be asked for by its address, arguments included. As on the hosted service, whatever looks like a filter is one.
+ * Answers the call as it would be sent with a body.
+ */
+export function withBody(call: Call): Call {
+  const [given, rest] = [new URLSearchParams(), new URLSearchParams()]
+  const isOwn = (key: string, value: string) =>
+    ['select', 'order', 'limit', 'offset', 'or'].includes(key) ||
+    /^(not\.)?(eq|neq|gte?|lte?|in|is|ilike)\./.test(value)
+  for (const [key, value] of new URLSearchParams(call.query)) (isOwn(key, value) ? rest : given).append(key, value)
+  return { ...call, query: rest.toString(), body: Buffer.from(JSON.stringify(Object.fromEntries(given))) }
+}
+
 /** Refuses a request with a part that means nothing to it. */
 export function only(ask: Ask, ...parts: string[]): void {
   for (const part of ask.parts) if (!parts.includes(part)) badRequest(`"${part}" means nothing to this request.`)

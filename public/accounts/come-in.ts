@@ -1,23 +1,18 @@
 // From the person who has signed in to the territory, and to the account that the address names.
-import { client, noAccess, startLater } from '../page/index.ts'
+import { client, isForReps, readTerritories, startLater, yourLogin } from '../page/index.ts'
 import { rnNav, rnParam, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { loadList, readTenant } from './load.ts'
 import { openAccount } from './record/open.ts'
-import { accountWith, canWrite, page, type Territory } from './state.ts'
+import { accountWith, page, type Territory } from './state.ts'
 import { show } from './views.ts'
 
-const ofStores = ['manager', 'advisor', 'parts']
-
 export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<void> {
-  if (ofStores.includes(role ?? '')) return location.replace('history.html')
-  if (!canWrite()) {
-    return noAccess(html`<p>Accounts are managed by distributors and their reps. Your login is <b>${role ?? 'unknown'}</b>.</p>
-      <p><a class="btn" href="app.html">Back</a></p>`)
-  }
+  if (!isForReps(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
   readTenant()
-  if (!(await settleTerritory(rnParam('t') ?? territory_id ?? null))) return
-  rnNav('accounts.html', role, page.TERR!.id, territory_id)
+  const isSettled = await settleTerritory(rnParam('t') ?? territory_id ?? null)
+  rnNav('accounts.html', role, page.TERR?.id, territory_id)
+  if (!isSettled) return
   await loadList()
   if (accountWith(page.WANT_A)) await openAccount(page.WANT_A!, true)
   else show('list')
@@ -28,7 +23,7 @@ export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<
 async function settleTerritory(wanted: string | null): Promise<boolean> {
   const [account, territories] = await Promise.all([
     page.WANT_A ? client.from('accounts').select('territory_id').eq('id', page.WANT_A).maybeSingle() : { data: null },
-    client.from('territories').select('id, name').order('name'),
+    readTerritories(),
   ])
   const id = account.data?.territory_id ?? wanted
   if (id && id !== rnParam('t')) {

@@ -1,15 +1,13 @@
 // From the person who has come in to the screen that belongs to their role.
-import { noAccess } from '../page/index.ts'
+import { isLedToStore, noAccess } from '../page/index.ts'
 import { rnLevel, rnParam, type Profile } from '../session/index.ts'
 import { html } from '../theme/index.ts'
 import { loadTerritories } from './load.ts'
 import { changed, page } from './state.ts'
 import { inTime, show } from './views.ts'
 
-const ofStores = ['manager', 'advisor', 'parts']
-
 export async function open({ role }: Partial<Profile>): Promise<void> {
-  if (ofStores.includes(role ?? '')) return location.replace('history.html')
+  if (isLedToStore(role)) return
   page.LEVEL = rnLevel(role)
   if (!page.LEVEL) return leadAway(role)
   await changed('place')

@@ -1,5 +1,5 @@
 // From the person who has signed in to a territory's calendar, or to that of them all.
-import { client, noAccess, startLater, tell } from '../page/index.ts'
+import { client, isForReps, isLedToStore, readTerritories, startLater, tell } from '../page/index.ts'
 import {
   rnLevel,
   rnLoadWeekEnd,
@@ -15,9 +15,7 @@ import {
 import { $, draw, html } from '../theme/index.ts'
 import { loadAll, readAccounts } from './load.ts'
 import { beginOrg, loadOrg } from './org/load.ts'
-import { canWrite, page } from './state.ts'
-
-const ofStores = ['manager', 'advisor', 'parts']
+import { page } from './state.ts'
 
 /** Whoever looks after several territories may turn to another one. */
 async function offerTerritories(territories: Territory[], { role, territory_id }: Partial<Profile>): Promise<void> {
@@ -28,20 +26,16 @@ async function offerTerritories(territories: Territory[], { role, territory_id }
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
-  if (ofStores.includes(role ?? '')) return location.replace('history.html')
+  if (isLedToStore(role)) return
   rnNav('calendar.html', role, null, territory_id)
-  if (!canWrite()) {
-    return noAccess(
-      html`<p>Planning is for reps and distributor admins.</p><p><a class="btn" href="app.html">Back</a></p>`,
-    )
-  }
+  if (!isForReps(role, 'Planning is for reps and distributor admins.')) return
   const isAbove = rnLevel(role) === 'distributor'
   const wanted = rnParam('t') ?? (isAbove ? null : territory_id) ?? null
   page.ORG = !wanted && isAbove
   const accounts = wanted ? readAccounts(wanted) : undefined
   if (page.ORG) beginOrg()
   const [{ data: territories, error }] = await Promise.all([
-    client.from('territories').select('id, name').order('name'),
+    readTerritories(),
     rnLoadWeekEnd(client, distributor_id),
     accounts,
   ])

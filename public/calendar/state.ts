@@ -1,14 +1,7 @@
 // What the Calendar page knows: one territory's plan, or what stands on the calendars of them all.
 import type { Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
-import {
-  rnCanWork,
-  rnToday,
-  type ManagerGroup,
-  type Notice as NoticeRow,
-  type Profile,
-  type Territory,
-} from '../session/index.ts'
+import { rnToday, type ManagerGroup, type Notice as NoticeRow, type Profile, type Territory } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 import type { Account, Call } from './series/work.ts'
 import { spanOf, sundayOf } from './view/days.ts'
@@ -94,8 +87,6 @@ export function takeInHand(): () => void {
 
 /** Draws the page from memory, at once. */
 export const render = (): Promise<void> => (inHand ? inHand.then(render) : changed('view'))
-
-export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 
 export function focusOn(day: string): void {
   page.FOCUS = day

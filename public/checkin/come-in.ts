@@ -1,9 +1,8 @@
 // From the person who has signed in to a territory's sheet, or to every territory's for those who look after them all.
-import { client, noAccess, startLater } from '../page/index.ts'
+import { client, isForReps, startLater, yourLogin } from '../page/index.ts'
 import {
   RN_SHEETS_ERROR,
   RN_WEEK_END_ERROR,
-  rnCanWork,
   rnLevel,
   rnLoadPeriods,
   rnLoadWeekEnd,
@@ -21,14 +20,8 @@ import { drawPast } from './past.ts'
 import { page } from './state.ts'
 import { showFirstWeek } from './week.ts'
 
-const ofStores = ['manager', 'advisor', 'parts']
-
 export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
-  if (ofStores.includes(role ?? '')) return location.replace('history.html')
-  if (!rnCanWork(role)) {
-    return noAccess(html`<p>Check-in is for reps and distributor admins. Your login is <b>${role ?? 'unknown'}</b>.</p>
-      <p><a class="btn" href="app.html">Back</a></p>`)
-  }
+  if (!isForReps(role, html`Check-in is for reps and distributor admins. ${yourLogin(role)}`)) return
   const wanted = rnParam('t')
   const weeks = Promise.all([rnLoadWeekEnd(client, distributor_id), rnLoadPeriods(client, distributor_id)])
   if (wanted) beginSheet(wanted)

@@ -3813,6 +3813,7 @@ Row: {
 "pulled_by": string | null,
 "received_at": string | null,
 "received_by": string | null,
+"seen": Json | null,
 "sent_at": string | null,
 "sent_by": string | null,
 "status": string,
@@ -3838,6 +3839,7 @@ Insert: {
 "pulled_by"?: string | null,
 "received_at"?: string | null,
 "received_by"?: string | null,
+"seen"?: Json | null,
 "sent_at"?: string | null,
 "sent_by"?: string | null,
 "status": string,
@@ -3862,6 +3864,7 @@ Update: {
 "pulled_by"?: string | null,
 "received_at"?: string | null,
 "received_by"?: string | null,
+"seen"?: Json | null,
 "sent_at"?: string | null,
 "sent_by"?: string | null,
 "status"?: string,
@@ -5410,6 +5413,12 @@ Functions: {
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
 },
+"rn_count_post":
+{ Args: { "p_id": string,
+"p_lines": Json,
+"p_location": string,
+"p_told"?: boolean }; Returns: Json
+},
 "rn_history_bundle":
 { Args: Record<PropertyKey, never>; Returns: Json
 },
@@ -5450,6 +5459,11 @@ Functions: {
 "rn_load_previous":
 { Args: { "p_accounts": (string)[] }; Returns: Json
 },
+"rn_load_receive":
+{ Args: { "p_lines": Json,
+"p_load": string,
+"p_seen": Json }; Returns: Json
+},
 "rn_my_account_line_set":
 { Args: { "p_additional_parts": number,
 "p_effective_from": string,
@@ -5473,6 +5487,11 @@ Functions: {
 },
 "rn_purge_documents":
 { Args: { "p_ids": (string)[] }; Returns: number
+},
+"rn_receipt_post":
+{ Args: { "p_id": string,
+"p_lines": Json,
+"p_location": string }; Returns: Json
 },
 "rn_report_live_months":
 { Args: { "p_with_test": boolean }; Returns: Json

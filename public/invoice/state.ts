@@ -1,6 +1,6 @@
 // What the Invoices page knows: a territory's documents, and the one that shows.
 import type { Row } from '../data/index.ts'
-import { changes } from '../page/index.ts'
+import { changes, views } from '../page/index.ts'
 import { rnParam, rnPayWeek, type Profile } from '../session/index.ts'
 
 export type Doc = Row<'rn_invoices'>
@@ -58,6 +58,9 @@ export const page = {
   /** The way back to where the call began belongs to that document, and is spent once the list was shown. */
   ORIGIN_SPENT: false,
 }
+
+/** The list or one document. */
+export const { show } = views<'list' | 'doc'>()
 
 /** `list`: its rows; `doc`: another document shows, or the same one as it now is; `paper`: only what its paper reads. */
 export const { changed, whenChanged } = changes<'list' | 'doc' | 'paper'>()

@@ -1,22 +1,11 @@
 // From the person who has signed in to the territory's van, or to the warehouse that the address names.
-import { client, noAccess } from '../page/index.ts'
-import {
-  rnIsAdmin,
-  rnLoadWeekEnd,
-  rnNav,
-  rnParam,
-  rnPickTerritory,
-  rnRoleLabel,
-  rnToday,
-  type Profile,
-} from '../session/index.ts'
+import { client, isForReps, isLedToStore, noAccess, settleTerritory, yourLogin } from '../page/index.ts'
+import { rnIsAdmin, rnLoadWeekEnd, rnNav, rnParam, rnRoleLabel, rnToday, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { readHand } from './hand/read.ts'
 import { loadProducts } from './parts.ts'
-import { canWrite, page } from './state.ts'
+import { page } from './state.ts'
 import { show } from './views.ts'
-
-const ofStores = ['manager', 'advisor', 'parts']
 
 /** Sheets and cards that read behind the list. A territory may have no van. */
 const behind: (() => unknown)[] = []
@@ -107,11 +96,15 @@ async function isOthers(territory: string, { id, role, territory_id }: Partial<P
 }
 
 async function openVan(me: Partial<Profile>): Promise<boolean> {
-  const { role, territory_id, distributor_id } = me
+  const { territory_id, distributor_id } = me
   const want = rnParam('t') ?? territory_id ?? null
   void loadProducts()
-  const [territories, van, count, isBarred] = await Promise.all([
-    client.from('territories').select('id, name').order('name'),
+  const [territory, van, count, isBarred] = await Promise.all([
+    settleTerritory(me, want, {
+      page: 'stock.html',
+      what: 'Van stock is what one territory is carrying',
+      unread: startLater,
+    }),
     want
       ? client.from('rn_stock_locations').select('*').eq('territory_id', want).eq('kind', 'territory').maybeSingle()
       : null,
@@ -119,15 +112,10 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
     want ? isOthers(want, me) : false,
     rnLoadWeekEnd(client, distributor_id),
   ])
-  page.TERR = territories.data?.find(({ id }) => id === want) ?? null
-  rnNav('stock.html', role, page.TERR?.id, territory_id)
-  const unread = territories.error ?? van?.error
-  if (unread) return startLater(unread.message)
-  if (!page.TERR) {
-    rnPickTerritory(territories.data!, 'stock.html', 'Van stock is what one territory is carrying')
-    return false
-  }
-  const { id, name } = page.TERR
+  page.TERR = territory
+  if (!territory) return false
+  if (van?.error) return startLater(van.error.message)
+  const { id, name } = territory
   if (isBarred) {
     noAccess(
       html`<p>Territory ${name} is not one of yours: its van is counted and loaded by whoever covers it.</p>
@@ -149,12 +137,10 @@ async function openVan(me: Partial<Profile>): Promise<boolean> {
 
 export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role } = me
-  if (ofStores.includes(role ?? '')) return location.replace('history.html')
-  if (!page.WH && !canWrite()) {
-    return noAccess(
-      html`<p>Inventory is for reps and distributor admins. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`,
-    )
-  }
+  const isHere = page.WH
+    ? !isLedToStore(role)
+    : isForReps(role, html`Inventory is for reps and distributor admins. ${yourLogin(role)}`)
+  if (!isHere) return
   if (!(await (page.WH ? openWarehouse(role) : openVan(me)))) return
   for (const read of behind) void read()
   if (!page.LOC) {

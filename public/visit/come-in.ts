@@ -1,26 +1,20 @@
 // From the person who has signed in to the territory's list, or to the store that the address names.
-import { client, noAccess, startLater } from '../page/index.ts'
-import { rnLoadWeekEnd, rnNav, rnParam, rnPickTerritory, type Profile } from '../session/index.ts'
+import { client, isForReps, settleTerritory, yourLogin } from '../page/index.ts'
+import { rnLoadWeekEnd, rnParam, type Profile } from '../session/index.ts'
 import { html } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
 import { loadCanon } from './catalogue.ts'
 import { loadAll } from './list/list.ts'
 import { loadStock, readAccounts, readInternal } from './list/load.ts'
-import { accountWith, canWrite, page } from './state.ts'
+import { accountWith, page } from './state.ts'
 import { show } from './views.ts'
-
-const ofStores = ['manager', 'advisor', 'parts']
 
 /** Everything that the address decides is asked for at once. A read goes out when it is awaited, so each is given a listener here. */
 const sent = <T>(request: PromiseLike<T>): Promise<T> => Promise.resolve(request)
 
-export async function comeIn({ role, territory_id, distributor_id }: Partial<Profile>): Promise<void> {
-  if (ofStores.includes(role ?? '')) return location.replace('history.html')
-  if (!canWrite()) {
-    return noAccess(
-      html`<p>Visits are recorded by reps. Your login is <b>${role ?? 'unknown'}</b>.</p><p><a class="btn" href="app.html">Back</a></p>`,
-    )
-  }
+export async function comeIn(me: Partial<Profile>): Promise<void> {
+  const { role, territory_id, distributor_id } = me
+  if (!isForReps(role, html`Visits are recorded by reps. ${yourLogin(role)}`)) return
   const want = rnParam('t') ?? territory_id ?? null
   void loadCanon()
   const week = rnLoadWeekEnd(client, distributor_id)
@@ -40,14 +34,11 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
       ] as const)
     : null
   const early = want ? { accounts: sent(readAccounts(want)), internal: sent(readInternal()) } : undefined
-  const { data: territories, error } = await client.from('territories').select('id, name').order('name')
-  if (error) return startLater('the territories', error.message)
-  page.TERR = territories.find(({ id }) => id === want) ?? null
-  rnNav('visit.html', role, page.TERR?.id, territory_id)
-  if (!page.TERR || !settings) {
-    rnPickTerritory(territories, 'visit.html', 'A call is made on one account, in one territory')
-    return
-  }
+  page.TERR = await settleTerritory(me, want, {
+    page: 'visit.html',
+    what: 'A call is made on one account, in one territory',
+  })
+  if (!page.TERR || !settings) return
   const [[territory, distributor, van]] = await Promise.all([Promise.all(settings), week])
   page.SALESPERSON = territory.data?.salesperson ?? null
   page.DELIVERY = territory.data?.delivery_mode ?? 'none'

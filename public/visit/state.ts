@@ -1,7 +1,7 @@
 // What the Visits page knows: the territory's list, and the one call that is worked on.
 import type { KnownCall, Row } from '../data/index.ts'
 import { changes } from '../page/index.ts'
-import { rnCanWork, type Profile } from '../session/index.ts'
+import type { Profile } from '../session/index.ts'
 import { device } from '../theme/index.ts'
 
 export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id' | 'distributor_id'>
@@ -176,7 +176,6 @@ export const page = {
 /** `paper`: the call's documents were read anew. `catalogue`: it is there, and names parts that went by their plain spellings until now. */
 export const { changed, whenChanged } = changes<'paper' | 'catalogue'>()
 
-export const canWrite = (): boolean => rnCanWork(page.ME?.role)
 export const isThrowCall = (): boolean => !!page.ACCOUNT && page.THROW.has(page.ACCOUNT.id)
 export const accountWith = (id: string | null | undefined): Account | undefined =>
   page.ACCTS.find(account => account.id === id)

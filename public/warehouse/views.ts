@@ -1,4 +1,5 @@
 // The queue, one load or one delivery, of which one shows. However deep somebody goes, one Back leads to the queue, and the next one away.
+import { views } from '../page/index.ts'
 import { rnScreenOpen, rnScreenShutAll } from '../theme/index.ts'
 
 export type View = 'queue' | 'sheet' | 'drop'
@@ -8,7 +9,8 @@ let WH_PUSHED = false
 /** The card that filled the screen of a small device when somebody went on from it. */
 let screen: HTMLElement | null = null
 
-export const isShowing = (view: View): boolean => !!document.querySelector(`#v-${view}.on`)
+const own = views<View>()
+export const { isShowing } = own
 const isOwn = (state: unknown) => typeof state === 'object' && state !== null && 'rnWh' in state
 
 export function show(view: View): void {
@@ -18,8 +20,7 @@ export function show(view: View): void {
     screen = document.querySelector('.card.rnScreen')
     rnScreenShutAll()
   }
-  for (const one of document.querySelectorAll('.view')) one.classList.toggle('on', one.id === `v-${view}`)
-  scrollTo(0, 0)
+  own.show(view)
   if (view !== 'queue' || !screen) return
   // Its own entry is the one that the history stands on now.
   rnScreenOpen(screen, true)

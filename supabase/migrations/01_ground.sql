@@ -1,12 +1,13 @@
 -- Who may touch what unless a later file says otherwise, and small helpers that every topic uses.
 
--- The service hands everything new in `public` to everybody. Here nobody reads or calls anything without a session,
--- and a login gets what row rules can narrow: `truncate`, for one, passes them.
+-- Depending on its age a project of the service hands everything new in `public` to everybody, or next to nothing to anybody.
+-- Here nobody reads or calls anything without a session, a login gets what row rules can narrow (`truncate`, for one, passes them),
+-- and so does the edge function, which they don't bind.
 alter default privileges revoke execute on functions from public;
-alter default privileges in schema public revoke all on tables from anon, authenticated;
-alter default privileges in schema public revoke all on sequences from anon, authenticated;
+alter default privileges in schema public revoke all on tables from anon, authenticated, service_role;
+alter default privileges in schema public revoke all on sequences from anon, authenticated, service_role;
 alter default privileges in schema public revoke all on functions from anon;
-alter default privileges in schema public grant select, insert, update, delete on tables to authenticated;
+alter default privileges in schema public grant select, insert, update, delete on tables to authenticated, service_role;
 alter default privileges in schema public grant execute on functions to authenticated, service_role;
 
 -- Helpers of rules and triggers. REST does not expose this schema.

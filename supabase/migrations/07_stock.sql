@@ -66,6 +66,8 @@ create table rn_stock_docs (
   discard_requested_by uuid,
   discard_requested_at timestamptz,
   discard_requested_by_name text,
+  -- What whoever signs a load has before him: its lines' ids, each with what is asked and what was pulled. Compared, and not kept.
+  seen jsonb,
   check (status <> 'void' or kind = 'transfer')
 );
 create index on rn_stock_docs (location_id, kind, status);
@@ -90,8 +92,7 @@ declare
 begin
   perform private.check(was.status <> 'void', 'This transfer was declined.');
   perform private.check(becomes.status <> 'void' or becomes.received_at is null, 'This transfer has been signed for, so it cannot be declined.');
-  perform private.check(was.status = 'draft' and (becomes.doc_date, becomes.notes) is not distinct from (was.doc_date, was.notes),
-    'This transfer can no longer be changed.');
+  perform private.check(was.status = 'draft', 'This transfer can no longer be changed.');
   if becomes.sent_at is distinct from was.sent_at then
     perform private.check(was.sent_at is null, 'This has been signed already.');
     perform private.check(was.location_id = any (covered), 'Only the van that sends can sign this.');
@@ -112,6 +113,12 @@ begin
   end if;
 end $$;
 
+-- Where the distributor has not said who pulls, reps do as long as there is no warehouse for it.
+create function private.awaits_pull(load rn_stock_docs) returns boolean language sql stable as $$
+  select load.pulled_by is null and load.counterparty_location_id is not null and not coalesce(
+    (select reps_pull_own_loads from rn_distributor_settings where distributor_id = load.distributor_id),
+    not exists (select from rn_stock_locations where distributor_id = load.distributor_id and kind = 'warehouse' and active)) $$;
+
 -- The van asks, the warehouse pulls, a second person verifies, the van receives.
 create function private.guard_load(was rn_stock_docs, becomes rn_stock_docs) returns void
 language plpgsql set search_path = public, pg_temp as $$
@@ -131,34 +138,46 @@ begin
     perform private.check(was.discard_requested_by is null or becomes.discard_requested_by is null, 'This has been signed already.');
   end if;
   perform private.check(
-    (becomes.doc_date, becomes.sent_at, becomes.received_at) is not distinct from (was.doc_date, was.sent_at, was.received_at)
-    and ((becomes.status, becomes.notes, becomes.discard_requested_by) is not distinct from (was.status, was.notes, was.discard_requested_by)
-      or was.location_id = any (private.covered_locations())),
+    (becomes.status, becomes.notes, becomes.discard_requested_by) is not distinct from (was.status, was.notes, was.discard_requested_by)
+    or was.location_id = any (private.covered_locations()),
     'This load can no longer be changed.');
+  perform private.check(becomes.status = 'draft' or not private.awaits_pull(becomes), 'The warehouse pulls this load first.');
 end $$;
 
 create function private.has_moved(doc uuid) returns boolean
 language sql stable security definer set search_path = public, pg_temp as $$
   select exists (select from rn_stock_moves where stock_doc_id = doc) $$;
 
+-- The figures of a load's lines, as `seen` names them.
+create function private.load_lines(load uuid) returns jsonb language sql stable as $$
+  select coalesce(jsonb_object_agg(id, jsonb_build_array(qty_requested, qty_received)), '{}') from rn_stock_doc_lines where stock_doc_id = load $$;
+
 create function private.guard_stock_doc() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
+  -- Stamps are ignored as they come.
+  stamped constant text[] := '{posted_at,sent_by,received_by,pulled_at,verified_at,discard_requested_at,discard_requested_by_name,seen}';
   kind text := coalesce(old.kind, new.kind);
   no_more text := format('This %s can no longer be changed.', kind);
   covers boolean := coalesce(old.location_id, new.location_id) = any (private.covered_locations());
   van boolean;
   other text;
+  changeable text[];
 begin
   perform private.check(kind <> 'order', 'A stock order is placed and received as a whole.');
 
   if tg_op = 'INSERT' then
+    -- What a van takes on, the warehouse gives.
+    if kind = 'load' then
+      new.counterparty_location_id := (
+        select id from rn_stock_locations l where l.distributor_id = new.distributor_id and l.kind = 'warehouse' and l.active);
+    end if;
     select l.kind = 'territory' into van from rn_stock_locations l where l.id = new.location_id and l.distributor_id = new.distributor_id;
     select l.kind into other from rn_stock_locations l where l.id = new.counterparty_location_id and l.distributor_id = new.distributor_id;
     perform private.check(
       case kind
         when 'transfer' then covers and van and other = 'territory' and new.counterparty_location_id <> new.location_id
-        when 'load' then covers and van and (new.counterparty_location_id is null or other = 'warehouse')
+        when 'load' then covers and van
         when 'equipment' then van is not null and private.works()
         else covers end,
       'This stock location is outside your reach.');
@@ -183,12 +202,17 @@ begin
       else old.created_by = auth.uid() and not private.has_moved(old.id) end then old end;
   end if;
 
-  perform private.check(
-    (new.kind, new.distributor_id, new.location_id, new.counterparty_location_id, new.created_by, new.created_at)
-    is not distinct from (old.kind, old.distributor_id, old.location_id, old.counterparty_location_id, old.created_by, old.created_at)
-    and kind in ('transfer', 'load'), no_more);
-  if kind = 'load' then perform private.guard_load(old, new); else perform private.guard_transfer(old, new); end if;
-  return new;
+  changeable := stamped || case kind
+    when 'transfer' then '{status,sent_at,received_at}'
+    when 'load' then '{status,notes,pulled_by,verified_by,discard_requested_by}' end::text[];
+  perform private.check(kind in ('transfer', 'load') and to_jsonb(new) - changeable = to_jsonb(old) - changeable, no_more);
+  if kind = 'transfer' then
+    perform private.guard_transfer(old, new);
+    return new;
+  end if;
+  perform private.guard_load(old, new);
+  -- Whoever signs other figures than stand there gets no row back, and reads the load anew.
+  return case when new.seen is null or new.seen = private.load_lines(new.id) then new end;
 end $$;
 create trigger rn_stock_docs_10_guard before insert or update or delete on rn_stock_docs
   for each row when (private.from_page()) execute function private.guard_stock_doc();
@@ -214,12 +238,14 @@ begin
       new.discard_requested_by_name := rn_person_name(new.discard_requested_by);
     end if;
   end if;
-  if old.verified_by is null and new.verified_by is not null and new.status = 'draft' and tg_op = 'UPDATE'
+  if tg_op = 'UPDATE' and new.kind = 'load' and new.status = 'draft' and old.verified_by is null and new.verified_by is not null
     and (select load_posts_on_verify from rn_distributor_settings where distributor_id = new.distributor_id) is not false then
     new.status := 'posted';
     new.posted_at := now();
   end if;
-  new.posted_at := case when new.status = 'posted' then coalesce(new.posted_at, now()) end;
+  -- What was sold since the last load is told by its clock: one that runs ahead would hide all of it.
+  new.posted_at := case when new.status = 'posted' then least(new.posted_at, now()) end;
+  new.seen := null;
   return new;
 end $$;
 create trigger rn_stock_docs_20_stamp before insert or update on rn_stock_docs
@@ -232,8 +258,8 @@ create table rn_stock_doc_lines (
   stock_doc_id uuid not null references rn_stock_docs on delete cascade,
   product_id uuid references rn_products on delete set null,
   part_no text not null,
-  qty_requested numeric(12,3) not null default 0,
-  qty_received numeric(12,3),
+  qty_requested numeric(12,3) not null default 0 check (qty_requested <> 'NaN'),
+  qty_received numeric(12,3) check (qty_received <> 'NaN'),
   sort integer not null default 0,
   note text,
   added_at timestamptz,
@@ -270,7 +296,8 @@ begin
   covers := doc.location_id = any (private.covered_locations());
 
   perform private.check(doc.kind <> 'order', 'A stock order is placed and received as a whole.');
-  perform private.check(doc.kind <> 'load' or doc.status = 'draft', 'This load has already been received.');
+  -- A receipt from a device that writes stock and ticket one after the other may be half-way.
+  perform private.check(doc.kind <> 'load' or doc.status = 'draft' and not private.has_moved(doc.id), 'This load has already been received.');
   perform private.check(doc.status <> 'void', 'This transfer was declined.');
   unsigned := doc.status = 'draft' and doc.sent_at is null;
   if tg_op = 'DELETE' then return case when unsigned and covers then old end; end if;
@@ -284,13 +311,13 @@ begin
   -- Once a load is verified, its van still counts in what it gets, and notes what turned up unasked.
   perform private.check(doc.verified_by is null or covers and (tg_op = 'UPDATE' or new.qty_requested = 0),
     'This load is verified, so nothing can be added to it.');
+  perform private.check((new.pulled_at, new.pulled_by) is not distinct from (old.pulled_at, old.pulled_by) or private.may('pull_bulk'), no_more);
   if covers then return new; end if;
   -- The warehouse says what it pulled and adds what the rep rang about; what was asked for stays the van's.
   if tg_op = 'INSERT' then
     perform private.check(new.added_at is not null and private.may('pull_bulk'), no_more);
   else
-    perform private.check(to_jsonb(new) - pulled = to_jsonb(old) - pulled and (private.may('pull_bulk')
-      or private.may('verify') and (new.pulled_at, new.pulled_by) is not distinct from (old.pulled_at, old.pulled_by)), no_more);
+    perform private.check(to_jsonb(new) - pulled = to_jsonb(old) - pulled and (private.may('pull_bulk') or private.may('verify')), no_more);
   end if;
   return new;
 end $$;

@@ -8,7 +8,7 @@ create table rn_stock_moves (
   location_id uuid not null references rn_stock_locations on delete restrict,
   product_id uuid references rn_products on delete set null,
   part_no text not null,
-  qty numeric(12,3) not null,
+  qty numeric(12,3) not null check (qty <> 'NaN'),
   reason text not null check (reason in ('count', 'purchase', 'transfer', 'load', 'sale', 'return', 'placement')),
   stock_doc_id uuid references rn_stock_docs on delete restrict,
   invoice_id uuid,
@@ -50,8 +50,16 @@ create policy removes on rn_stock_moves for delete using (distributor_id = (sele
     select from rn_stock_docs d
     where d.id = stock_doc_id and d.kind = 'equipment' and d.created_by = (select auth.uid()) and d.created_at > now() - interval '1 day')));
 
+-- Waits for the movements that are under way at a location and holds up others: each of them refers to its row.
+create function private.hold_location(place uuid) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform from rn_stock_locations where id = place and distributor_id = private.my_distributor() for update;
+end $$;
+
 create function private.stamp_stock_move() returns trigger language plpgsql as $$
 begin
+  if new.reason = 'count' then perform private.hold_location(new.location_id); end if;
   new.occurred_at := now();
   new.created_at := now();
   return new;
@@ -59,12 +67,44 @@ end $$;
 create trigger rn_stock_moves_20_stamp before insert on rn_stock_moves
   for each row when (auth.uid() is not null) execute function private.stamp_stock_move();
 
+-- The counted rows of a sheet beside what the ledger holds of them, and what `doc` has moved of that. `seen` is a row's balance by
+-- spelling as the sheet showed it; a spelling that is new since belongs to the row of its product. Compiling it would take a hundred times as
+-- long as running it.
+create function private.counted_rows(place uuid, doc uuid, sheet jsonb)
+returns table (part_no text, product_id uuid, counted numeric, was numeric, held numeric, own numeric)
+language sql stable set search_path = public, pg_temp set jit = off as $$
+  with catalogue as materialized (
+    select k, product_id, part_no from private.spellings(private.my_distributor())
+  ), line as materialized (
+    select l.part_no, c.product_id, round(l.counted, 3) as counted, l.seen, private.part_name(c.part_no, l.part_no) as product
+    from jsonb_to_recordset(sheet) l (part_no text, counted numeric, seen jsonb)
+    left join catalogue c on c.k = private.part_key(l.part_no)
+  ), shown as materialized (
+    select l.part_no, s.key as spelling, s.value::numeric as on_hand from line l, jsonb_each_text(l.seen) s
+  ), held as (
+    select coalesce(s.part_no, l.part_no) as part_no, sum(m.qty) as qty, sum(m.own) as own
+    from (
+      select part_no, sum(qty) as qty, coalesce(sum(qty) filter (where stock_doc_id = doc), 0) as own
+      from rn_stock_moves where location_id = place group by part_no
+    ) m
+    left join shown s on s.spelling = m.part_no
+    left join catalogue c on c.k = private.part_key(m.part_no)
+    left join (select distinct on (product) product, part_no from line order by product, part_no) l
+      on s.spelling is null and l.product = private.part_name(c.part_no, m.part_no)
+    group by 1
+  )
+  select l.part_no, l.product_id, l.counted, coalesce((select sum(on_hand) from shown s where s.part_no = l.part_no), 0),
+         coalesce(h.qty, 0), coalesce(h.own, 0)
+  from line l left join held h using (part_no)
+  where l.counted is not null $$;
+
 -- Looks at all movements of a statement together, after they are written: of two devices that receive one load at once, the second waits
 -- here for the ticket and then finds the first one's movements.
 create function private.guard_stock_moves() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
   covered uuid[] := private.covered_locations();
+  outdated text;
 begin
   perform from rn_stock_docs where id in (select stock_doc_id from written) order by id for no key update;
   perform from rn_account_equipment where id in (select equipment_id from written) order by id for no key update;
@@ -74,6 +114,9 @@ begin
     where w.reason = 'load' and d.kind = 'load' and (d.status <> 'draft' or exists (
       select from rn_stock_moves m where m.stock_doc_id = d.id and m.id not in (select id from written)))),
     'This load has already been received.');
+  perform private.check(not exists (
+    select from written w join rn_stock_docs d on d.id = w.stock_doc_id where w.reason = 'load' and d.kind = 'load' and private.awaits_pull(d)),
+    'The warehouse pulls this load first.');
 
   perform private.check(not exists (
     select from written w join rn_stock_docs d on d.id = w.stock_doc_id
@@ -113,6 +156,16 @@ begin
     select from rn_stock_moves where stock_doc_id in (select stock_doc_id from written where reason = 'transfer')
     group by stock_doc_id, part_no having sum(qty) <> 0),
     'A transfer moves the same goods at both vans.');
+
+  -- A count says what is there. Measured against a ledger that has moved since, it would leave something else.
+  select string_agg(r.part_no, ', ' order by r.part_no) into outdated
+  from (
+    select location_id, jsonb_agg(jsonb_build_object('part_no', part_no, 'counted', counted)) as sheet
+    from written where reason = 'count' and counted is not null group by location_id
+  ) w, private.counted_rows(w.location_id, null, w.sheet) r
+  where r.held <> r.counted;
+  perform private.check(outdated is null,
+    format('Stock has moved since this count was begun: %s. Empty those boxes, post the rest, and count them again.', outdated));
   return null;
 end $$;
 create trigger rn_stock_moves_30_guard after insert on rn_stock_moves referencing new table as written
@@ -187,8 +240,50 @@ begin
   end loop;
 end $$;
 
+-- Puts an arrived special order onto the ticket that its van is filling, else onto a new one out of this warehouse. Answers whether there
+-- is a van.
+create function private.load_special_order(special uuid, warehouse uuid) returns boolean
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  wanted record;
+  ticket rn_stock_docs;
+begin
+  select o.distributor_id, o.qty, coalesce(p.id, c.product_id) as product_id, coalesce(p.part_no, c.part_no, o.part_no) as part_no,
+         a.name as store, v.id as van into wanted
+  from rn_special_orders o
+  join accounts a on a.id = o.account_id
+  left join rn_stock_locations v on v.territory_id = a.territory_id
+  left join rn_products p on p.id = o.product_id
+  left join private.spellings(o.distributor_id) c on c.k = private.part_key(o.part_no)
+  where o.id = special;
+  if wanted.van is null then
+    update rn_special_orders set loaded_at = null where id = special and loaded_at is not null;
+    return false;
+  end if;
+
+  select * into ticket from rn_stock_docs
+  where location_id = wanted.van and kind = 'load' and status = 'draft' and verified_by is null and discard_requested_by is null
+    and not private.has_moved(id)
+  order by doc_date desc, created_at desc limit 1 for update;
+  if not found then
+    insert into rn_stock_docs (distributor_id, location_id, counterparty_location_id, kind, status, created_by)
+    values (wanted.distributor_id, wanted.van, warehouse, 'load', 'draft', auth.uid()) returning * into ticket;
+  end if;
+  insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort, note, added_at, special_order_id)
+  select wanted.distributor_id, ticket.id, wanted.product_id, wanted.part_no, wanted.qty, coalesce(max(sort), -1) + 1,
+         'Special order for ' || wanted.store, case when ticket.created_at < now() then now() end, special
+  from rn_stock_doc_lines where stock_doc_id = ticket.id;
+  -- A ticket made in this act says how many lines it was made with.
+  update rn_stock_docs set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = ticket.id) || ' lines requested'
+  where id = ticket.id and created_at = now();
+  update rn_special_orders set loaded_at = now() where id = special;
+  return true;
+end $$;
+
 create function private.post_load() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  missed record;
 begin
   -- A rep's receipt has written its own movements by now; a verify has not.
   if not private.has_moved(new.id) then
@@ -201,7 +296,126 @@ begin
   select distributor_id, new.counterparty_location_id, product_id, part_no, -qty, 'load', new.id, created_by
   from rn_stock_moves where stock_doc_id = new.id and new.counterparty_location_id is not null;
   perform private.open_calls(new);
+
+  -- A special order of which nobody has said anything came onto the ticket while it was being signed: it goes with the next one. One that
+  -- was not there stays in the warehouse.
+  for missed in
+    select l.special_order_id as id, l.qty_received is null as is_unseen
+    from rn_stock_doc_lines l join rn_special_orders o on o.id = l.special_order_id
+    where l.stock_doc_id = new.id and coalesce(l.qty_received, 0) <= 0
+      and o.status = 'fulfilled' and o.refused_at is null and o.invoiced_at is null
+  loop
+    if missed.is_unseen then
+      perform private.load_special_order(missed.id, new.counterparty_location_id);
+    else
+      update rn_special_orders set loaded_at = null where id = missed.id;
+    end if;
+  end loop;
   return null;
 end $$;
 create trigger rn_stock_docs_30_load after update on rn_stock_docs
   for each row when (new.kind = 'load' and new.status = 'posted' and old.status = 'draft') execute function private.post_load();
+
+-- What somebody does at a van or in the warehouse happens as a whole. Each act runs as its caller, answers what is on hand then, and changes
+-- nothing when it is sent again.
+
+create function private.on_hand(place uuid) returns jsonb language sql stable as $$
+  select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'on_hand', on_hand, 'last_moved', last_moved) order by part_no), '[]')
+  from rn_stock_on_hand where location_id = place $$;
+
+-- Receives a load: `p_lines` is what was counted in, as `id`, `part_no`, `asked` and `received`, and `p_seen` the ticket as the person knows it
+-- (the `seen` of a signature). Null: it is not there any more. `changed`: the lines that somebody has put on or corrected since; nothing is
+-- written. Else it is on the van, `mine` where this login has received it, and `otherwise` says what was taken otherwise than counted.
+create function rn_load_receive(p_load uuid, p_lines jsonb, p_seen jsonb) returns jsonb
+language plpgsql as $$
+declare
+  load rn_stock_docs;
+  changed jsonb;
+begin
+  -- Waits for whoever adds to it, signs it or receives it at this moment.
+  select * into load from rn_stock_docs where id = p_load and kind = 'load' for no key update;
+  if not found then return null; end if;
+
+  if load.status = 'draft' and not private.has_moved(load.id) then
+    select jsonb_agg(l order by sort, id) into changed from rn_stock_doc_lines l
+    where stock_doc_id = load.id and p_seen -> id::text is distinct from jsonb_build_array(qty_requested, qty_received);
+    if changed is not null then return jsonb_build_object('changed', changed); end if;
+
+    update rn_stock_doc_lines l
+    set qty_received = coalesce((select received from jsonb_to_recordset(p_lines) c (id uuid, received numeric) where c.id = l.id), 0)
+    where stock_doc_id = load.id;
+    insert into rn_stock_doc_lines (id, distributor_id, stock_doc_id, product_id, part_no, qty_requested, qty_received, sort, added_at)
+    select c.id, load.distributor_id, load.id, p.product_id, c.part_no, case when load.verified_by is null then c.asked else 0 end, c.received,
+           (select coalesce(max(sort), -1) from rn_stock_doc_lines where stock_doc_id = load.id) + row_number() over (), now()
+    from jsonb_to_recordset(p_lines) c (id uuid, part_no text, asked numeric, received numeric)
+    left join private.spellings(load.distributor_id) p on p.k = private.part_key(c.part_no)
+    where c.received > 0 and not exists (select from rn_stock_doc_lines where id = c.id);
+  end if;
+  if load.status = 'draft' then update rn_stock_docs set status = 'posted' where id = load.id; end if;
+
+  return (
+    select jsonb_build_object(
+      'otherwise', coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'counted', counted, 'taken', taken)) filter (where counted <> taken), '[]'),
+      'mine', load.status = 'draft' or exists (select from rn_stock_moves where stock_doc_id = load.id and location_id = load.location_id and created_by = auth.uid()),
+      'hand', private.on_hand(load.location_id))
+    from (
+      select coalesce(l.part_no, c.part_no) as part_no, coalesce(round(c.received, 3), 0) as counted, coalesce(l.qty_received, 0) as taken
+      from jsonb_to_recordset(p_lines) c (id uuid, part_no text, received numeric)
+      full join (select * from rn_stock_doc_lines where stock_doc_id = load.id) l on l.id = c.id
+    ) line);
+end $$;
+
+create function private.adjust(count uuid, sheet jsonb) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(exists (select from rn_stock_docs where id = count and kind = 'count' and created_by = auth.uid()),
+    'This count can no longer be changed.');
+  insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, counted, expected, created_by)
+  select d.distributor_id, d.location_id, r.product_id, r.part_no, r.counted - r.held, 'count', d.id, r.counted, r.held, auth.uid()
+  from rn_stock_docs d, private.counted_rows(d.location_id, d.id, sheet) r
+  where d.id = count and r.counted <> r.held;
+end $$;
+
+-- Brings a location to what was counted there. `p_lines` are the sheet's rows: `part_no`, `counted` (null = not counted) and `seen`, what
+-- the ledger held when it was read, by spelling. Where that has moved since, `moved` says of which parts and by how much, and nothing is
+-- written, unless the person has been told before (`p_told`): then the ledger counts as it stands now.
+create function rn_count_post(p_id uuid, p_location uuid, p_lines jsonb, p_told boolean default false) returns jsonb
+language plpgsql as $$
+declare
+  moved jsonb;
+begin
+  perform private.check(p_location = any (private.covered_locations()), 'This stock location is outside your reach.');
+  perform private.hold_location(p_location);
+  if not p_told then
+    select jsonb_agg(jsonb_build_object('part_no', part_no, 'by', held - own - was) order by part_no) into moved
+    from private.counted_rows(p_location, p_id, p_lines) where held - own <> was;
+  end if;
+  if moved is null then
+    insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes)
+    select p_id, private.my_distributor(), p_location, 'count', 'posted',
+           format('%s counted, %s adjusted', count(*), count(*) filter (where counted <> held))
+    from private.counted_rows(p_location, p_id, p_lines)
+    on conflict (id) do nothing;
+    perform private.adjust(p_id, p_lines);
+  end if;
+  return jsonb_build_object('moved', moved, 'hand', private.on_hand(p_location));
+end $$;
+
+-- Puts on the shelf what a supplier has brought: `part_no` and `qty`. Answers what stands under that id, which may be an earlier press's.
+create function rn_receipt_post(p_id uuid, p_location uuid, p_lines jsonb) returns jsonb
+language plpgsql as $$
+begin
+  insert into rn_stock_docs (id, distributor_id, location_id, kind, status, notes)
+  select p_id, private.my_distributor(), p_location, 'receipt', 'posted',
+         format('%s line%s, %s units received', count(*), case when count(*) <> 1 then 's' end, trim_scale(round(sum(qty), 3)))
+  from jsonb_to_recordset(p_lines) l (qty numeric)
+  on conflict (id) do nothing;
+  if found then
+    insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, stock_doc_id, created_by)
+    select private.my_distributor(), p_location, c.product_id, l.part_no, l.qty, 'purchase', p_id, auth.uid()
+    from jsonb_to_recordset(p_lines) l (part_no text, qty numeric)
+    left join private.spellings(private.my_distributor()) c on c.k = private.part_key(l.part_no);
+  end if;
+  return jsonb_build_object(
+    'received', (select jsonb_object_agg(part_no, qty) from rn_stock_moves where stock_doc_id = p_id), 'hand', private.on_hand(p_location));
+end $$;

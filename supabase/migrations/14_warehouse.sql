@@ -241,9 +241,6 @@ declare
   doc rn_stock_docs;
   arrived jsonb;
   special record;
-  van uuid;
-  ticket uuid;
-  new_tickets uuid[] := '{}';
   said jsonb;
   loaded jsonb := '[]';
   skipped jsonb := '[]';
@@ -276,8 +273,7 @@ begin
   ) a;
 
   for special in
-    select o.id, o.qty, o.part_no, a.name as account, a.territory_id, coalesce(p.id, c.product_id) as product_id,
-           coalesce(p.part_no, c.part_no) as catalogued, private.part_name(coalesce(p.part_no, c.part_no), o.part_no) as part
+    select o.id, o.qty, o.part_no, a.name as account, private.part_name(coalesce(p.part_no, c.part_no), o.part_no) as part
     from rn_special_orders o
     join accounts a on a.id = o.account_id
     left join rn_products p on p.id = o.product_id
@@ -293,31 +289,13 @@ begin
       continue;
     end if;
     arrived := arrived || jsonb_build_object(special.part, (arrived ->> special.part)::numeric - special.qty);
-    van := (select id from rn_stock_locations where territory_id = special.territory_id);
-    update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid(), loaded_at = case when van is not null then now() end
-    where id = special.id;
-    if van is null then
+    update rn_special_orders set fulfilled_at = now(), fulfilled_by = auth.uid() where id = special.id;
+    if not private.load_special_order(special.id, doc.location_id) then
       skipped := skipped || (said || '{"why": "there is no van to load it on"}');
       continue;
     end if;
-
-    select id into ticket from rn_stock_docs
-    where location_id = van and kind = 'load' and status = 'draft' and verified_by is null and discard_requested_by is null
-    order by doc_date desc, created_at desc limit 1 for update;
-    if not found then
-      insert into rn_stock_docs (distributor_id, location_id, counterparty_location_id, kind, status, created_by)
-      values (mine, van, doc.location_id, 'load', 'draft', auth.uid()) returning id into ticket;
-      new_tickets := new_tickets || ticket;
-    end if;
-    insert into rn_stock_doc_lines (distributor_id, stock_doc_id, product_id, part_no, qty_requested, sort, note, added_at, special_order_id)
-    select mine, ticket, special.product_id, coalesce(special.catalogued, special.part_no), special.qty, coalesce(max(sort), -1) + 1,
-           'Special order for ' || special.account, case when ticket <> all (new_tickets) then now() end, special.id
-    from rn_stock_doc_lines where stock_doc_id = ticket;
     loaded := loaded || said;
   end loop;
-  update rn_stock_docs d set notes = (select count(*) from rn_stock_doc_lines where stock_doc_id = d.id) || ' lines requested'
-  where id = any (new_tickets);
-
   return (
     select jsonb_build_object('lines', count(*), 'units', coalesce(sum(qty_received), 0), 'loaded', loaded, 'skipped', skipped)
     from rn_stock_doc_lines where stock_doc_id = doc.id and qty_received > 0);

@@ -33,6 +33,23 @@ create policy reach on rn_planned_calls
   with check (private.check(distributor_id = (select private.my_distributor()) and private.is_our_store(account_id)
     and (territory_id = any ((select private.worked_territories())::uuid[]) or account_id in (select * from private.worked_accounts())),
     'This calendar is outside your reach.'));
+-- A call is planned by who works the store: its day is taken then.
+create policy own_stores on rn_planned_calls as restrictive for insert with check (private.check(
+  territory_id = any ((select private.worked_territories())::uuid[]) and account_id in (select * from private.worked_accounts()),
+  'This calendar is outside your reach.'));
+
+create function private.guard_planned_call() returns trigger language plpgsql as $$
+begin
+  perform private.check(tg_op = 'INSERT' or new.account_id = old.account_id
+    and (new.territory_id = old.territory_id or new.territory_id = any (private.worked_territories())),
+    'This calendar is outside your reach.');
+  perform private.check(new.visit_id is not distinct from old.visit_id
+    or new.visit_id is null or exists (select from rn_visits where id = new.visit_id and account_id = new.account_id),
+    'That visit was made to another store.');
+  return new;
+end $$;
+create trigger rn_planned_calls_10_guard before insert or update on rn_planned_calls
+  for each row when (private.from_page()) execute function private.guard_planned_call();
 create trigger rn_planned_calls_10_login after insert or update on rn_planned_calls
   for each row execute function private.own_login('created_by');
 

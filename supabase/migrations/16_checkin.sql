@@ -33,6 +33,23 @@ create policy changes on rn_week_checkins for update
   with check (private.check(
     distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
     'This territory''s sheet is not yours to fill in.'));
+
+-- Trigger for rows of a territory that more people read than may change them: they are judged as they stand, too, and stay with their
+-- territory. Its argument says whose they are.
+create function private.keep_territory() returns trigger language plpgsql as $$
+begin
+  perform private.check(old.territory_id = any (private.worked_territories()) and new.territory_id = old.territory_id, tg_argv[0]);
+  return new;
+end $$;
+create trigger rn_week_checkins_10_territory before update on rn_week_checkins
+  for each row when (private.from_page()) execute function private.keep_territory('This territory''s sheet is not yours to fill in.');
+create function private.keep_week() returns trigger language plpgsql as $$
+begin
+  perform private.check(new.week_ending = old.week_ending, 'A sheet stays with its week.');
+  return new;
+end $$;
+create trigger rn_week_checkins_11_week before update on rn_week_checkins
+  for each row when (private.from_page()) execute function private.keep_week();
 create trigger rn_week_checkins_10_login after insert or update on rn_week_checkins
   for each row execute function private.own_login('submitted_by');
 

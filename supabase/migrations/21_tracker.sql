@@ -32,6 +32,9 @@ create policy workers on rn_sales_plans
 create policy removes on rn_sales_plans as restrictive for delete using (
   territory_id = any ((select private.worked_territories())::uuid[]) and (select private.may('set_quotas')));
 
+create trigger rn_sales_plans_10_territory before update on rn_sales_plans
+  for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
+
 -- What a year pays is the distributor admin's word. Everybody else's new year starts with the distributor's rates and keeps them.
 create function private.plan_terms() returns trigger language plpgsql as $$
 declare
@@ -77,6 +80,8 @@ create policy workers on rn_sales_weeks
     distributor_id = (select private.my_distributor()) and territory_id = any ((select private.worked_territories())::uuid[]),
     'This territory''s figures are not yours to change.'));
 create policy removes on rn_sales_weeks as restrictive for delete using (territory_id = any ((select private.worked_territories())::uuid[]));
+create trigger rn_sales_weeks_10_territory before update on rn_sales_weeks
+  for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
 
 -- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach.
 -- One value, since the service cuts a list of rows. Only what lies between two counts is known to have sold. A plan kept for any list of

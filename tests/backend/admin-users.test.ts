@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { createClient, type FunctionsHttpError } from '@supabase/supabase-js'
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest'
 import { functionService } from '../../backend/functions.ts'
+import { secretKey } from '../../supabase/functions/admin-users/keys.ts'
 import { testBackend, type Login, type Person, type TestBackend } from './kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory } from './make.ts'
 
@@ -403,6 +404,17 @@ describe('the request', () => {
     })
   })
 
+  test.each([
+    ['named', { SUPABASE_SECRET_KEYS: '{"default":"new","other":"no"}', SUPABASE_SERVICE_ROLE_KEY: 'old' }, 'new'],
+    ['named otherwise', { SUPABASE_SECRET_KEYS: '{"functions":"new"}' }, 'new'],
+    ['none named yet', { SUPABASE_SECRET_KEYS: '{}', SUPABASE_SERVICE_ROLE_KEY: 'old' }, 'old'],
+    ['an older project', { SUPABASE_SERVICE_ROLE_KEY: 'old' }, 'old'],
+  ])("the service's key: %s", (_, env, key) => {
+    vi.stubGlobal('Deno', { env: { get: (name: keyof typeof env) => env[name] } })
+    expect(secretKey()).toBe(key)
+    vi.unstubAllGlobals()
+  })
+
   test('only functions of the folder run', async () => {
     for (const name of ['nothing', '..%2f..%2fbackend', '__proto__', 'admin-users.ts']) {
       expect(await post(name, '{}')).toMatchObject({ status: 404, code: 'not_found' })
@@ -430,7 +442,7 @@ describe('the request', () => {
       headers: { 'x-mood': '?a=1' },
       body: Buffer.from('http://localhost:1'),
     })
-    expect([process.env.SUPABASE_SERVICE_ROLE_KEY, 'Deno' in globalThis]).toEqual([undefined, false])
+    expect([process.env.SUPABASE_SECRET_KEYS, 'Deno' in globalThis]).toEqual([undefined, false])
     rmSync(dir, { recursive: true })
   })
 })

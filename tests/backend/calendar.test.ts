@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
+import { aCall, aDistributor, aRow, aStore, aTerritory } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -70,6 +70,16 @@ test('planned calls stand once a day for each store, and come back over a skippe
     'This calendar is outside your reach.',
   )
   expect((await calls(keeper).select()).data).toEqual([])
+  // Somebody else's store on one's own calendar would take a day from whoever works it.
+  const outside = 'This calendar is outside your reach.'
+  const [theirs, mine] = [await aStore(backend, south), await aStore(backend, north)]
+  expect((await calls(rep).insert(call('2026-03-03', { account_id: theirs.id }))).error?.message).toBe(outside)
+  const change = async (values: Row) =>
+    (await calls(rep).update(values).eq('planned_on', '2026-03-16').select('id')).error?.message
+  expect(await change({ account_id: theirs.id })).toBe(outside)
+  expect(await change({ territory_id: south.id })).toBe(outside)
+  const visit = await aCall(backend, mine)
+  expect(await change({ status: 'done', visit_id: visit.id })).toBe('That visit was made to another store.')
 
   // The store moves on: its new rep reads the calls by the store, the old one those that stay on the old calendar.
   await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])

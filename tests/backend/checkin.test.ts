@@ -12,19 +12,16 @@ import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
 
 let backend: TestBackend
-let distributor_id: string, north: Row
+let distributor_id: string, north: Row, south: Row
 let rep: Login, mate: Login, keeper: Login
 
 beforeAll(async () => {
   backend = await testBackend()
   distributor_id = (await aDistributor(backend)).id
   north = await aTerritory(backend, distributor_id)
+  south = await aTerritory(backend, distributor_id)
   rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: north.id })
-  mate = await backend.login({
-    role: 'fieldhand',
-    distributor_id,
-    territory_id: (await aTerritory(backend, distributor_id)).id,
-  })
+  mate = await backend.login({ role: 'fieldhand', distributor_id, territory_id: south.id })
   keeper = await backend.login({ role: 'warehouse_manager', distributor_id })
 })
 afterAll(() => backend?.stop())
@@ -69,6 +66,10 @@ test('a turned-in sheet stays turned in while it is corrected, and everybody who
   expect((await sheets(keeper).select()).data).toEqual([])
   expect((await save(mate, { exp_gas: 0 })).error?.message).toBe(refused)
   expect((await sheets(mate).update({ submitted_at: null }).eq('id', sheet.id)).error?.message).toBe(refused)
+  expect((await sheets(mate).update({ territory_id: south.id }).eq('id', sheet.id)).error?.message).toBe(refused)
+  expect((await sheets(rep).update({ week_ending: '2026-03-13' }).eq('id', sheet.id)).error?.message).toBe(
+    'A sheet stays with its week.',
+  )
   expect((await items(mate).insert({ distributor_id, checkin_id: sheet.id })).error?.message).toBe(refused)
   expect((await items(mate).delete().eq('id', receipt.id).select()).data).toEqual([])
   expect((await sheets(rep).delete().eq('id', sheet.id).select()).data).toEqual([])

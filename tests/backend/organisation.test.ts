@@ -326,6 +326,11 @@ describe('the whole schema', () => {
       and has_table_privilege('authenticated', oid, 'insert, update, delete')`)
   })
 
+  test('is open to the edge function, whatever the service grants by itself', async () => {
+    await none(`select oid::regclass::text as name from pg_class where relnamespace = 'public'::regnamespace and relkind in ('r', 'v')
+      and (select bool_or(not has_table_privilege('service_role', oid, act)) from unnest('{select,insert,update,delete}'::text[]) act)`)
+  })
+
   test("pins the search path of functions that run with their owner's rights", async () => {
     await none(`select oid::regprocedure::text as name from pg_proc where pronamespace in ('public'::regnamespace, 'private'::regnamespace)
       and prosecdef and not coalesce(array_to_string(proconfig, ',') like '%search_path=%', false)`)

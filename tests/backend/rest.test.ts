@@ -34,9 +34,11 @@ beforeAll(async () => {
     create function double(n numeric, plus numeric default 0) returns numeric language sql as 'select n * 2 + plus';
     create function sort_tags(tags text[], how jsonb) returns jsonb language sql as
       'select jsonb_build_object(''how'', how, ''tags'', (select jsonb_agg(t order by t) from unnest(tags) t))';
+    create function joined(words text[], day date default null) returns text language sql stable as
+      'select array_to_string(words, ''+'') || coalesce(day::text, '''')';
     create function nothing() returns void language sql as '';
     create function no_value() returns int language sql as 'select null::int';
-    create function counted_from(first int) returns setof counted language sql as 'select * from counted where id >= first';
+    create function counted_from(first int) returns setof counted language sql stable as 'select * from counted where id >= first';
     create function who() returns table (role text, person uuid) language sql as 'select current_user::text, auth.uid()';
     revoke all on all tables in schema public from anon`)
 })
@@ -312,6 +314,19 @@ test('functions take named arguments', async () => {
   for (const args of [{}, { n: 1, more: 2 }, { plus: 1 }]) {
     expect(await client.rpc('double', args)).toMatchObject({ status: 404, error: { code: 'PGRST202' } })
   }
+})
+
+test('functions that only read answer to their address, too', async () => {
+  const get = { get: true }
+  const { client } = ann
+  expect((await client.rpc('joined', { words: ['a b', 'c&d'] }, get)).data).toBe('a b+c&d')
+  expect((await client.rpc('joined', { words: [], day: '2026-01-02' }, get)).data).toBe('2026-01-02')
+  expect((await client.rpc('counted_from', { first: 3 }, get).select('name').lt('id', 9).limit(2)).data).toEqual([
+    { name: 'N3' },
+    { name: 'N4' },
+  ])
+  expect(await client.rpc('joined', { word: 'a' }, get)).toMatchObject({ status: 404, error: { code: 'PGRST202' } })
+  expect(await client.rpc('double', { n: 1 }, get)).toMatchObject({ status: 405, error: { code: '25006' } })
 })
 
 test('the database’s own refusals arrive word for word', async () => {

@@ -10,6 +10,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hashPassword } from '../../backend/auth/passwords.ts'
 import { demonstrationLogins, fillDemonstration } from '../../backend/demo.ts'
 import { welcome } from '../../backend/founder.ts'
+import { newKeys } from '../../backend/keys.ts'
 import { takeFolder } from '../../backend/lock.ts'
 import { freshEngine, testBackend } from './kit.ts'
 
@@ -49,6 +50,9 @@ test('each wrong setting ends the start with one sentence that names it', async 
   const cut = join(folder, 'cut')
   mkdirSync(cut)
   writeFileSync(join(cut, 'keys.json'), '{"publishable": "sb_pub')
+  const unmounted = join(folder, 'unmounted')
+  mkdirSync(join(unmounted, 'db'), { recursive: true })
+  writeFileSync(join(unmounted, 'keys.json'), JSON.stringify(newKeys()))
   writeFileSync(file, '')
   symlinkSync(folder, link)
   expect(takeFolder(folder)).toBe(true)
@@ -75,6 +79,10 @@ test('each wrong setting ends the start with one sentence that names it', async 
     [
       { DATA_DIR: cut },
       `The keys in ${cut}/keys.json are damaged. Put the file back from a copy, or delete it: everybody signs in again then.`,
+    ],
+    [
+      { DATA_DIR: unmounted },
+      `The database in ${unmounted}/db is gone: its keys are still beside it. Mount its disk, or put the folder back from a copy. To begin anew, name another folder in DATA_DIR.`,
     ],
     [
       { DATA_DIR: file },

@@ -93,6 +93,7 @@ const outcome = ({ data, error }: { data: unknown[] | null; error: { message: st
 const received = 'This load has already been received.'
 const signed = 'This has been signed already.'
 const outside = 'This stock location is outside your reach.'
+const unpulled = 'The warehouse pulls this load first.'
 
 describe('what may happen to a stock document', () => {
   type Actor = keyof typeof who
@@ -130,8 +131,13 @@ describe('what may happen to a stock document', () => {
     ['transfer sent received posted', 'mate', { notes: 'other' }, 'This transfer can no longer be changed.'],
     ['transfer sent void', 'mate', { received_at: now() }, 'This transfer was declined.'],
     ['transfer sent', 'puller', { status: 'void' }, 'no row'],
+    // A verify would post it.
+    ['transfer', 'rep', mine('verified_by'), 'This transfer can no longer be changed.'],
 
     ['load', 'mate', { status: 'posted' }, 'no row'],
+    ['load', 'rep', { status: 'posted' }, unpulled],
+    ['load pulled', 'rep', { status: 'posted' }, 'done'],
+    ['load', 'rep', () => ({ counterparty_location_id: null }), 'This load can no longer be changed.'],
     ['load', 'rep', 'delete', 'done'],
     ['load', 'rep', mine('pulled_by'), 'Your role cannot pull a load.'],
     ['load', 'puller', mine('pulled_by'), 'done'],
@@ -215,6 +221,7 @@ describe('what may happen to a stock document', () => {
     ['load', 'rep', 'change', { qty_requested: 1 }, 'done'],
     ['load', 'rep', 'remove', {}, 'done'],
     ['load', 'mate', 'add', {}, outside],
+    ['load', 'rep', 'change', { pulled_at: now() }, 'This load can no longer be changed.'],
     ['load', 'puller', 'change', { qty_received: 10 }, 'done'],
     ['load', 'puller', 'change', { qty_requested: 10 }, 'This load can no longer be changed.'],
     ['load', 'puller', 'add', {}, 'This load can no longer be changed.'],
@@ -437,8 +444,8 @@ test('counts and receipts move the location they were taken at, by the clock of 
   expect(count.doc_date).toBe(today!.day)
 
   const { data } = await move(who.rep, count, van, -2, 'count', {
-    counted: 4,
-    expected: 6,
+    counted: -2,
+    expected: 0,
     occurred_at: '2020-01-01T00:00:00Z',
   })
   expect(Date.now() - Date.parse(data![0].occurred_at)).toBeLessThan(3_600_000)

@@ -146,6 +146,11 @@ test("typing one of a week's figures leaves the other", async () => {
   expect(await save(rep, week(south, { sales: 1 }))).toBe(notYours)
   await save(admin, week(south, { sales: 7 }))
   expect(await save(manager, week(south, { sales: 1 }))).toBe(notYours)
+  // Managers read everybody's figures, and take none of them over.
+  for (const table of ['rn_sales_weeks', 'rn_sales_plans']) {
+    const taken = manager.client.from(table).update({ territory_id: north.id }).eq('territory_id', south.id)
+    expect([table, (await taken.select()).error?.message]).toEqual([table, notYours])
+  }
 
   const remove = async (who: Login, territory: Row) =>
     (await who.client.from('rn_sales_weeks').delete().eq('territory_id', territory.id).select('sales')).data

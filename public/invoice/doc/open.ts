@@ -4,8 +4,7 @@ import { rnPaperPayments } from '../../paper/index.ts'
 import { rnParam, rnPushView } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
-import { changed, page, type Doc } from '../state.ts'
-import { show } from '../views.ts'
+import { changed, page, show, type Doc } from '../state.ts'
 
 let asked = 0
 /** The latest of them that has its answer. */

@@ -1,5 +1,6 @@
 // Who is asking, and how far they reach: asked of the database with their own session, so that its row rules answer.
 import { createClient, isAuthRetryableFetchError, type SupabaseClient } from '@supabase/supabase-js'
+import { publishableKey } from './keys.ts'
 import { issuedBy, type Role } from './roles.ts'
 
 export interface Login {
@@ -44,7 +45,7 @@ export async function ask<T>(query: PromiseLike<{ data: T | null; error: { messa
 export async function callerOf(request: Request): Promise<Caller | null> {
   const authorization = request.headers.get('authorization')
   if (!authorization) return null
-  const client = connect(Deno.env.get('SUPABASE_ANON_KEY')!, authorization)
+  const client = connect(publishableKey(), authorization)
   const {
     data: { user },
     error,

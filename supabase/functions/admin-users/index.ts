@@ -10,6 +10,7 @@ import {
   type Caller,
   type Login,
 } from './caller.ts'
+import { secretKey } from './keys.ts'
 import { readPassword } from './password.ts'
 import type { Role } from './roles.ts'
 
@@ -36,7 +37,7 @@ type Body = Record<string, unknown>
 /** What is answered, or the code of the refusal. */
 type Outcome = Body | Refusal
 
-const service = connect(Deno.env.get('SUPABASE_SERVICE_ROLE_KEY')!)
+const service = connect(secretKey())
 const { admin } = service.auth
 
 /** Refusals of the auth service that say for certain that nothing was changed. */

@@ -1,0 +1,53 @@
+// Who a page is for, and whose territory it shows.
+import type { ReadError } from '../data/index.ts'
+import { rnCanWork, rnNav, rnPickTerritory, type Profile, type Territory } from '../session/index.ts'
+import { html, type Markup } from '../theme/index.ts'
+import { client } from './client.ts'
+import { noAccess, startLater } from './start.ts'
+
+type Role = string | null | undefined
+
+const ofStores = ['manager', 'advisor', 'parts']
+
+/** People of a store have one page, their history. Answers whether this login was led there. */
+export function isLedToStore(role: Role): boolean {
+  if (!ofStores.includes(role ?? '')) return false
+  location.replace('history.html')
+  return true
+}
+
+export const yourLogin = (role: Role): Markup => html`Your login is <b>${role ?? 'unknown'}</b>.`
+
+/** Answers whether this login goes on here; else it is led on, or reads why not. */
+export function isForReps(role: Role, words: Markup | string): boolean {
+  if (isLedToStore(role)) return false
+  if (rnCanWork(role)) return true
+  noAccess(html`<p>${words}</p><p><a class="btn" href="app.html">Back</a></p>`)
+  return false
+}
+
+export const readTerritories = () => client.from('territories').select('id, name').order('name')
+
+interface Asked {
+  /** The page's own file, to which a choice leads back. */
+  page: string
+  /** Completes "… — pick one to work in." */
+  what: string
+  /** Says that nobody can tell yet, where the page has a place of its own for it. */
+  unread?: (why: string) => void
+}
+
+/** The tabs, and the territory that is wanted; null where the person is asked which one, or has to wait. */
+export async function settleTerritory(
+  { role, territory_id }: Partial<Profile>,
+  wanted: string | null | undefined,
+  { page, what, unread = why => startLater('the territories', why) }: Asked,
+  reading: PromiseLike<{ data: Territory[] | null; error: ReadError | null }> = readTerritories(),
+): Promise<Territory | null> {
+  const { data, error } = await reading
+  const territory = data?.find(({ id }) => id === wanted) ?? null
+  rnNav(page, role, territory?.id, territory_id)
+  if (error) unread(error.message)
+  else if (!territory) rnPickTerritory(data ?? [], page, what)
+  return territory
+}

@@ -1,0 +1,81 @@
+// No page may be the first to meet a refusal: whatever the pages' code can ask is asked here once.
+import { expect, test } from 'vitest'
+import { anything, asked, type Asked, type Step } from './asked.ts'
+import { testBackend } from './kit.ts'
+import { aDistributor } from './make.ts'
+
+/** The seam itself, and a helper that adds to what it is handed: that is asked where it is written. */
+const handed = new Set(['public/checkin/period/read.ts', 'public/data/client.ts'])
+
+/** No row is there, a function has a sentence for what it was handed, or the filter follows elsewhere. */
+const understood = new Set(['PGRST116', 'P0001', '21000'])
+
+const values: Record<string, string> = {
+  uuid: '00000000-0000-0000-0000-000000000000',
+  date: '2026-01-01',
+  'timestamp with time zone': '2026-01-01T00:00:00Z',
+  boolean: 'true',
+  text: 'a',
+}
+
+const pathOf = ({ at }: Asked) => at.split(':')[0]!
+const isNamed = ({ steps: [begin] }: Asked) => !!begin!.args[0] && begin!.args[0] !== anything
+
+/** A step's arguments, with a value that fits its column wherever the code does not say which. */
+function filled({ method, args }: Step, fitting: (column: string) => string): unknown[] {
+  const [first, ...rest] = args as [string, ...unknown[]]
+  const row = (columns: string[], value: (column: string) => string | null) =>
+    Object.fromEntries((columns.length ? columns : ['id']).map(column => [column, value(column)]))
+  switch (method) {
+    case 'insert':
+    case 'upsert':
+      return [[], ...rest]
+    case 'update':
+      return [row(args[0] as string[], () => null)]
+    case 'match':
+      return [row(first === anything ? [] : Object.keys(first), fitting)]
+    case 'in':
+      return [first, [fitting(first)]]
+    case 'or':
+      return [first.replaceAll(/(\w+)(\.\w+\.)\0/g, (_, column: string, is: string) => column + is + fitting(column))]
+    case 'range':
+      return [0, 9]
+    case 'rpc':
+      return [first, JSON.parse(JSON.stringify(rest[0] ?? {}).replaceAll(JSON.stringify(anything), 'null'))]
+    default:
+      return args.map(value => (value === anything ? fitting(first) : value))
+  }
+}
+
+test('what pages ask, the backend answers', async () => {
+  const all = asked()
+  const unclear = all.filter(one => !isNamed(one) && !handed.has(pathOf(one)))
+  expect(unclear, 'The code does not say which table is asked: give its name a type').toEqual([])
+
+  const backend = await testBackend()
+  try {
+    const { id } = await aDistributor(backend)
+    const { client } = await backend.login({ role: 'admin', distributor_id: String(id) })
+    const columns = await backend.sql<{ name: string; type: string }>(
+      `select table_name || '.' || column_name as name, data_type as type from information_schema.columns where table_schema = 'public'`,
+    )
+    const types = new Map(columns.map(({ name, type }) => [name, type]))
+
+    const refused: string[] = []
+    const once = new Map(all.filter(one => !handed.has(pathOf(one))).map(one => [JSON.stringify(one.steps), one]))
+    for (const [what, { at, steps }] of once) {
+      const table = String(steps[0]!.args[0])
+      const fitting = (column: string) =>
+        values[types.get(column.includes('.') ? column : `${table}.${column}`) ?? ''] ?? '1'
+      const { error } = await steps
+        .filter(({ method }) => method !== 'abortSignal')
+        // oxlint-disable-next-line typescript/no-explicit-any
+        .reduce<any>((request, step) => request[step.method](...filled(step, fitting)), client)
+      if (error && !understood.has(error.code)) refused.push(`${at} ${error.message} ${what}`)
+    }
+    expect(refused).toEqual([])
+    expect(once.size).toBeGreaterThan(500)
+  } finally {
+    await backend.stop()
+  }
+})
