@@ -18,6 +18,7 @@ export {
 } from './controls.ts'
 export { missing, printDocument, signedBy, writePo } from './documents.ts'
 export { clipFarRows } from './far-rows.ts'
+export { refocus } from './focus.ts'
 export { fill, onSubmit, readForm, settle, ticksOf, unsettled } from './forms.ts'
 export { handOver, sameTime, standing } from './hand-over.ts'
 export { isOwnInk, landInk, type Ink } from './ink.ts'

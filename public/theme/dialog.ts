@@ -110,7 +110,7 @@ export function setUpDialogs(): void {
         event.key === 'Escape' ||
         (event.key === 'Enter' && !on.matches('textarea')) ||
         (event.key === ' ' && on.matches('button'))
-      if (!event.repeat || !answers || !isCovered()) return
+      if (!event.repeat || !answers || !(isCovered() || on.matches('button'))) return
       event.preventDefault()
       event.stopImmediatePropagation()
     },

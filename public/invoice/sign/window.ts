@@ -1,5 +1,5 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders before the ink and its money after.
-import { isOwnInk, landInk, pressed, signBox, still, tell, type Ink, type SignBox } from '../../page/index.ts'
+import { isOwnInk, landInk, pressed, refocus, signBox, still, tell, type Ink, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal, rnKindLabel } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
@@ -121,6 +121,7 @@ async function goOn(signed: Signed, submit: boolean): Promise<void> {
     }`,
     'ok',
   )
+  refocus()
   document.getElementById('payAgain')?.addEventListener('click', () => void payAgain(signed, submit), { once: true })
 }
 

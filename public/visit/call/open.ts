@@ -18,6 +18,7 @@ import { mdOf, shortDate, timeOf, usDateOf } from '../figures.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { lastNoteOf, loadHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
+import { callsOf } from '../list/held.ts'
 import { backToPick } from '../list/list.ts'
 import { loadList } from '../list/load.ts'
 import { keepPaper, readPaper } from '../paper/load.ts'
@@ -175,7 +176,7 @@ async function open(account: Account, how: How): Promise<void> {
 
 /** A blank sheet would read as though the count were gone. */
 function sayUnseen({ id }: Account): void {
-  const open = page.VISITS_BY.get(id)?.find(({ status }) => status === 'open')
+  const open = callsOf(id).find(({ status }) => status === 'open')
   if (open)
     tell(
       'sheetMsg',
