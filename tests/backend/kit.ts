@@ -8,7 +8,7 @@ import { signToken } from '../../backend/auth/tokens.ts'
 import { openEngine, type Engine } from '../../backend/engine.ts'
 import { newKeys, type Keys } from '../../backend/keys.ts'
 import { migrate, schemaText, seed, seedText } from '../../backend/migrate.ts'
-import { startBackend, type BackendOptions } from '../../backend/server.ts'
+import { startBackend, type Backend, type BackendOptions } from '../../backend/server.ts'
 
 const server = process.env.DATABASE_URL
 const cache = join(import.meta.dirname, '../.cache')
@@ -24,8 +24,7 @@ export interface Person {
   retired_at?: string | null
 }
 
-export interface TestBackend {
-  url: string
+export interface TestBackend extends Pick<Backend, 'url' | 'serve'> {
   keys: Keys
   pool: pg.Pool
   /** Runs SQL as the owner, past all row rules, and answers its rows. */
@@ -156,6 +155,7 @@ export async function testBackend({
   }
   return {
     url: backend.url,
+    serve: backend.serve,
     keys,
     pool: engine.pool,
     sql,

@@ -613,14 +613,82 @@ test('on a finished call a document whose lines never landed makes way for a who
 })
 
 test('a tap on the main button counts, though the box that it leaves has something to say', async () => {
-  await aSavedCall({ A: 6, Q: 24 })
+  await aSavedCall({ A: 6, B: 3, Q: 24 })
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00', ...tablet })
   await page.locator('#v-sheet.on').waitFor()
   await summary()
-  await row('Q').locator('[data-box]').tap()
+  await row('B').locator('[data-box]').tap()
+  for (const key of ['0', 'Enter']) await page.locator(`.rn-keypad [data-key="${key}"]`).tap()
+  expect(await page.locator('#sumRows tr').count()).toBe(2)
+  expect(await page.locator(':focus').getAttribute('aria-label')).toBe('Order of Q')
   await page.keyboard.type('30')
   await page.locator('#sumInvoice').tap()
   expect(await raised()).toBe('Generated — invoice, 1 line, $135.00 · OEM slip, 1 line.')
+})
+
+/** Readings of this table get no answer until the door opens. */
+function holdBack(table: string): { open: () => void; isAsked: () => boolean } {
+  const door = gate()
+  let isAsked = false
+  site.line.by(async ({ method, path }, pass) => {
+    if (method !== 'GET' || !path.startsWith(`/rest/v1/${table}`)) return pass()
+    isAsked = true
+    await door.opened
+    return pass()
+  })
+  return { open: door.open, isAsked: () => isAsked }
+}
+
+test('what is typed while the summary is read, or read again, stands on it and stays in its box', async () => {
+  await aSavedCall({ A: 6, B: 3 })
+  await onSheet()
+  const paper = holdBack('rn_invoice_summary')
+  await page.locator('#toSummary').click()
+  await row('R', '#sheetRows').locator('[data-box=order]').fill('2')
+  paper.open()
+  await page.locator('#v-sum.on').waitFor()
+  expect(await row('R').locator('[data-box]').inputValue()).toBe('2')
+
+  const requests = holdBack('rn_special_orders')
+  await page.locator('#sumSave').click()
+  await settles(requests.isAsked).toBe(true)
+  await row('A').locator('[data-box]').click()
+  await page.keyboard.type('12')
+  requests.open()
+  await page.waitForLoadState('networkidle')
+  await page.keyboard.type('34')
+  expect(await row('A').locator('[data-box]').inputValue()).toBe('1234')
+
+  // Whoever has gone back to the sheet is not fetched to the summary again.
+  const later = holdBack('rn_special_orders')
+  await page.locator('#sumSave').click()
+  await settles(later.isAsked).toBe(true)
+  await page.locator('#sumBack').click()
+  later.open()
+  await page.waitForLoadState('networkidle')
+  expect(await page.locator('#v-sheet.on').count()).toBe(1)
+})
+
+test('a press that leaves a 0 behind counts: the row goes once it has landed', async () => {
+  await onVan({ A: 10, B: 10 })
+  await aSavedCall({ A: 6, B: 3 })
+  await onSheet()
+  await summary()
+  await row('A').locator('[data-box]').click()
+  await page.keyboard.type('0')
+  await page.locator('#sumSave').click()
+  await settles(() => words('#sumMsg')).toMatch(/^Saved/)
+  expect(await page.locator('#sumRows tr').count()).toBe(1)
+  // A press in the row itself says what becomes of it.
+  await row('B').locator('[data-box]').click()
+  await page.keyboard.type('7')
+  await row('B').locator('[data-turn]').click()
+  expect(await row('B').locator('[data-box]').inputValue()).toBe('-7')
+  await row('B').locator('[data-turn]').click()
+  await row('B').locator('[data-box]').click()
+  await page.keyboard.type('4')
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 1 line, $40.00.')
 })
 
 test('two tabs that raise the same call at once make its paper once', async () => {

@@ -19,7 +19,7 @@ export async function viewVisit(id: string): Promise<void> {
   armDraft(false)
   rnLoading(true)
   try {
-    await warmPause()
+    warmPause()
     const [{ data: visit }, lines] = await Promise.all([
       client.from('rn_visits').select('*').eq('id', id).maybeSingle(),
       readLines(id),

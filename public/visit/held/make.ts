@@ -10,6 +10,7 @@ import {
   docGroupsOf,
   docHeadOf,
   docLineOf,
+  mistypedIn,
   type Ordered,
   type PaperInputs,
   type Settings,
@@ -127,6 +128,8 @@ async function make(accepted: Set<string>): Promise<Outcome> {
   const ids = new Map(count.payload.rows.map(({ part_no, id }) => [keyOf(part_no), id]))
   const lines = billable.map(line => ({ ...line, id: ids.get(keyOf(line.part_no)) ?? line.id! }))
   const inputs = await offlineInputs(lines)
+  const mistyped = mistypedIn(lines, inputs)
+  if (mistyped) throw refuse(mistyped)
   const isBilledByMaker = lines
     .filter(({ ordered: qty, product_id }) => qty! < 0 && inputs.prodBy.get(product_id ?? '')?.oem)
     .map(({ part_no }) => part_no)

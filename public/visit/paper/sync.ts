@@ -148,8 +148,14 @@ async function sync(visit: Visit, account: Account): Promise<string> {
   return notes.length ? ` Delivery paper updated — ${notes.join('; ')}.` : ''
 }
 
+export interface Synced {
+  note: string
+  /** The paper says something else than the sheet. */
+  failed: boolean
+}
+
 /** Answers what to say after "Saved."; a failure is said there, too, since the save itself stands. The rep may be at another store by then. */
-export async function syncPaper(visit: Visit, account: Account): Promise<{ note: string; failed: boolean }> {
+export async function syncPaper(visit: Visit, account: Account): Promise<Synced> {
   try {
     return { note: await sync(visit, account), failed: false }
   } catch (error) {

@@ -4,6 +4,7 @@ import { isLive } from '../../data/index.ts'
 import { raiseOffline } from '../held/make.ts'
 import { openHeldDocs } from '../held/screen.ts'
 import { heldInvoiceFor, loadHeld } from '../list/held.ts'
+import { mistypedIn } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadRequests } from '../requests/load.ts'
@@ -58,6 +59,8 @@ interface Prepared {
   standing: Paper[]
   /** What stood when that was decided. */
   seen: Paper[]
+  /** Documents that could not be brought up to date stand beside those that are made now. */
+  unwritten: string
 }
 
 /** Saves the call, and settles what becomes of the paper that it has. */
@@ -68,18 +71,20 @@ async function prepare(visit: Visit, forDelivery: boolean): Promise<Prepared> {
   stayOn(visit)
   let seen = page.PAPER
   const standing = unread ? null : await settleStanding(forDelivery)
+  let unwritten = ''
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
-    if (saved === 'queued') throw new Ended(await raiseOffline(forDelivery))
-    if (saved !== 'sent') throw ended()
+    if (!saved) throw ended()
+    if (saved.isHeld) throw new Ended(await raiseOffline(forDelivery))
+    if (saved.paper.failed) unwritten = saved.paper.note
   }
-  if (standing) return { standing, seen }
+  if (standing) return { standing, seen, unwritten }
   // Unknown paper is not none: the store would be billed twice.
   const why = await loadPaper()
   stayOn(visit)
   if (why) throw refuse(`Could not read the paper of this call: ${why}`)
   seen = page.PAPER
-  return { standing: await settleStanding(forDelivery), seen }
+  return { standing: await settleStanding(forDelivery), seen, unwritten }
 }
 
 /** The manufacturer bills it, and takes it back. */
@@ -115,13 +120,13 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     throw ended('This call already has documents held on this device.')
   }
   if (visit.source === 'import') throw refuse(isImported)
-  const { standing, seen } = await prepare(visit, forDelivery)
-  // Documents that could not be brought up to date stand beside those that are made now.
-  const unwritten = page.PAPER_FAILED && !page.READONLY ? page.PAPER_NOTE : ''
+  const { standing, seen, unwritten } = await prepare(visit, forDelivery)
   let billable = await savedOrder(visit)
   tell('sumMsg', 'Raising…', 'busy')
   const inputs = await paperInputs(account, billable)
   if (inputs.error) throw refuse(`Could not read what the paper is made from: ${inputs.error}`)
+  const mistyped = mistypedIn(billable, inputs)
+  if (mistyped) throw refuse(mistyped)
   refuseOemReturns(
     billable
       .filter(({ ordered, product_id }) => ordered! < 0 && inputs.prodBy.get(product_id ?? '')?.oem)

@@ -60,16 +60,16 @@ async function sendDrafts(drafts: Paper[]): Promise<void> {
 /** What the sheet says goes onto the paper, and the rep to the paper. */
 async function bringUpToDate(open: Paper[], first: Paper, forDelivery: boolean): Promise<never> {
   const saved = await persist('open', 'sheetMsg', { noReload: true })
-  if (saved === 'queued') throw new Ended(await raiseOffline(forDelivery))
-  if (saved !== 'sent') throw ended()
+  if (!saved) throw ended()
+  if (saved.isHeld) throw new Ended(await raiseOffline(forDelivery))
   // The warehouse would pull, and the customer sign for, an older order.
-  if (page.PAPER_FAILED) throw refuse(`The sheet is saved.${page.PAPER_NOTE}`)
+  if (saved.paper.failed) throw refuse(`The sheet is saved.${saved.paper.note}`)
   const drafts = forDelivery ? open.filter(({ status, kind }) => status === 'draft' && kind !== 'credit') : []
   await sendDrafts(drafts)
   throw ended(
     drafts.length
       ? `Submitted for delivery — ${drafts.map(rnDocTitle).join(' and ')} ${drafts.length > 1 ? 'are' : 'is'} with the warehouse now, and says what the sheet says.`
-      : `The paper already raised on this call now says what the sheet says.${page.PAPER_NOTE || ' Nothing on it needed changing.'}`,
+      : `The paper already raised on this call now says what the sheet says.${saved.paper.note || ' Nothing on it needed changing.'}`,
     first.id,
   )
 }

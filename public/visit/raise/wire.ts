@@ -15,7 +15,8 @@ import { raiseInvoices } from './raise.ts'
 let isRaising = false
 
 async function run(forDelivery: boolean): Promise<void> {
-  if (isRaising) return
+  // The press may have left the last line at 0, and found itself on the sheet.
+  if (isRaising || !isShowing('sum')) return
   isRaising = true
   tell('sheetMsg', '')
   const at = page.ACCOUNT

@@ -1,4 +1,5 @@
 // The documents that a call stands on, and what may become of them when it goes.
+import { isHanded } from '../../session/index.ts'
 import { client, refusal } from '../../page/index.ts'
 import type { HeldDocuments, Row } from '../../data/index.ts'
 import { heldInvoiceFor, loadHeld } from '../list/held.ts'
@@ -46,12 +47,12 @@ export async function visitPaper(visit: string): Promise<VisitPaper> {
   // One that has landed without its ink is signed all the same.
   const onFile: Doc[] = (data ?? []).filter(({ id }) => !held.some(doc => doc.id === id && doc.status === 'signed'))
   const docs = [...onFile, ...held.filter(({ id }) => !onFile.some(doc => doc.id === id))]
-  const isHanded = (doc: Doc) => doc.status === 'signed' || !!doc.signed_at || doc.signed_on_paper || !!doc.delivered_at
+  const isDone = (doc: Doc) => doc.status === 'signed' || isHanded(doc)
   const standing = docs.filter(({ status }) => status !== 'void')
   return {
     docs,
-    live: standing.filter(doc => !isHanded(doc)),
-    handed: standing.filter(isHanded),
+    live: standing.filter(doc => !isDone(doc)),
+    handed: standing.filter(isDone),
     error: error?.message ?? null,
   }
 }
