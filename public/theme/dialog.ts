@@ -1,5 +1,6 @@
 // What lies over a page is the browser's own dialog: of several the last one counts, and the page behind is out of reach. This adds the
 // ways out by Escape and Back, and who has the focus before, in and after it.
+import { raiseBars } from './above.ts'
 import { rnBackLayer, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 
 interface Options {
@@ -75,6 +76,7 @@ export function showDialog(dialog: HTMLDialogElement, { first, hasEntry = true, 
   dialog.setAttribute('closedby', 'none')
   dialog.classList.add('on')
   dialog.showModal()
+  raiseBars()
   first?.focus({ preventScroll: true })
   if (hasEntry) rnBackLayerOpened()
 }

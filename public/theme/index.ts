@@ -1,5 +1,6 @@
 import { start } from './start.ts'
 
+export { layAbove } from './above.ts'
 export { rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 export { rnMakeCollapsible } from './cards.ts'
 export { rnContrast, rnHexToRgb, rnInkOn, rnRelLum, rnShade } from './colours.ts'
