@@ -121,8 +121,12 @@ describe('what somebody signed for', () => {
     expect([await signs(INK), await signs({ signed_on_paper: true })]).toEqual(['signed', 'signed'])
   })
 
-  test('keeps its ink when it is voided', async () => {
-    await change(at.invoice, { ...INK, status: 'issued' })
+  test('stays with its call, and keeps its ink when it is voided', async () => {
+    await change(at.invoice, INK)
+    expect(await change(at.invoice, { visit_id: null })).toBe(
+      'This document has been submitted, so its store, addresses and dates can no longer change.',
+    )
+    await change(at.invoice, { status: 'issued' })
     expect(await change(at.invoice, { status: 'void', signature: null })).toBe('A void document is never changed back.')
     expect(await change(at.invoice, { status: 'void' })).toMatchObject({ status: 'void', ...INK })
   })

@@ -69,14 +69,14 @@ const moves = () =>
     [van.id],
   )
 
-/** The signal goes with the count: with the answer to it, or before it has arrived. */
-function goneWithCount(arrives: boolean): void {
+/** The signal goes with the sheet: with the answer to it, or before it has arrived. */
+function goneWithSheet(arrives: boolean): void {
   let isGone = false
   site.line.by(async ({ method, path }, pass) => {
-    const isCount = method === 'POST' && path.endsWith('/rn_count_post')
-    if (!isGone && !isCount) return pass()
+    const isSheet = method === 'POST' && path.endsWith('_post')
+    if (!isGone && !isSheet) return pass()
     isGone = true
-    if (isCount && arrives) await pass()
+    if (isSheet && arrives) await pass()
     return undefined
   })
 }
@@ -114,7 +114,7 @@ test('a count, and the way out through a tab that asks for it to be posted', asy
 
 test('the answer to a count is lost: nothing moves twice', async () => {
   await startCount({ A: '0', B: '2' })
-  goneWithCount(true)
+  goneWithSheet(true)
   await post()
   await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
   site.line.by()
@@ -153,9 +153,28 @@ test('where stock has moved under the sheet, posting stops once and says so', as
   expect(await page.locator('#handRows tr td:nth-child(4)').allTextContents()).toEqual(['16', '2'])
 })
 
+test('a receipt stands as it was sent first, and says so', async () => {
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await page.locator('#receiveBtn').evaluate(button => button.removeAttribute('hidden'))
+  await page.locator('#receiveBtn').click()
+  await shows('count')
+  await row('A').locator('input').fill('4')
+  goneWithSheet(true)
+  await post()
+  await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
+  site.line.by()
+  await row('A').locator('input').fill('5')
+  await post()
+  await shows('hand')
+  expect(await words('#stockMsg')).toBe(
+    'Received 1 line, 4 units. It had been received before, and what was changed since did not go along.',
+  )
+  expect([await onHand(), await counts()]).toEqual([{ A: 9, B: -3 }, ['1 line, 4 units received']])
+})
+
 test('a sheet left after a lost answer says, when it opens again, what became of the count', async () => {
   await startCount({ A: '0' })
-  goneWithCount(true)
+  goneWithSheet(true)
   await post()
   await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
   await page.locator('#countCancel').click()
@@ -172,7 +191,7 @@ test('a sheet left after a lost answer says, when it opens again, what became of
 
 test('a count that has not arrived did not go through', async () => {
   await startCount({ A: '0' })
-  goneWithCount(false)
+  goneWithSheet(false)
   await post()
   await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
   await page.locator('#countCancel').click()

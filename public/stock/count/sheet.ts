@@ -98,7 +98,7 @@ export function exitCount(): void {
 export function wireSheet(): void {
   $('countRows').addEventListener('input', ({ target }) => typedIn(target as HTMLInputElement))
   grid($('countRows'))
-  wheelCounts('countRows')
+  wheelCounts($('countRows'))
   $('q').addEventListener('input', renderCount)
   // Whatever takes the sheet's place, its entry in the history goes with it.
   whenLeaving('count', () => void rnBackLayerLeft())

@@ -8,7 +8,7 @@ import { billOf, canonOf } from '../parts.ts'
 import { changed, page } from '../state.ts'
 import { isShowing, show } from '../views.ts'
 import { loadDirty, settle, settleMore } from './leave.ts'
-import { lineOf } from './open.ts'
+import { lineOf, type OnFile } from './open.ts'
 import { saveNow, writing } from './save.ts'
 import { showLoad } from './show.ts'
 import { renderLoad } from './table.ts'
@@ -45,7 +45,7 @@ function objection(load: Load): string | null {
 
 interface Received {
   /** Lines that somebody has put on or corrected while the ticket was open; then nothing is received. */
-  changed?: Parameters<typeof lineOf>[0][]
+  changed?: OnFile[]
   /** This login has received it, now or with an earlier press. */
   mine: boolean
   otherwise: { part_no: string; counted: number; taken: number }[]
@@ -128,8 +128,8 @@ async function receive(load: Load): Promise<boolean> {
       asked: figure(request),
       received: figure(received),
     })),
-    p_seen: Object.fromEntries(
-      page.LROWS.flatMap(({ id, stored }) => (stored ? [[id, [stored.asked, stored.received]]] : [])),
+    p_seen: page.LROWS.flatMap(({ id, stored }) =>
+      stored ? [{ id, qty_requested: stored.asked, qty_received: stored.received }] : [],
     ),
   })
   if (answer.error) {

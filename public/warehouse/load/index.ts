@@ -33,7 +33,7 @@ export function wireLoad(): void {
   // The boxes of both tables, one below the other.
   $('pullSheet').addEventListener('input', typed)
   grid($('pullSheet'))
-  wheelCounts('pullSheet')
+  wheelCounts($('pullSheet'))
   for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions]) wire()
   $('sheetSave').addEventListener('click', () => void writing(savePulled))
   guard({ isDirty: isAnyTyped })
