@@ -1,10 +1,9 @@
-// Serves the built application, on a port of its own.
+// Serves the built application, and the backend at the same address: browsers ask leave for each request to another one.
 import { createReadStream } from 'node:fs'
 import { readFile, stat } from 'node:fs/promises'
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { extname, join, normalize, sep } from 'node:path'
-import { addressOf } from './http.ts'
+import { listen } from './listen.ts'
 
 const types: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
@@ -23,40 +22,45 @@ const types: Record<string, string> = {
 
 export interface FileServer {
   url: string
-  close(): Promise<void>
+  close: () => Promise<void>
 }
+
+interface Settings {
+  /** Where the pages find the backend, when that is not their own address. */
+  url?: string | undefined
+  key: string
+}
+
+const backendPath = /^\/(rest|auth|functions)\/v1(\/|\?|$)/
 
 /** `settings` tells the pages where the backend is and which key to send; it is served as `settings.js`. */
 export async function serveFiles({
   dir,
   settings,
+  backend,
   host = '127.0.0.1',
   port = 0,
 }: {
   dir: string
-  settings: { url: string; key: string }
+  settings: Settings
+  backend?: RequestListener
   host?: string
   port?: number
 }): Promise<FileServer> {
-  const server = createServer((request, response) => {
+  const answer: RequestListener = (request, response) => {
+    if (backend && backendPath.test(request.url ?? '')) return backend(request, response)
     if (request.method !== 'GET' && request.method !== 'HEAD')
       return void response.writeHead(405, { allow: 'GET, HEAD' }).end()
     const path = fileOf(request.url ?? '/')
     if (path === 'settings.js') return text(response, settingsScript(settings), types['.js']!)
     void serve(dir, path, request, response)
-  })
-  await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
-  return {
-    url: `${addressOf(host, (server.address() as AddressInfo).port).replace('127.0.0.1', 'localhost')}/`,
-    close: () =>
-      new Promise(done => {
-        server.close(() => done())
-        server.closeAllConnections()
-      }),
   }
+  const { address, close } = await listen(answer, host, port)
+  return { url: `${address.replace('127.0.0.1', 'localhost')}/`, close }
 }
 
-const settingsScript = (settings: { url: string; key: string }) => `window.RN_BACKEND = ${JSON.stringify(settings)}\n`
+const settingsScript = ({ url, key }: Settings) =>
+  `window.RN_BACKEND = { url: ${url ? JSON.stringify(url) : 'location.origin'}, key: ${JSON.stringify(key)} }\n`
 
 /** The file that an address names below the served folder; null when it would lead out of it. */
 function fileOf(address: string): string | null {

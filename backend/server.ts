@@ -1,10 +1,10 @@
 // The backend's address: REST, auth and functions behind one port, every answer with its cross-origin headers.
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
-import { isIP, type AddressInfo, type BlockList } from 'node:net'
-import type { Duplex } from 'node:stream'
+import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
+import { isIP, type BlockList } from 'node:net'
 import type { Engine } from './engine.ts'
-import { addressOf, json, type Answer, type Serve } from './http.ts'
+import { json, type Answer, type Serve } from './http.ts'
 import type { Keys } from './keys.ts'
+import { listen } from './listen.ts'
 import { authService } from './auth/index.ts'
 import { functionService } from './functions.ts'
 import { whileThere } from './outage.ts'
@@ -27,7 +27,9 @@ export interface BackendOptions {
 
 export interface Backend {
   url: string
-  close(): Promise<void>
+  /** For another port that answers these addresses as well. */
+  serve: RequestListener
+  close: () => Promise<void>
 }
 
 type Service = [prefix: string, serve: Serve]
@@ -38,41 +40,16 @@ export async function startBackend(options: BackendOptions): Promise<Backend> {
   const { engine, keys, host = '127.0.0.1', port = 0, publicUrl, mailDir, returnTo = [], trustedProxies } = options
   const services: Service[] = []
   const guarded = whileThere(engine.pool)
-  // An idle connection that closes while a request comes in looks like an outage to the page, so it stays open for long.
-  const server = createServer({ maxHeaderSize: 64 * 1024, keepAliveTimeout: 120_000 }, (request, response) => {
+  const serve: RequestListener = (request, response) =>
     void answer(request, services, trustedProxies).then(reply => send(request, response, reply))
-  })
-  server.on('clientError', refuseRaw)
-  await new Promise<void>((ready, failed) => server.once('error', failed).listen(port, host, ready))
-  const own = addressOf(host, (server.address() as AddressInfo).port)
+  const { address: own, close } = await listen(serve, host, port)
   const url = publicUrl?.replace(/\/+$/, '') ?? own
   services.push(
     ['/rest/v1', guarded(await restService({ pool: engine.pool, keys }))],
     ['/auth/v1', guarded(authService({ pool: engine.pool, keys, url, mailDir, returnTo }))],
     ['/functions/v1', guarded(functionService({ keys, url: own }))],
   )
-  return { url, close: () => stop(server) }
-}
-
-/** What is no request that can be read still gets an answer that a browser lets its page see. */
-function refuseRaw(error: NodeJS.ErrnoException, socket: Duplex): void {
-  if (!socket.writable) return void socket.destroy()
-  const tooLong = error.code === 'HPE_HEADER_OVERFLOW'
-  const body = JSON.stringify({
-    code: tooLong ? 'too_large' : 'bad_request',
-    message: tooLong ? 'The address of this request is too long.' : 'The request could not be read.',
-  })
-  socket.end(
-    [
-      tooLong ? 'HTTP/1.1 431 Request Header Fields Too Large' : 'HTTP/1.1 400 Bad Request',
-      'access-control-allow-origin: *',
-      'connection: close',
-      'content-type: application/json; charset=utf-8',
-      `content-length: ${Buffer.byteLength(body)}`,
-      '',
-      body,
-    ].join('\r\n'),
-  )
+  return { url, serve, close }
 }
 
 async function answer(request: IncomingMessage, services: Service[], trusted?: BlockList): Promise<Answer> {
@@ -138,10 +115,3 @@ function send(request: IncomingMessage, response: ServerResponse, { status, head
   })
   response.end(request.method === 'HEAD' ? undefined : body)
 }
-
-const stop = (server: Server) =>
-  new Promise<void>(done => {
-    server.close(() => done())
-    server.closeIdleConnections()
-    setTimeout(() => server.closeAllConnections(), 2000).unref()
-  })

@@ -93,12 +93,13 @@ async function bringUp({
     keys,
     host,
     port: backendPort,
-    publicUrl: backendUrl,
+    publicUrl: backendUrl ?? new URL(app).origin,
     mailDir: join(data, 'mail'),
     returnTo: [app],
     trustedProxies,
   })
-  const files = await serveFiles({ dir: dist, settings: { url: backend.url, key: keys.publishable }, host, port })
+  const settings = { url: backendUrl, key: keys.publishable }
+  const files = await serveFiles({ dir: dist, settings, backend: backend.serve, host, port })
   const logins = await demonstrationLogins(engine.pool, password)
   if (logins.length) logins.unshift('Sign in as')
   const steps = await firstSteps(engine.pool, founder, backend.url, app)

@@ -21,9 +21,6 @@ interface Window {
   rnOutboxSkip?: (job: import('./data/index.ts').Job) => boolean
   /** Marks the sheets to print; published by the paper script. */
   rnPrintPrep?: () => boolean
-  rnPrintDone?: () => void
-  /** Takes the marks off at the next tap, while there are any. */
-  __rnPrintClear?: () => void
   /** Set by pages on which printed sheets are only a part. */
   RN_PAPER_SCOPED?: boolean
   /** Shared dialogs draw paper only on pages that have loaded the paper script. */

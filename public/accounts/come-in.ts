@@ -2,7 +2,7 @@
 import { client, isForReps, readTerritories, startLater, yourLogin } from '../page/index.ts'
 import { rnNav, rnParam, rnTakeArrivalMessage, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
-import { loadList, readTenant } from './load.ts'
+import { loadList, readList, readTenant } from './load.ts'
 import { openAccount } from './record/open.ts'
 import { accountWith, page, type Territory } from './state.ts'
 import { show } from './views.ts'
@@ -10,7 +10,10 @@ import { show } from './views.ts'
 export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<void> {
   if (!isForReps(role, html`Accounts are managed by distributors and their reps. ${yourLogin(role)}`)) return
   readTenant()
-  const isSettled = await settleTerritory(rnParam('t') ?? territory_id ?? null)
+  const wanted = rnParam('t') ?? territory_id ?? null
+  // The address names a territory before anybody knows whether it is one.
+  if (wanted) readList.begin(wanted)
+  const isSettled = await settleTerritory(wanted)
   rnNav('accounts.html', role, page.TERR?.id, territory_id)
   if (!isSettled) return
   await loadList()

@@ -1,19 +1,19 @@
 // What the page reads: the list at once, and everything that a record needs behind it.
 import { isLive, lots, rnFetchAll } from '../data/index.ts'
-import { client, newest } from '../page/index.ts'
+import { client, early, newest } from '../page/index.ts'
 import { partLayers, rnSetWeekEnd } from '../session/index.ts'
 import { $ } from '../theme/index.ts'
 import { accountWith, changed, DETAILS, isDistributor, page, type Detail } from './state.ts'
 
-export const askRequests = () =>
+export const askRequests = (territory = page.TERR!.id) =>
   client
     .from('rn_account_requests')
     .select('id, name, status, requested_at, requested_by, declined_at, decline_reason, account_no')
-    .eq('territory_id', page.TERR!.id)
+    .eq('territory_id', territory)
     .in('status', ['requested', 'declined'])
     .order('requested_at')
 
-const readList = () =>
+export const readList = early((territory: string) =>
   Promise.all([
     rnFetchAll(() =>
       client.from('accounts').select('id, name, territory_id, distributor_id, archived_at').order('name'),
@@ -21,26 +21,30 @@ const readList = () =>
     rnFetchAll(() => client.from('rn_account_settings').select('*'), 'account_id'),
     client.from('rn_price_lists').select('id, name').order('name'),
     client.from('rn_account_types').select('id, name, sort').order('sort').order('name'),
-    askRequests(),
-  ])
+    askRequests(territory),
+  ]),
+)
 
 /** Comes back when the list stands; what is behind a record goes on being read. What could not be read stays as it was. */
-export const loadList = newest(readList, async ([accounts, settings, lists, types, requests]) => {
-  if (!accounts.error) page.ALL = accounts.data
-  page.CURRENT = accountWith(page.CURRENT?.id) ?? page.CURRENT
-  page.ACCTS = page.ALL.filter(({ territory_id }) => territory_id === page.TERR?.id)
-  page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []
-  if (!settings.error) page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
-  page.LISTS = lists.data ?? page.LISTS
-  page.ATYPES = types.data ?? page.ATYPES
-  page.REQS = requests.data ?? page.REQS
-  for (const read of Object.values(page.READ)) read.clear()
-  if (isLive(settings)) page.READ.settings = new Set(page.ALL.map(({ id }) => id))
-  await changed('list', 'read')
-  // Behind whatever the list itself still lacks.
-  page.DETAIL_READY = sweep()
-  return isLive(accounts)
-})
+export const loadList = newest(
+  () => readList(page.TERR!.id),
+  async ([accounts, settings, lists, types, requests]) => {
+    if (!accounts.error) page.ALL = accounts.data
+    page.CURRENT = accountWith(page.CURRENT?.id) ?? page.CURRENT
+    page.ACCTS = page.ALL.filter(({ territory_id }) => territory_id === page.TERR?.id)
+    page.ORPHANS = isDistributor() ? page.ALL.filter(({ territory_id }) => !territory_id) : []
+    if (!settings.error) page.SETTINGS = new Map(settings.data.map(row => [row.account_id, row]))
+    page.LISTS = lists.data ?? page.LISTS
+    page.ATYPES = types.data ?? page.ATYPES
+    page.REQS = requests.data ?? page.REQS
+    for (const read of Object.values(page.READ)) read.clear()
+    if (isLive(settings)) page.READ.settings = new Set(page.ALL.map(({ id }) => id))
+    await changed('list', 'read')
+    // Behind whatever the list itself still lacks.
+    page.DETAIL_READY = sweep()
+    return isLive(accounts)
+  },
+)
 
 /** After every write that changes what the list or a record shows. */
 export async function loadAll(): Promise<void> {
@@ -170,6 +174,6 @@ export function readTenant(): void {
     page.TOKEN_HOLD = !spiffs
     page.SPIFF_HOLD = !spiffs && !!settings.data?.spiff_approval
     page.DEFAULT_MARKUP = Number(settings.data?.default_markup ?? page.DEFAULT_MARKUP)
-    rnSetWeekEnd(settings.data?.week_ends_on)
+    rnSetWeekEnd(settings.data?.week_ends_on, settings.error?.message)
   })().catch(() => {})
 }

@@ -44,6 +44,7 @@ function readOrganisation() {
     readPeople(),
     rnFetchAll(() => client.from('rn_account_settings').select('*')),
     client.from('rn_territory_settings').select('*'),
+    client.from('rn_stock_locations').select('id, territory_id').eq('kind', 'territory'),
     page.ME?.role === 'sales_manager'
       ? client
           .from('rn_role_capabilities')
@@ -60,7 +61,7 @@ function readOrganisation() {
 
 export const loadTerritories = newest(
   readOrganisation,
-  async ([territories, accounts, people, settings, territorySettings, grants, organisation]) => {
+  async ([territories, accounts, people, settings, territorySettings, vans, grants, organisation]) => {
     take('territories', territories, rows => {
       page.TERRS = rows
     })
@@ -70,6 +71,9 @@ export const loadTerritories = newest(
     takePeople(people)
     take('territory settings', territorySettings, rows => {
       page.TERRSET = new Map(rows.map(row => [row.territory_id, row]))
+    })
+    take('vans', vans, rows => {
+      page.VANS = grouped(rows, ({ territory_id }) => territory_id)
     })
     take('grants', grants, rows => {
       page.SEES_ALL = rows.length > 0

@@ -21,6 +21,7 @@ type OrgRead =
   | 'profiles'
   | 'account settings'
   | 'territory settings'
+  | 'vans'
   | 'distributor'
   | 'coverage'
   | 'grants'
@@ -37,6 +38,8 @@ export const page = {
   /** Stores whose settings somebody has filled in. */
   CONFIGURED: new Set<string>(),
   TERRSET: new Map<string, Row<'rn_territory_settings'>>(),
+  /** The places of each territory's van; null until they were read. */
+  VANS: null as Map<string | null, { id: string }[]> | null,
   ASSIGNS: [] as Assignment[],
   /** A manager may be granted every territory, beyond those that they oversee. */
   SEES_ALL: false,

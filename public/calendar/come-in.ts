@@ -13,8 +13,8 @@ import {
   type Territory,
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
-import { loadAll, readAccounts } from './load.ts'
-import { beginOrg, loadOrg } from './org/load.ts'
+import { loadAll, readPlan } from './load.ts'
+import { loadOrg, readOrg } from './org/load.ts'
 import { page } from './state.ts'
 
 /** Whoever looks after several territories may turn to another one. */
@@ -32,13 +32,9 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const isAbove = rnLevel(role) === 'distributor'
   const wanted = rnParam('t') ?? (isAbove ? null : territory_id) ?? null
   page.ORG = !wanted && isAbove
-  const accounts = wanted ? readAccounts(wanted) : undefined
-  if (page.ORG) beginOrg()
-  const [{ data: territories, error }] = await Promise.all([
-    readTerritories(),
-    rnLoadWeekEnd(client, distributor_id),
-    accounts,
-  ])
+  if (wanted) readPlan.begin(wanted)
+  if (page.ORG) readOrg.begin()
+  const [{ data: territories, error }] = await Promise.all([readTerritories(), rnLoadWeekEnd(client, distributor_id)])
   if (error) return startLater('the territories', error.message)
   if (page.ORG) {
     await Promise.all([loadOrg(territories), offerTerritories(territories, me)])
@@ -52,7 +48,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
     const { id, name } = page.TERR
     draw($('crumb'), html`<a href="app.html">Home</a> › <a href="app.html?t=${id}">Territory ${name}</a> › Calendar`)
     $('title').textContent = `Calendar — territory ${name}`
-    await Promise.all([loadAll(accounts), offerTerritories(territories, me)])
+    await Promise.all([loadAll(), offerTerritories(territories, me)])
   }
   const message = rnTakeArrivalMessage()
   if (message) tell('arrive', message, 'ok')

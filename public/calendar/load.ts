@@ -1,27 +1,34 @@
 // A territory's stores, their series and their calls: everything that its calendar is drawn from.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
-import { client, newest, tell } from '../page/index.ts'
+import { client, early, newest, tell } from '../page/index.ts'
 import { loadNotes } from './notes/notes.ts'
 import { loadTimeOff } from './off/requests.ts'
 import { loadEvents } from './org/notices.ts'
-import { reconcile } from './series/reconcile.ts'
+import { reconcile, visitsFor } from './series/reconcile.ts'
 import { page, type Settings } from './state.ts'
-import { renderWithSpiffs } from './view/marks.ts'
+import { loadSpiffs, renderWithSpiffs } from './view/marks.ts'
 
-export const readAccounts = (territory: string) =>
+const readCalls = (territory: string) =>
   rnFetchAll(
-    () =>
-      client.from('accounts').select('id, name, distributor_id').eq('territory_id', territory).is('archived_at', null),
-    ['name', 'id'],
-  )
-
-type Accounts = ReturnType<typeof readAccounts>
-
-const readCalls = () =>
-  rnFetchAll(
-    () => client.from('rn_planned_calls').select('*').eq('territory_id', page.TERR!.id),
+    () => client.from('rn_planned_calls').select('*').eq('territory_id', territory),
     ['planned_on', 'sort', 'id'],
   )
+
+/** The stores and their calls: what else there is to read hangs on them. */
+export const readPlan = early((territory: string) =>
+  Promise.all([
+    rnFetchAll(
+      () =>
+        client
+          .from('accounts')
+          .select('id, name, distributor_id')
+          .eq('territory_id', territory)
+          .is('archived_at', null),
+      ['name', 'id'],
+    ),
+    readCalls(territory),
+  ]),
+)
 
 const readSettings = (stores: string[]) =>
   forIds(stores, some => rnFetchAll(() => client.from('rn_account_settings').select('*').in('account_id', some)))
@@ -34,39 +41,36 @@ const readLast = (stores: string[]) =>
     ),
   )
 
-const none = { data: [], error: null, statusText: '' }
-
 /** Why an answer is not what stands on file just now. */
 const whyNot = (answers: Reading[]): string | null => {
   const unread = answers.find(answer => !isLive(answer))
   return unread ? (unread.error?.message ?? NO_SIGNAL) : null
 }
 
-/** Stores that start-up has asked for already. */
-let early: Accounts | null = null
-
 async function read() {
-  const asked = early ?? readAccounts(page.TERR!.id)
-  early = null
-  const accounts = await asked
+  const territory = page.TERR!.id
+  const [accounts, calls] = await readPlan(territory)
   if (accounts.error) return { accounts }
   const stores = accounts.data.map(({ id }) => id)
-  const [settings, last, calls] = await Promise.all([
+  void loadSpiffs(stores)
+  const [settings, last, visits] = await Promise.all([
     readSettings(stores),
     readLast(stores),
-    stores.length ? readCalls() : none,
+    visitsFor({ accounts: accounts.data, calls: calls.data }),
     loadEvents(),
     loadTimeOff(),
     loadNotes(),
   ])
   const plan = {
     accounts: accounts.data,
-    calls: calls.data,
+    calls: stores.length ? calls.data : [],
     settings: new Map<string, Settings>(settings.data.map(row => [row.account_id, row])),
   }
   let unread = whyNot([accounts, settings, calls])
-  if (!unread && (await reconcile(plan))) {
-    const anew = await readCalls()
+  const written = unread ? plan.calls : await reconcile(plan, visits)
+  if (written) plan.calls = written
+  else {
+    const anew = await readCalls(territory)
     unread = whyNot([anew])
     if (!unread) plan.calls = anew.data
   }
@@ -76,7 +80,8 @@ async function read() {
 /** A whole plan is on the screen. It stays there when half of a newer one is all that can be read. */
 let isWhole = false
 
-const load = newest(read, async ({ accounts, plan, last, unread }) => {
+/** Every change of the plan ends with this; what it has to say is said afterwards. */
+export const loadAll = newest(read, async ({ accounts, plan, last, unread }) => {
   if (!plan) {
     page.UNREAD = accounts.error!.message
     tell('msg', `Could not read this territory’s accounts: ${page.UNREAD}`)
@@ -92,9 +97,3 @@ const load = newest(read, async ({ accounts, plan, last, unread }) => {
   await renderWithSpiffs()
   return !unread && !last.error && !page.MISSING.size
 })
-
-/** Every change of the plan ends with this; what it has to say is said afterwards. */
-export function loadAll(accounts?: Accounts): Promise<void> {
-  early = accounts ?? null
-  return load()
-}

@@ -15,7 +15,7 @@ import {
   type Profile,
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
-import { beginSheet } from './load.ts'
+import { askAround } from './load.ts'
 import { drawPast } from './past.ts'
 import { page } from './state.ts'
 import { showFirstWeek } from './week.ts'
@@ -24,15 +24,21 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   if (!isForReps(role, html`Check-in is for reps and distributor admins. ${yourLogin(role)}`)) return
   const wanted = rnParam('t')
   const weeks = Promise.all([rnLoadWeekEnd(client, distributor_id), rnLoadPeriods(client, distributor_id)])
-  if (wanted) beginSheet(wanted)
-  const { data, error } = await client
-    .from('territories')
-    .select('id, name')
-    .eq('distributor_id', distributor_id!)
-    .order('name')
+  const home = wanted ?? (rnLevel(role) === 'distributor' ? null : territory_id)
+  if (home) askAround.begin(home)
+  const all = Promise.resolve(
+    client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),
+  )
+  const mine = rnMyTerritories(
+    client,
+    all.then(({ data }) => data ?? []),
+    role,
+    territory_id,
+  )
+  const { data, error } = await all
   if (error) return startLater('the territories', error.message)
   page.TERRS = data
-  page.MYTERRS = await rnMyTerritories(client, data, role, territory_id)
+  page.MYTERRS = await mine
   page.TERR = data.find(({ id }) => id === wanted) ?? null
   page.ORG = !page.TERR && rnLevel(role) === 'distributor'
   if (!page.TERR && !page.ORG && !goToOnlyOne()) {

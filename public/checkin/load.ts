@@ -1,38 +1,40 @@
 // Reads the week in the box and has it drawn.
 import { isLive, rnFetchAll, type Reading } from '../data/index.ts'
-import { client, newest, tell } from '../page/index.ts'
+import { client, early, newest, tell } from '../page/index.ts'
 import { RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, type CheckinPeriod } from '../session/index.ts'
 import { $, draw, html, rnLoading } from '../theme/index.ts'
 import { readOrg } from './org/read.ts'
 import { closesOf, hasMoved } from './period/closes.ts'
+import { readBasis } from './period/prices.ts'
 import { internalRead, readPeriod } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page } from './state.ts'
 import { periodSub } from './words.ts'
 import { acting, isFree, written } from './writing.ts'
 
-const askAround = (territory: string) => ({
-  territory,
+/** What does not hang on the week: the address names a territory before anybody knows whether it is one. */
+export const askAround = early(async (territory: string) => ({
   accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
   internal: internalRead(client),
   van: (async () =>
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
-})
-let begun: ReturnType<typeof askAround> | null = null
-
-/** The address names a territory before anybody knows whether it is one: what does not hang on the week is asked for meanwhile. */
-export function beginSheet(territory: string): void {
-  begun = askAround(territory)
-}
-
+  basis: readBasis(client, territory),
+}))
 /** The week's sheet and its receipts, and whether the period covers other weeks by now. */
 async function readSaved(territory: string, week: string, period: CheckinPeriod) {
   const near = closesOf(period)
-  const sheets = await client.from('rn_week_checkins').select('*').eq('territory_id', territory).in('week_ending', near)
+  const [sheets, items] = await Promise.all([
+    client.from('rn_week_checkins').select('*').eq('territory_id', territory).in('week_ending', near),
+    rnFetchAll(() =>
+      client
+        .from('rn_week_checkin_items')
+        .select('*, rn_week_checkins!inner(id)')
+        .eq('rn_week_checkins.territory_id', territory)
+        .eq('rn_week_checkins.week_ending', week)
+        .order('sort'),
+    ),
+  ])
   const sheet = sheets.data?.find(({ week_ending }) => week_ending === week) ?? null
-  const items =
-    sheet &&
-    (await rnFetchAll(() => client.from('rn_week_checkin_items').select('*').eq('checkin_id', sheet.id).order('sort')))
   return { sheets, sheet, items, isOld: hasMoved(near, sheets, territory) }
 }
 
@@ -40,23 +42,22 @@ async function readSaved(territory: string, week: string, period: CheckinPeriod)
 async function readTerritory(territory: string, week: string): Promise<Partial<typeof page> | null> {
   if (RN_SHEETS_ERROR) return null
   const PER = rnPeriodFor(week, territory)
-  const around = begun?.territory === territory ? begun : askAround(territory)
-  begun = null
   const asked = readSaved(territory, week, PER)
-  const accounts = await around.accounts
+  const around = await askAround(territory)
+  const [accounts, basis] = await Promise.all([around.accounts, around.basis])
   // Accounts hardly ever change: those of the last time carry on.
   const ACCTS = accounts.error ? page.ACCTS : new Map(accounts.data.map(({ id, name }) => [id, name]))
   const [internal, van, saved, DATA] = await Promise.all([
     around.internal,
     around.van,
     asked,
-    ACCTS.size ? readPeriod(client, PER, [...ACCTS.keys()]) : null,
+    ACCTS.size ? readPeriod(client, PER, [...ACCTS.keys()], basis) : null,
   ])
   if (saved.isOld) {
     await rnLoadPeriods(client, page.ME?.distributor_id)
     return readTerritory(territory, week)
   }
-  const answers: [Unread, Reading | null][] = [
+  const answers: [Unread, Reading][] = [
     ['accounts', accounts],
     ['internal', internal],
     ['sheet', saved.sheets],
@@ -71,8 +72,8 @@ async function readTerritory(territory: string, week: string): Promise<Partial<t
       : new Map(internal.data.map(({ account_id, internal_kind }) => [account_id, internal_kind!])),
     TSET: van.data ?? {},
     SHEET: saved.sheet,
-    ITEMS: saved.items?.data ?? [],
-    UNREAD: [...answers.flatMap(([what, answer]) => (answer && !isLive(answer) ? what : [])), ...(DATA?.unread ?? [])],
+    ITEMS: saved.items.data,
+    UNREAD: [...answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)), ...(DATA?.unread ?? [])],
   }
 }
 

@@ -1,6 +1,15 @@
 // The week ending that the page is about: typed, or stepped to from close to close.
 import { boxOf, tell } from '../page/index.ts'
-import { rnCheckinWeek, rnIsRealDate, rnPeriodStep, rnSnapWeekEnd, rnWeekEndName } from '../session/index.ts'
+import {
+  rnAddDays,
+  rnCheckinWeek,
+  rnIsRealDate,
+  rnPeriodStep,
+  rnSnapWeekEnd,
+  rnToday,
+  rnWeekEndName,
+  usDay,
+} from '../session/index.ts'
 import { $, element, html } from '../theme/index.ts'
 import { load } from './load.ts'
 import { leavesFor } from './save/leave.ts'
@@ -20,6 +29,12 @@ export async function showWeek(week: string): Promise<void> {
   await load(week)
 }
 
+/** Why another week shows than the one that was typed. */
+function remark(words: string): void {
+  $('sub').querySelector('.moved')?.remove()
+  $('sub').append(element(html`<span class="moved gold"> · ${words}</span>`))
+}
+
 /** Weeks end on one day. Any other is taken for the nearest of these, and an emptied box gets its date back. */
 async function showTyped(): Promise<void> {
   const typed = boxOf('week').value
@@ -27,15 +42,16 @@ async function showTyped(): Promise<void> {
     boxOf('week').value = asked
     return
   }
+  // The open period would take in every week of a mistyped century.
+  if (typed > rnAddDays(rnToday(), 366)) {
+    boxOf('week').value = asked
+    return remark(`${usDay(typed)} is more than a year ahead — check the year.`)
+  }
   const week = rnSnapWeekEnd(typed)
   if (week === asked && week === typed) return
   await showWeek(week)
   if (week === typed || week !== asked || $('sub').querySelector('.moved')) return
-  $('sub').append(
-    element(
-      html`<span class="moved gold"> · moved to the ${rnWeekEndName()} — that is when this distributor's week ends.</span>`,
-    ),
-  )
+  remark(`moved to the ${rnWeekEndName()} — that is when this distributor's week ends.`)
 }
 
 export function wireWeek(): void {

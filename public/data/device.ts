@@ -106,7 +106,7 @@ let keepsReads = true
  * Where the Visits page notes which stores it has made ready: that holds no longer than the copies. The number changes whenever more is
  * made ready, so that every device does it once more.
  */
-export const RN_READY_KEY = 'rn.warmed.5'
+export const RN_READY_KEY = 'rn.warmed.6'
 
 export const rnReads = {
   get: (key: string) => rnTx<CachedRead | undefined>('reads', 'readonly', store => store.get(key)),
@@ -152,14 +152,25 @@ interface RawBuilder {
   isMaybeSingle: boolean
 }
 
-/** Under which key a request's answer is kept; null for what is never kept. */
+/** Under which key a request's answer is kept, wherever the backend may move; null for what is never kept. */
 export function rnKeyFor(builder: unknown, what: string): string | null {
   const { method, url, headers, isMaybeSingle } = builder as RawBuilder
   if ((method !== 'GET' && method !== 'HEAD') || !RN_CACHEABLE.includes(what)) return null
   // These two shape the answer without standing in the address.
   const one = headers.get('accept')?.includes('pgrst.object') ? 'one' : isMaybeSingle ? 'at most one' : ''
   const count = /count=\w+/.exec(headers.get('prefer') ?? '')?.[0] ?? ''
-  return [method, url.toString(), one, count].filter(Boolean).join(' ')
+  return [method, url.pathname + url.search, one, count].filter(Boolean).join(' ')
+}
+
+/** Changes what this device has to answer to a request, for a page that is left before it could ask anew. */
+export async function rnAmendCopy<R>(
+  request: PromiseLike<{ data: R[] | null }>,
+  table: string,
+  amend: (rows: R[]) => R[],
+) {
+  const key = rnKeyFor(request, table)
+  const kept = key === null ? undefined : await rnReads.get(key)
+  if (key && kept) await rnReads.put(key, { data: amend(kept.v.data as R[]), count: kept.v.count })
 }
 
 export interface CachedAnswer {

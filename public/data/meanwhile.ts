@@ -8,8 +8,12 @@ import type { VisitJob } from './replay.ts'
 export const momentAfter = (saved: string | null | undefined, now = Date.now()): string =>
   new Date(Math.max(now, saved ? Date.parse(saved) + 1 + Math.floor(Math.random() * 1000) : 0)).toISOString()
 
-/** A figure that was sent without an answer is a list: any of them may be on file, so the next save states it anew. */
 type Fields = Record<string, unknown>
+
+/** A figure that was sent without an answer: any of these may be on file, so the next save states it anew. */
+interface Doubt {
+  oneOf: unknown[]
+}
 
 /** The call as a sheet had it from the backend. */
 export interface KnownCall {
@@ -17,6 +21,8 @@ export interface KnownCall {
   at: string | null
   head: Fields
   rows: Fields[]
+  /** Parts that were sent without an answer, and may stand nowhere. */
+  unsure?: string[]
   /** What its held saves change of the shelf. */
   shelf?: ShelfChange[]
 }
@@ -39,7 +45,8 @@ const state = ['status', 'outcome', 'outcome_reason', 'visited_by']
 const emptied = { counted: null, ordered: null, lost_qty: null, lost_unit_value: null, note: null }
 const partOf = (rows: Fields[], { part_no }: Fields) => rows.find(row => row.part_no === part_no)
 const isSame = (a: unknown, b: unknown) => (a ?? null) === (b ?? null)
-const maybe = (known: unknown): unknown[] => (Array.isArray(known) ? known : [known])
+const isDoubt = (known: unknown): known is Doubt => typeof known === 'object' && known !== null && 'oneOf' in known
+const maybe = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [known])
 /** Nobody else has changed it. */
 const isKnown = (there: unknown, known: unknown) => maybe(known).some(one => isSame(there, one))
 
@@ -54,7 +61,7 @@ const withFill = (row: Fields): Fields => {
   return { ...row, suggested: typeof par === 'number' && typeof counted === 'number' ? par - counted : null }
 }
 
-function rowsOf(own: Fields[], stands: Fields[], known: Fields[], late: boolean): Fields[] {
+function rowsOf(own: Fields[], stands: Fields[], { rows: known, unsure }: KnownCall, late: boolean): Fields[] {
   const merged = stands.flatMap((there): Fields[] => {
     const [here, was] = [partOf(own, there), partOf(known, there)]
     if (here) return [withFill({ ...fieldsOf(here, there, was ?? {}, late), id: there.id, visit_id: here.visit_id })]
@@ -66,8 +73,7 @@ function rowsOf(own: Fields[], stands: Fields[], known: Fields[], late: boolean)
   // What was known and stands no more was taken off there; it comes back only with a figure of its own.
   const added = own.filter(here => {
     const was = partOf(known, here)
-    // One that was sent without an answer may never have stood.
-    const stood = was && !Object.values(was).some(figure => Array.isArray(figure) && figure.includes(undefined))
+    const stood = was && !unsure?.includes(String(here.part_no))
     return !partOf(stands, here) && !(stood && (late || Object.keys(here).every(name => isSame(here[name], was[name]))))
   })
   return [...merged, ...added]
@@ -80,7 +86,7 @@ export function laidOnto(job: VisitJob, stands: Stand, known: KnownCall, late = 
     ...job,
     known,
     head: { ...job.head, ...fieldsOf(job.head, stands.head, was.head, late, late ? [...typed, ...state] : typed) },
-    rows: rowsOf(job.rows, stands.rows, was.rows, late) as VisitJob['rows'],
+    rows: rowsOf(job.rows, stands.rows, was, late) as VisitJob['rows'],
   }
 }
 
@@ -90,12 +96,16 @@ export function afterSending({ head, rows, known }: VisitJob): KnownCall {
     Object.fromEntries(
       names.map(name => [
         name,
-        was && isSame(now[name], was[name]) ? was[name] : [...new Set([...maybe(was?.[name]), now[name]])],
+        was && isSame(now[name], was[name])
+          ? was[name]
+          : ({ oneOf: [...new Set([...maybe(was?.[name] ?? null), now[name] ?? null])] } satisfies Doubt),
       ]),
     )
   const gone = known?.rows.filter(was => !partOf(rows, was)) ?? []
+  const isNew = (row: Fields) => !known || !partOf(known.rows, row) || known.unsure?.includes(String(row.part_no))
   return {
     at: null,
+    unsure: rows.filter(isNew).map(row => String(row.part_no)),
     head: doubt(head, known?.head, typed),
     rows: [
       ...rows.map(row => ({ ...doubt(row, known && partOf(known.rows, row)), id: row.id, part_no: row.part_no })),

@@ -101,12 +101,17 @@ function leash(signal: AbortSignal | null | undefined): AbortController {
   return cut
 }
 
-/** The answer to its end, in which a line can die, too. A backend that is out of service has none. */
+/** With these a proxy, a network or the hosted service says that the server behind it is out. */
+const isOut = (status: number) => [502, 503, 504, 540, 544].includes(status) || (status >= 520 && status < 530)
+
+/** The backend answers in JSON, or with nothing where there is nothing to say. Whatever else answers stands in front of it. */
+const isOwn = ({ status, headers, ok }: Response) =>
+  !isOut(status) && (headers.get('content-type')?.includes('json') ?? ok)
+
+/** The answer to its end, in which a line can die, too. */
 async function answerTo(input: RequestInfo | URL, init: RequestInit, cut: AbortController): Promise<Response> {
   const response = await fetch(input, { ...init, signal: cut.signal })
-  // Nobody may read what the probe is told.
-  if (response.type === 'opaque') return response
-  if (response.status === 503) throw new Error('The backend is out of service.')
+  if (!isOwn(response)) throw new Error(`Not the backend, but what stands before it answered: ${response.status}.`)
   const content = await response.arrayBuffer()
   return new Response(content.byteLength ? content : null, response)
 }
@@ -236,10 +241,9 @@ export async function rnProbe(): Promise<void> {
   rnProbing = true
   const asked = Date.now()
   try {
-    // Any answer counts, also one that the browser would not let a page read.
+    // Any answer of the backend counts, a refusal, too.
     await within(probeLimit, `${rnProbeBase}/auth/v1/health`, {
       cache: 'no-store',
-      mode: 'no-cors',
       credentials: 'omit',
     })
     rnProbing = false

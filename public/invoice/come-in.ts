@@ -5,7 +5,7 @@ import { $, html } from '../theme/index.ts'
 import { openDoc, say } from './doc/open.ts'
 import { undoSubmit } from './doc/undo.ts'
 import { loadLetterhead } from './letterhead.ts'
-import { beginList, load } from './list/read.ts'
+import { listRead, load } from './list/read.ts'
 import { page, show } from './state.ts'
 
 /** Without its territories nobody can say whose documents these are. */
@@ -24,7 +24,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const mayUndo = !!undo && rnUndoTake(undo)
   const wanted = rnParam('t') ?? territory_id
   const letterhead = distributor_id && loadLetterhead(distributor_id)
-  if (wanted) beginList(wanted)
+  // The address names a territory before anybody knows whether it is one.
+  if (wanted) listRead.begin(wanted)
   page.TERR = await settleTerritory(me, wanted, {
     page: 'invoice.html',
     what: 'Invoices are raised against the calls of one territory',

@@ -65,10 +65,6 @@ export const { show } = views<'list' | 'doc'>()
 /** `list`: its rows; `doc`: another document shows, or the same one as it now is; `paper`: only what its paper reads. */
 export const { changed, whenChanged } = changes<'list' | 'doc' | 'paper'>()
 
-/** A signature on the printed copy is a signature. */
-export const inked = (doc: Pick<Doc, 'signature' | 'signed_on_paper'>): boolean =>
-  !!doc.signature || !!doc.signed_on_paper
-
 /** The week that a document is booked in. */
 export const wkOf = ({ week_ending, doc_date }: Pick<ListRow, 'week_ending' | 'doc_date'>): string =>
   week_ending ?? rnPayWeek(doc_date)

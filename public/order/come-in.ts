@@ -1,5 +1,5 @@
 // From the person who has signed in to the order, which is built at once: nothing typed stands there yet.
-import { client, noAccess, startLater } from '../page/index.ts'
+import { client, noAccess, readTerritories, startLater } from '../page/index.ts'
 import { rnLoadCanon, rnLoadWeekEnd, rnNav, rnRoleLabel, weekDay, type Profile } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { page, paintPct } from './state.ts'
@@ -22,17 +22,9 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   rnNav('app.html', role, null, territory_id)
   const home = role === 'warehouse_manager' || role === 'driver' ? 'warehouse.html' : 'app.html?v=orginv'
   draw($('crumb'), html`<a href="${home}">Home</a> › Stock order`)
-  const may = await client.rpc('rn_can', { cap: 'build_stock_order' })
-  if (may.error) return startLater('what your login may do', may.error.message)
-  if (!may.data) {
-    return noAccess(
-      html`<p>The stock order is the distributor's, built across every territory, for a role ticked Build the stock order on the
-      Users matrix. Your login is <b>${rnRoleLabel(role) || 'unknown'}</b>.</p><p><a class="btn" href="${home}">Back</a></p>`,
-      'Not this login',
-    )
-  }
-  const [territories, warehouse] = await Promise.all([
-    client.from('territories').select('id, name').order('name'),
+  const [may, territories, warehouse] = await Promise.all([
+    client.rpc('rn_can', { cap: 'build_stock_order' }),
+    readTerritories(),
     client
       .from('rn_stock_locations')
       .select('id, name')
@@ -43,6 +35,14 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
     rnLoadWeekEnd(client, distributor_id),
     rnLoadCanon(client),
   ])
+  if (may.error) return startLater('what your login may do', may.error.message)
+  if (!may.data) {
+    return noAccess(
+      html`<p>The stock order is the distributor's, built across every territory, for a role ticked Build the stock order on the
+      Users matrix. Your login is <b>${rnRoleLabel(role) || 'unknown'}</b>.</p><p><a class="btn" href="${home}">Back</a></p>`,
+      'Not this login',
+    )
+  }
   // Without one of them an order would be short, or too long.
   const unread = territories.error ?? warehouse.error
   if (unread) return startLater('the territories and the warehouse', unread.message)

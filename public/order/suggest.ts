@@ -30,7 +30,7 @@ async function read() {
   off.clear()
   tell('orderMsg', 'Asking every territory…', 'busy')
   const [stop, ahead] = [pctNow(), weeks()]
-  const territories = await Promise.all(
+  const suggestions = Promise.all(
     page.TERRS.map(async ({ id, name }) => {
       const answers = await Promise.all(
         ahead.map(({ from, days }) =>
@@ -45,7 +45,8 @@ async function read() {
       }
     }),
   )
-  const [specials, { shelf, error }] = await Promise.all([
+  const [territories, specials, { shelf, error }] = await Promise.all([
+    suggestions,
     client.rpc('rn_stock_order_specials'),
     readShelf(),
     rnLoadCanon(client),

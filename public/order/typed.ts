@@ -1,5 +1,5 @@
 // What is typed and pressed in the order's lines.
-import { walkBoxes } from '../page/index.ts'
+import { grid } from '../page/index.ts'
 import { $ } from '../theme/index.ts'
 import { ordered, type OrderLine } from './lines.ts'
 import { page } from './state.ts'
@@ -20,16 +20,8 @@ function drop(line: OrderLine): void {
 
 /** Not before the box is left: zero may be the beginning of something. */
 function left(box: HTMLInputElement): void {
-  const line = box !== document.activeElement && lineAt(box)
+  const line = lineAt(box)
   if (line && !ordered(line)) drop(line)
-}
-
-let isPressing = false
-
-/** A row that goes moves what stands below it: a press that has begun there would come to nothing. */
-function afterPress(act: () => void): void {
-  if (isPressing) addEventListener('pointerup', () => setTimeout(act), { once: true })
-  else setTimeout(act)
 }
 
 function typed(line: OrderLine, order: string): void {
@@ -54,23 +46,11 @@ function pressed({ target }: Event): void {
 
 export function wireLines(): void {
   const rows = $('orderRows')
-  walkBoxes('orderRows')
+  grid(rows, { left })
   rows.addEventListener('input', ({ target }) => {
     const line = lineAt(target)
     if (line) typed(line, (target as HTMLInputElement).value)
   })
-  rows.addEventListener('focusout', ({ target }) => {
-    if (target instanceof HTMLInputElement && target !== document.activeElement) afterPress(() => left(target))
-  })
   rows.addEventListener('click', pressed)
   $('oq').addEventListener('input', render)
-  for (const event of ['pointerdown', 'pointerup', 'pointercancel']) {
-    addEventListener(
-      event,
-      () => {
-        isPressing = event === 'pointerdown'
-      },
-      true,
-    )
-  }
 }

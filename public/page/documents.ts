@@ -21,6 +21,12 @@ export async function printDocument(id: string): Promise<void> {
   window.print()
 }
 
+/** Each machine becomes a row of the store's own, and of so many the database takes none. Answers what there is to say. */
+export function mistypedMachines(machines: { qty: number }[]): string {
+  const most = Math.floor(Math.max(0, ...machines.map(({ qty }) => Number(qty))))
+  return most > 500 ? `${most} machines on one line? Check the quantity.` : ''
+}
+
 /** In what somebody reads before the last step: it is not there, and that keeps nobody. */
 export const missing = (words: string): Markup => html`<span class="gold">${words}</span>`
 

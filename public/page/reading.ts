@@ -37,3 +37,31 @@ export function newest<Given extends unknown[], Read>(
     },
   })
 }
+
+export interface Early<Given extends unknown[], Read> {
+  (...given: Given): Promise<Read>
+  begin: (...given: Given) => void
+}
+
+/**
+ * A reading that may leave before its page knows whether it is needed. The first to ask for the same gets the answer that is on its way;
+ * everybody later reads anew.
+ */
+export function early<Given extends (string | null)[], Read>(
+  read: (...given: Given) => Promise<Read>,
+): Early<Given, Read> {
+  let begun: { what: string; answer: Promise<Read> } | null = null
+  const ask = (...given: Given) => {
+    const was = begun
+    begun = null
+    return was?.what === given.join() ? was.answer : read(...given)
+  }
+  return Object.assign(ask, {
+    begin(...given: Given) {
+      const answer = read(...given)
+      // Perhaps nobody ever asks for it.
+      answer.catch(() => {})
+      begun = { what: given.join(), answer }
+    },
+  })
+}

@@ -1,5 +1,5 @@
 // What the warehouse has ordered from the supplier and not received yet.
-import { forIds, rnFetchAll } from '../data/index.ts'
+import { rnFetchAll } from '../data/index.ts'
 import { exactly } from '../session/index.ts'
 import { client } from './client.ts'
 
@@ -7,21 +7,26 @@ export type StockOrder = Awaited<ReturnType<typeof readStockOrders>>['orders'][n
 
 /** Newest first, each with what is on it. After an error the figures are short of something. */
 export async function readStockOrders() {
-  const docs = await client
-    .from('rn_stock_docs')
-    .select('id, created_at, created_by, location_id, notes')
-    .eq('kind', 'order')
-    .eq('status', 'draft')
-    .order('created_at', { ascending: false })
-  const ids = (docs.data ?? []).map(({ id }) => id)
-  const [lines, specials] = await Promise.all([
-    forIds(ids, some =>
-      rnFetchAll(() =>
-        client.from('rn_stock_doc_lines').select('stock_doc_id, qty_requested').in('stock_doc_id', some),
-      ),
+  const [docs, lines, specials] = await Promise.all([
+    client
+      .from('rn_stock_docs')
+      .select('id, created_at, created_by, location_id, notes')
+      .eq('kind', 'order')
+      .eq('status', 'draft')
+      .order('created_at', { ascending: false }),
+    rnFetchAll(() =>
+      client
+        .from('rn_stock_doc_lines')
+        .select('stock_doc_id, qty_requested, rn_stock_docs!inner(kind)')
+        .eq('rn_stock_docs.kind', 'order')
+        .eq('rn_stock_docs.status', 'draft'),
     ),
-    forIds(ids, some =>
-      rnFetchAll(() => client.from('rn_special_orders').select('stock_order_id').in('stock_order_id', some)),
+    rnFetchAll(() =>
+      client
+        .from('rn_special_orders')
+        .select('stock_order_id, rn_stock_docs!inner(kind)')
+        .eq('rn_stock_docs.kind', 'order')
+        .eq('rn_stock_docs.status', 'draft'),
     ),
   ])
   const orders = (docs.data ?? []).map(doc => {

@@ -9,6 +9,9 @@ function patchCell(cell: Element, next: Element): void {
     return
   }
   box.checked = nextBox.checked
+  box.className = nextBox.className
+  // What is being typed counts once the box is left.
+  if (box === document.activeElement) return
   // As written: a number box of its own would drop the "3." that is being typed.
   const value = nextBox.getAttribute('value') ?? box.value
   if (box.value !== value) box.value = value

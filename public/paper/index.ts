@@ -27,7 +27,7 @@ export const rnPaperHtml = (
 
 // Tests of the rules import this without a page.
 if (typeof document !== 'undefined') {
-  Object.assign(window, { rnPaperHtml, rnPaperStyle, rnPrintPrep, rnPrintDone })
+  Object.assign(window, { rnPaperHtml, rnPaperStyle, rnPrintPrep })
   addEventListener('beforeprint', rnPrintPrep)
   addEventListener('afterprint', rnPrintDone)
 }

@@ -1,5 +1,8 @@
 // Printing a page that shows sheets prints the sheets alone, whatever else it holds.
 
+/** Takes the marks off at the next tap, while there are any. */
+let unmark: (() => void) | null = null
+
 const isShown = (sheet: Element) => sheet.getClientRects().length > 0
 
 /** Marks the way down to every sheet on the screen. The marks have to outlive the call: a tablet lays the page out again while it prints. */
@@ -40,15 +43,14 @@ function clearLater(): void {
   }
   addEventListener('pointerdown', clear, true)
   addEventListener('keydown', clear, true)
-  window.__rnPrintClear = clear
+  unmark = clear
 }
 
 export function rnPrintDone(): void {
   document.body.classList.remove('rnPrintDoc')
   for (const marked of document.querySelectorAll('.rnSheetPath')) marked.classList.remove('rnSheetPath')
-  const clear = window.__rnPrintClear
-  if (!clear) return
-  removeEventListener('pointerdown', clear, true)
-  removeEventListener('keydown', clear, true)
-  delete window.__rnPrintClear
+  if (!unmark) return
+  removeEventListener('pointerdown', unmark, true)
+  removeEventListener('keydown', unmark, true)
+  unmark = null
 }

@@ -1,16 +1,12 @@
 // Money, days and ways to pay as the paper writes them.
-import { toCents } from '../session/index.ts'
+import { money } from '../session/index.ts'
 
 type Figure = number | string | null | undefined
 
 /** What is no number counts as nothing. */
 export const figure = (value: Figure): number => Number(value) || 0
 
-/** Adding zero keeps a turned nought from printing with a minus. */
-export const rnpMoney = (amount: Figure): string =>
-  amount === null || amount === undefined
-    ? ''
-    : (toCents(Number(amount)) + 0).toLocaleString('en-US', { style: 'currency', currency: 'USD' })
+export const rnpMoney = (amount: Figure): string => money(amount)
 
 /** Rearranged as text: no time zone can move the day. */
 export const rnpDate = (date: string | null | undefined): string =>

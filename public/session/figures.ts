@@ -9,6 +9,10 @@ export function usDay(date: string): string {
   return `${month}/${day}/${year}`
 }
 
+/** 10/14/2026, rearranged as text: no time zone can move the day. */
+export const usDate = (date: string | null | undefined): string =>
+  date ? `${date.slice(5, 7)}/${date.slice(8, 10)}/${date.slice(0, 4)}` : ''
+
 /** A day of these weeks: Fri, 09/25. */
 export const weekDay = (date: string, weekday: 'long' | 'short' = 'short'): string =>
   rnMidday(date).toLocaleDateString('en-US', { weekday, month: '2-digit', day: '2-digit' })
@@ -18,6 +22,18 @@ export const weekDay = (date: string, weekday: 'long' | 'short' = 'short'): stri
  * the trace that sums leave: .1 and .2 less .3.
  */
 export const toCents = (amount: number): number => Number(`${Math.round(Number(`${amount.toFixed(9)}e2`))}e-2`)
+
+type Figure = number | string | null | undefined
+
+/** What is no number counts as nothing; .1 and .2 less .3 is nothing, too: a trace that is left over would pass for a sale. */
+export const sum = (figures: Figure[]): number =>
+  Number(figures.reduce<number>((total, figure) => total + (Number(figure) || 0), 0).toFixed(6))
+
+const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD' })
+
+/** -$1,234.50; nothing where there is no figure. Adding zero takes the sign off a nought. */
+export const money = (amount: Figure): string =>
+  amount === null || amount === undefined ? '' : dollars.format(toCents(Number(amount)) + 0)
 
 /** To the thousandth, as the ledger keeps it: .3 counted where .1 and .2 are expected is no difference. */
 export const exactly = (qty: number): number => Number(qty.toFixed(3))

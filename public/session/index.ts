@@ -49,6 +49,8 @@ export {
 } from './dates/dates.ts'
 export {
   RN_INTERNAL,
+  isHanded,
+  isInked,
   rnCompleted,
   rnDocName,
   rnDocTitle,
@@ -60,7 +62,7 @@ export {
 } from './documents/documents.ts'
 export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './mail/eml.ts'
 export { rnEyes } from './login/eyes.ts'
-export { exactly, tidy, toCents, usDay, weekDay } from './figures.ts'
+export { exactly, money, sum, tidy, toCents, usDate, usDay, weekDay } from './figures.ts'
 export {
   RN_RECOVERY_LINK,
   rnProfile,

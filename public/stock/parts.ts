@@ -1,12 +1,12 @@
 // Which product a spelling means on this page, and how it is named, billed and packed. The ledger was written under many spellings.
 import { rnFetchAll, type ReadError, type Row } from '../data/index.ts'
 import { client } from '../page/index.ts'
-import { exactPart, normPart } from '../session/index.ts'
+import { exactPart, normPart, partLayers, resolvePart } from '../session/index.ts'
 
 export interface Product {
   id: string
   part_no: string
-  short: string
+  part_short: string
   /** Of the container, not of the service that it is for. */
   name: string
   contains: string
@@ -21,9 +21,7 @@ type Spelled = Pick<
   'id' | 'part_no' | 'part_short' | 'description' | 'category' | 'contains_raw' | 'bill_no' | 'case_qty' | 'oem'
 >
 
-const exact = new Map<string, Product>()
-/** Null where a zero-stripped spelling belongs to several products. */
-const loose = new Map<string, Product | null>()
+let layers = partLayers<Product>([])
 /** A shelf's words for parts that the catalogue has no name for. */
 export const LABEL = new Map<string, string>()
 
@@ -40,28 +38,13 @@ const productOf = ({
 }: Spelled): Product => ({
   id,
   part_no,
-  short: part_short ?? '',
+  part_short: part_short ?? '',
   name: description || category || '',
   contains: contains_raw ?? '',
   bill: bill_no || part_no,
   caseQty: Number(case_qty) > 0 ? Number(case_qty) : null,
   oem: oem?.trim() || null,
 })
-
-function take(rows: Spelled[]): void {
-  const products = rows.map(productOf)
-  for (const product of products) exact.set(exactPart(product.part_no), product)
-  // A real part number always owns its own spelling.
-  for (const product of products)
-    if (product.short && !exact.has(exactPart(product.short))) exact.set(exactPart(product.short), product)
-  for (const product of products) {
-    for (const spelling of [product.part_no, product.short]) {
-      const key = normPart(spelling)
-      const holder = loose.get(key)
-      if (key) loose.set(key, holder === undefined || holder?.id === product.id ? product : null)
-    }
-  }
-}
 
 let reading: Promise<ReadError | null> | null = null
 
@@ -75,13 +58,13 @@ export const loadProducts = (): Promise<ReadError | null> =>
         .order('part_no'),
     )
     if (error) reading = null
-    else take(data)
+    else layers = partLayers(data.map(productOf))
     return error
   })())
 
-export const prodOf = (part: string): Product | null => exact.get(exactPart(part)) ?? loose.get(normPart(part)) ?? null
+export const prodOf = (part: string): Product | null => resolvePart(layers, part)
 /** Several products answer to it once its leading zeros are off. */
-export const isShared = (part: string): boolean => loose.get(normPart(part)) === null
+export const isShared = (part: string): boolean => layers.loose.get(normPart(part)) === null
 /** The spelling that the ledger gets. */
 export const canonOf = (part: string): string => prodOf(part)?.part_no ?? part
 /** What two spellings of one product share. */
@@ -109,5 +92,5 @@ export const byBill = (a: { part_no: string }, b: { part_no: string }): number =
 
 /** Every product once, however many spellings lead to it. */
 export const allProducts = (): Product[] => [
-  ...new Map([...exact.values()].map(product => [product.id, product])).values(),
+  ...new Map([...layers.exact.values()].map(product => [product.id, product])).values(),
 ]

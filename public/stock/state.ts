@@ -12,6 +12,8 @@ export interface OnHand {
   part_no: string
   on_hand: number
   last_moved: string | null
+  /** The same by spelling, as the ledger has it. */
+  seen: Record<string, number>
 }
 
 /** What a full van carries of a part. */
@@ -27,6 +29,8 @@ export interface CountRow {
   part_no: string
   /** What the ledger held when the sheet opened; of an order, what was asked for. */
   expected: number
+  /** The ledger's figure by spelling: a count names what it was measured against. */
+  seen?: OnHand['seen']
   /** What the box holds. Blank is not counted; 0 is. */
   counted: string
 }

@@ -74,6 +74,8 @@ async function file(event: FileRequest): Promise<Response> {
 function fromServer(event: FileRequest): Promise<Response> {
   const { request } = event
   const answer = fetch(request).then(response => {
+    // Files have no errors of their own: something in front of their server says that it is out.
+    if (response.status >= 500) throw new Error(`No file, but ${response.status}.`)
     if (response.ok) event.waitUntil(keep(request, response.clone()))
     event.waitUntil(tell(false))
     return response

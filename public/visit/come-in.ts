@@ -5,7 +5,7 @@ import { html } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
 import { loadCanon } from './catalogue.ts'
 import { loadAll } from './list/list.ts'
-import { loadStock, readAccounts, readInternal } from './list/load.ts'
+import { loadStock, readAccounts } from './list/load.ts'
 import { accountWith, page } from './state.ts'
 import { show } from './views.ts'
 
@@ -33,7 +33,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
         ),
       ] as const)
     : null
-  const early = want ? { accounts: sent(readAccounts(want)), internal: sent(readInternal()) } : undefined
+  if (want) readAccounts.begin(want)
   page.TERR = await settleTerritory(me, want, {
     page: 'visit.html',
     what: 'A call is made on one account, in one territory',
@@ -47,7 +47,7 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.ALLOW_SHORT = Number(distributor.data?.short_van_allowance ?? 0)
   page.WH_EMAIL = distributor.data?.warehouse_email ?? ''
   page.STOCK_LOC = van.data?.id ?? null
-  await Promise.all([loadStock(), loadAll(early)])
+  await Promise.all([loadStock(), loadAll()])
   const a = rnParam('a')
   const fresh = rnParam('new') === '1'
   if (accountWith(a)) await openAccount(a!, { named: !fresh, fresh })

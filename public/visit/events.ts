@@ -16,7 +16,7 @@ import { filterStores, renderPick } from './list/pick.ts'
 import { goToDoc } from './paper/standing.ts'
 import { forgetPrices, loadAccountPricing } from './pricing.ts'
 import { cancelSavedVisit, cancelSheet } from './save/cancel.ts'
-import { persist } from './save/persist.ts'
+import { persist, readBehind } from './save/persist.ts'
 import { redrawPast, redrawRows, totals } from './sheet/draw.ts'
 import { accountWith, page, whenChanged } from './state.ts'
 import { renderSummary } from './summary/draw.ts'
@@ -28,21 +28,14 @@ async function save(): Promise<void> {
   const isThere = staying()
   const pressedFrom = document.activeElement
   const isInBox = () => document.activeElement !== pressedFrom && $('sheetRows').contains(document.activeElement)
-  const saved = await pressed('saveVisit', null, () => persist('open'))
+  const saved = await pressed('saveVisit', null, () => persist('open', 'sheetMsg', { reopens: true }))
+  if (!saved || saved.isHeld) return
   // Whoever has counted on or gone elsewhere is left alone. A call that was finished meanwhile is not to be opened any more.
-  if (
-    saved !== 'sent' ||
-    !isThere() ||
-    !visit?.id ||
-    visit.status !== 'open' ||
-    !isShowing('sheet') ||
-    sheetChanged() ||
-    isInBox()
-  )
-    return
+  if (!isThere() || !visit?.id || visit.status !== 'open' || !isShowing('sheet') || sheetChanged() || isInBox())
+    return void readBehind(visit!)
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
-  const { PAPER_NOTE: note, PAPER_FAILED: failed } = page
-  await openAccount(visit.account_id, { fromHistory: true, visit: visit.id })
+  const { note, failed } = saved.paper
+  await openAccount(visit.account_id, { fromHistory: true, visit: visit.id, list: loadAll() })
   $('sheetBox').scrollTop = inBox
   scrollTo(0, onPage)
   tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}`, failed ? 'bad' : 'ok')

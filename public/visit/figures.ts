@@ -1,16 +1,14 @@
 // How this page writes days, quantities and money.
-import { rnToday } from '../session/index.ts'
+import { money, rnToday } from '../session/index.ts'
 
 const shortest = (n: number, places: number) =>
   String(Number((Math.round(n * 10 ** places) / 10 ** places).toFixed(places)))
 
 /** A count or a fill; nothing for none. */
-export const tidy = (n: number | null | undefined): string => (n === null || n === undefined ? '' : shortest(n, 2))
+export const tidyCount = (n: number | null | undefined): string => (n === null || n === undefined ? '' : shortest(n, 2))
 export const tidyQty = (n: number): string => shortest(n, 3)
 
-const cents = new Intl.NumberFormat('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })
-
-export const usd = (amount: number): string => `${amount < 0 ? '-' : ''}$${cents.format(Math.abs(amount))}`
+export const usd = (amount: number): string => money(amount)
 
 /** 09/23, with its year when that is another one. */
 export const mdOf = (date: string | null | undefined): string =>

@@ -8,8 +8,13 @@ import { HISTORY_STEP, page, type PastVisit } from './state.ts'
 
 const columns = 'id, account_id, visit_date, week_ending, status, updated_at'
 
-/** What the last load was asked for. */
-let asked: readonly [account: string, except: string | null] | null = null
+interface History {
+  past: PastVisit[]
+  total: number
+  by: typeof page.HISTORY
+  /** Anything was there to answer. */
+  isAnswered: boolean
+}
 
 async function visitsOf(account: string): Promise<PastVisit[]> {
   if (page.VISITS_LOADED && page.ACCTS.some(({ id }) => id === account)) return page.VISITS_BY.get(account) ?? []
@@ -19,12 +24,8 @@ async function visitsOf(account: string): Promise<PastVisit[]> {
   return data
 }
 
-/**
- * Fills what stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. Answers whether
- * anything was there to answer.
- */
-export async function loadHistory(account: string, except: string | null): Promise<boolean> {
-  const mine = (asked = [account, except] as const)
+/** What stands beside each line. The warm pass asks in the same way, so that the device's copy can answer without signal. */
+export async function readHistory(account: string, except: string | null): Promise<History> {
   const all = await visitsOf(account)
   const others = all.filter(({ id }) => id !== except)
   const steps = lots(others.slice(0, page.HISTORY_DEPTH), HISTORY_STEP)
@@ -42,42 +43,51 @@ export async function loadHistory(account: string, except: string | null): Promi
       ),
     ),
   )
-  // Somebody may have opened another call meanwhile, or asked for more of this one.
-  if (asked !== mine) return true
-  page.HISTORY_TOTAL = others.length
   const failed = answers.findIndex(({ error }) => error)
   const read = answers.slice(0, failed < 0 ? undefined : failed)
-  const past = (page.PAST = steps.slice(0, read.length).flat())
-  page.HISTORY = new Map()
+  const past = steps.slice(0, read.length).flat()
+  const by: History['by'] = new Map()
   const places = new Map(past.map(({ id }, i) => [id, i]))
   for (const { visit_id, part_no, counted, ordered } of read.flatMap(({ data }) => data)) {
     const key = keyOf(part_no)
-    const slots = page.HISTORY.get(key) ?? past.map(() => null)
+    const slots = by.get(key) ?? past.map(() => null)
     slots[places.get(visit_id)!] = { counted, ordered }
-    page.HISTORY.set(key, slots)
+    by.set(key, slots)
   }
-  return answers.every(({ error }) => error?.message !== NO_SIGNAL)
+  return {
+    past,
+    total: others.length,
+    by,
+    isAnswered: answers.every(({ error }) => error?.message !== NO_SIGNAL),
+  }
 }
 
-export function forgetHistory(): void {
-  asked = null
-  Object.assign(page, { PAST: [], HISTORY: new Map(), HISTORY_TOTAL: 0 })
+export const keepHistory = ({ past, total, by }: History): void =>
+  void Object.assign(page, { PAST: past, HISTORY_TOTAL: total, HISTORY: by })
+
+let asked = 0
+
+/** Of two loadings the one that was asked for last stays. Answers what it read. */
+export async function loadHistory(account: string, except: string | null): Promise<History> {
+  const mine = ++asked
+  const history = await readHistory(account, except)
+  if (mine === asked) keepHistory(history)
+  return history
 }
 
 /** Answers false when they could not be read: what stands beside the lines stays then. */
 export async function showMoreHistory(step: number): Promise<boolean> {
-  const { ACCOUNT, VISIT, HISTORY_DEPTH, PAST, HISTORY } = page
+  const { ACCOUNT, VISIT, HISTORY_DEPTH } = page
+  const mine = ++asked
   page.HISTORY_DEPTH = Math.max(HISTORY_STEP, HISTORY_DEPTH + step)
   // Saved since it was opened, a call has its id by now.
-  const reading = loadHistory(ACCOUNT!.id, VISIT?.id ?? null)
-  const mine = asked
-  await reading
-  const isShort = !page.PAST.length || page.PAST.length < Math.min(page.HISTORY_DEPTH, page.HISTORY_TOTAL)
-  if (asked === mine && isShort) {
-    page.HISTORY_DEPTH = HISTORY_DEPTH
-    if (page.PAST.length < PAST.length) Object.assign(page, { PAST, HISTORY })
-    return false
-  }
+  const history = await readHistory(ACCOUNT!.id, VISIT?.id ?? null)
+  // Somebody may have opened another call meanwhile, or asked for more of this one.
+  if (asked !== mine || page.VISIT !== VISIT) return true
+  const isShort = !history.past.length || history.past.length < Math.min(page.HISTORY_DEPTH, history.total)
+  if (isShort) page.HISTORY_DEPTH = HISTORY_DEPTH
+  if (!isShort || history.past.length >= page.PAST.length) keepHistory(history)
+  if (isShort) return false
   device.write('rn.historyDepth', String(page.HISTORY_DEPTH))
   return true
 }

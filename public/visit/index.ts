@@ -14,14 +14,15 @@ import { wireArrived } from './requests/turn-down.ts'
 import { wireLeave } from './save/leave.ts'
 import { wireDates } from './sheet/dates.ts'
 import { redrawPast } from './sheet/draw.ts'
-import { wireKeys } from './sheet/keys.ts'
 import { wirePast } from './sheet/past.ts'
 import { wireTyped } from './sheet/typed.ts'
 import { page } from './state.ts'
 import { wireSummary } from './summary/wire.ts'
 
-for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireKeys, wireTyped, wireArrived]) wire()
+for (const wire of [wireDraft, wireEvents, wireLost, wireLeave, wireDates, wireTyped, wireArrived]) wire()
 for (const wire of [wirePaperNotes, wireSummary, wireRaise, wireHeldSign, wireUpdate, wireLoadMail]) wire()
 wireHeldDocs(openHeldSign)
 wirePast(redrawPast)
+// The count sheet has a table of the paper's class.
+window.RN_PAPER_SCOPED = true
 startPage({ name: 'Visit', page, open: comeIn })

@@ -147,18 +147,14 @@ async function saveLost(): Promise<void> {
     return tell(
       'pickMsg',
       `${account.name}: no sale recorded and the call closed${
-        saved === 'queued' ? ' on this device — send it from Visits when you have signal' : ''
+        saved.isHeld ? ' on this device — send it from Visits when you have signal' : ''
       }.${said}`,
       'ok',
     )
   }
   renderSheet()
   if (isShowing('sum')) renderSummary()
-  tell(
-    'sumMsg',
-    `${saved === 'queued' ? 'Saved on this device.' : 'Saved.'}${said || ' No lost sales on this call.'}`,
-    'ok',
-  )
+  tell('sumMsg', `${saved.isHeld ? 'Saved on this device.' : 'Saved.'}${said || ' No lost sales on this call.'}`, 'ok')
 }
 
 export function wireLost(): void {

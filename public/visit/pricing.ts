@@ -12,9 +12,9 @@ export const forgetPrices = (): void => {
   PRICES_ACC = null
 }
 
-/** Answers whether anything was there to answer. */
-export async function loadAccountPricing(account: string): Promise<boolean> {
-  if (PRICES_ACC === account) return true
+export const isPriced = (account: string): boolean => PRICES_ACC === account
+
+export async function readPricing(account: string) {
   const [prices, settings] = await Promise.all([
     rnFetchAll(
       () =>
@@ -31,20 +31,35 @@ export async function loadAccountPricing(account: string): Promise<boolean> {
       .maybeSingle(),
   ])
   if (page.THROW.has(account)) await loadThrowPrices(account, settings.data?.price_list_id ?? null).catch(() => {})
-  const isAnswered = [prices, settings].every(({ error }) => error?.message !== NO_SIGNAL)
-  if (page.ACCOUNT && page.ACCOUNT.id !== account) return isAnswered
-  page.ACCT_DELIVERS = !!settings.data?.is_delivery
-  page.CALL_WEEKS = Number(settings.data?.call_frequency_weeks) || null
+  const isValued = !page.THROW.has(account) || valuation.LISTPRICE_ACC === account
+  return {
+    account,
+    prices: prices.data,
+    settings: settings.data,
+    isWhole: !prices.error && !settings.error && isValued,
+    /** Anything was there to answer. */
+    isAnswered: [prices, settings].every(({ error }) => error?.message !== NO_SIGNAL),
+  }
+}
+
+export function keepPricing({ account, prices, settings, isWhole }: Awaited<ReturnType<typeof readPricing>>): void {
+  page.ACCT_DELIVERS = !!settings?.is_delivery
+  page.CALL_WEEKS = Number(settings?.call_frequency_weeks) || null
   page.SUMPRICE = new Map(
-    prices.data.flatMap(({ part_no, container_cost, incentive_per_container }) => {
+    prices.flatMap(({ part_no, container_cost, incentive_per_container }) => {
       if (container_cost === null) return []
       const cost = Number(container_cost)
       return [[keyOf(part_no), { cost, gross: cost + Number(incentive_per_container ?? 0) }] as const]
     }),
   )
-  const isValued = !page.THROW.has(account) || valuation.LISTPRICE_ACC === account
-  PRICES_ACC = prices.error || settings.error || !isValued ? null : account
-  return isAnswered
+  PRICES_ACC = isWhole ? account : null
+}
+
+/** What the page has of the open account stays; what it lacks is read again. */
+export async function loadAccountPricing(account: string): Promise<void> {
+  if (isPriced(account)) return
+  const pricing = await readPricing(account)
+  if (page.ACCOUNT?.id === account) keepPricing(pricing)
 }
 
 const priceOf = (line: Pick<Line, 'part_no' | 'product_id'>) => {

@@ -145,10 +145,6 @@ export const page = {
   PAPERBY: new Map<string, Paper>(),
   /** The backend itself has answered that this call has no paper: only then may some be made without signal. */
   PAPER_LIVE_EMPTY: false,
-  /** What the last save wrote onto the paper, to be said after its own words. */
-  PAPER_NOTE: '',
-  /** It could not: the paper says something else than the sheet. */
-  PAPER_FAILED: false,
 
   /** The special orders that were asked for on this call, and those of the store that have arrived, by the part's key. */
   REQS: new Map<string, SpecialOrder>(),

@@ -1,5 +1,5 @@
 // What the sheet proposes: the stock level less the count, as whole pieces, and of OEM parts as whole cases that the store will sell.
-import { tidy } from './figures.ts'
+import { tidyCount } from './figures.ts'
 
 type Figure = number | null | undefined
 
@@ -74,7 +74,7 @@ export function oemCases(need: number, size: number, demand: Demand | null, { lo
 export function oemWords(size: number, { perCall }: Demand): string {
   const rate = Math.round(perCall * 10) / 10
   const calls = rate > 0 ? whole(size / rate) : 0
-  return `sells about ${tidy(rate)} a call — a case of ${size} is ${calls ? `${calls} calls of stock` : 'more than they move'}`
+  return `sells about ${tidyCount(rate)} a call — a case of ${size} is ${calls ? `${calls} calls of stock` : 'more than they move'}`
 }
 
 /** A quantity that somebody typed of an OEM part: whole cases, at least one. */

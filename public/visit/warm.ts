@@ -1,13 +1,13 @@
-// Makes an account's reads while there is signal, so that it opens without. One account at a time, and only while the list is on screen: the
-// loaders fill the sheet's own memory. They are the sheet's loaders, too, because a copy is found only by the very request that stored it.
+// Makes an account's reads while there is signal, so that it opens without. One account at a time, and only while the list is on screen. They
+// are the sheet's own reads, because a copy is found only by the very request that stored it.
 import { NO_SIGNAL, RN_DATA, RN_READY_KEY, rnLoadSigners, rnReads } from '../data/index.ts'
 import { client, readLetterhead } from '../page/index.ts'
 import { rnAddDays, rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
 import { readLines, readOpenVisits } from './call/read.ts'
-import { forgetHistory, loadHistory } from './history.ts'
+import { readHistory } from './history.ts'
 import { readSettings } from './paper/inputs.ts'
-import { forgetPrices, loadAccountPricing } from './pricing.ts'
+import { readPricing } from './pricing.ts'
 import { page } from './state.ts'
 import { isShowing } from './views.ts'
 
@@ -18,8 +18,6 @@ const between = 400
 let WARM_RUN = 0
 /** The letterhead, once for the page. */
 let WARM_DIST: ReturnType<typeof readLetterhead> | null = null
-/** The account that is being read. */
-let WARM_CUR: Promise<unknown> | null = null
 
 const pause = (ms: number) => new Promise(done => setTimeout(done, ms))
 const isFresh = (at: number | undefined) => Date.now() - (at ?? 0) < WARM_FRESH_MS
@@ -53,14 +51,15 @@ async function readDist() {
   return answer
 }
 
-/** Answers false when something found neither signal nor a copy. */
-async function prepare(id: string): Promise<boolean> {
+/** Answers false when something found neither signal nor a copy, or somebody has gone on to a call: what is read then is in the way. */
+async function prepare(id: string, goesOn: () => boolean): Promise<boolean> {
   const open = await readOpenVisits(id)
-  if (!open.status) return false
+  if (!open.status || !goesOn()) return false
   const visit = open.data?.[0]?.id ?? null
   const lines = visit ? await readLines(visit) : null
-  if (lines?.error?.message === NO_SIGNAL) return false
-  if (!(await loadHistory(id, visit)) || !(await loadAccountPricing(id))) return false
+  if (lines?.error?.message === NO_SIGNAL || !goesOn()) return false
+  if (!(await readHistory(id, visit)).isAnswered || !goesOn()) return false
+  if (!(await readPricing(id)).isAnswered || !goesOn()) return false
   const [settings, letterhead] = await preparePaper(id)
   if (settings.error?.message === NO_SIGNAL || letterhead.error === NO_SIGNAL) return false
   return !RN_DATA.wasOffline
@@ -88,16 +87,9 @@ async function walk(run: number): Promise<void> {
   if (!due.length) return
   const soon = await soonCalls()
   for (const { id } of [...due.filter(one => soon.has(one.id)), ...due.filter(one => !soon.has(one.id))]) {
-    await WARM_CUR
     // What the page began with is the oldest copy of the day, and without it nothing opens at all.
     if (!(await rnReads.hasRoomAfter(Date.now() - WARM_FRESH_MS)) || !goesOn()) return
-    const reading = prepare(id).catch(() => false)
-    WARM_CUR = reading
-    const isReady = await reading
-    WARM_CUR = null
-    forgetPrices()
-    forgetHistory()
-    if (!isReady) return
+    if (!(await prepare(id, goesOn).catch(() => false))) return
     warmMark(id)
     warmSay()
     await pause(between)
@@ -111,7 +103,4 @@ export function warmQuietly(): void {
 }
 
 /** Before an account is opened. */
-export async function warmPause(): Promise<void> {
-  WARM_RUN += 1
-  await WARM_CUR
-}
+export const warmPause = (): void => void (WARM_RUN += 1)

@@ -3,8 +3,8 @@ import { client, newest } from '../page/index.ts'
 import { rnIsAdmin, rnLoadWeekEnd, rnNav, type Profile } from '../session/index.ts'
 import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
 import { takeBackVerify } from './load/undo.ts'
-import { beginQueue, loadQueue } from './queue/read.ts'
-import { beginRound, loadRound } from './round/read.ts'
+import { loadQueue, readQueue } from './queue/read.ts'
+import { loadRound, readRound } from './round/read.ts'
 import { page } from './state.ts'
 import { show } from './views.ts'
 
@@ -44,8 +44,8 @@ export async function comeIn({ role, territory_id, distributor_id }: Partial<Pro
   for (const card of ['pullCard', 'roundCard']) rnMakeCollapsible(card)
   draw($('crumbQueue'), isAdmin ? html`<a href="app.html">Home</a> › Warehouse` : html`Warehouse`)
 
-  beginQueue()
-  beginRound()
+  readQueue.begin()
+  readRound.begin()
   const warehouse = isAdmin || role === 'warehouse_manager' ? readWarehouse().then(({ data }) => data) : null
   const letterhead = client
     .from('rn_letterhead')

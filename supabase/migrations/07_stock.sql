@@ -66,7 +66,7 @@ create table rn_stock_docs (
   discard_requested_by uuid,
   discard_requested_at timestamptz,
   discard_requested_by_name text,
-  -- What whoever signs a load has before him: its lines' ids, each with what is asked and what was pulled. Compared, and not kept.
+  -- The lines that whoever pulls or verifies a load has before him, each with `id`, `qty_requested` and `qty_received`. Compared, not kept.
   seen jsonb,
   check (status <> 'void' or kind = 'transfer')
 );
@@ -148,14 +148,10 @@ create function private.has_moved(doc uuid) returns boolean
 language sql stable security definer set search_path = public, pg_temp as $$
   select exists (select from rn_stock_moves where stock_doc_id = doc) $$;
 
--- The figures of a load's lines, as `seen` names them.
-create function private.load_lines(load uuid) returns jsonb language sql stable as $$
-  select coalesce(jsonb_object_agg(id, jsonb_build_array(qty_requested, qty_received)), '{}') from rn_stock_doc_lines where stock_doc_id = load $$;
-
 create function private.guard_stock_doc() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
-  -- Stamps are ignored as they come.
+  -- Whatever comes of these is ignored, or compared and gone.
   stamped constant text[] := '{posted_at,sent_by,received_by,pulled_at,verified_at,discard_requested_at,discard_requested_by_name,seen}';
   kind text := coalesce(old.kind, new.kind);
   no_more text := format('This %s can no longer be changed.', kind);
@@ -212,7 +208,8 @@ begin
   end if;
   perform private.guard_load(old, new);
   -- Whoever signs other figures than stand there gets no row back, and reads the load anew.
-  return case when new.seen is null or new.seen = private.load_lines(new.id) then new end;
+  return case when new.seen is null or not exists (select from private.unseen_lines(new.id, new.seen))
+    and jsonb_array_length(new.seen) = (select count(*) from rn_stock_doc_lines where stock_doc_id = new.id) then new end;
 end $$;
 create trigger rn_stock_docs_10_guard before insert or update or delete on rn_stock_docs
   for each row when (private.from_page()) execute function private.guard_stock_doc();
@@ -270,6 +267,13 @@ create table rn_stock_doc_lines (
 );
 create index on rn_stock_doc_lines (stock_doc_id, sort);
 create index on rn_stock_doc_lines (special_order_id);
+
+-- Lines of a load that somebody who has seen it so does not know, or not like that.
+create function private.unseen_lines(load uuid, seen jsonb) returns setof rn_stock_doc_lines language sql stable as $$
+  select l.* from rn_stock_doc_lines l
+  where stock_doc_id = load and not exists (
+    select from jsonb_to_recordset(seen) s (id uuid, qty_requested numeric(12,3), qty_received numeric(12,3))
+    where s.id = l.id and s.qty_requested = l.qty_requested and s.qty_received is not distinct from l.qty_received) $$;
 
 alter table rn_stock_doc_lines enable row level security;
 create policy seen on rn_stock_doc_lines

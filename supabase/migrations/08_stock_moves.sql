@@ -96,7 +96,7 @@ language sql stable set search_path = public, pg_temp set jit = off as $$
   select l.part_no, l.product_id, l.counted, coalesce((select sum(on_hand) from shown s where s.part_no = l.part_no), 0),
          coalesce(h.qty, 0), coalesce(h.own, 0)
   from line l left join held h using (part_no)
-  where l.counted is not null $$;
+  where l.counted < 'Infinity' $$;
 
 -- Looks at all movements of a statement together, after they are written: of two devices that receive one load at once, the second waits
 -- here for the ticket and then finds the first one's movements.
@@ -337,8 +337,7 @@ begin
   if not found then return null; end if;
 
   if load.status = 'draft' and not private.has_moved(load.id) then
-    select jsonb_agg(l order by sort, id) into changed from rn_stock_doc_lines l
-    where stock_doc_id = load.id and p_seen -> id::text is distinct from jsonb_build_array(qty_requested, qty_received);
+    select jsonb_agg(l order by sort, id) into changed from private.unseen_lines(load.id, p_seen) l;
     if changed is not null then return jsonb_build_object('changed', changed); end if;
 
     update rn_stock_doc_lines l

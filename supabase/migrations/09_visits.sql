@@ -43,6 +43,11 @@ call private.store_workers_write('rn_visits');
 create policy colleagues on rn_visits as restrictive
   with check (private.check(private.is_colleague(visited_by), 'That person does not belong to this distributor.'));
 
+-- A device whose clock runs ahead must not keep everybody's later saves out: nobody's are older than a state from the future.
+create function private.is_overtaken(sent timestamptz, stands timestamptz) returns boolean
+language sql stable parallel safe as $$
+  select sent < stands and stands <= now() + interval '5 minutes' $$;
+
 create function private.keep_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -51,7 +56,7 @@ begin
   new.account_name := coalesce((select name from accounts where id = new.account_id), new.account_name);
   if tg_op = 'INSERT' then return new; end if;
   -- A save can be on its way for days. One that later ones have overtaken changes nothing, and its sender gets back what stands.
-  if new.updated_at < old.updated_at then return old; end if;
+  if private.is_overtaken(new.updated_at, old.updated_at) then return old; end if;
 
   new.source := old.source;
   new.created_at := old.created_at;
@@ -64,6 +69,17 @@ begin
   return new;
 end $$;
 create trigger rn_visits_10_keep before insert or update on rn_visits for each row execute function private.keep_visit();
+
+-- Its paper names the store, too.
+create function private.keep_store_of_paper() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(not exists (select from rn_invoices where visit_id = old.id and status <> 'void'),
+    'This visit has a document, so it stays with its store. Void the document first.');
+  return new;
+end $$;
+create trigger rn_visits_11_store before update of account_id on rn_visits
+  for each row when (old.account_id <> new.account_id and private.from_page()) execute function private.keep_store_of_paper();
 
 create function private.keep_committed_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
@@ -127,8 +143,9 @@ begin
   -- One at a time, also while the call is not on file yet.
   perform pg_advisory_xact_lock(hashtextextended(sent.id::text, 0));
   select * into call from rn_visits where id = sent.id for no key update;
-  if call.updated_at >= sent.updated_at or call.updated_at <> p_seen then
-    return jsonb_build_object('visit', call, 'newer', case when call.updated_at <> sent.updated_at then (
+  if call.updated_at = sent.updated_at or private.is_overtaken(sent.updated_at, call.updated_at) or call.updated_at <> p_seen then
+    -- Somebody else may have saved in the very same instant.
+    return jsonb_build_object('visit', call, 'newer', case when (call.updated_at, call.visited_by) is distinct from (sent.updated_at, sent.visited_by) then (
       select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call.id) end);
   end if;
 

@@ -1,5 +1,6 @@
 -- The paper of a call: invoices, OEM slips and credit memos.
 -- A document is inked when it carries a signature or its printed copy came back signed; ink moves no status, Submit does.
+set local check_function_bodies = off;
 
 create table rn_invoices (
   id uuid primary key default gen_random_uuid(),
@@ -43,6 +44,8 @@ create table rn_invoices (
   ordered_at timestamptz,
   pulled_by uuid,
   pulled_at timestamptz,
+  -- The lines that were seen by whoever pulled it, each with `id`, `part_no` and `qty`. Null where the page named none.
+  pulled_lines jsonb,
   warehouse_confirmed_at timestamptz,
   rides_on uuid references rn_stock_docs on delete set null,
   delivered_at timestamptz,
@@ -64,6 +67,15 @@ create index on rn_invoices (rides_on);
 create index on rn_invoices (distributor_id, status) where ordered_at is not null;
 
 alter table rn_stock_moves add foreign key (invoice_id) references rn_invoices on delete set null;
+
+-- Ink that was taken off again, and what it was given for.
+create table private.cleared_ink (
+  invoice_id uuid not null references rn_invoices on delete cascade,
+  image text,
+  signed_at timestamptz,
+  given_for text not null
+);
+create index on private.cleared_ink (invoice_id);
 
 -- Warehouse people and drivers work no store; what was sent to the warehouse is theirs to pull and to deliver.
 create function private.makes_deliveries() returns boolean
@@ -103,12 +115,15 @@ create function private.giving_territory(asked uuid, store uuid) returns uuid
 language sql stable security definer parallel safe set search_path = public, pg_temp as $$
   select case when asked is null or asked = any (private.worked_territories()) then asked else territory_id end from accounts where id = store $$;
 
-create function private.check_call(call uuid) returns void language plpgsql as $$
+create function private.check_call(call uuid, store uuid) returns void language plpgsql as $$
 declare
-  origin constant text := (select source from rn_visits where id = call);
+  visit record;
 begin
-  perform private.check(call is null or origin is not null, 'The visit of this document has not been saved yet.');
-  perform private.check(origin is distinct from 'import', 'This visit was imported and invoiced at the time. No document can be raised on it.');
+  if call is null then return; end if;
+  select source, account_id into visit from rn_visits where id = call;
+  perform private.check(found, 'The visit of this document has not been saved yet.');
+  perform private.check(visit.source <> 'import', 'This visit was imported and invoiced at the time. No document can be raised on it.');
+  perform private.check(visit.account_id = store, 'That visit belongs to another store.');
 end $$;
 
 create function private.guard_new_invoice() returns trigger language plpgsql as $$
@@ -121,22 +136,78 @@ begin
     'Your login may not raise documents for this store.');
   perform private.check(exists (select from rn_distributor_settings where distributor_id = new.distributor_id and document_prefix is not null),
     'This distributor is not set up yet, so its documents cannot be numbered.');
-  perform private.check_call(new.visit_id);
+  perform private.check_call(new.visit_id, new.account_id);
   perform private.check(new.status = 'draft' or new.status = 'ordered' and new.kind <> 'credit', 'A new document starts as a draft.');
 
   new.territory_id := private.giving_territory(new.territory_id, new.account_id);
   new.signature := null; new.signed_on_paper := false; new.signed_at := null; new.received_by := null; new.paid_by := null;
   new.ink_id := null;
   new.signature_cleared_at := null; new.signature_cleared_by := null; new.signature_clears := 0;
-  new.pulled_by := null; new.pulled_at := null; new.warehouse_confirmed_at := null; new.rides_on := null;
+  new.pulled_by := null; new.pulled_at := null; new.pulled_lines := null; new.warehouse_confirmed_at := null; new.rides_on := null;
   new.delivered_at := null; new.delivered_by := null; new.sent_at := null; new.voided_at := null;
   if new.status = 'draft' then new.ordered_at := null; end if;
+  new.created_at := clock_timestamp();
   return new;
 end $$;
 create trigger rn_invoices_10_guard_insert before insert on rn_invoices
   for each row when (private.from_page()) execute function private.guard_new_invoice();
 
--- Whether a change is no more than people do to a delivery who work no store: pull it, have it signed, complete it.
+-- What a signature is given for: the addressee, and the lines with their prices.
+create function private.signed_for(document rn_invoices) returns text
+language sql security definer set search_path = public, pg_temp as $$
+  select md5(jsonb_build_array(
+    document.account_id, document.kind, document.customer_no, document.tax_amount,
+    document.bill_to_name, document.bill_to_address, document.bill_to_city, document.bill_to_state, document.bill_to_postal_code,
+    document.ship_to_name, document.ship_to_address, document.ship_to_city, document.ship_to_state, document.ship_to_postal_code,
+    (select jsonb_agg(l order by l) from (
+      select jsonb_build_array(part_no, description, qty, unit, unit_price, unit_incentive) as l
+      from rn_invoice_lines where invoice_id = document.id) lines))::text) $$;
+
+-- Whoever signs does so for what was shown: with another mark it has changed since. Drivers sign for prices that they may not read.
+create function private.mark(document rn_invoices) returns text
+language sql stable security definer set search_path = public, pg_temp as $$
+  select md5(concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears)) $$;
+
+-- The same image again, or the same moment of a printed copy's signature, once it was given for something else.
+create function private.is_borrowed_ink(document rn_invoices) returns boolean
+language sql security definer set search_path = public, pg_temp as $$
+  select exists (
+    select from private.cleared_ink
+    where invoice_id = document.id and given_for <> private.signed_for(document)
+      and case when document.signature is null then image is null and signed_at = document.signed_at else image = md5(document.signature) end) $$;
+
+create function private.lines_stand(document uuid, seen jsonb) returns boolean
+language sql security definer set search_path = public, pg_temp as $$
+  with stands as (
+    select id, part_no, qty from rn_invoice_lines where invoice_id = document
+  ), shown as (
+    select id, part_no, qty from jsonb_to_recordset(seen) s (id uuid, part_no text, qty numeric(12,3))
+  )
+  select not exists ((table stands except table shown) union all (table shown except table stands)) $$;
+
+-- The last week that a territory has turned in. That closes those before it, too.
+create function private.closed_until(territory uuid) returns date
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  -- The sheet of a far week, mistyped perhaps, takes nobody's work along.
+  latest constant date := private.today((select distributor_id from territories where id = territory)) + 6;
+begin
+  return (select max(week_ending) from rn_week_checkins where territory_id = territory and submitted_at is not null and week_ending <= latest);
+end $$;
+
+-- The week that something is booked in: where the store's territory has turned it in already, no sheet would carry it any more.
+create function private.open_week(week date, store uuid) returns date
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  place record;
+  closed date;
+begin
+  select distributor_id, territory_id into place from accounts where id = store;
+  closed := private.closed_until(place.territory_id);
+  return case when week <= closed then private.pay_week(closed + 7, place.distributor_id) else week end;
+end $$;
+
+-- What people may change on a delivery who work no store: they pull it, have it signed, complete it.
 create function private.only_delivers(was rn_invoices, wanted rn_invoices) returns boolean language plpgsql as $$
 begin
   if private.may('deliver') then
@@ -151,7 +222,8 @@ begin
     end if;
   end if;
   if private.may('pull_orders') then
-    was.pulled_by := wanted.pulled_by; was.warehouse_confirmed_at := wanted.warehouse_confirmed_at; was.rides_on := wanted.rides_on;
+    was.pulled_by := wanted.pulled_by; was.pulled_lines := wanted.pulled_lines;
+    was.warehouse_confirmed_at := wanted.warehouse_confirmed_at; was.rides_on := wanted.rides_on;
   end if;
   return was is not distinct from wanted;
 end $$;
@@ -161,6 +233,8 @@ declare
   frozen constant text := 'This document has been submitted, so its store, addresses and dates can no longer change.';
   was_inked constant boolean := old.signature is not null or old.signed_on_paper;
   inked constant boolean := new.signature is not null or new.signed_on_paper;
+  -- The document with all that this update may change. What no line below names is frozen with the ink, and once the paper is submitted.
+  allowed rn_invoices := old;
 begin
   -- Kept without a word: what the database alone writes, clocks that come without their status, and a handover that has happened.
   new.id := old.id; new.document_no := old.document_no; new.salesperson := old.salesperson; new.is_test := old.is_test;
@@ -169,20 +243,24 @@ begin
   new.signature_clears := old.signature_clears;
   if new.status <> 'ordered' or old.status = 'ordered' then new.ordered_at := old.ordered_at; end if;
   if new.status <> 'void' or old.status = 'void' then new.voided_at := old.voided_at; end if;
-  if old.delivered_at is not null then new.doc_date := old.doc_date; new.week_ending := old.week_ending; end if;
+  if old.delivered_at is not null then
+    new.doc_date := old.doc_date; new.week_ending := old.week_ending;
+  elsif new.status = 'signed' then
+    -- A delivery booked for a later week stays there, and one without a week gets none.
+    new.week_ending := case when old.week_ending is not null then private.open_week(greatest(old.week_ending, new.week_ending), old.account_id) end;
+  end if;
   if old.delivered_at is not null or new.status <> 'signed' or old.status = 'signed' then
     new.delivered_at := old.delivered_at; new.delivered_by := old.delivered_by;
   end if;
-  -- A delivery booked for a later week stays there, and one without a week gets none.
-  if new.status = 'signed' then
-    new.week_ending := case when old.week_ending is not null then greatest(old.week_ending, new.week_ending) end;
-  end if;
   if was_inked and not inked then new.received_by := old.received_by; new.paid_by := old.paid_by; end if;
+  new.pulled_lines := case
+    when new.pulled_by is not distinct from old.pulled_by then old.pulled_lines when new.pulled_by is not null then new.pulled_lines end;
 
-  -- The pull sheet counts the rows that come back, so a pull that may not be is no error.
+  -- The pull sheet counts the rows that come back, so a pull that may not be, or one of other figures than stand there, is no error.
   if new.pulled_by is distinct from old.pulled_by then
     if old.status <> 'ordered' or not private.may('pull_orders') then return null; end if;
     perform private.check(new.pulled_by is null or new.pulled_by = auth.uid(), 'This can only be recorded under your own login.');
+    if new.pulled_lines is not null and not private.lines_stand(old.id, new.pulled_lines) then return null; end if;
   end if;
 
   perform private.check(private.works() or private.only_delivers(old, new), 'Your login may not change this on a delivery.');
@@ -194,53 +272,77 @@ begin
     perform private.check((old.status, new.status) in (('draft', 'ordered'), ('draft', 'issued'), ('ordered', 'signed'), ('issued', 'signed'),
       ('ordered', 'void'), ('issued', 'void'), ('signed', 'void')), format('This document is %s and cannot become %s.', old.status, new.status));
   end if;
+  allowed.status := new.status;
+  allowed.ordered_at := new.ordered_at; allowed.voided_at := new.voided_at;
+  allowed.delivered_at := new.delivered_at; allowed.delivered_by := new.delivered_by;
 
   if (new.signature, new.signed_on_paper, new.signed_at, new.received_by, new.paid_by, new.ink_id)
      is distinct from (old.signature, old.signed_on_paper, old.signed_at, old.received_by, old.paid_by, old.ink_id) then
-    perform private.check(old.status <> 'void', 'A void document is never changed back.');
+    perform private.check('void' not in (old.status, new.status), 'A void document is never changed back.');
     perform private.check(not (was_inked and inked), 'This document is already signed. Clear the signature first, then sign again.');
-  end if;
-  perform private.check(new.tax_amount is not distinct from old.tax_amount
-    or not was_inked and old.status in ('draft', 'ordered', 'issued'), frozen);
-
-  if old.status = 'draft' then
-    if new.visit_id is distinct from old.visit_id then perform private.check_call(new.visit_id); end if;
-    if (new.territory_id, new.account_id) is distinct from (old.territory_id, old.account_id) then
-      new.territory_id := private.giving_territory(new.territory_id, new.account_id);
-    end if;
-  else
-    perform private.check(
-      (new.account_id, new.distributor_id, new.territory_id, new.visit_id, new.raised_by, new.kind, new.product_kind, new.customer_no,
-       new.bill_to_name, new.bill_to_address, new.bill_to_city, new.bill_to_state, new.bill_to_postal_code,
-       new.ship_to_name, new.ship_to_address, new.ship_to_city, new.ship_to_state, new.ship_to_postal_code, new.ship_to_ref)
-      is not distinct from
-      (old.account_id, old.distributor_id, old.territory_id, old.visit_id, old.raised_by, old.kind, old.product_kind, old.customer_no,
-       old.bill_to_name, old.bill_to_address, old.bill_to_city, old.bill_to_state, old.bill_to_postal_code,
-       old.ship_to_name, old.ship_to_address, old.ship_to_city, old.ship_to_state, old.ship_to_postal_code, old.ship_to_ref), frozen);
-    perform private.check((new.doc_date, new.week_ending) is not distinct from (old.doc_date, old.week_ending)
-      or new.status = 'signed' and old.status <> 'signed', frozen);
+    perform private.check(not inked or not private.is_borrowed_ink(new), 'This signature was given for other lines. It has to be signed again.');
+    allowed.signature := new.signature; allowed.signed_on_paper := new.signed_on_paper; allowed.signed_at := new.signed_at;
+    allowed.received_by := new.received_by; allowed.paid_by := new.paid_by; allowed.ink_id := new.ink_id;
   end if;
 
-  if (new.warehouse_confirmed_at, new.rides_on) is distinct from (old.warehouse_confirmed_at, old.rides_on) then
-    perform private.check(old.status = 'ordered', frozen);
-    perform private.check(private.may('pull_orders'), 'Your login may not change this on a delivery.');
-  end if;
-
+  allowed.customer_po := new.customer_po; allowed.notes := new.notes;
+  allowed.printed_at := new.printed_at; allowed.spiff_paid_outside_at := new.spiff_paid_outside_at;
   if new.customer_po is distinct from old.customer_po and was_inked and old.delivered_at is not null and old.status <> 'void' then
     perform private.check(private.is_admin()
       or coalesce((select rep_po_after_close from rn_distributor_settings where distributor_id = old.distributor_id), true),
       'This document is closed. Only a distributor admin can change its PO.');
+  end if;
+
+  if old.status = 'draft' or new.status = 'signed' and old.status <> 'signed' then
+    allowed.doc_date := new.doc_date; allowed.week_ending := new.week_ending;
+  end if;
+  if old.status = 'ordered' then
+    allowed.pulled_by := new.pulled_by; allowed.pulled_lines := new.pulled_lines;
+    if (new.warehouse_confirmed_at, new.rides_on) is distinct from (old.warehouse_confirmed_at, old.rides_on) then
+      perform private.check(private.may('pull_orders'), 'Your login may not change this on a delivery.');
+      allowed.warehouse_confirmed_at := new.warehouse_confirmed_at; allowed.rides_on := new.rides_on;
+    end if;
+  end if;
+  if not was_inked and old.status in ('draft', 'ordered', 'issued') then allowed.tax_amount := new.tax_amount; end if;
+
+  if old.status = 'draft' then
+    -- Put right to another store, it leaves the call behind.
+    if new.account_id <> old.account_id and new.visit_id = old.visit_id then new.visit_id := null; end if;
+    if new.visit_id is distinct from old.visit_id then perform private.check_call(new.visit_id, new.account_id); end if;
+    -- Calls are merged, whoever has signed for what.
+    allowed.visit_id := coalesce(new.visit_id, old.visit_id);
+    if not was_inked then
+      if (new.territory_id, new.account_id) is distinct from (old.territory_id, old.account_id) then
+        new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+      end if;
+      allowed := new;
+      allowed.warehouse_confirmed_at := old.warehouse_confirmed_at; allowed.rides_on := old.rides_on;
+    end if;
+  end if;
+  perform private.check(allowed is not distinct from new, frozen);
+
+  -- The goods are given where the store signs for them, or stands when unsigned paper is issued: its former rep's van is not emptied. Paper
+  -- that was signed before it came here, without signal, names the van itself.
+  if old.status = 'draft' and (inked and not was_inked or not inked and new.status = 'issued') then
+    new.territory_id := private.giving_territory(
+      case when new.signed_at < old.created_at then old.territory_id else (select territory_id from accounts where id = new.account_id) end,
+      new.account_id);
   end if;
   return new;
 end $$;
 create trigger rn_invoices_10_guard_update before update on rn_invoices
   for each row when (private.from_page()) execute function private.guard_invoice();
 
+-- An order without lines is left behind by a raise that failed half way. One whose ink was cleared has been signed for.
 create function private.guard_committed_invoice() returns trigger language plpgsql as $$
 begin
   perform private.check(old.status in ('draft', 'void')
-    or old.status = 'ordered' and not exists (select from rn_invoice_lines where invoice_id = old.id),
+    or old.status = 'ordered' and old.signature is null and not old.signed_on_paper and old.signature_clears = 0 and old.delivered_at is null
+      and not exists (select from rn_invoice_lines where invoice_id = old.id),
     'This document has been submitted. Void it instead of deleting it.');
+  perform private.check(old.status <> 'draft' or private.is_admin() or not exists (
+    select from rn_payments where invoice_id = old.id and created_at >= old.created_at and moved_from is null and private.is_turned_in(rn_payments)),
+    'This week has been turned in, so its money can no longer change.');
   return old;
 end $$;
 create trigger rn_invoices_10_guard_delete before delete on rn_invoices
@@ -284,6 +386,8 @@ begin
   else
     if new.pulled_by is distinct from old.pulled_by then new.pulled_at := case when new.pulled_by is not null then now() end; end if;
     if not inked and (old.signature is not null or old.signed_on_paper) then
+      insert into private.cleared_ink (invoice_id, image, signed_at, given_for)
+      values (old.id, md5(old.signature), old.signed_at, private.signed_for(old));
       new.signature_cleared_at := now(); new.signature_cleared_by := auth.uid(); new.signature_clears := old.signature_clears + 1;
       if new.status = 'signed' then new.status := case when new.ordered_at is null then 'issued' else 'ordered' end; end if;
     end if;
@@ -308,10 +412,13 @@ create trigger rn_invoices_20_stamp before insert or update on rn_invoices for e
 create function private.release_invoice() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  -- Money taken on a draft goes with it. What had moved there from void paper was booked before, and goes back.
+  -- Money taken on a draft goes with it. What had moved there from void paper was booked before, and goes back; what is older than the draft
+  -- was taken on submitted paper that had its id.
   if old.status = 'draft' then
-    delete from rn_payments where invoice_id = old.id and distributor_id = old.distributor_id and moved_from is null;
-    update rn_payments set invoice_id = moved_from, moved_from = null where invoice_id = old.id and distributor_id = old.distributor_id;
+    delete from rn_payments
+    where invoice_id = old.id and distributor_id = old.distributor_id and moved_from is null and created_at >= old.created_at;
+    update rn_payments set invoice_id = moved_from, moved_from = null
+    where invoice_id = old.id and distributor_id = old.distributor_id and moved_from is not null;
   end if;
   perform private.carry_special_orders(old.id, true);
   return old;
@@ -348,12 +455,14 @@ declare
 begin
   if new.status = 'void' then
     delete from rn_account_equipment where invoice_id = new.id;
-  elsif new.status = 'signed' and not exists (select from rn_account_equipment where invoice_id = new.id)
-    and not exists (select from rn_account_settings where account_id = new.account_id and internal_kind is not null) then
-    -- A mistyped quantity would keep everybody waiting while millions of machines are written.
-    select max(floor(l.qty)) into most
-    from rn_invoice_lines l join rn_products p on p.id = l.product_id and p.kind = 'equipment' where l.invoice_id = new.id;
-    perform private.check(coalesce(most <= 500, true), most || ' machines on one line? Check the quantity.');
+    return null;
+  end if;
+  if exists (select from rn_account_settings where account_id = new.account_id and internal_kind is not null) then return null; end if;
+  -- A mistyped quantity would keep everybody waiting while millions of machines are written. It is refused before any goods change hands.
+  select max(floor(l.qty)) into most
+  from rn_invoice_lines l join rn_products p on p.id = l.product_id and p.kind = 'equipment' where l.invoice_id = new.id;
+  perform private.check(coalesce(most <= 500, true), most || ' machines on one line? Check the quantity.');
+  if new.status = 'signed' and not exists (select from rn_account_equipment where invoice_id = new.id) then
     insert into rn_account_equipment (distributor_id, account_id, part_no, product_id, description, serial_no, placed_on, sold_on, sold_price,
                                       ownership, source, invoice_id)
     select new.distributor_id, new.account_id, l.part_no, l.product_id, l.description, nullif(btrim(l.serials[nth]), ''), new.doc_date, new.doc_date,

@@ -64,12 +64,12 @@ create policy changes on rn_invoice_lines for update using (distributor_id = (se
 create policy removes on rn_invoice_lines for delete using (
   distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()));
 
--- `open`: every line may change; `issued`: its stock has moved; `closed`: nothing changes. The lock makes a signature or an issue
--- wait for the line that is being written, and the line for them.
+-- `open`: every line may change; `pulled`: somebody else has staged the goods; `issued`: its stock has moved; `closed`: nothing changes. The lock
+-- makes a signature, a pull or an issue wait for the line that is being written, and the line for them.
 create function private.lines_of(document uuid) returns text
 language sql security definer set search_path = public, pg_temp as $$
   select case when status in ('signed', 'void') or signature is not null or signed_on_paper or warehouse_confirmed_at is not null then 'closed'
-              when status = 'issued' then 'issued' else 'open' end
+              when status = 'issued' then 'issued' when pulled_by <> auth.uid() and delivered_at is null then 'pulled' else 'open' end
   from rn_invoices where id = document for share $$;
 
 create function private.guard_invoice_line() returns trigger language plpgsql as $$
@@ -77,28 +77,36 @@ declare
   -- By the paper that it stands on, not by the one that an update would put it on.
   state constant text := private.lines_of(coalesce(old.invoice_id, new.invoice_id));
   asked constant numeric := coalesce(old.qty_asked, old.qty);
-  other_goods boolean := true;
-  other_count boolean := true;
-  other_remark boolean := true;
+  -- The line without what was changed of its remarks, then of its count: whatever else differs is other goods.
+  rest rn_invoice_lines := new;
+  remarks boolean := true;
+  goods boolean := true;
+  counts boolean := true;
 begin
   -- As with documents: the key's refusal tells a page that its first try landed.
   if tg_op = 'INSERT' and exists (select from rn_invoice_lines where id = new.id) then return new; end if;
   if tg_op = 'UPDATE' then
     new.invoice_id := old.invoice_id; new.account_id := old.account_id; new.distributor_id := old.distributor_id;
-    other_goods :=
-      (new.part_no, new.product_id, new.description, new.oem, new.unit, new.unit_price, new.unit_incentive, new.visit_line_id, new.sort)
-      is distinct from
-      (old.part_no, old.product_id, old.description, old.oem, old.unit, old.unit_price, old.unit_incentive, old.visit_line_id, old.sort);
-    other_count := (new.qty, new.qty_asked, new.short_note) is distinct from (old.qty, old.qty_asked, old.short_note);
-    other_remark := (new.note, new.serials) is distinct from (old.note, old.serials);
+    rest := new;
+    rest.net_amount := old.net_amount; rest.incentive_amount := old.incentive_amount; rest.amount := old.amount;
+    remarks := (new.note, new.serials) is distinct from (old.note, old.serials);
+    rest.note := old.note; rest.serials := old.serials;
+    counts := rest is distinct from old;
+    rest.qty := old.qty; rest.qty_asked := old.qty_asked; rest.short_note := old.short_note;
+    goods := rest is distinct from old;
   end if;
 
-  perform private.check(state is distinct from 'closed' or not (other_goods or other_count or other_remark),
+  perform private.check(state is distinct from 'closed' or not (counts or remarks),
     'This document is signed, confirmed or void, so its lines can no longer change.');
-  perform private.check(state is distinct from 'issued' or not (other_goods or other_count),
+  perform private.check(state is distinct from 'issued' or not counts,
     'This document has been issued and its stock has moved. Void it and raise it again to change a line.');
+  if counts and state = 'pulled' then
+    perform private.check(private.may('pull_orders') and not goods, 'The warehouse has pulled this delivery, so its lines can no longer change.');
+  end if;
   if tg_op = 'UPDATE' and not private.works() then
-    perform private.check(private.may('pull_orders') and not (other_goods or other_remark), 'Your login may not change this on a delivery.');
+    perform private.check(private.may('pull_orders') and not (goods or remarks), 'Your login may not change this on a delivery.');
+  end if;
+  if tg_op = 'UPDATE' and counts and (state = 'pulled' or not private.works()) then
     perform private.check(new.qty between 0 and asked and (new.qty_asked is not distinct from old.qty_asked or new.qty_asked = asked),
       'A short pick only goes down.');
   end if;
@@ -139,7 +147,7 @@ create trigger rn_invoice_lines_30_specials_delete after delete on rn_invoice_li
 create function private.forget_short_pick() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 begin
-  update rn_visit_lines set delivered = null where id = new.visit_line_id and distributor_id = new.distributor_id and delivered is not null;
+  update rn_visit_lines set delivered = null where id = new.visit_line_id and account_id = new.account_id and delivered is not null;
   return null;
 end $$;
 create trigger rn_invoice_lines_40_whole_insert after insert on rn_invoice_lines
@@ -196,7 +204,7 @@ create table rn_payments (
   received_on date not null,
   week_ending date,
   received_by uuid,
-  created_at timestamptz not null default now()
+  created_at timestamptz not null default clock_timestamp()
 );
 create index on rn_payments (invoice_id);
 create index on rn_payments (account_id);
@@ -208,13 +216,45 @@ create policy admins_remove on rn_payments as restrictive for delete using ((sel
 create policy colleagues on rn_payments as restrictive
   with check (private.check(private.is_colleague(received_by), 'That person does not belong to this distributor.'));
 
+-- The sheet of the territory that it was booked to, or of the one that its store belongs to now.
+create function private.is_turned_in(payment rn_payments) returns boolean
+language sql security definer set search_path = public, pg_temp as $$
+  select coalesce(payment.week_ending <= greatest(private.closed_until(payment.territory_id), private.closed_until(territory_id)), false)
+  from accounts where id = payment.account_id $$;
+
+create function private.is_paper_of(store uuid, document uuid) returns boolean
+language sql security definer set search_path = public, pg_temp as $$
+  select exists (select from rn_invoices where id = document and account_id = store) $$;
+
+create function private.guard_new_payment() returns trigger language plpgsql as $$
+begin
+  -- As with documents: the key's refusal tells a page that its first try landed.
+  if exists (select from rn_payments where id = new.id) then return new; end if;
+  new.moved_from := null;
+  new.created_at := clock_timestamp();
+  new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+  -- Money on account counts on the sheet that it was added to.
+  if new.invoice_id is not null then
+    perform private.check(private.is_paper_of(new.account_id, new.invoice_id), 'This payment names a document that its store does not have.');
+    new.week_ending := private.open_week(new.week_ending, new.account_id);
+  end if;
+  return new;
+end $$;
+create trigger rn_payments_10_guard_insert before insert on rn_payments
+  for each row when (private.from_page()) execute function private.guard_new_payment();
+
 -- Money taken on a voided document moves to the one that replaces it, so that it counts once. Paper that is signed anew, as a draft or
--- after its ink was cleared, states its payment anew. A payment that is sent again as it stands is no change.
+-- after its ink was cleared, states its payment anew, and whoever states it answers for it. A payment that is sent again as it stands is no
+-- change.
 create function private.guard_payment() returns trigger language plpgsql as $$
 declare
   becomes rn_payments := old;
 begin
   becomes.method := new.method; becomes.amount := new.amount; becomes.reference := new.reference; becomes.notes := new.notes;
+  if becomes is distinct from old then
+    becomes.received_by := auth.uid();
+    perform private.check(private.is_admin() or not private.is_turned_in(old), 'This week has been turned in, so its money can no longer change.');
+  end if;
   if new.invoice_id is distinct from old.invoice_id then
     becomes.invoice_id := new.invoice_id; becomes.moved_from := old.invoice_id;
   end if;
@@ -228,7 +268,7 @@ begin
     'A payment only moves from a void document to the one that replaces it.');
   return becomes;
 end $$;
-create trigger rn_payments_10_guard before update on rn_payments
+create trigger rn_payments_10_guard_update before update on rn_payments
   for each row when (private.from_page()) execute function private.guard_payment();
 
 -- What stands at the head of printed paper, for everybody who prints it.

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan } from './make.ts'
+import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, said, type Answer } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -56,13 +56,6 @@ const raised = (values: Row = {}) => ({
   week_ending: '2026-03-06',
   ...values,
 })
-type Answer = PromiseLike<{ data: Row[] | null; error: { message: string } | null }>
-/** The row as it came back, or the sentence of a refusal; undefined when no row did. */
-// oxlint-disable-next-line typescript/no-explicit-any
-async function said(work: Answer): Promise<any> {
-  const { data, error } = await work
-  return error ? error.message : data![0]
-}
 const documents = ({ client }: Login) => client.from('rn_invoices')
 const raise = (login: Login, values: Row = {}) => said(documents(login).insert(raised(values)).select())
 const change = (login: Login, { id }: Row, values: Row) => said(documents(login).update(values).eq('id', id).select())
@@ -321,7 +314,7 @@ describe('status', () => {
 })
 
 describe('freeze', () => {
-  const STATES = ['draft', 'ordered', 'issued', 'signed', 'void']
+  const STATES = ['draft', 'ordered', 'issued', 'signed', 'void', 'a signed draft']
   const ticket = async () =>
     (
       await aRow(backend, 'rn_stock_docs', {
@@ -333,10 +326,11 @@ describe('freeze', () => {
       })
     ).id
   const time = '2020-01-01T00:00:00+00:00'
-  const party = ['free', 'no', 'no', 'no', 'no']
-  const kept = ['kept', 'kept', 'kept', 'kept', 'kept']
-  const free = ['free', 'free', 'free', 'free', 'free']
-  /** For each column another value, and what becomes of it on paper that is draft, ordered, issued, signed, void. */
+  const party = ['free', 'no', 'no', 'no', 'no', 'no']
+  const kept = STATES.map(() => 'kept')
+  const free = STATES.map(() => 'free')
+  const ink = ['free', 'free', 'free', 'no', 'no', 'no']
+  /** For each column another value, and what becomes of it in each state. */
   const cells: Record<string, [unknown, string[]]> = {
     id: [randomUUID(), kept],
     document_no: ['X-1', kept],
@@ -354,8 +348,8 @@ describe('freeze', () => {
     voided_at: [time, kept],
     account_id: [() => aStore(backend, north).then(row => row.id), party],
     territory_id: [() => south.id, party],
-    visit_id: [() => aCall(backend, store).then(row => row.id), party],
-    distributor_id: [() => aDistributor(backend).then(row => row.id), ['no', 'no', 'no', 'no', 'no']],
+    visit_id: [() => aCall(backend, store).then(row => row.id), ['free', 'no', 'no', 'no', 'no', 'free']],
+    distributor_id: [() => aDistributor(backend).then(row => row.id), STATES.map(() => 'no')],
     raised_by: [randomUUID(), party],
     kind: ['oem', party],
     product_kind: ['promo', party],
@@ -371,23 +365,24 @@ describe('freeze', () => {
     ship_to_state: ['X', party],
     ship_to_postal_code: ['X', party],
     ship_to_ref: ['X', party],
-    doc_date: ['2026-03-09', ['free', 'no', 'no', 'kept', 'no']],
-    week_ending: ['2026-03-13', ['free', 'no', 'no', 'kept', 'no']],
-    signature: ['data:image/png;base64,BBBB', ['free', 'free', 'free', 'no', 'no']],
-    signed_on_paper: [true, ['free', 'free', 'free', 'no', 'no']],
-    received_by: ['Sam', ['free', 'free', 'free', 'no', 'no']],
-    paid_by: ['cash', ['free', 'free', 'free', 'no', 'no']],
+    doc_date: ['2026-03-09', ['free', 'no', 'no', 'kept', 'no', 'free']],
+    week_ending: ['2026-03-13', ['free', 'no', 'no', 'kept', 'no', 'free']],
+    signature: ['data:image/png;base64,BBBB', ink],
+    signed_on_paper: [true, ink],
+    received_by: ['Sam', ink],
+    paid_by: ['cash', ink],
     // Without ink there is no moment of signing, and no signature to name.
-    signed_at: [time, ['kept', 'kept', 'kept', 'no', 'no']],
-    ink_id: [randomUUID(), ['kept', 'kept', 'kept', 'no', 'no']],
-    tax_amount: [1.25, ['free', 'free', 'free', 'no', 'no']],
+    signed_at: [time, ['kept', 'kept', 'kept', 'no', 'no', 'no']],
+    ink_id: [randomUUID(), ['kept', 'kept', 'kept', 'no', 'no', 'no']],
+    tax_amount: [1.25, ink],
     customer_po: ['PO 7', free],
     notes: ['X', free],
     printed_at: [time, free],
     spiff_paid_outside_at: [time, free],
-    pulled_by: [() => who.admin.id, ['skipped', 'free', 'skipped', 'skipped', 'skipped']],
-    warehouse_confirmed_at: [time, ['no', 'free', 'no', 'no', 'no']],
-    rides_on: [ticket, ['no', 'free', 'no', 'no', 'no']],
+    pulled_by: [() => who.admin.id, ['skipped', 'free', 'skipped', 'skipped', 'skipped', 'skipped']],
+    pulled_lines: [[], kept],
+    warehouse_confirmed_at: [time, ['no', 'free', 'no', 'no', 'no', 'no']],
+    rides_on: [ticket, ['no', 'free', 'no', 'no', 'no', 'no']],
   }
 
   test.each(STATES.map((state, i) => [state, i] as const))(
@@ -395,7 +390,7 @@ describe('freeze', () => {
     async (state, i) => {
       const found: Row = {}
       for (const [column, [sent]] of Object.entries(cells)) {
-        const document = await paper(state)
+        const document = await (state === 'a signed draft' ? paper('draft', INK) : paper(state))
         const value = typeof sent === 'function' ? await sent() : sent
         const answer = await change(who.admin, document, { [column]: value })
         const row = (await backend.sql(`select to_jsonb(i) as row from rn_invoices i where id = $1`, [document.id]))[0]!
@@ -636,7 +631,10 @@ describe('ink', () => {
     expect(await machines()).toEqual([])
   })
 
-  test('a throw-away account is handed no machines, and a mistyped quantity is refused', async () => {
+  test('a throw-away account is handed no machines, and a mistyped quantity is refused before any goods move', async () => {
+    const draft = await paper('draft', INK)
+    await aLine(draft, { part_no: 'M-1', product_id: machine.id, qty: 501 })
+    expect(await change(who.rep, draft, { status: 'issued' })).toBe('501 machines on one line? Check the quantity.')
     const document = await paper('issued', INK)
     await aLine(document, { part_no: 'M-1', product_id: machine.id, qty: 501 })
     expect(await change(who.rep, document, { status: 'signed' })).toBe('501 machines on one line? Check the quantity.')
@@ -955,14 +953,12 @@ describe('payments', () => {
     expect(await move(who.rep, payment, { amount: 1 })).toBe(refused)
     expect(await move(who.stranger, payment, { invoice_id: second.id })).toBeUndefined()
     const moved = { invoice_id: second.id, amount: 130, method: 'cash' }
-    expect(
-      await move(who.mate, payment, {
-        ...moved,
-        received_on: '2026-04-01',
-        received_by: who.mate.id,
-        week_ending: null,
-      }),
-    ).toEqual({ ...payment, ...moved, moved_from: first.id })
+    expect(await move(who.mate, payment, { ...moved, received_on: '2026-04-01', week_ending: null })).toEqual({
+      ...payment,
+      ...moved,
+      moved_from: first.id,
+      received_by: who.mate.id,
+    })
   })
 
   test('that were booked outlive every draft that they move to', async () => {
@@ -988,14 +984,17 @@ describe('payments', () => {
           .upsert({ ...payment, amount, received_on: '2026-03-03' })
           .select(),
       )
-    expect(await pays(250)).toEqual({ ...payment, amount: 250 })
+    // Whoever states it answers for it.
+    const stated = { ...payment, amount: 250, received_by: who.mate.id }
+    expect(await pays(25, who.rep)).toEqual(payment)
+    expect(await pays(250)).toEqual(stated)
     expect(await pays(1, who.stranger)).toBe('That store is outside your reach.')
     await change(who.rep, document, { status: 'issued', ...INK })
     await change(who.rep, document, { status: 'signed' })
-    expect(await pays(250)).toEqual({ ...payment, amount: 250 })
+    expect(await pays(250, who.rep)).toEqual(stated)
     expect(await pays(1)).toBe(refused)
     await change(who.rep, document, { signature: null })
-    expect(await pays(260)).toEqual({ ...payment, amount: 260 })
+    expect(await pays(260, who.rep)).toEqual({ ...stated, amount: 260, received_by: who.rep.id })
     await change(who.rep, document, INK)
     expect(await pays(1)).toBe(refused)
   })

@@ -3,6 +3,15 @@ import type { Login, TestBackend } from './kit.ts'
 
 export type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
+export type Answer = PromiseLike<{ data: Row[] | null; error: { message: string } | null }>
+
+/** The first row that came back, or the sentence of a refusal; undefined when no row did. */
+// oxlint-disable-next-line typescript/no-explicit-any
+export async function said(work: Answer): Promise<any> {
+  const { data, error } = await work
+  return error ? error.message : data![0]
+}
+
 let made = 0
 
 export async function aRow(backend: TestBackend, table: string, values: Row): Promise<Row> {

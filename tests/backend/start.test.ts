@@ -1,17 +1,21 @@
 // What `npm start` says: who can sign in, or why it can't start.
 import { spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { runInNewContext } from 'node:vm'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { hashPassword } from '../../backend/auth/passwords.ts'
 import { demonstrationLogins, fillDemonstration } from '../../backend/demo.ts'
+import { serveFiles } from '../../backend/files.ts'
 import { welcome } from '../../backend/founder.ts'
 import { newKeys } from '../../backend/keys.ts'
 import { takeFolder } from '../../backend/lock.ts'
+import { freePort } from '../port.ts'
 import { freshEngine, testBackend } from './kit.ts'
 
 const root = join(import.meta.dirname, '../..')
@@ -29,10 +33,12 @@ afterAll(() => {
 })
 
 /** Starts with these settings and answers how it ended and what it said. */
-const start = (settings: Record<string, string>) =>
-  new Promise<{ code: number | null; said: string }>(done => {
-    const { PATH, HOME, TMPDIR } = process.env
-    const env = { PATH, HOME, TMPDIR, DATA_DIR: mkdtempSync(join(folder, 'data-')), ...settings }
+async function start(settings: Record<string, string>): Promise<{ code: number | null; said: string }> {
+  const { PATH, HOME, TMPDIR } = process.env
+  const [port, backendPort] = [await freePort(), await freePort()]
+  const own = { PORT: `${port}`, BACKEND_PORT: `${backendPort}`, DATA_DIR: mkdtempSync(join(folder, 'data-')) }
+  return new Promise(done => {
+    const env = { PATH, HOME, TMPDIR, ...own, ...settings }
     const child = spawn(process.execPath, ['--import', 'tsx', 'backend/start.ts'], { cwd: root, env, timeout: 200_000 })
     let said = ''
     child.stdout.on('data', text => {
@@ -43,6 +49,7 @@ const start = (settings: Record<string, string>) =>
     })
     child.on('close', code => done({ code, said }))
   })
+}
 
 test('each wrong setting ends the start with one sentence that names it', async () => {
   const file = join(folder, 'file')
@@ -124,6 +131,26 @@ test('of several that start at once one has the folder, and a killed one leaves 
     }),
   )
   expect(takeFolder(dir)).toBe(true)
+})
+
+test('one address answers for files and backend, and its pages ask there', async () => {
+  const dir = mkdtempSync(join(folder, 'dist-'))
+  writeFileSync(join(dir, 'index.html'), 'The application')
+  const backend = await testBackend()
+  const { token } = await backend.login({ role: 'admin' })
+  const { url, close } = await serveFiles({ dir, settings: { key: 'the key' }, backend: backend.serve })
+  const ask = async (path: string) =>
+    (await fetch(url + path, { headers: { authorization: `Bearer ${token}` } })).text()
+  expect(await ask('')).toBe('The application')
+  const window: { RN_BACKEND?: object } = {}
+  runInNewContext(await ask('settings.js'), { window, location: new URL(url) })
+  expect(window.RN_BACKEND).toEqual({ url: url.slice(0, -1), key: 'the key' })
+  const many = Array.from({ length: 1500 }, () => randomUUID())
+  expect(await ask(`rest/v1/profiles?select=role&id=not.in.(${many.join()})`)).toBe('[{"role":"admin"}]')
+  expect(await ask('auth/v1/user')).toContain('@example.com')
+  expect(await ask('restless.html')).toBe('There is no such page.')
+  await close()
+  await backend.stop()
 })
 
 test('the first administrator is made with the distributor and gets in by a link, until somebody there has a password', async () => {

@@ -86,7 +86,7 @@ describe('a load', () => {
         asked,
         received: counted[part_no] ?? received,
       })),
-      p_seen: Object.fromEntries(lines.map(({ id, asked, received }) => [id, [asked, received]])),
+      p_seen: lines.map(({ id, asked, received }) => ({ id, qty_requested: asked, qty_received: received })),
     }
   }
   const receive = (by: Login, given: Row) => call(by, 'rn_load_receive', given)
@@ -230,11 +230,14 @@ describe('a load', () => {
   test('is signed for the figures that stand on it', async () => {
     const load = await aLoad({ A: 12 }, {})
     const [line] = (await linesOf(load)) as [Row]
-    const pull = async (seen: Row) =>
+    const pull = async (...seen: Row[]) =>
       (await docs(puller).update({ pulled_by: puller.id, seen }).eq('id', load.id).select('pulled_by, seen')).data
-    expect(await pull({ [line.id]: [12, 12] })).toEqual([])
-    expect(await pull({})).toEqual([])
-    expect(await pull({ [line.id]: [12, null] })).toEqual([{ pulled_by: puller.id, seen: null }])
+    const { id } = line
+    expect(await pull({ id, qty_requested: 12, qty_received: 12 })).toEqual([])
+    expect(await pull()).toEqual([])
+    const gone = { id: randomUUID(), qty_requested: 1, qty_received: null }
+    expect(await pull({ id, qty_requested: 12, qty_received: null }, gone)).toEqual([])
+    expect(await pull({ id, qty_requested: 12, qty_received: null })).toEqual([{ pulled_by: puller.id, seen: null }])
   })
 
   test('a special order that comes onto it while it is verified goes with the next one', async () => {
@@ -317,6 +320,8 @@ describe('a count', () => {
       { part_no: 'A', counted: 7, expected: 7.5 },
       { part_no: 'C', counted: 2, expected: 0 },
     ])
+    expect(await post(rep, [{ part_no: 'A', counted: 'NaN' }])).toMatchObject({ moved: null })
+    expect(await holds(van)).toEqual({ A: 7, B: 3, C: 2 })
     expect(await post(rep, lines, { p_location: warehouse.id })).toBe('This stock location is outside your reach.')
   })
 

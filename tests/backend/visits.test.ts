@@ -151,6 +151,19 @@ test('a save that knows an older state is not taken over a newer one, and takes 
   expect(await parts()).toEqual(['K7-5', 'arrived meanwhile'])
 })
 
+test('a save from a clock that runs ahead keeps nobody out', async () => {
+  const first = count({ 'K7-5': { ordered: 5 } }, { updated_at: '2999-03-02T17:00:00+00:00' })
+  await send(who.rep, first)
+  const saved = (notes: string, updated_at: string) => ({ ...first.head, notes, updated_at })
+  const later = { head: saved('later', '2026-03-02T17:05:00+00:00'), rows: [{ ...first.rows[0]!, ordered: 9 }] }
+  expect((await send(who.mate, later)).data).toMatchObject({ visit: later.head, newer: null })
+  expect((await stored(first.head.id)).rows).toMatchObject([{ ordered: '9' }])
+
+  await send(who.rep, first)
+  const direct = saved('line by line', '2026-03-02T17:10:00+00:00')
+  expect((await visits(who.mate).upsert(direct).select().single()).data).toMatchObject(direct)
+})
+
 test('of saves that arrive all at once the newest stands, whole', async () => {
   const first = count({ 'K7-5': {} })
   const states = Array.from({ length: 12 }, (_, n) => ({
@@ -273,7 +286,13 @@ test('lines follow the call they are merged into, and a call that is put right t
   expect((await visits(who.rep).delete().eq('id', from.head.id).select()).data).toHaveLength(1)
   expect((await lines(who.rep).select('part_no').eq('visit_id', into.head.id)).data).toHaveLength(2)
 
-  await visits(who.admin).update({ account_id: elsewhere.id }).eq('id', into.head.id)
+  const moved = () => visits(who.admin).update({ account_id: elsewhere.id }).eq('id', into.head.id)
+  const document = await aDocument(backend, store, { visit_id: into.head.id })
+  expect((await moved()).error?.message).toBe(
+    'This visit has a document, so it stays with its store. Void the document first.',
+  )
+  await backend.sql('delete from rn_invoices where id = $1', [document.id])
+  await moved()
   expect((await lines(who.rep).select('part_no').eq('visit_id', into.head.id)).data).toEqual([])
   expect((await lines(who.stranger).select('part_no').eq('visit_id', into.head.id)).data).toHaveLength(2)
 })

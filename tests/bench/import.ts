@@ -3,6 +3,7 @@ import { build } from 'vite'
 import { aDistributor, type Row } from '../backend/make.ts'
 import { keep, loginOf, testSite } from '../pages/kit.ts'
 import { masterHeadings, workbook } from '../pages/workbook.ts'
+import type { Finding, Wanted } from './run.ts'
 
 /** In the order in which their rows lean on each other. */
 const tables = ['rn_price_lists', 'rn_products', 'rn_product_components', 'rn_price_list_items']
@@ -22,8 +23,8 @@ const master = workbook(Object.fromEntries([1, 2, 3, 4, 5].map(n => [`List ${n}`
 
 const name = 'import: 5,000 products on five lists'
 
-export async function benchImport(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
-  if (!name.includes(only)) return []
+export async function benchImport(isWanted: Wanted): Promise<Finding[]> {
+  if (!isWanted(name)) return []
   await build()
   const site = await testSite()
   try {

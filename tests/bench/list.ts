@@ -3,6 +3,7 @@ import type { Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aTerritory } from '../backend/make.ts'
 import { keep, loginOf, testSite, type TestSite } from '../pages/kit.ts'
+import type { Finding, Wanted } from './run.ts'
 
 /** What a rep does there. Each act runs in the page, and ends when what it asked for is laid out. */
 const acts = {
@@ -49,10 +50,10 @@ const timed = (page: Page, act: () => unknown) =>
   return performance.now() - start
 })()`)
 
-export async function benchList(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
+export async function benchList(isWanted: Wanted): Promise<Finding[]> {
   const wanted = Object.entries(acts)
     .map(([name, act]) => ({ name: `list: ${name} among 2,000 stores as among 20`, act }))
-    .filter(({ name }) => name.includes(only))
+    .filter(({ name }) => isWanted(name))
   if (!wanted.length) return []
   await build()
   const site = await testSite()

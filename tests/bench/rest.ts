@@ -4,6 +4,7 @@ import type { Call } from '../../backend/http.ts'
 import { newKeys } from '../../backend/keys.ts'
 import { restService } from '../../backend/rest/index.ts'
 import { freshEngine } from '../backend/kit.ts'
+import type { Finding, Wanted } from './run.ts'
 
 const reads = [
   {
@@ -20,7 +21,7 @@ const reads = [
   },
 ]
 
-export async function benchRest(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
+export async function benchRest(isWanted: Wanted): Promise<Finding[]> {
   const engine = await freshEngine()
   try {
     await engine.pool
@@ -43,7 +44,7 @@ export async function benchRest(only: string): Promise<{ name: string; ratio: nu
     })
 
     const found = []
-    for (const { name, query, sql, values } of reads.filter(read => `REST: ${read.name}`.includes(only))) {
+    for (const { name, query, sql, values } of reads.filter(read => isWanted(`REST: ${read.name}`))) {
       const text = `select coalesce(json_agg(r), '[]')::text as body from (${sql}) r`
       const direct = async () => (await engine.pool.query<{ body: string }>(text, values)).rows[0]!.body
       const served = async () => (await rest(call(query))).body

@@ -1,28 +1,54 @@
-// `npm run bench`: ratios within one run, so that they mean something on a busy machine. `npm run bench -- 'rep: a shelf'` measures some alone.
+// `npm run bench`: ratios within one run and counts, so that they mean something on a busy machine. Words choose what is measured:
+// `npm run bench -- 'rep: a shelf'`, `npm run bench -- waits invoice`.
 import { startPostgres } from '../postgres.ts'
 
-const given = process.env.DATABASE_URL
-const postgres = given ? { url: given, stop: () => {} } : await startPostgres()
-if (!postgres) throw new Error('The benches at size need a Postgres server: install one, or name it in DATABASE_URL.')
-process.env.DATABASE_URL = postgres.url
+export interface Finding {
+  name: string
+  ratio: number
+  limit: number
+  /** Where it comes from, one line each. */
+  why?: string[]
+}
+export type Wanted = (name: string) => boolean
 
-const [{ benchRest }, { benchSize }, { benchImport }, { benchList }, { benchTyping }] = await Promise.all([
-  import('./rest.ts'),
-  import('./size.ts'),
-  import('./import.ts'),
-  import('./list.ts'),
-  import('./typing.ts'),
-])
+const words = process.argv.slice(2).map(word => word.toLowerCase())
+const isWanted: Wanted = name => words.every(word => name.toLowerCase().includes(word))
+
+/** Waits are the same on every database, so that they alone need no server. */
+async function readyServer(): Promise<() => void> {
+  if (process.env.DATABASE_URL || words[0] === 'waits') return () => {}
+  const postgres = await startPostgres()
+  if (!postgres) throw new Error('The benches at size need a Postgres server: install one, or name it in DATABASE_URL.')
+  process.env.DATABASE_URL = postgres.url
+  return postgres.stop
+}
+
+const stop = await readyServer()
+const [{ benchWaits }, { benchRest }, { benchSize }, { benchImport }, { benchList }, { benchTyping }] =
+  await Promise.all([
+    import('./waits.ts'),
+    import('./rest.ts'),
+    import('./size.ts'),
+    import('./import.ts'),
+    import('./list.ts'),
+    import('./typing.ts'),
+  ])
+const benches =
+  words[0] === 'waits' ? [benchWaits] : [benchWaits, benchRest, benchSize, benchImport, benchList, benchTyping]
+
+const figure = (ratio: number) => (Number.isInteger(ratio) ? String(ratio) : ratio.toFixed(2)).padStart(6)
+
 let over = 0
 try {
-  for (const bench of [benchRest, benchSize, benchImport, benchList, benchTyping]) {
-    for (const { name, ratio, limit } of await bench(process.argv[2] ?? '')) {
+  for (const bench of benches) {
+    for (const { name, ratio, limit, why = [] } of await bench(isWanted)) {
       if (ratio > limit) over += 1
-      console.log(`${ratio > limit ? '✗' : '✓'} ${ratio.toFixed(2).padStart(6)}  (at most ${limit})  ${name}`)
+      console.log(`${ratio > limit ? '✗' : '✓'} ${figure(ratio)}  (at most ${limit})  ${name}`)
+      if (ratio > limit) for (const [i, line] of why.entries()) console.log(`${String(i + 1).padStart(12)}. ${line}`)
     }
   }
 } finally {
-  postgres.stop()
+  stop()
 }
 console.log(over ? `\n${over} over their limit` : '\nAll within their limits')
 process.exitCode = over ? 1 : 0

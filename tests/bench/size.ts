@@ -8,6 +8,7 @@ import { openEngine, transaction } from '../../backend/engine.ts'
 import { newKeys } from '../../backend/keys.ts'
 import { migrate, schemaText } from '../../backend/migrate.ts'
 import { startBackend } from '../../backend/server.ts'
+import type { Finding, Wanted } from './run.ts'
 
 /** What a page has at hand: a store, its territory and van, the territory's stores, 150 of their calls, and so on. */
 interface Known {
@@ -109,7 +110,7 @@ function reads(known: Known): { name: string; who: string[]; ask: string; same?:
 }
 
 /** Measures on the server that `DATABASE_URL` names. */
-export async function benchSize(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
+export async function benchSize(isWanted: Wanted): Promise<Finding[]> {
   const engine = await openEngine({ url: await filled(process.env.DATABASE_URL!) })
   const keys = newKeys()
   const backend = await startBackend({ engine, keys })
@@ -122,7 +123,7 @@ export async function benchSize(only: string): Promise<{ name: string; ratio: nu
     )
     const found = []
     for (const { name, who, ask, same = '' } of reads(known!)) {
-      for (const person of who.filter(person => `${person}: ${name}`.includes(only))) {
+      for (const person of who.filter(person => isWanted(`${person}: ${name}`))) {
         const as = (role: 'authenticated' | 'service_role', filter: string) => {
           const sub = logins.find(login => login.name === person)!.id
           const authorization = `Bearer ${signToken({ role, sub, exp: Date.now() / 1000 + 3600 }, keys.signing)}`

@@ -4,6 +4,7 @@ import type { CDPSession, Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aStore, aTerritory, aVan } from '../backend/make.ts'
 import { keep, loginOf, tablet, testSite, type TestSite } from '../pages/kit.ts'
+import type { Finding, Wanted } from './run.ts'
 
 const frame = 1000 / 60
 
@@ -108,8 +109,8 @@ async function onEmptyPage(site: TestSite): Promise<Typist> {
   return slowed(page)
 }
 
-export async function benchTyping(only: string): Promise<{ name: string; ratio: number; limit: number }[]> {
-  const wanted = sheets.filter(({ name }) => `typing: ${name}`.includes(only))
+export async function benchTyping(isWanted: Wanted): Promise<Finding[]> {
+  const wanted = sheets.filter(({ name }) => isWanted(`typing: ${name}`))
   if (!wanted.length) return []
   await build()
   const site = await testSite()

@@ -417,6 +417,25 @@ test('a product that a call has put on the shelf meanwhile shows beside the line
   expect([await save(page), await stored('part_no, par::float')]).toEqual(['Saved.', [['310', 4]]])
 })
 
+test('a part is put on again whose line was taken off before its save was answered', async () => {
+  const page = await open(rep)
+  const add = async () => {
+    await page.locator('[data-sadd]').click()
+    await box(page, 'part_no').fill('310')
+  }
+  await add()
+  site.line.by(losing('rn_account_products'))
+  expect(await save(page)).toBe('Saved, but the shelf failed: No signal')
+  site.line.by()
+  // It has landed, and a call has set its level since.
+  await site.backend.sql('update rn_account_products set par = 8, updated_at = now() where account_id = $1', [store.id])
+  await page.locator('[data-remove="0"]').click()
+  await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
+  await add()
+  await box(page, 'par').fill('4')
+  expect([await save(page), await stored('part_no, par::float')]).toEqual(['Saved.', [['310', 4]]])
+})
+
 test.each(['answered', 'lost'])(
   'incentives that wait for approval since the page was opened are asked for after a save that was %s',
   async became => {

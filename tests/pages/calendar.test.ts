@@ -103,12 +103,14 @@ test('what somebody else has moved or called meanwhile is theirs', async () => {
   expect(await plan()).toEqual(['09-28 done', '10-13'])
 })
 
-test('a plan that cannot be read back after it was written may not be changed', async () => {
-  await repeating('Alpha', 4, '2026-09-28')
+test('a plan that somebody else has written to meanwhile, and that cannot be read back, may not be changed', async () => {
+  const store = await repeating('Alpha', 4, '2026-09-28')
   let isWritten = false
-  site.line.by((call, pass) => {
-    isWritten ||= call.method === 'POST' && call.path.startsWith('/rest/v1/rn_planned_calls')
-    return isWritten ? refusing('rn_planned_calls')(call, pass) : pass()
+  site.line.by(async (call, pass) => {
+    if (isWritten) return refusing('rn_planned_calls')(call, pass)
+    isWritten = call.method === 'POST' && call.path.startsWith('/rest/v1/rn_planned_calls')
+    if (isWritten) await planned(store, '2026-10-26', { rule_date: '2026-10-26' })
+    return pass()
   })
   const page = await calendar()
   await settles(() => words(page, '#msg')).toBe(`${unread}out of order`)

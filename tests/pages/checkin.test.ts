@@ -98,6 +98,9 @@ test('any day leads to the end of its week, the arrows from close to close, and 
   )
   await page.locator('#week').fill('')
   await settles(() => week(page)).toBe('2026-10-09')
+  await page.locator('#week').fill('9999-12-31')
+  await covers(page).toContain(' · 12/31/9999 is more than a year ahead — check the year.')
+  expect(await week(page)).toBe('2026-10-09')
 
   for (const [arrow, wanted] of [
     ['Before', '2026-09-25'],

@@ -221,7 +221,7 @@ test('what cannot be read is named, and nothing can be applied', async () => {
     path.includes('/rn_price_lists')
       ? {
           status: 500,
-          headers: { 'access-control-allow-origin': '*' },
+          headers: { 'access-control-allow-origin': '*', 'content-type': 'application/json' },
           body: Buffer.from('{"message":"Out of order"}'),
         }
       : pass(),

@@ -107,7 +107,7 @@ export async function lineTo(target: string, host = '127.0.0.1'): Promise<Line> 
 export const refusing =
   (table: string, method = 'GET'): Way =>
   async (call, pass) => {
-    if (call.method !== method || !call.path.startsWith(`/rest/v1/${table}?`)) return pass()
+    if (call.method !== method || call.path.split('?')[0] !== `/rest/v1/${table}`) return pass()
     const headers = { 'content-type': 'application/json', 'access-control-allow-origin': '*' }
     return { status: 500, headers, body: Buffer.from('{"message":"out of order","code":"XX000"}') }
   }

@@ -594,6 +594,45 @@ describe('held work', () => {
     expect((await onFile(site.backend, round)).visits).toMatchObject([{ counted: [5] }])
   })
 
+  const html = { 'content-type': 'text/html' }
+  const json = { 'content-type': 'application/json' }
+  test.each([
+    ['a bad gateway', 502, html],
+    ['a gateway that waited in vain', 504, json],
+    ['a host that finds its origin gone', 522, {}],
+    ['a paused project', 540, json],
+    ['a proxy that has lost its way', 404, html],
+    ['wifi that wants to be signed into', 200, html],
+  ])('waits while something else answers in the backend’s place: %s', async (_, status, type) => {
+    await stopTime(device)
+    const page = await open()
+    const stores = () => inPage(page, async ({ client }) => (await client.from('accounts').select('name')).statusText)
+    expect(await stores()).toBe('OK')
+    await copied(page)
+    await hold(page, [aCount(round.stores[1]!, round.rep, day, [4])])
+    site.line.by(async ({ headers }) => ({
+      status,
+      headers: {
+        ...type,
+        'access-control-allow-origin': headers.origin,
+        'access-control-allow-headers': '*, authorization',
+      },
+      body: Buffer.from('{"message":"no backend"}'),
+    }))
+    expect(await stores()).toBe('cached')
+    expect(await inPage(page, save, aCount(round.stores[0]!, round.rep, day, [5]))).toMatchObject({ told: 'held' })
+    await drain(page)
+    await pass(page, 30)
+    expect((await heard(page)).map(([name]) => name)).not.toContain('rn-data-online')
+    expect(await jobs(page)).toEqual([
+      ['Alder Ford', 'held', 0],
+      ['Birch Auto', 'held', 0],
+    ])
+    site.line.by()
+    await allGone(page)
+    expect((await onFile(site.backend, round)).visits).toMatchObject([{ counted: [5] }, { counted: [4] }])
+  })
+
   test('is not made of a save on a slow line', async () => {
     await stopTime(device)
     const page = await open()

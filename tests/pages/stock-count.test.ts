@@ -58,6 +58,10 @@ const counts = () =>
   site.backend
     .sql('select notes from rn_stock_docs where location_id = $1', [van.id])
     .then(docs => docs.map(({ notes }) => notes))
+const onHand = () =>
+  site.backend
+    .sql('select part_no, sum(qty)::float as n from rn_stock_moves where location_id = $1 group by 1', [van.id])
+    .then(parts => Object.fromEntries(parts.map(({ part_no, n }) => [part_no, n])))
 const moves = () =>
   site.backend.sql(
     `select part_no, qty::float, counted::float, expected::float from rn_stock_moves
@@ -65,14 +69,15 @@ const moves = () =>
     [van.id],
   )
 
-/** An insert arrives, its answer does not, and from then on there is no signal. */
-function loseAnswer(table: string): void {
+/** The signal goes with the sheet: with the answer to it, or before it has arrived. */
+function goneWithSheet(arrives: boolean): void {
   let isGone = false
   site.line.by(async ({ method, path }, pass) => {
-    if (isGone) return undefined
-    isGone = method === 'POST' && path.split('?')[0]!.endsWith(`/${table}`)
-    const reply = await pass()
-    return isGone ? undefined : reply
+    const isSheet = method === 'POST' && path.endsWith('_post')
+    if (!isGone && !isSheet) return pass()
+    isGone = true
+    if (isSheet && arrives) await pass()
+    return undefined
   })
 }
 
@@ -107,36 +112,69 @@ test('a count, and the way out through a tab that asks for it to be posted', asy
   ])
 })
 
-test.each([['rn_stock_docs'], ['rn_stock_moves']])(
-  'the answer to the insert into %s is lost: nothing moves twice',
-  async table => {
-    await startCount({ A: '0', B: '2' })
-    loseAnswer(table)
-    await post()
-    await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
-    site.line.by()
-    // Somebody looks again before pressing once more.
-    await row('B').locator('input').fill('1')
-    await post()
-    await shows('hand')
-    expect(await counts()).toHaveLength(1)
-    expect(
-      await site.backend.sql(
-        'select part_no, sum(qty)::float as n from rn_stock_moves where location_id = $1 group by 1 order by 1',
-        [van.id],
-      ),
-    ).toEqual([
-      { part_no: 'A', n: 0 },
-      { part_no: 'B', n: 1 },
-    ])
-    await startCount()
-    expect(await words('#countMsg')).toBe('')
-  },
-)
+test('the answer to a count is lost: nothing moves twice', async () => {
+  await startCount({ A: '0', B: '2' })
+  goneWithSheet(true)
+  await post()
+  await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
+  site.line.by()
+  // Somebody looks again before pressing once more.
+  await row('B').locator('input').fill('1')
+  await post()
+  await shows('hand')
+  expect(await counts()).toHaveLength(1)
+  expect(await onHand()).toEqual({ A: 0, B: 1 })
+  await startCount()
+  expect(await words('#countMsg')).toBe('')
+})
+
+test('where stock has moved under the sheet, posting stops once and says so', async () => {
+  await startCount({ A: '4', B: '2' })
+  const { distributor_id, id: location_id } = van
+  const moves = (part_no: string, qty: number, reason: string) =>
+    aRow(site.backend, 'rn_stock_moves', { distributor_id, location_id, part_no, qty, reason })
+  await moves('A', 12, 'load')
+  await moves('B', -1, 'sale')
+  await post()
+  await settles(() => words('#countMsg')).toBe(
+    'Not posted yet — stock has moved since this sheet was opened: A +12, B -1. Check those counts, then post again.',
+  )
+  expect([
+    await counts(),
+    await row('A')
+      .innerText()
+      .then(text => text.split(/\s+/)),
+  ]).toEqual([[], ['A', 'Part', 'A', '17', '-13']])
+  await row('A').locator('input').fill('16')
+  await moves('B', -1, 'sale')
+  await post()
+  await shows('hand')
+  expect([await counts(), await onHand()]).toEqual([['2 counted, 2 adjusted'], { A: 16, B: 2 }])
+  expect(await page.locator('#handRows tr td:nth-child(4)').allTextContents()).toEqual(['16', '2'])
+})
+
+test('a receipt stands as it was sent first, and says so', async () => {
+  page = await open(`stock.html?t=${territory.id}`, { who: admin, now: '2026-10-13T09:00' })
+  await page.locator('#receiveBtn').evaluate(button => button.removeAttribute('hidden'))
+  await page.locator('#receiveBtn').click()
+  await shows('count')
+  await row('A').locator('input').fill('4')
+  goneWithSheet(true)
+  await post()
+  await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
+  site.line.by()
+  await row('A').locator('input').fill('5')
+  await post()
+  await shows('hand')
+  expect(await words('#stockMsg')).toBe(
+    'Received 1 line, 4 units. It had been received before, and what was changed since did not go along.',
+  )
+  expect([await onHand(), await counts()]).toEqual([{ A: 9, B: -3 }, ['1 line, 4 units received']])
+})
 
 test('a sheet left after a lost answer says, when it opens again, what became of the count', async () => {
   await startCount({ A: '0' })
-  loseAnswer('rn_stock_moves')
+  goneWithSheet(true)
   await post()
   await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
   await page.locator('#countCancel').click()
@@ -145,20 +183,22 @@ test('a sheet left after a lost answer says, when it opens again, what became of
   await page.locator('#countBtn').click()
   await settles(() => words('#stockMsg')).toMatch(/^Could not read the stock: /)
   site.line.by()
+  await page.locator('#rnOffline').waitFor({ state: 'hidden' })
   await startCount()
   expect(await words('#countMsg')).toBe('The one before went through after all: 1 counted, 1 adjusted.')
   expect(await row('A').locator('td').nth(3).innerText()).toBe('0')
 })
 
-test('a count whose document alone has arrived did not go through', async () => {
+test('a count that has not arrived did not go through', async () => {
   await startCount({ A: '0' })
-  loseAnswer('rn_stock_docs')
+  goneWithSheet(false)
   await post()
   await settles(() => words('#countMsg')).toMatch(/^Failed: No signal/)
   await page.locator('#countCancel').click()
   await page.locator('#countAsk [value=leave]').click()
   await shows('hand')
   site.line.by()
+  await page.locator('#rnOffline').waitFor({ state: 'hidden' })
   await startCount()
   expect([await words('#countMsg'), await row('A').locator('td').nth(3).innerText(), await counts()]).toEqual([
     '',
@@ -220,9 +260,9 @@ test('a stock level that was on its way while the list was drawn anew stands in 
   await settles(() => level.inputValue()).toBe('12')
 })
 
-test('refused movements leave no document, and without the ledger there is no sheet', async () => {
+test('a refused count leaves no document, and without the ledger there is no sheet', async () => {
   await startCount({ A: '0' })
-  site.line.by(refusing('rn_stock_moves', 'POST'))
+  site.line.by(refusing('rpc/rn_count_post', 'POST'))
   await post()
   await settles(() => words('#countMsg')).toBe('Failed: out of order')
   expect([await counts(), await row('A').locator('input').inputValue()]).toEqual([[], '0'])

@@ -274,6 +274,25 @@ test('what the warehouse has pulled meanwhile is not taken off any more, and com
   expect(await moved(van)).toBe('A 12, B 2')
 })
 
+test('a press that leaves a 0 behind counts, and what is deleted in the picker is asked for no more', async () => {
+  await enter()
+  await ask({ A: '12', B: '3', C: '5' })
+  await box('D', '#lpBody').click()
+  await page.keyboard.type('5')
+  await row('D').waitFor()
+  await page.keyboard.press('Backspace')
+  // The buttons stand right below the lines now.
+  await page.locator('#lPick').click()
+  await box('A').click()
+  await page.keyboard.type('0')
+  await page.locator('#loadSave').click()
+  await says(saved)
+  expect(await lines()).toMatchObject([
+    { part_no: 'B', asked: 3 },
+    { part_no: 'C', asked: 5 },
+  ])
+})
+
 test('a ticket that was discarded while it was open is not called saved, and can be asked for anew', async () => {
   await enter()
   await ask({ A: '12', B: '3' })
@@ -360,51 +379,66 @@ async function aPulledLoad(quantities: Record<string, number>): Promise<string> 
   return pull()
 }
 
-test.each([
-  ['the stock that it moves', () => goneWith('POST', 'rn_stock_moves'), 'Failed: No signal'],
-  [
-    'its end',
-    () => site.line.by(refusing('rn_stock_docs', 'PATCH')),
-    'Stock is on hand, but the ticket did not close: out of order',
-  ],
-])('a receipt that failed at %s moves nothing twice', async (_, fail, why) => {
+test('a receipt moves stock and ticket together or neither, and nothing twice', async () => {
   await aPulledLoad({ A: 12, B: 3 })
   await atReceipt()
-  fail()
+  site.line.by(refusing('rpc/rn_load_receive', 'POST'))
   await receive()
-  await says(why)
+  await says('Could not record what arrived: out of order')
+  expect([await moved(van), (await tickets())[0]!.status]).toEqual(['', 'draft'])
+
+  goneWith('POST', 'rpc/rn_load_receive')
+  await receive()
+  await says(/^Could not record what arrived: No signal/)
   site.line.by()
   await page.locator('#rnOffline').waitFor({ state: 'hidden' })
   await box('B').fill('1')
   await receive()
   await shows('hand')
-  await settles(() => words('#stockMsg')).toMatch(/^This load was on hand already, as it was counted first\./)
-  expect(await moved(van)).toBe('A 12, B 3')
+  await settles(() => words('#stockMsg')).toBe(
+    'This load was on hand already, as it was counted first. Numbers changed since were not taken (B 3, not 1): ' +
+      'count the van if it holds something else.',
+  )
+  expect([await moved(van), await moved(warehouse)]).toEqual(['A 12, B 3', 'A -12, B -3'])
   expect(await lines()).toMatchObject([{ received: 12 }, { received: 3 }])
   expect(await tickets()).toMatchObject([{ status: 'posted' }])
+  expect(await page.locator('#loadsWait').isVisible()).toBe(false)
 })
 
 test('a load that moved on while it was open', async () => {
-  const id = await aPulledLoad({ A: 12 })
+  const id = await aPulledLoad({ A: 12, C: 5, D: 24 })
   await atReceipt()
+  await box('D').fill('20')
+  for (const part_no of ['C', 'D'])
+    await puller.client.from('rn_stock_doc_lines').update({ qty_received: 4 }).match({ stock_doc_id: id, part_no })
   await puller.client.from('rn_stock_doc_lines').insert({
     distributor_id,
     stock_doc_id: id,
     part_no: 'B',
     qty_requested: 2,
     qty_received: 2,
-    sort: 1,
+    sort: 3,
     added_at: '2026-10-13',
   })
   await receive()
-  await says('The warehouse added 1 line — tick them too.')
-  expect([
-    await row('A').locator('[data-tick]').isChecked(),
-    await row('B').locator('[data-tick]').isChecked(),
-  ]).toEqual([true, false])
+  await says(
+    'The warehouse added 1 line — tick them too. Changed meanwhile: C, D — look again, and tick what is on the van.',
+  )
+  const state = async (part: string) => [
+    await box(part).inputValue(),
+    await row(part).locator('[data-tick]').isChecked(),
+  ]
+  // What the rep has counted himself stays.
+  expect(await Promise.all(['A', 'B', 'C', 'D'].map(state))).toEqual([
+    ['12', true],
+    ['2', false],
+    ['4', false],
+    ['20', false],
+  ])
   expect(await moved(van)).toBe('')
 
-  await row('B').locator('[data-tick]').click()
+  await box('D').fill('4')
+  await page.locator('#loadHead input').click()
   await site.backend.sql('update rn_distributor_settings set load_posts_on_verify = true where distributor_id = $1', [
     distributor_id,
   ])
@@ -412,7 +446,7 @@ test('a load that moved on while it was open', async () => {
   await receive()
   await shows('hand')
   await settles(() => words('#stockMsg')).toBe('This load is already on your van.')
-  expect(await moved(van)).toBe('A 12, B 2')
+  expect(await moved(van)).toBe('A 12, B 2, C 4, D 4')
 })
 
 test('a rep who pulls alone counts in what the ticket asks for by then', async () => {

@@ -402,9 +402,12 @@ test('figures typed while a save runs are not saved yet, and none is lost', asyn
   expect(await box(page, 'A').inputValue()).toBe('7')
 })
 
-test('less than nothing can’t be pulled', async () => {
+test('less than nothing can’t be pulled, and what is not said is asked for', async () => {
   await aLoad({ A: 12 })
   const page = await atSheet(pia)
+  await box(page, 'A').fill('')
+  await page.locator('#sheetPull').click()
+  await says(page, 'Type what you pulled for A first — 0 is fine if none of it was there.')
   await box(page, 'A').fill('-5')
   await page.locator('#sheetPull').click()
   await says(page, 'Could not save: A can’t be below 0.')

@@ -68,7 +68,7 @@ describe('the application’s files', () => {
     await settles(() => bar(page)).toBeNull()
   })
 
-  test('open from the copy also where their server takes every request and answers none', async () => {
+  test('open from the copy also where a proxy answers for their server, or nobody although it takes every request', async () => {
     const page = await open('install.html')
     await page.evaluate(async () => {
       if (!navigator.serviceWorker.controller)
@@ -84,9 +84,14 @@ describe('the application’s files', () => {
           setTimeout: (act: () => void, ms: number, given: unknown) => wait(act, ms / 100, given),
         })
       })
-    site.files.by(() => new Promise(() => {}))
-    await page.goto('install.html')
-    expect(await page.title()).toBe('Install — Fieldhand')
+    for (const way of [
+      async () => ({ status: 502, headers: {}, body: Buffer.from('') }),
+      () => new Promise<never>(() => {}),
+    ]) {
+      site.files.by(way)
+      await page.goto('install.html')
+      expect(await page.title()).toBe('Install — Fieldhand')
+    }
     await settles(() => bar(page)).toMatchObject(['warn', expect.stringContaining('running from cached files')])
   })
 })

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { grouped, localDay, tierOf } from '../../public/warehouse/folds.ts'
+import { grouped, localDay, tierOf } from '../../public/warehouse/tiers.ts'
 
 afterEach(() => vi.useRealTimers())
 

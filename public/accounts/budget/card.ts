@@ -1,19 +1,12 @@
 // What a territory's own account has taken off the van, against the share of its sales that may go that way.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
-import { rnCompleted, rnToday, rnVoid } from '../../session/index.ts'
+import { money, rnCompleted, rnToday, rnVoid, usDay } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { isInternal, page, type Account } from '../state.ts'
 import { budgetOf, fiscalStart, monthsFrom, type Budget, type Spent } from './months.ts'
 
-const pbMoney = (amount: number) =>
-  `${amount < 0 ? '-' : ''}$${Math.abs(amount).toLocaleString('en-US', { minimumFractionDigits: 2, maximumFractionDigits: 2 })}`
-
-const usDay = (date: string) => {
-  const [year, month, day] = date.split('-').map(Number)
-  return `${month}/${day}/${year}`
-}
 const monthName = (key: string) =>
   new Date(`${key}-15T12:00:00`).toLocaleDateString('en-US', { month: 'short', year: 'numeric' })
 
@@ -118,26 +111,26 @@ const loadPromoBudget = newest(readBudget, (read, account) => {
 function drawBudget(budget: Budget, share: number, start: string, drafts: number): void {
   const percent = `${Number((share * 100).toFixed(2))}%`
   const { months, isCut, sales, spent } = budget
-  $('promoCnt').textContent = `· ${pbMoney(spent)} of ${pbMoney(budget.budget)} used`
+  $('promoCnt').textContent = `· ${money(spent)} of ${money(budget.budget)} used`
   $('promoSub').textContent =
     `${percent} of territory ${page.TERR?.name}'s V&O sales since ${usDay(start)}, the start of the fiscal year, against the V&O value of ` +
     'what was written off, handed out as promo or used as equipment parts through this account. Set on Home › Settings.' +
     (isCut
       ? ` Fieldhand's own sales start in ${monthName(months[0]!.key)}; the months before were billed outside it.`
       : '')
-  const left = (amount: number): Markup => html`<td class="n${amount < 0 && ' bad'}">${pbMoney(amount)}</td>`
-  const some = (amount: number) => html`<td class="n">${amount ? pbMoney(amount) : '—'}</td>`
+  const left = (amount: number): Markup => html`<td class="n${amount < 0 && ' bad'}">${money(amount)}</td>`
+  const some = (amount: number) => html`<td class="n">${amount ? money(amount) : '—'}</td>`
   draw(
     $('promoBody'),
     html`<div class="scroll"><table data-nosort>
     <thead><tr><th>Month</th><th class="n">V&amp;O sales</th><th class="n">Budget (${percent})</th><th class="n">Write-offs</th><th class="n">Promo</th>
       <th class="n">Equipment</th><th class="n">Left, running</th></tr></thead>
     <tbody>${months.map(
-      row => html`<tr><td>${monthName(row.key)}</td><td class="n">${pbMoney(row.sales)}</td><td class="n">${pbMoney(row.sales * share)}</td>
+      row => html`<tr><td>${monthName(row.key)}</td><td class="n">${money(row.sales)}</td><td class="n">${money(row.sales * share)}</td>
       ${some(row.writeoffs)}${some(row.promo)}${some(row.equipment)}${left(row.left)}</tr>`,
     )}</tbody>
-    <tfoot><tr><td><b>So far</b></td><td class="n">${pbMoney(sales)}</td><td class="n">${pbMoney(budget.budget)}</td>
-      <td class="n" colspan="3">${pbMoney(spent)} used</td>${left(budget.left)}</tr></tfoot></table></div>
+    <tfoot><tr><td><b>So far</b></td><td class="n">${money(sales)}</td><td class="n">${money(budget.budget)}</td>
+      <td class="n" colspan="3">${money(spent)} used</td>${left(budget.left)}</tr></tfoot></table></div>
     ${drafts > 0 && html`<p class="muted">${drafts === 1 ? '1 draft is' : `${drafts} drafts are`} on this account and not counted until issued.</p>`}`,
   )
 }

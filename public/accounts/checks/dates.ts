@@ -1,9 +1,10 @@
 // The bar over the list for calls that are dated wrong, and the table in which each is put right.
 import { isLive, lots, momentAfter, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, newest, removal, tell, type Tone } from '../../page/index.ts'
-import { rnLoadWeekEnd, rnToday, rnVisitDateCheck } from '../../session/index.ts'
+import { rnToday, rnVisitDateCheck } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { readCalls } from '../list/calls.ts'
+import { tenant } from '../load.ts'
 import { accountWith, page, whenChanged } from '../state.ts'
 import { doubtRow, doubtsAmong, dUS, type Doubt, type Visit } from './doubts.ts'
 
@@ -19,7 +20,7 @@ const askVisits = (accounts: string[]) =>
 /** One lot after another: a whole territory's calls are many, and nobody waits for them. */
 async function readVisits(): Promise<Visit[] | null> {
   const visits: Visit[] = []
-  await rnLoadWeekEnd(client, page.ME?.distributor_id)
+  await tenant
   for (const some of lots(page.ACCTS.map(({ id }) => id))) {
     const { data, error } = await askVisits(some)
     if (error) return null

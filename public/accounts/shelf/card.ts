@@ -1,6 +1,6 @@
 // Products / Pricing: what a store carries, how deep, and at what price. Nothing is written before the account's own save.
 import { rnFetchAll } from '../../data/index.ts'
-import { clipFarRows, client } from '../../page/index.ts'
+import { clipFarRows, client, grid } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnSay } from '../../theme/index.ts'
 import { readMissing, tenant } from '../load.ts'
@@ -16,7 +16,7 @@ import { follow, redrawShelfRows, repriceAll, repriceRow, shelfTr } from './pain
 import { num } from './pricing.ts'
 import { shelfTable, wordingOf } from './rows.ts'
 import { readPending, saveShelf } from './save.ts'
-import { exportSheet, shelfPrintBuild } from './sheet.ts'
+import { exportSheet, shelfPrintBuild } from './print.ts'
 import { shelfSummary } from './summary.ts'
 
 const faces = { stock: 'Stock', pricing: 'Pricing' }
@@ -144,19 +144,6 @@ function edit(box: HTMLInputElement): void {
   if (key !== 'part_no') repriceRow(i)
 }
 
-/** Enter and the arrows keep to one column. At its end the box is left, which commits it, and taken again. */
-function walk(event: KeyboardEvent): void {
-  const box = event.target as HTMLInputElement
-  const by = { ArrowDown: 1, Enter: 1, ArrowUp: -1 }[event.key]
-  if (!by || box.dataset.s === undefined || event.isComposing) return
-  event.preventDefault()
-  const next = shelfTr(Number(box.dataset.s) + by)?.querySelector<HTMLInputElement>(`[data-k="${box.dataset.k}"]`)
-  if (!next) box.blur()
-  const to = next ?? (box.dataset.rnKeypad === undefined ? box : null)
-  to?.focus()
-  if (to?.type !== 'checkbox') to?.select()
-}
-
 function removeLine(i: number): void {
   const line = shelf.SHELF[i]!
   const drop = () => {
@@ -222,7 +209,7 @@ export function wireShelf(): void {
     controlOf('f_', box.dataset.of).value = box.value
     repriceAll()
   })
-  list.addEventListener('keydown', walk)
+  grid(list, { boxes: '[data-s]' })
   // What these two show in grey may have been what was typed into them, and no repaint touches a box in use.
   list.addEventListener('focusout', ({ target }) => {
     const { s, k } = (target as HTMLElement).dataset

@@ -220,7 +220,7 @@ function metBy({ rows }: Plan, stored: Stored): ShelfLine[] {
   const keys = new Set(
     rows.filter(({ id, part_no }) => stored.get(id)?.part_no !== part_no).map(({ part_no }) => keyOf(part_no)),
   )
-  const own = new Set([...rows.map(({ id }) => id), ...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT])
+  const own = new Set([...rows.map(({ id }) => id), ...shelf.SHELF_LIVE.keys(), ...shelf.SHELF_SENT.keys()])
   return [...stored.values()].filter(({ id, part_no }) => !own.has(id) && keys.has(keyOf(part_no)))
 }
 

@@ -1,9 +1,8 @@
 // What a territory's Home asks the backend. Two grids of one territory may be drawn moments apart: they share every read.
-import { isLive, lots, rnFetchAll, type Reading } from '../../data/index.ts'
+import { forIds, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnPayWeek, rnToday } from '../../session/index.ts'
-import type { Store, Territory } from '../state.ts'
-import { withWarehouse } from './today.ts'
+import { page, type Store, type Territory } from '../state.ts'
 
 const out = new Map<string, Promise<unknown>>()
 
@@ -18,35 +17,22 @@ function once<T>(key: string, make: () => Promise<T>): Promise<T> {
   return read
 }
 
-interface Answer<T> extends Reading {
-  data: T[]
-}
-
-/** Every row for these ids, in as many requests as their number needs. */
-async function forIds<T>(ids: string[], read: (some: string[]) => Promise<Answer<T>>): Promise<Answer<T>> {
-  const answers = await Promise.all(lots(ids).map(read))
-  const error = answers.find(answer => answer.error)?.error ?? null
-  return { data: answers.flatMap(({ data }) => data), error, statusText: answers.every(isLive) ? '' : 'cached' }
-}
-
 const idsOf = (rows: { id: string }[]) => rows.map(({ id }) => id)
 
-/** Which of these open visits have all their papers with the warehouse. Unread, none has. */
-export async function sentForDelivery(visitIds: string[]): Promise<Set<string>> {
-  if (!visitIds.length) return new Set()
-  const { data, error } = await once(`sent|${[...visitIds].sort().join(',')}`, () =>
-    forIds(visitIds, some =>
+/** The papers of the open visits, which tell those that wait in the warehouse. */
+const readPapers = (territory: Territory, accounts: Store[]) =>
+  once(`papers|${territory.id}`, () =>
+    forIds(idsOf(accounts), some =>
       rnFetchAll(() =>
         client
           .from('rn_invoices')
-          .select('id, visit_id, status, delivered_at')
-          .in('visit_id', some)
+          .select('id, visit_id, status, delivered_at, rn_visits!inner(id)')
+          .in('rn_visits.account_id', some)
+          .eq('rn_visits.status', 'open')
           .neq('status', 'void'),
       ),
     ),
   )
-  return error ? new Set() : withWarehouse(data)
-}
 
 export const readToday = (territory: Territory, accounts: Store[]) =>
   once(`today|${territory.id}`, () => {
@@ -71,8 +57,17 @@ export const readToday = (territory: Territory, accounts: Store[]) =>
             .or(`status.eq.open,visit_date.eq.${today}`),
         ),
       ),
+      readPapers(territory, accounts),
     ])
   })
+
+const readOnHand = (vans: { id: string }[]) =>
+  forIds(idsOf(vans), some =>
+    rnFetchAll(
+      () => client.from('rn_stock_on_hand').select('on_hand').in('location_id', some).gt('on_hand', 0),
+      ['location_id', 'part_no'],
+    ),
+  )
 
 export const readFigures = (territory: Territory, accounts: Store[]) =>
   once(`badges|${territory.id}`, () => {
@@ -81,7 +76,7 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
     const sheets = () =>
       client.from('rn_week_checkins').select('week_ending, submitted_at').eq('territory_id', territory.id)
     return Promise.all([
-      client.from('rn_stock_locations').select('id').eq('territory_id', territory.id).eq('kind', 'territory'),
+      readOnHand(page.VANS?.get(territory.id) ?? []),
       forIds(stores, some =>
         rnFetchAll(() =>
           client.from('rn_planned_calls').select('id, planned_on').in('account_id', some).eq('status', 'planned'),
@@ -110,28 +105,17 @@ export const readFigures = (territory: Territory, accounts: Store[]) =>
       ),
       sheets().eq('week_ending', week).maybeSingle(),
       sheets().not('submitted_at', 'is', null).order('week_ending', { ascending: false }).limit(1).maybeSingle(),
+      readPapers(territory, accounts),
+      // Special orders that have come in and stand on no invoice yet.
+      forIds(stores, some =>
+        rnFetchAll(() =>
+          client
+            .from('rn_special_orders')
+            .select('id')
+            .in('account_id', some)
+            .eq('status', 'fulfilled')
+            .is('invoiced_at', null),
+        ),
+      ),
     ])
   })
-
-export const readOnHand = (territory: Territory, locations: { id: string }[]) =>
-  once(`hand|${territory.id}`, () =>
-    rnFetchAll(
-      () => client.from('rn_stock_on_hand').select('on_hand').in('location_id', idsOf(locations)).gt('on_hand', 0),
-      ['location_id', 'part_no'],
-    ),
-  )
-
-/** Special orders that have come in and stand on no invoice yet. */
-export const readArrived = (territory: Territory, accounts: Store[]) =>
-  once(`arrived|${territory.id}`, () =>
-    forIds(idsOf(accounts), some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_special_orders')
-          .select('id')
-          .in('account_id', some)
-          .eq('status', 'fulfilled')
-          .is('invoiced_at', null),
-      ),
-    ),
-  )

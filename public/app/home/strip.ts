@@ -4,8 +4,8 @@ import { newest } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { $, draw, element, html, rnLoading, type Markup } from '../../theme/index.ts'
 import { page, type Store, type Territory } from '../state.ts'
-import { readToday, sentForDelivery } from './reads.ts'
-import { planToday, todayHead, type Stop, type Today } from './today.ts'
+import { readToday } from './reads.ts'
+import { planToday, todayHead, withWarehouse, type Stop, type Today } from './today.ts'
 
 /** How many rows of tiles stand beside the strip where there is room beside it; they may stretch a little. */
 function rowsOf({ stops, carried, note }: Today): number {
@@ -38,25 +38,27 @@ function strip({ id }: Territory, { stops, carried, note }: Today): Markup {
     ${carried.length > 0 && html`<h3>Still open from another day</h3><ul>${carried.map(line)}</ul>`}`
 }
 
-async function readDay(territory: Territory, accounts: Store[]) {
-  if (!accounts.length) return null
-  const [calls, visits] = await readToday(territory, accounts)
-  const open = visits.error ? [] : visits.data.filter(({ status }) => status === 'open')
-  return { calls, visits, away: await sentForDelivery(open.map(({ id }) => id)) }
-}
+const readDay = async (territory: Territory, accounts: Store[]) =>
+  accounts.length ? readToday(territory, accounts) : null
 
 /** Draws the strip above a grid of tiles. It hides when the calls can't be told: an unread day is not a free one. */
 export function todayAbove(grid: string): (territory: Territory, accounts: Store[]) => Promise<void> {
   const host = element(html`<section class="card today" hidden></section>`)
   const load = newest(readDay, (read, territory, accounts) => {
-    host.hidden = !read || !!read.calls.error || !!read.visits.error
-    if (!read) return
+    if (!read) {
+      host.hidden = true
+      return
+    }
+    const [calls, visits, papers] = read
+    host.hidden = !!calls.error || !!visits.error
     if (!host.hidden) {
-      const day = planToday(accounts, read.calls.data, read.visits.data, read.away, rnToday())
+      // Unread, none of them waits in the warehouse.
+      const away = withWarehouse(papers.error ? [] : papers.data)
+      const day = planToday(accounts, calls.data, visits.data, away, rnToday())
       draw(host, strip(territory, day))
       host.style.setProperty('--rows', String(rowsOf(day)))
     }
-    return isLive(read.calls) && isLive(read.visits)
+    return isLive(calls) && isLive(visits)
   })
   return async (territory, accounts) => {
     if (!host.isConnected) $(grid).before(host)

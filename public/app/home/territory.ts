@@ -6,8 +6,9 @@ import { $, counted } from '../../theme/index.ts'
 import { callsOpen, numberOf, onHand, paidOut, planned, toDeliver, turnedIn, unsigned } from '../figures.ts'
 import { areStoresUnread, isSetUpUnread, page, type Store, type Territory } from '../state.ts'
 import { badgesOf, drawTiles, type Tile } from '../tiles.ts'
-import { readArrived, readFigures, readOnHand, sentForDelivery } from './reads.ts'
+import { readFigures } from './reads.ts'
 import { todayAbove } from './strip.ts'
+import { withWarehouse } from './today.ts'
 
 export function accountsLine(accounts: Store[]): string {
   if (areStoresUnread()) return 'Its accounts could not be read'
@@ -102,18 +103,18 @@ function tilesOf({ id }: Territory, accounts: Store[]): Tile[] {
   ]
 }
 
-/** Writes the figures into the tiles as they land. Answers whether all of them were really read. */
-async function writeFigures(
-  grid: string,
-  figures: Awaited<ReturnType<typeof readFigures>>,
-  territory: Territory,
-  accounts: Store[],
-): Promise<boolean> {
+/** Writes the figures into the tiles. Answers whether all of them were really read. */
+function writeFigures(grid: string, figures: Awaited<ReturnType<typeof readFigures>>): boolean {
   const write = badgesOf($(grid))
-  const [van, calls, visits, documents, payouts, sheet, last] = figures
+  const [stock, calls, visits, documents, payouts, sheet, last, papers, arrived] = figures
+  if (page.VANS && !stock.error) write('inventory', onHand(stock.data.length))
   if (!calls.error) {
     const overdue = calls.data.filter(({ planned_on }) => planned_on < rnToday())
     write('calendar', planned(calls.data.length, overdue.length))
+  }
+  if (!visits.error && !arrived.error) {
+    const away = withWarehouse(papers.error ? [] : papers.data)
+    write('visits', callsOpen(visits.data.filter(({ id }) => !away.has(id)).length, arrived.data.length))
   }
   if (!documents.error) {
     write('invoices', unsigned(documents.data.length))
@@ -124,32 +125,13 @@ async function writeFigures(
     write('incentives', paidOut(transferred.reduce((sum, { paid }) => sum + numberOf(paid), 0)))
   }
   if (!sheet.error && !last.error) write('checkin', turnedIn(sheet.data, last.data?.week_ending ?? null))
-
-  async function writeStock(): Promise<boolean> {
-    if (van.error) return false
-    if (!van.data.length) write('inventory', onHand(0))
-    if (!van.data.length) return true
-    const stock = await readOnHand(territory, van.data)
-    if (!stock.error) write('inventory', onHand(stock.data.length))
-    return isLive(stock)
-  }
-  async function writeVisits(): Promise<boolean> {
-    if (visits.error) return false
-    const [away, arrived] = await Promise.all([
-      sentForDelivery(visits.data.map(({ id }) => id)),
-      readArrived(territory, accounts),
-    ])
-    if (!arrived.error) write('visits', callsOpen(visits.data.length - away.size, arrived.data.length))
-    return isLive(arrived)
-  }
-  const rest = await Promise.all([writeStock(), writeVisits()])
-  return figures.every(isLive) && rest.every(Boolean)
+  return figures.every(isLive)
 }
 
 /** A grid that shows one territory: its tiles with their figures, and the calls of its day above them. */
 export function territoryGrid(grid: string): (territory: Territory, accounts: Store[]) => void {
   const drawToday = todayAbove(grid)
-  const loadFigures = newest(readFigures, (figures, ...given) => writeFigures(grid, figures, ...given))
+  const loadFigures = newest(readFigures, figures => writeFigures(grid, figures))
   return (territory, accounts) => {
     drawTiles($(grid), tilesOf(territory, accounts))
     page.TODAY = Promise.all([page.TODAY, drawToday(territory, accounts)])

@@ -1,6 +1,6 @@
 // Which stores the pool lists, and in which order.
 import type { Row } from '../../data/index.ts'
-import { isLive, type Account, type Call } from '../series/work.ts'
+import { stands, type Account, type Call } from '../series/work.ts'
 
 export interface Pool {
   ACCTS: Account[]
@@ -31,7 +31,7 @@ export function nextCalls(calls: Call[], today: string): Map<string, string> {
   for (const call of calls) {
     const { account_id, planned_on, status } = call
     const known = next.get(account_id)
-    if (isLive(call) && status === 'planned' && planned_on >= today && !(known && known <= planned_on))
+    if (stands(call) && status === 'planned' && planned_on >= today && !(known && known <= planned_on))
       next.set(account_id, planned_on)
   }
   return next

@@ -1,6 +1,6 @@
 // The calendar of every territory: no stores and no calls, only what stands on all of them.
 import { isLive, rnFetchAll } from '../../data/index.ts'
-import { client, newest } from '../../page/index.ts'
+import { client, early, newest } from '../../page/index.ts'
 import { rnManagerGroups, rnToday, type Territory } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { loadTimeOff } from '../off/requests.ts'
@@ -8,7 +8,7 @@ import { page, render } from '../state.ts'
 import { canNotice } from './days.ts'
 import { loadEvents } from './notices.ts'
 
-const readOrg = () =>
+export const readOrg = early(() =>
   Promise.all([
     rnFetchAll(() => client.from('profiles').select('id, name, email, role, territory_id')),
     rnFetchAll(() =>
@@ -20,20 +20,11 @@ const readOrg = () =>
     ),
     loadTimeOff(),
     loadEvents(),
-  ])
-
-/** What start-up has asked for already. */
-let early: ReturnType<typeof readOrg> | null = null
-export const beginOrg = (): void => {
-  early = readOrg()
-}
+  ]),
+)
 
 const load = newest(
-  () => {
-    const asked = early ?? readOrg()
-    early = null
-    return asked
-  },
+  () => readOrg(),
   async ([people, assignments]) => {
     const unread = people.error ?? assignments.error
     if (unread) page.MISSING.set('who looks after which territory', unread.message)

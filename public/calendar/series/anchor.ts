@@ -3,7 +3,7 @@ import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { page } from '../state.ts'
 import { dowOf } from '../words.ts'
-import { isLive, type Account } from './work.ts'
+import { stands, type Account } from './work.ts'
 
 /** The frequency stays as it is on file: another page may just have changed it. */
 export const anchorSeries = ({ id: account_id, distributor_id }: Account, day: string) =>
@@ -49,7 +49,7 @@ const bringBack = (account: string, day: string) =>
  */
 export async function moveSeries(account: Account, day: string) {
   const { id } = account
-  if (day >= rnToday() && page.CALLS.some(call => call.account_id === id && call.planned_on === day && !isLive(call))) {
+  if (day >= rnToday() && page.CALLS.some(call => call.account_id === id && call.planned_on === day && !stands(call))) {
     const back = await bringBack(id, day)
     if (back.error) return { ...back, left: null }
   }

@@ -1,7 +1,7 @@
 // Which planned calls were made, told from the visits.
 import type { Row } from '../../data/index.ts'
 import { grouped } from '../../theme/index.ts'
-import { isLive, type Call, type Plan } from './work.ts'
+import { stands, type Call, type Plan } from './work.ts'
 
 export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'visit_date'>
 
@@ -16,7 +16,7 @@ export function openCalls({ accounts, calls }: Pick<Plan, 'accounts' | 'calls'>,
 /** A late visit still makes its call, up to the day of the store's next one. No visit makes two. */
 export function madeCalls(open: Call[], calls: Call[], visits: Visit[]): { call: Call; visit: Visit }[] {
   const used = new Set(calls.map(({ visit_id }) => visit_id))
-  const callsOf = grouped(calls.filter(isLive), ({ account_id }) => account_id)
+  const callsOf = grouped(calls.filter(stands), ({ account_id }) => account_id)
   const visitsOf = grouped(
     visits.toSorted((a, b) => a.visit_date.localeCompare(b.visit_date)),
     ({ account_id }) => account_id,

@@ -1,11 +1,11 @@
 // Brings the planned calls in line with the series and the visits. Every step may be repeated: what fails is done at the next load.
-import { isLive as isAnswered, lots, rnFetchAll } from '../../data/index.ts'
+import { isLive, lots, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
 import { page, type Settings } from '../state.ts'
 import { anchorSeries } from './anchor.ts'
 import { madeCalls, openCalls, type Visit } from './made.ts'
-import { seedsOf, workOf, type Call, type Plan } from './work.ts'
+import { seedsOf, workOf, type Call, type Plan, type Work } from './work.ts'
 
 const now = () => new Date().toISOString()
 const calls = () => client.from('rn_planned_calls')
@@ -27,7 +27,9 @@ async function adoptAnchors({ accounts, settings, calls: plan }: Plan<Settings>)
 }
 
 /** Asked for by store: a visit keeps the territory that it was made in. */
-async function visitsFor(open: Call[], today: string): Promise<Visit[]> {
+export async function visitsFor(plan: Pick<Plan, 'accounts' | 'calls'>): Promise<Visit[]> {
+  const today = rnToday()
+  const open = openCalls(plan, today)
   const stores = [...new Set(open.map(({ account_id }) => account_id))]
   const answers = await Promise.all(
     lots(stores).map(some =>
@@ -41,61 +43,67 @@ async function visitsFor(open: Call[], today: string): Promise<Visit[]> {
       ),
     ),
   )
-  return answers.flatMap(answer => (isAnswered(answer) ? answer.data : []))
+  return answers.flatMap(answer => (isLive(answer) ? answer.data : []))
+}
+
+type Written = PromiseLike<{ data: Call[] | null }>
+
+/** Side by side: they are about different calls. */
+function writesOf({ add, drop, unpin }: Work, made: ReturnType<typeof madeCalls>): Written[] {
+  const idsOf = (some: Call[]) => some.map(({ id }) => id)
+  const rows = add.map(({ account, day }) => ({
+    distributor_id: account.distributor_id,
+    territory_id: page.TERR!.id,
+    account_id: account.id,
+    planned_on: day,
+    rule_date: day,
+    pinned: false,
+    status: 'planned',
+    created_by: page.ME!.id,
+  }))
+  return [
+    ...lots(unpin).map(some =>
+      calls()
+        .update({ pinned: false })
+        .in('id', idsOf(some))
+        .in(
+          'planned_on',
+          some.map(({ planned_on }) => planned_on),
+        )
+        .select(),
+    ),
+    ...(rows.length
+      ? [calls().upsert(rows, { onConflict: 'account_id,planned_on', ignoreDuplicates: true }).select()]
+      : []),
+    ...lots(drop).map(some =>
+      calls().delete().in('id', idsOf(some)).eq('pinned', false).eq('status', 'planned').select(),
+    ),
+    ...made.map(({ call, visit }) =>
+      calls()
+        .update({ status: 'done', visit_id: visit.id, updated_at: now() })
+        .eq('id', call.id)
+        .eq('status', 'planned')
+        .eq('planned_on', call.planned_on)
+        .select(),
+    ),
+  ]
 }
 
 /**
- * For a plan that was read whole, and just now: what it does not show is taken for missing. Answers whether anything was written. Rows that
- * somebody else has moved or called meanwhile are theirs.
+ * For a plan that was read whole, and just now: what it does not show is taken for missing. Answers the calls as they stand afterwards; null
+ * where only the database can tell, because somebody else has moved or made some of them meanwhile: those are theirs.
  */
-export async function reconcile(plan: Plan<Settings>): Promise<boolean> {
+export async function reconcile(plan: Plan<Settings>, visits: Visit[]): Promise<Call[] | null> {
   const today = rnToday()
   await adoptAnchors(plan)
-  const { add, drop, unpin } = workOf(plan, today)
-  const open = openCalls(plan, today)
-  const made = open.length ? madeCalls(open, plan.calls, await visitsFor(open, today)) : []
-
-  for (const some of lots(unpin)) {
-    await calls()
-      .update({ pinned: false })
-      .in(
-        'id',
-        some.map(({ id }) => id),
-      )
-      .in(
-        'planned_on',
-        some.map(({ planned_on }) => planned_on),
-      )
-  }
-  if (add.length) {
-    const rows = add.map(({ account, day }) => ({
-      distributor_id: account.distributor_id,
-      territory_id: page.TERR!.id,
-      account_id: account.id,
-      planned_on: day,
-      rule_date: day,
-      pinned: false,
-      status: 'planned',
-      created_by: page.ME!.id,
-    }))
-    await calls().upsert(rows, { onConflict: 'account_id,planned_on', ignoreDuplicates: true })
-  }
-  for (const some of lots(drop)) {
-    await calls()
-      .delete()
-      .in(
-        'id',
-        some.map(({ id }) => id),
-      )
-      .eq('pinned', false)
-      .eq('status', 'planned')
-  }
-  for (const { call, visit } of made) {
-    await calls()
-      .update({ status: 'done', visit_id: visit.id, updated_at: now() })
-      .eq('id', call.id)
-      .eq('status', 'planned')
-      .eq('planned_on', call.planned_on)
-  }
-  return !!(unpin.length || add.length || drop.length || made.length)
+  const work = workOf(plan, today)
+  const made = madeCalls(openCalls(plan, today), plan.calls, visits)
+  const answers = await Promise.all(writesOf(work, made))
+  const written = answers.flatMap(({ data }) => data ?? [])
+  if (written.length < work.add.length + work.drop.length + work.unpin.length + made.length) return null
+  const changed = new Set(written.map(({ id }) => id))
+  const gone = new Set(work.drop.map(({ id }) => id))
+  return [...plan.calls.filter(({ id }) => !changed.has(id)), ...written.filter(({ id }) => !gone.has(id))].sort(
+    (a, b) => a.planned_on.localeCompare(b.planned_on) || (a.sort ?? 0) - (b.sort ?? 0) || a.id.localeCompare(b.id),
+  )
 }

@@ -18,7 +18,7 @@ export interface Plan<Settings extends Series = Series> {
 }
 
 /** A skipped call holds its day, so that the series leaves it free, and is no call otherwise. */
-export const isLive = ({ status }: Pick<Call, 'status'>): boolean => status !== 'skipped'
+export const stands = ({ status }: Pick<Call, 'status'>): boolean => status !== 'skipped'
 
 const first = (calls: Call[]) =>
   calls.reduce<Call | undefined>(
@@ -28,7 +28,7 @@ const first = (calls: Call[]) =>
 
 /** For each series without a day to run from, the call that it begins with. */
 export function seedsOf({ accounts, settings, calls }: Plan): Call[] {
-  const callsOf = grouped(calls.filter(isLive), ({ account_id }) => account_id)
+  const callsOf = grouped(calls.filter(stands), ({ account_id }) => account_id)
   return accounts.flatMap(({ id }) => {
     const series = settings.get(id)
     return series?.call_frequency_weeks && !isAnchored(series) ? (first(callsOf.get(id) ?? []) ?? []) : []

@@ -7,7 +7,7 @@ import { moveOne, putBack } from '../drag/place.ts'
 import { loadAll } from '../load.ts'
 import { say } from '../message.ts'
 import { moveSeries } from '../series/anchor.ts'
-import { isLive } from '../series/work.ts'
+import { stands } from '../series/work.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
 import { shiftMode } from './mode.ts'
@@ -34,7 +34,7 @@ async function each(moves: Move[], act: (move: Move) => Promise<Outcome>): Promi
 }
 
 const isCalledOn = (account: string, day: string) =>
-  page.CALLS.some(call => call.account_id === account && call.planned_on === day && isLive(call))
+  page.CALLS.some(call => call.account_id === account && call.planned_on === day && stands(call))
 
 /** Does it with each, and reads the plan again, which knows what became of whatever got no answer. */
 async function settled(

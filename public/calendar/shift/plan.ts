@@ -1,7 +1,7 @@
 // Where the calls of the days that are cleared would land. Nothing is written before all of it is known.
 import { daysFrom, rnAddDays, rnToday } from '../../session/index.ts'
 import { nextFree, placeOf } from '../series/dates.ts'
-import { isLive, type Account, type Call } from '../series/work.ts'
+import { stands, type Account, type Call } from '../series/work.ts'
 
 export interface Move {
   call: string
@@ -36,7 +36,7 @@ export function planShift(grabbed: string, target: string, page: Picked, today =
   const dir = delta > 0 ? 1 : -1
   const names = new Map(page.ACCTS.map(({ id, name }) => [id, name]))
   const nameOf = ({ account_id }: Call) => names.get(account_id) ?? ''
-  const taken = new Set(page.CALLS.filter(isLive).map(({ account_id, planned_on }) => placeOf(account_id, planned_on)))
+  const taken = new Set(page.CALLS.filter(stands).map(({ account_id, planned_on }) => placeOf(account_id, planned_on)))
   const shift: Shift = { delta, dir, moves: [], stuck: [], slid: { booked: 0, past: 0, weekend: 0 } }
 
   // Whichever goes first leaves its day to the next call of the same store.

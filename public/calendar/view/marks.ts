@@ -5,24 +5,22 @@ import { placeOf } from '../series/dates.ts'
 import { page, render } from '../state.ts'
 import { weekEndsInView } from './days.ts'
 
-const readLines = (weeks: string[]) =>
-  forIds(
-    page.ACCTS.map(({ id }) => id),
-    some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_spiff_lines')
-          .select('account_id, paid, rn_spiff_runs!inner(week_ending)')
-          .in('account_id', some)
-          .in('rn_spiff_runs.week_ending', weeks),
-      ),
+const readLines = (stores: string[], weeks: string[]) =>
+  forIds(stores, some =>
+    rnFetchAll(() =>
+      client
+        .from('rn_spiff_lines')
+        .select('account_id, paid, rn_spiff_runs!inner(week_ending)')
+        .in('account_id', some)
+        .in('rn_spiff_runs.week_ending', weeks),
+    ),
   )
 
 const unchanged = Promise.resolve(false)
 let reading = unchanged
 
-async function read(weeks: string[], key: string): Promise<boolean> {
-  const { data, error } = await readLines(weeks)
+async function read(stores: string[], weeks: string[], key: string): Promise<boolean> {
+  const { data, error } = await readLines(stores, weeks)
   // The view has moved on meanwhile, and has asked anew.
   if (page.SPIFFWEEKS !== key) return false
   reading = unchanged
@@ -35,12 +33,12 @@ async function read(weeks: string[], key: string): Promise<boolean> {
 }
 
 /** Answers whether there is something to draw anew. Only another window of weeks costs a request. */
-export function loadSpiffs(): Promise<boolean> {
+export function loadSpiffs(stores = page.ACCTS.map(({ id }) => id)): Promise<boolean> {
   const weeks = weekEndsInView(page)
   const key = weeks.join()
   if (key !== page.SPIFFWEEKS) {
     page.SPIFFWEEKS = key
-    reading = read(weeks, key)
+    reading = read(stores, weeks, key)
   }
   return reading
 }

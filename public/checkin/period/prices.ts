@@ -12,33 +12,21 @@ interface Prices {
   isWhole: boolean
 }
 
-export async function readPrices(
-  client: Client,
-  slips: Doc[],
-  reading: Promise<Reading & { data: DocLine[] }>,
-): Promise<Prices> {
-  const accounts = [...new Set(slips.map(({ account_id }) => account_id))]
-  const [settings, lines] = await Promise.all([
-    forIds(accounts, some =>
-      rnFetchAll(
-        () =>
-          client
-            .from('rn_account_settings')
-            .select('account_id, price_list_id')
-            .in('account_id', some)
-            .not('price_list_id', 'is', null),
-        'account_id',
-      ),
+const listsOf = (client: Client, accounts: string[]) =>
+  forIds(accounts, some =>
+    rnFetchAll(
+      () =>
+        client
+          .from('rn_account_settings')
+          .select('account_id, price_list_id')
+          .in('account_id', some)
+          .not('price_list_id', 'is', null),
+      'account_id',
     ),
-    reading,
-  ])
-  const oemList = new Map(settings.data.map(({ account_id, price_list_id }) => [account_id, price_list_id!]))
-  const lists = [...new Set(oemList.values())]
-  const onSlips = new Set(slips.map(({ id }) => id))
-  const products = new Set(
-    lines.data.flatMap(({ invoice_id, product_id }) => (onSlips.has(invoice_id) && product_id) || []),
   )
-  const prices = await forIds(lists.length ? [...products] : [], some =>
+
+const pricesOf = (client: Client, lists: string[], products: string[]) =>
+  forIds(lists.length ? products : [], some =>
     rnFetchAll(
       () =>
         client
@@ -49,9 +37,58 @@ export async function readPrices(
       ['price_list_id', 'product_id'],
     ),
   )
+
+const unique = (ids: (string | null)[]) => [...new Set(ids.flatMap(id => id ?? []))]
+
+/** The list of each account of a territory, and what the manufacturer bills: known before anybody knows which period is wanted. */
+export const readBasis = (client: Client, territory: string) =>
+  Promise.all([
+    rnFetchAll(
+      () =>
+        client
+          .from('rn_account_settings')
+          .select('account_id, price_list_id, accounts!inner(id)')
+          .eq('accounts.territory_id', territory)
+          .not('price_list_id', 'is', null),
+      'account_id',
+    ),
+    rnFetchAll(() => client.from('rn_products').select('id').not('oem', 'is', null)),
+  ])
+
+export type Basis = Awaited<ReturnType<typeof readBasis>>
+
+/** The prices of what the manufacturer bills now. */
+export const readAhead = (client: Client, [settings, products]: Basis) =>
+  pricesOf(
+    client,
+    unique(settings.data.map(({ price_list_id }) => price_list_id)),
+    products.data.map(({ id }) => id),
+  )
+
+/** `ahead`: what of it was asked for already. A part on a slip need not be the manufacturer's any more. */
+export async function readPrices(
+  client: Client,
+  slips: Doc[],
+  reading: Promise<Reading & { data: DocLine[] }>,
+  ahead?: { basis: Basis; prices: ReturnType<typeof readAhead> },
+): Promise<Prices> {
+  const [settings, lines, known] = await Promise.all([
+    ahead?.basis[0] ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
+    reading,
+    ahead?.prices,
+  ])
+  const oemList = new Map(settings.data.map(({ account_id, price_list_id }) => [account_id, price_list_id!]))
+  const onSlips = new Set(slips.map(({ id }) => id))
+  const asked = new Set(known && isLive(ahead!.basis[1]) ? ahead!.basis[1].data.map(({ id }) => id) : [])
+  const products = lines.data.flatMap(({ invoice_id, product_id }) =>
+    onSlips.has(invoice_id) && product_id && !asked.has(product_id) ? product_id : [],
+  )
+  const rest = await pricesOf(client, unique([...oemList.values()]), unique(products))
   return {
     oemList,
-    oemPrice: new Map(prices.data.map(price => [priceKey(price.price_list_id, price.product_id), price])),
-    isWhole: isLive(settings) && isLive(prices),
+    oemPrice: new Map(
+      [...(known?.data ?? []), ...rest.data].map(price => [priceKey(price.price_list_id, price.product_id), price]),
+    ),
+    isWhole: isLive(settings) && isLive(rest) && (!known || isLive(known)),
   }
 }

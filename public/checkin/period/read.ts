@@ -1,8 +1,8 @@
 // Reads a period: one territory's by its accounts, or everybody's.
 import { forIds, isLive, rnFetchAll, type Client, type ReadError, type Reading } from '../../data/index.ts'
 import { rnAddDays, rnCompleted, type CheckinPeriod } from '../../session/index.ts'
-import { readPrices } from './prices.ts'
-import type { Payment, PeriodReading, Unread } from './reading.ts'
+import { readAhead, readPrices, type Basis } from './prices.ts'
+import type { DocLine, Payment, PeriodReading, Unread } from './reading.ts'
 
 interface Answer<Found> extends Reading {
   data: Found[]
@@ -39,11 +39,15 @@ export const internalRead = (client: Client) =>
 /**
  * Documents, payouts, payments and calls belong to a period by their week ending, and to a territory by the accounts that it has now: what
  * these did elsewhere before has come along. Without `ids` it is all that the login may see.
+ *
+ * What stands on a territory's documents, calls and agreements is asked for beside them. Of all territories that would be one long chain of
+ * pages, so there it follows them, in lots.
  */
 export async function readPeriod(
   client: Client,
   { end, weeks, list }: CheckinPeriod,
   ids: string[] | null,
+  basis?: Basis,
 ): Promise<PeriodReading> {
   const unread: Unread[] = []
   /**
@@ -56,6 +60,33 @@ export async function readPeriod(
     return [...new Map(answer.data.map(row => [row.id, row])).values()].sort((a, b) => (a.id < b.id ? -1 : 1))
   }
 
+  const since = rnAddDays(end, -7 * weeks)
+  const ahead = basis && { basis, prices: readAhead(client, basis) }
+  const ofStores = <Asked extends Query>(parent: string, ask: () => Asked) =>
+    ids && forIds(ids, some => rnFetchAll(() => ask().in(`${parent}.account_id`, some) as Asked))
+  const linesBeside = ofStores('rn_invoices', () =>
+    client
+      .from('rn_invoice_lines')
+      .select(
+        'id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount, rn_invoices!inner(id)',
+      )
+      .in('rn_invoices.week_ending', list),
+  )
+  const machinesBeside = ofStores('rn_equipment_agreements', () =>
+    client
+      .from('rn_account_equipment')
+      .select('id, agreement_id, description, part_no, cost, rn_equipment_agreements!inner(id)')
+      .gt('rn_equipment_agreements.agreement_date', since)
+      .lte('rn_equipment_agreements.agreement_date', end),
+  )
+  const lostBeside = ofStores('rn_visits', () =>
+    client
+      .from('rn_visit_lines')
+      .select('id, visit_id, part_no, lost_qty, lost_unit_value, rn_visits!inner(id)')
+      .in('rn_visits.week_ending', list)
+      .not('lost_qty', 'is', null),
+  )
+
   const first = await Promise.all([
     ofAccounts(ids, () => client.from('rn_invoices').select(documents).in('week_ending', list)),
     readPayouts(client, list, ids),
@@ -65,7 +96,7 @@ export async function readPeriod(
       client
         .from('rn_equipment_agreements')
         .select('id, account_id, account_name, agreement_date, status, signed_at')
-        .gt('agreement_date', rnAddDays(end, -7 * weeks))
+        .gt('agreement_date', since)
         .lte('agreement_date', end),
     ),
   ])
@@ -76,41 +107,47 @@ export async function readPeriod(
   const agree = take('agree', first[4])
   const done = allInv.filter(rnCompleted)
 
-  const linesRead = forIds(idsOf(done), some =>
-    rnFetchAll(() =>
-      client
-        .from('rn_invoice_lines')
-        .select('id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount')
-        .in('invoice_id', some),
-    ),
-  )
+  const linesRead: Promise<Reading & { data: DocLine[] }> =
+    linesBeside ??
+    forIds(idsOf(done), some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_invoice_lines')
+          .select('id, invoice_id, part_no, description, product_id, qty, net_amount, incentive_amount, amount')
+          .in('invoice_id', some),
+      ),
+    )
   const second = await Promise.all([
     linesRead,
-    forIds(idsOf(agree), some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_account_equipment')
-          .select('id, agreement_id, description, part_no, cost')
-          .in('agreement_id', some),
+    machinesBeside ??
+      forIds(idsOf(agree), some =>
+        rnFetchAll(() =>
+          client
+            .from('rn_account_equipment')
+            .select('id, agreement_id, description, part_no, cost')
+            .in('agreement_id', some),
+        ),
       ),
-    ),
-    forIds(idsOf(visits), some =>
-      rnFetchAll(() =>
-        client
-          .from('rn_visit_lines')
-          .select('id, visit_id, part_no, lost_qty, lost_unit_value')
-          .in('visit_id', some)
-          .not('lost_qty', 'is', null),
+    lostBeside ??
+      forIds(idsOf(visits), some =>
+        rnFetchAll(() =>
+          client
+            .from('rn_visit_lines')
+            .select('id, visit_id, part_no, lost_qty, lost_unit_value')
+            .in('visit_id', some)
+            .not('lost_qty', 'is', null),
+        ),
       ),
-    ),
     readPrices(
       client,
       done.filter(({ kind }) => kind === 'oem'),
       linesRead,
+      ahead,
     ),
     withNumbers(client, pays, new Set(idsOf(allInv))),
   ])
-  const lines = take('lines', second[0])
+  const isDone = new Set(idsOf(done))
+  const lines = take('lines', second[0]).filter(({ invoice_id }) => isDone.has(invoice_id))
   const machines = take('machines', second[1])
   const lost = take('lost', second[2])
   const { oemList, oemPrice, isWhole } = second[3]

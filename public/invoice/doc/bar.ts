@@ -1,7 +1,8 @@
 // What can be done with a document as it stands. Its one last step, Submit, stands apart once it can be taken.
 import { moreMenu, pressed, printDocument } from '../../page/index.ts'
+import { isInked } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
-import { inked, page, whenChanged, type Doc, type Line } from '../state.ts'
+import { page, whenChanged, type Doc, type Line } from '../state.ts'
 import { back, doneWithCall } from '../way.ts'
 
 function offers(doc: Doc): Record<string, boolean> {
@@ -11,20 +12,20 @@ function offers(doc: Doc): Record<string, boolean> {
   const isDelivery = status === 'ordered' && kind !== 'credit'
   return {
     doneCall: !!visit_id && !!account_id,
-    signClear: inked(doc) && !isVoid,
+    signClear: isInked(doc) && !isVoid,
     delDoc: status === 'draft',
     voidDoc: !isVoid && status !== 'draft',
     carryDoc: isDelivery && !!visit_id,
     mailWh: isDelivery && !delivered_at,
-    mailDocCopy: inked(doc) && !isVoid && !delivered_at,
-    signDoc: isOpen && !inked(doc),
+    mailDocCopy: isInked(doc) && !isVoid && !delivered_at,
+    signDoc: isOpen && !isInked(doc),
     mailDocCopyBar: !isVoid && !!delivered_at,
     issueDoc: isOpen,
   }
 }
 
 function submitHint(doc: Doc): string {
-  if (!inked(doc)) return 'Capture the signature first — Submit is the last step.'
+  if (!isInked(doc)) return 'Capture the signature first — Submit is the last step.'
   if (doc.status !== 'draft') return 'Record the handover: this is signed and its stock moved when it was submitted.'
   return doc.kind === 'oem'
     ? 'Commit this OEM slip. OEM stock is the OEM’s, so nothing moves in our inventory.'
@@ -40,7 +41,7 @@ function notes(doc: Doc, lines: Line[]) {
         html`<span class="gold">${counted(unpriced.length, 'line')} had no price: ${unpriced.map(line => line.part_no).join(', ')}</span>`
   const ink =
     doc.status === 'draft' &&
-    (inked(doc)
+    (isInked(doc)
       ? html` <span class="gold">Signed — Submit commits it.</span>`
       : ' Capture the signature — Submit is the last step.')
   return html`${prices}${ink}`
@@ -51,7 +52,7 @@ function drawBar(): void {
   for (const [id, shows] of Object.entries(offers(doc))) $(id).hidden = !shows
   closeMore()
   const submit = $<HTMLButtonElement>('issueDoc')
-  submit.disabled = !inked(doc)
+  submit.disabled = !isInked(doc)
   submit.title = submitHint(doc)
   draw($('docNote'), notes(doc, page.LINES))
 }

@@ -1,9 +1,8 @@
 // Deletes a draft: nothing ever moved, and no record is kept.
 import type { Row } from '../../data/index.ts'
 import { client, pressed } from '../../page/index.ts'
-import { rnDocName, rnKindWord } from '../../session/index.ts'
+import { rnDocName, rnKindWord, money } from '../../session/index.ts'
 import { $, capital, rnConfirm } from '../../theme/index.ts'
-import { money } from '../figures.ts'
 import { load } from '../list/read.ts'
 import { page, type Doc } from '../state.ts'
 import { backToList, originUrl } from '../way.ts'

@@ -1,8 +1,7 @@
 // Which document shows, and its paper: the same that prints, is mailed and goes with the driver.
 import { rnPaperHtml, rnPaperStyle } from '../../paper/index.ts'
-import { rnKindLabel } from '../../session/index.ts'
+import { rnKindLabel, usDate } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import { usDate } from '../figures.ts'
 import { docStatusPill } from '../pills.ts'
 import { page, whenChanged } from '../state.ts'
 import { toList } from '../way.ts'

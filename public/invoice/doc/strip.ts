@@ -1,5 +1,5 @@
 // The paper of one call as steps, in the order in which the counter works them.
-import { rnKindLabel } from '../../session/index.ts'
+import { rnKindLabel, isInked } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { page, whenChanged, type Doc, type ListRow } from '../state.ts'
 import { readCall } from './call.ts'
@@ -13,11 +13,10 @@ type Step = Pick<
 const CS_ORDER = ['product', 'oem', 'credit']
 const place = ({ kind }: Step) => (CS_ORDER.includes(kind) ? CS_ORDER.indexOf(kind) : CS_ORDER.length)
 
-function csState({ status, signed_at, signed_on_paper, delivered_at }: Step): [state: string, words: string] {
-  const isInked = !!signed_at || !!signed_on_paper
-  if (status === 'signed' || (delivered_at && isInked)) return ['done', 'done ✔']
-  if (isInked) return ['next', 'signed — submit it']
-  return status === 'ordered' ? ['wait', 'with the warehouse'] : ['todo', 'to sign']
+function csState(doc: Step): [state: string, words: string] {
+  if (doc.status === 'signed' || (doc.delivered_at && isInked(doc))) return ['done', 'done ✔']
+  if (isInked(doc)) return ['next', 'signed — submit it']
+  return doc.status === 'ordered' ? ['wait', 'with the warehouse'] : ['todo', 'to sign']
 }
 
 function step(doc: Step, i: number): Markup {

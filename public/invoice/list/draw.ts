@@ -1,8 +1,7 @@
 // The territory's documents as the list shows them.
-import { boxOf } from '../../page/index.ts'
-import { rnIsAdmin, rnKindLabel } from '../../session/index.ts'
+import { boxOf, wireFolds } from '../../page/index.ts'
+import { rnIsAdmin, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { money, usDate } from '../figures.ts'
 import { docStatusPill } from '../pills.ts'
 import { page, whenChanged, type ListRow } from '../state.ts'
 import { foldedRows } from './groups.ts'
@@ -73,10 +72,7 @@ function renderList(): void {
   draw($('listEmpty'), whyEmpty(typed))
 }
 
-function fold({ target }: Event): void {
-  const group = (target as Element).closest<HTMLElement>('[data-group]')?.dataset.group
-  if (!group) return
-  if (!page.OPEN.delete(group)) page.OPEN.add(group)
+function redrawFrom(group: string): void {
   renderList()
   $('listRows').querySelector<HTMLElement>(`[data-group="${group}"] button`)!.focus({ preventScroll: true })
 }
@@ -84,6 +80,6 @@ function fold({ target }: Event): void {
 export function wireList(): void {
   whenChanged(['list'], renderList)
   boxOf('q').addEventListener('input', renderList)
-  $('listRows').addEventListener('click', fold)
+  wireFolds($('listRows'), page.OPEN, redrawFrom)
   addEventListener('scroll', scrolled, { passive: true })
 }

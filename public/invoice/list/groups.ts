@@ -1,7 +1,7 @@
 // The documents folded by the week that they are booked in, and what lies further back by month and year.
-import { RN_DAYS, rnMidday, rnPayWeek, toCents } from '../../session/index.ts'
+import { foldHead } from '../../page/index.ts'
+import { RN_DAYS, rnMidday, rnPayWeek, toCents, money, usDate } from '../../session/index.ts'
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
-import { money, usDate } from '../figures.ts'
 import { page, wkOf, type ListRow } from '../state.ts'
 
 type Week = [ending: string, docs: ListRow[]]
@@ -14,16 +14,14 @@ const caption = (cls: string, words: string): Markup =>
 function tally(docs: ListRow[]): string {
   const billed = docs.filter(({ kind, status }) => kind !== 'oem' && status !== 'void')
   const net = toCents(billed.reduce((sum, { invoice_total }) => sum + Number(invoice_total ?? 0), 0))
-  return ` · ${counted(docs.length, 'document')}${net ? ` · ${money(net)}` : ''}`
+  return `${counted(docs.length, 'document')}${net ? ` · ${money(net)}` : ''}`
 }
 
 /** A row that opens and folds; what it holds is drawn only while it is open. */
 function group(key: string, label: string, depth: number, weeks: Week[], inside: () => Markup[]): Markup {
   const isOpen = page.OPEN.has(key)
-  return html`<tr class="group click" data-group="${key}"><td colspan="6">
-    <button type="button" class="in${depth}" aria-expanded="${String(isOpen)}">${isOpen ? '▾' : '▸'} ${label}<span class="muted">${tally(
-      weeks.flatMap(([, docs]) => docs),
-    )}</span></button></td></tr>${isOpen && inside()}`
+  const note = tally(weeks.flatMap(([, docs]) => docs))
+  return html`${foldHead({ key, label, note, columns: 6, depth }, isOpen)}${isOpen && inside()}`
 }
 
 function days(docs: ListRow[], row: Draw): Markup[] {

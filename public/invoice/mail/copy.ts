@@ -1,10 +1,9 @@
 // A copy of a completed document for the store's people: the paper that the rep is looking at.
 import { client, pressed } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
-import { mailText, rnDocName, rnDocTitle, rnMailDialog, toCents } from '../../session/index.ts'
+import { mailText, rnDocName, rnDocTitle, rnMailDialog, toCents, money, usDate, isInked } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
-import { money, usDate } from '../figures.ts'
-import { inked, page, type Doc, type Line } from '../state.ts'
+import { page, type Doc, type Line } from '../state.ts'
 import { storeOf, thanks } from './words.ts'
 
 function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
@@ -17,7 +16,7 @@ function totalLine({ kind, tax_amount }: Doc, lines: Line[]): string[] {
 function handover(doc: Doc): string {
   const { received_by, signed_on_paper, delivered_at, doc_date } = doc
   const day = delivered_at ? new Date(delivered_at).toLocaleDateString('en-US') : usDate(doc_date)
-  if (!inked(doc)) return `Delivered ${day}`
+  if (!isInked(doc)) return `Delivered ${day}`
   return `${received_by ? `Signed for by ${received_by}${signed_on_paper ? ' (on paper)' : ''}` : 'Signed'} · delivered ${day}`
 }
 

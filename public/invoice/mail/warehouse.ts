@@ -10,11 +10,11 @@ import {
   rnMailDialog,
   rnToday,
   type OrderPage,
+  usDate,
 } from '../../session/index.ts'
 import { $, capital, counted } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
 import { again, say } from '../doc/open.ts'
-import { usDate } from '../figures.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { storeOf, thanks } from './words.ts'
 

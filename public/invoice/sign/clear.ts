@@ -1,9 +1,10 @@
 // Takes the ink off a document: an act of its own, which the database records.
 import { client, refusal } from '../../page/index.ts'
+import { isInked } from '../../session/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
 import { CHANGED } from '../doc/clear.ts'
 import { again, say } from '../doc/open.ts'
-import { inked, page, type Doc } from '../state.ts'
+import { page, type Doc } from '../state.ts'
 
 export async function clearSign(doc: Doc): Promise<void> {
   const question = doc.signed_on_paper
@@ -28,7 +29,7 @@ export async function clearSign(doc: Doc): Promise<void> {
   if (error && status) return say(`Could not clear: ${error.message}`)
   await again(doc)
   // An earlier press may have cleared it, and only its answer got lost.
-  const isCleared = !refusal(answer) || (page.SHOWING?.id === doc.id && !inked(page.SHOWING))
+  const isCleared = !refusal(answer) || (page.SHOWING?.id === doc.id && !isInked(page.SHOWING))
   if (isCleared) say('Signature cleared.', 'ok')
   else say(error ? `Could not clear: ${error.message}` : CHANGED)
 }

@@ -1,9 +1,8 @@
 // What a signature covers: the document that the window was opened on, and the call's other paper that is still at the counter.
 import { boxOf, writePo } from '../../page/index.ts'
-import { rnKindLabel } from '../../session/index.ts'
+import { rnKindLabel, money, isHanded } from '../../session/index.ts'
 import { $, draw, element, html } from '../../theme/index.ts'
 import { callSiblings, type Sibling } from '../doc/call.ts'
-import { money } from '../figures.ts'
 import { page, type Doc } from '../state.ts'
 
 interface SignDoc {
@@ -36,9 +35,7 @@ export async function drawSignDocs(doc: Doc): Promise<void> {
   $('signDocs').className = ''
   add(doc, true, boxOf('poBox').value.trim())
   // Paper that is with the warehouse is signed at the door.
-  const others = (await callSiblings(doc)).filter(
-    one => ['draft', 'issued'].includes(one.status) && !one.delivered_at && !one.signed_at && !one.signed_on_paper,
-  )
+  const others = (await callSiblings(doc)).filter(one => ['draft', 'issued'].includes(one.status) && !isHanded(one))
   if (SIGN_DOCS !== these || !others.length) return
   for (const other of others) add(other, false)
   $('signDocs').className = 'several'

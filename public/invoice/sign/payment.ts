@@ -1,8 +1,7 @@
 // The money that changes hands while a store signs: what the window asks, and what of it is on record.
 import { boxOf, tell, type Ink } from '../../page/index.ts'
-import { toCents } from '../../session/index.ts'
+import { toCents, money } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
-import { money } from '../figures.ts'
 import { page, type Doc } from '../state.ts'
 import type { Payment, Terms } from './terms.ts'
 

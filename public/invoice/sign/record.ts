@@ -1,8 +1,7 @@
 // Writes the payment after the ink, once: whatever was already taken for the call is looked for first.
 import { client, refusal } from '../../page/index.ts'
-import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { rnPayWeek, rnToday, money } from '../../session/index.ts'
 import { readCall } from '../doc/call.ts'
-import { money } from '../figures.ts'
 import { page, type Doc } from '../state.ts'
 import type { Paid } from './payment.ts'
 

@@ -1,10 +1,20 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders before the ink and its money after.
-import { isOwnInk, landInk, pressed, signBox, still, tell, typedIn, type Ink, type SignBox } from '../../page/index.ts'
-import { closeModal, markClean, mayCancel, openModal, rnKindLabel } from '../../session/index.ts'
+import {
+  isOwnInk,
+  landInk,
+  mistypedMachines,
+  pressed,
+  signBox,
+  still,
+  tell,
+  typedIn,
+  type Ink,
+  type SignBox,
+} from '../../page/index.ts'
+import { closeModal, markClean, mayCancel, openModal, rnKindLabel, usDate, isInked } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
-import { usDate } from '../figures.ts'
-import { changed, inked, page, type Doc } from '../state.ts'
+import { changed, page, type Doc } from '../state.ts'
 import { submitAll } from '../submit/after.ts'
 import { askSerials, equipLinesOf, serialsMissing } from '../submit/serials.ts'
 import { clearSign } from './clear.ts'
@@ -26,8 +36,10 @@ export async function openSign(seen: Doc): Promise<void> {
   const [terms] = await Promise.all([readTerms(seen), openDoc(seen.id)])
   const { SHOWING: doc, LINES: lines } = page
   if (doc?.id !== seen.id) return
-  if (inked(doc) || !['draft', 'issued', 'ordered'].includes(doc.status)) return say(MOVED)
+  if (isInked(doc) || !['draft', 'issued', 'ordered'].includes(doc.status)) return say(MOVED)
   const machines = await equipLinesOf(doc, lines)
+  const mistyped = mistypedMachines(machines)
+  if (mistyped) return say(mistyped)
   if (serialsMissing(machines)) await askSerials(machines)
   if (page.SHOWING?.id !== doc.id) return
   SIGN_FOR = doc

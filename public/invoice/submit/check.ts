@@ -1,8 +1,7 @@
 // What is about to become evidence, shown only where Submit has something to ask.
 import { boxOf, missing, signedBy, typedIn } from '../../page/index.ts'
-import { closeModal, markClean, mayCancel, openModal, rnKindLabel } from '../../session/index.ts'
+import { closeModal, markClean, mayCancel, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
-import { money, usDate } from '../figures.ts'
 import { page, type Doc, type Line } from '../state.ts'
 
 function facts(doc: Doc, lines: Line[]): Markup {

@@ -1,7 +1,8 @@
 // Submit, the one step that commits: a draft leaves the van in an update of its own, then the handover is recorded.
+import { isInked } from '../../session/index.ts'
 import { client, handOver, sameTime, standing } from '../../page/index.ts'
 import { CHANGED } from '../doc/clear.ts'
-import { inked, page, type Doc, type Line } from '../state.ts'
+import { page, type Doc, type Line } from '../state.ts'
 import { confirmSubmit } from './check.ts'
 import { isWriteoff } from './store.ts'
 import { checkVan, type VanCheck } from './van.ts'
@@ -18,7 +19,7 @@ const table = () => client.from('rn_invoices')
 
 /** Null when the document is signed and on file. */
 export async function issueDoc(doc: Doc, lines: Line[]): Promise<HeldBack | null> {
-  if (!inked(doc)) return { why: 'Capture the signature first — Submit is the last step.' }
+  if (!isInked(doc)) return { why: 'Capture the signature first — Submit is the last step.' }
   const { refusal: short, question = '' } = await askVan(doc, lines)
   if (short) return { why: short }
   const writeoff = await isWriteoff(doc.account_id)

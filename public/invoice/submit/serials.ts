@@ -1,8 +1,8 @@
 // The serial numbers of machines that an invoice sells: read off each machine before the ink freezes the lines.
-import { client, pressed, still, tell } from '../../page/index.ts'
-import { closeModal, mayCancel, openModal } from '../../session/index.ts'
+import { client, mistypedMachines, pressed, still, tell } from '../../page/index.ts'
+import { closeModal, mayCancel, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { changed, inked, page, whenChanged, type Doc, type Line } from '../state.ts'
+import { changed, page, whenChanged, type Doc, type Line } from '../state.ts'
 import { isWriteoff } from './store.ts'
 
 /** What each product is, once it was read. */
@@ -89,9 +89,9 @@ async function save(): Promise<void> {
 async function drawSerials(ask: boolean): Promise<void> {
   const { SHOWING: doc, LINES: lines } = page
   $('serialsBtn').hidden = true
-  if (!doc || inked(doc)) return
+  if (!doc || isInked(doc)) return
   const sold = await equipLinesOf(doc, lines)
-  if (!sold.length || page.SHOWING !== doc) return
+  if (!sold.length || mistypedMachines(sold) || page.SHOWING !== doc) return
   const missing = serialsMissing(sold)
   $('serialsBtn').textContent = missing ? 'Serial numbers needed' : 'Serial numbers'
   $('serialsBtn').classList.toggle('go', missing)

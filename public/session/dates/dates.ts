@@ -30,6 +30,14 @@ export const rnDayAfter = (date: string): string => rnAddDays(date, 1)
 export const rnIsRealDate = (date: string | null | undefined): boolean =>
   !!date && /^\d{4}-\d\d-\d\d$/.test(date) && rnIsoOf(rnMidday(date)) === date
 
+/** `error`: why the distributor's settings could not be read; the day stays as it was, and nobody knows whether it is theirs. */
+export function rnSetWeekEnd(day: number | string | null | undefined, error: string | null = null): number {
+  const n = day === null || day === undefined || day === '' ? NaN : Number(day)
+  if (n >= 0 && n <= 6) RN_WEEK_END = n
+  RN_WEEK_END_ERROR = error
+  return RN_WEEK_END
+}
+
 export async function rnLoadWeekEnd(
   client: Client | null | undefined,
   distributorId: string | null | undefined,
@@ -41,19 +49,10 @@ export async function rnLoadWeekEnd(
       .select('week_ends_on')
       .eq('distributor_id', distributorId)
       .maybeSingle()
-    if (data && data.week_ends_on !== null) RN_WEEK_END = Number(data.week_ends_on)
-    RN_WEEK_END_ERROR = error?.message ?? null
+    return rnSetWeekEnd(data?.week_ends_on, error?.message)
   } catch (cause) {
-    // No answer leaves the day as it was.
-    RN_WEEK_END_ERROR = String(cause)
+    return rnSetWeekEnd(null, String(cause))
   }
-  return RN_WEEK_END
-}
-
-export function rnSetWeekEnd(day: number | string | null | undefined): number {
-  const n = day === null || day === undefined || day === '' ? NaN : Number(day)
-  if (n >= 0 && n <= 6) RN_WEEK_END = n
-  return RN_WEEK_END
 }
 
 export const rnWeekEndsOn = (): number => RN_WEEK_END

@@ -6,6 +6,8 @@ export interface DocumentState {
   signed_at?: string | null
   signed_on_paper?: boolean | null
   delivered_at?: string | null
+  /** Lists leave it out: it is heavy. */
+  signature?: string | null
 }
 
 type Kind = string | null | undefined
@@ -32,9 +34,15 @@ export const rnDocName = ({ kind, document_no }: Numbered): string =>
 export const rnVoid = (doc: DocumentState | null | undefined): boolean =>
   !!doc && (doc.status === 'void' || !!doc.voided_at)
 
+/** A signature on the printed copy is one, too. */
+export const isInked = (doc: DocumentState): boolean => !!(doc.signature || doc.signed_at || doc.signed_on_paper)
+
+/** Signed or handed over: its lines stand. */
+export const isHanded = (doc: DocumentState): boolean => isInked(doc) || !!doc.delivered_at
+
 /** Signed and handed over, and not void. */
 export const rnCompleted = (doc: DocumentState | null | undefined): boolean =>
-  !!doc && !!(doc.signed_at || doc.signed_on_paper) && !!doc.delivered_at && !rnVoid(doc)
+  !!doc && isInked(doc) && !!doc.delivered_at && !rnVoid(doc)
 
 /** The accounts that a territory keeps for itself, by kind: those that are still made. */
 export const RN_INTERNAL: Record<string, string> = { writeoff: 'Throw-away' }

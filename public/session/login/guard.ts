@@ -1,6 +1,6 @@
 // Watches who is signed in for as long as a page lives: the same person carries on, anybody else gets the page built anew.
 import type { Session } from '@supabase/supabase-js'
-import { rnKeepStorage, type Client, type Row } from '../../data/index.ts'
+import { RN_DATA, rnKeepStorage, type Client, type Row } from '../../data/index.ts'
 import { device, parsed, rnConfirm, tab } from '../../theme/index.ts'
 import { rnEyes } from './eyes.ts'
 import { noSignal } from '../figures.ts'
@@ -85,7 +85,7 @@ async function arrived(id: string): Promise<void> {
   leaving = rnSessionSwapped(seen, id) && !recovering
   if (!leaving) RN_SEEN_UID = id
   // What somebody else has read must not be served to this person. Only then is it theirs: a page may be closed in between.
-  if (seen !== id) await window.RN_DATA?.forget(leaving)
+  if (seen !== id) await RN_DATA.forget(leaving)
   // An old name that cannot be replaced would look like a swap at every load: better none at all.
   if (!device.write('rn.lastUid', id)) device.remove('rn.lastUid')
   if (!leaving || rnSessionSwapped(device.read('rn.lastUid'), id)) return

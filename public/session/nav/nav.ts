@@ -63,15 +63,18 @@ export function rnPickTerritory(
 /** The territories a login may be offered, told by the stores it can read; every login reads all territories' names. */
 export async function rnMyTerritories<T extends Territory>(
   client: Client,
-  territories: T[],
+  territories: T[] | PromiseLike<T[]>,
   role: Id,
   homeTerritory: Id,
 ): Promise<T[]> {
-  if (rnIsAdmin(role)) return [...territories]
-  const { data } = await rnFetchAll(() => client.from('accounts').select('territory_id'))
+  if (rnIsAdmin(role)) return [...(await territories)]
+  const [all, { data }] = await Promise.all([
+    territories,
+    rnFetchAll(() => client.from('accounts').select('territory_id')),
+  ])
   const mine = new Set<Id>(data.map(account => account.territory_id))
   mine.add(homeTerritory)
-  return territories.filter(territory => mine.has(territory.id))
+  return all.filter(territory => mine.has(territory.id))
 }
 
 /** "Showing": every territory or one, for those who look after several. */

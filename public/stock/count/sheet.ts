@@ -1,5 +1,5 @@
 // The sheet itself: a row a part, a box a row. It keeps nothing on the device.
-import { boxOf, numberIn, tell, walkBoxes, wheelCounts } from '../../page/index.ts'
+import { boxOf, grid, numberIn, tell, wheelCounts } from '../../page/index.ts'
 import { rnKeypad } from '../../session/index.ts'
 import { $, draw, html, rnBackLayerLeft, rnBackLayerOpened, type Markup } from '../../theme/index.ts'
 import { exactly, tidy } from '../figures.ts'
@@ -31,7 +31,7 @@ function row(line: CountRow, i: number): Markup {
 
 export function renderCount(): void {
   const sought = boxOf('q').value.trim().toLowerCase()
-  const names = (part: string) => [part, billOf(part), prodOf(part)?.short ?? '', nameOf(part)]
+  const names = (part: string) => [part, billOf(part), prodOf(part)?.part_short ?? '', nameOf(part)]
   const shown = page.ROWS.map((line, i) => ({ line, i })).filter(
     ({ line }) => !sought || names(line.part_no).some(name => name.toLowerCase().includes(sought)),
   )
@@ -97,8 +97,8 @@ export function exitCount(): void {
 
 export function wireSheet(): void {
   $('countRows').addEventListener('input', ({ target }) => typedIn(target as HTMLInputElement))
-  walkBoxes('countRows')
-  wheelCounts('countRows')
+  grid($('countRows'))
+  wheelCounts($('countRows'))
   $('q').addEventListener('input', renderCount)
   // Whatever takes the sheet's place, its entry in the history goes with it.
   whenLeaving('count', () => void rnBackLayerLeft())

@@ -37,8 +37,8 @@ async function readShelves() {
 
 function rowsFor(mode: CountMode, shelves: Awaited<ReturnType<typeof readShelves>>['lines']): CountRow[] {
   const aboard = mode === 'transfer' ? page.HAND.filter(({ on_hand }) => on_hand > 0) : page.HAND
-  const rows = new Map(
-    aboard.map(({ part_no, on_hand }) => [keyOf(part_no), { part_no, expected: on_hand, counted: '' }]),
+  const rows = new Map<string, CountRow>(
+    aboard.map(({ part_no, on_hand, seen }) => [keyOf(part_no), { part_no, expected: on_hand, seen, counted: '' }]),
   )
   for (const { part_no, service_label } of shelves) {
     const key = keyOf(part_no)

@@ -1,5 +1,5 @@
 // What a full van carries of each part. Blank is no level, and 0 is one: carry none.
-import { client, numberIn, pressed, refusal, removal, walkBoxes } from '../../page/index.ts'
+import { client, grid, numberIn, pressed, refusal, removal } from '../../page/index.ts'
 import { $, counted, element, html, rnConfirm } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { canonOf, keyOf } from '../parts.ts'
@@ -95,7 +95,6 @@ async function setAll(): Promise<void> {
 }
 
 export function wireLevels(): void {
-  $('handRows').addEventListener('change', ({ target }) => void typed(target as HTMLInputElement))
-  walkBoxes('handRows')
+  grid($('handRows'), { left: box => void typed(box) })
   $('setLevels').addEventListener('click', () => void pressed('setLevels', null, setAll))
 }

@@ -1,50 +1,58 @@
 // What the ledger says is on board, and what a full van carries.
-import { isLive, rnFetchAll } from '../../data/index.ts'
+import { isLive, rnFetchAll, type Row } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { byBill, canonOf, keyOf, loadProducts } from '../parts.ts'
 import { changed, page, type OnHand } from '../state.ts'
 
+/** What the ledger holds under one spelling. */
+export type Balance = Pick<Row<'rn_stock_on_hand'>, 'part_no' | 'on_hand' | 'last_moved'>
+
 /** Two spellings of one product are one balance. */
-function merged(
-  rows: { part_no: string | null; on_hand: number | null; last_moved: string | null }[],
-): Map<string, OnHand> {
+function merged(rows: Balance[]): Map<string, OnHand> {
   const hand = new Map<string, OnHand>()
   for (const { part_no, on_hand, last_moved } of rows) {
-    const part = part_no ?? ''
+    const [part, qty] = [part_no ?? '', Number(on_hand ?? 0)]
     const there = hand.get(keyOf(part))
     if (!there) {
-      hand.set(keyOf(part), { part_no: canonOf(part), on_hand: Number(on_hand ?? 0), last_moved })
+      hand.set(keyOf(part), { part_no: canonOf(part), on_hand: qty, last_moved, seen: { [part]: qty } })
     } else {
-      there.on_hand += Number(on_hand ?? 0)
+      there.on_hand += qty
+      there.seen[part] = qty
       if ((last_moved ?? '') > (there.last_moved ?? '')) there.last_moved = last_moved
     }
   }
   return hand
 }
 
+const readBalances = (place: string) =>
+  rnFetchAll(
+    () => client.from('rn_stock_on_hand').select('location_id, part_no, on_hand, last_moved').eq('location_id', place),
+    ['location_id', 'part_no'],
+  )
+
+const readLevels = (place: string) =>
+  rnFetchAll(
+    () => client.from('rn_van_par').select('id, part_no, par').eq('location_id', place),
+    ['location_id', 'part_no'],
+  )
+
+/** `said` is what an act has just answered: then nothing is read. */
 const load = newest(
-  (place: string) =>
+  (place: string, said?: Balance[]) =>
     Promise.all([
-      rnFetchAll(
-        () =>
-          client.from('rn_stock_on_hand').select('location_id, part_no, on_hand, last_moved').eq('location_id', place),
-        ['location_id', 'part_no'],
-      ),
-      rnFetchAll(
-        () => client.from('rn_van_par').select('id, part_no, par').eq('location_id', place),
-        ['location_id', 'part_no'],
-      ),
+      said ? { data: said, error: null, statusText: '' } : readBalances(place),
+      said ? null : readLevels(place),
       loadProducts(),
     ]),
   async ([hand, levels, unknown]) => {
-    const failed = [hand, levels].find(answer => !isLive(answer))
+    const failed = [hand, levels].find(answer => answer && !isLive(answer))
     page.UNREAD = failed ? (failed.error?.message ?? 'no signal') : (unknown?.message ?? '')
     if (!hand.error) {
       const all = merged(hand.data)
       page.HAND = [...all.values()].sort(byBill)
       page.VANQTY = new Map([...all].map(([key, { on_hand }]) => [key, on_hand]))
     }
-    if (!levels.error) page.PAR = new Map(levels.data.map(level => [keyOf(level.part_no), level]))
+    if (levels && !levels.error) page.PAR = new Map(levels.data.map(level => [keyOf(level.part_no), level]))
     await changed('hand')
     return !page.UNREAD
   },
@@ -56,3 +64,6 @@ export async function readHand(): Promise<string | null> {
   await load(page.LOC.id)
   return page.UNREAD || null
 }
+
+/** Shows what an act says is on hand now. */
+export const showHand = (hand: Balance[]): Promise<void> => load(page.LOC!.id, hand)

@@ -9,7 +9,7 @@ import { asking } from '../views.ts'
 import { showLoad } from './show.ts'
 import { newLine, type LoadLine } from './ticket.ts'
 
-type OnFile = Pick<
+export type OnFile = Pick<
   Row<'rn_stock_doc_lines'>,
   'id' | 'part_no' | 'qty_requested' | 'qty_received' | 'sort' | 'note' | 'special_order_id'
 >

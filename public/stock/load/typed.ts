@@ -1,6 +1,5 @@
 // What is typed and pressed in the ticket's lines.
-import { wheelCounts } from '../../page/index.ts'
-import { rnKeepInView } from '../../session/index.ts'
+import { boxOf, grid, wheelCounts } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { keyOf } from '../parts.ts'
 import { page } from '../state.ts'
@@ -31,19 +30,16 @@ function setLoadQty(line: LoadLine, qty: string): void {
   rowOf(line)!.querySelector<HTMLInputElement>('[data-box]')!.value = qty
 }
 
-/** Down the column and up again, and from its end into the picker. */
-export function walk(event: KeyboardEvent, rows: HTMLElement, end: HTMLInputElement): void {
-  const step = { Enter: 1, ArrowDown: 1, ArrowUp: -1 }[event.key]
-  const box = event.target as HTMLInputElement
-  if (!step || !box.matches('[data-box]')) return
-  event.preventDefault()
-  const boxes = [...rows.querySelectorAll<HTMLInputElement>('[data-box]:not([readonly])')]
-  const next = boxes[boxes.indexOf(box) + step] ?? (step > 0 && end.checkVisibility() ? end : null)
-  next?.focus({ preventScroll: true })
-  next?.select()
-  rnKeepInView(next)
-  // At the end the keypad has done its work.
-  if (!next && event.key === 'Enter') box.blur()
+/** The picker's list and the ticket are typed one after the other: from the end of either the next part is looked for. */
+export function typing(rows: HTMLElement, left: (box: HTMLInputElement) => void): void {
+  const search = boxOf('lps')
+  grid(rows, { boxes: '[data-box]:not([readonly])', atEnd: () => (search.checkVisibility() ? search : null), left })
+}
+
+/** Not before the box is left: zero may be the beginning of something. */
+function left(box: HTMLInputElement): void {
+  const line = lineAt(box)
+  if (line && box.value.trim() && !Number(box.value)) dropLoadRow(line)
 }
 
 function pressed({ target }: Event): void {
@@ -63,23 +59,14 @@ function pressed({ target }: Event): void {
 export function wireLines(): void {
   const rows = $('loadRows')
   rows.addEventListener('focusin', ({ target }) => {
-    if (!(target as Element).matches('[data-box]')) return
-    ;(target as HTMLInputElement).select()
-    workRow((target as Element).closest('tr')!)
+    if ((target as Element).matches('[data-box]')) workRow((target as Element).closest('tr')!)
   })
   rows.addEventListener('input', ({ target }) => {
     const line = (target as Element).matches('[data-box]') && lineAt(target)
     if (line) typed(line, (target as HTMLInputElement).value)
   })
-  // Not before the box is left: zero may be the beginning of something.
-  rows.addEventListener('focusout', ({ target }) => {
-    const line = lineAt(target)
-    const box = target as HTMLInputElement
-    if (line && box.matches('[data-box]') && box !== document.activeElement && box.value.trim() && !Number(box.value))
-      dropLoadRow(line)
-  })
-  rows.addEventListener('keydown', event => walk(event, rows, $<HTMLInputElement>('lps')))
-  wheelCounts('loadRows')
+  typing(rows, left)
+  wheelCounts(rows)
   rows.addEventListener('click', pressed)
   rows.addEventListener('change', ({ target }) => {
     const line = (target as Element).matches('[data-tick]') && lineAt(target)

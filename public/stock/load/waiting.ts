@@ -68,6 +68,16 @@ function openHand(): void {
   rnShutSet().add('!handCard')
 }
 
+function showWaiting(tickets: Ticket[]): void {
+  LOADS_WAITING = tickets
+  $('loadsWait').hidden = !tickets.length
+  draw($('loadsWait'), html`<h2>Loads waiting</h2><ul class="lines">${tickets.map(row)}</ul>`)
+  drawHeading()
+}
+
+/** This one is known not to wait any more. */
+export const dropWaiting = (id: string): void => showWaiting(LOADS_WAITING.filter(ticket => ticket.id !== id))
+
 const readWaiting = (van: string) =>
   client
     .from('rn_stock_docs')
@@ -84,10 +94,7 @@ const loadOpenLoads = newest(
     if (!answer) return
     // The last good list stays: whatever is pressed in it asks the database anyway.
     if (answer.error) return false
-    LOADS_WAITING = answer.data
-    $('loadsWait').hidden = !LOADS_WAITING.length
-    draw($('loadsWait'), html`<h2>Loads waiting</h2><ul class="lines">${LOADS_WAITING.map(row)}</ul>`)
-    drawHeading()
+    showWaiting(answer.data)
     openHand()
   },
 )

@@ -59,6 +59,14 @@ function outcome({ lines, units, loaded = [], skipped = [] }: Received): Markup 
   return html`Received ${counted(lines, 'line')}, ${tidy(units)} units.${rides}${stays && html` <span class="gold">Not loaded: ${stays}.</span>`}`
 }
 
+/** What stands of a receipt that somebody has sent again. */
+export const receiptWords = (stands: number[], isOther: boolean): Markup =>
+  html`${outcome(sumOf(stands))}${
+    isOther &&
+    html`
+    <span class="gold">It had been received before, and what was changed since did not go along.</span>`
+  }`
+
 /** What waits was read anew. An order that is gone from there was received after all, and whoever has left its sheet hears of it. */
 export async function tellUnanswered(waiting: string[]): Promise<void> {
   for (const id of unsure) {
@@ -119,11 +127,7 @@ async function receive(id: string): Promise<Markup | string> {
   if (!answer.error) return outcome(answer.data as unknown as Received)
   if (!earlier) return inWords(answer)
   const isOther = p_received.some(line => line.qty !== earlier.get(line.id))
-  return html`${outcome(sumOf([...earlier.values()]))}${
-    isOther &&
-    html`
-    <span class="gold">It had been received before, and what was changed since did not go along.</span>`
-  }`
+  return receiptWords([...earlier.values()], isOther)
 }
 
 export async function postOrderReceive(): Promise<void> {

@@ -16,7 +16,7 @@ import { alsoRead } from '../come-in.ts'
 import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
 import { renderSpecialOrders } from './list.ts'
-import { SO_ACCTS, SO_NAMES } from './state.ts'
+import { sayUnread, SO_ACCTS, SO_NAMES } from './state.ts'
 
 async function readPickers() {
   const territory = page.TERR!.id
@@ -49,12 +49,10 @@ function fill(id: string, first: string, options: { id: string; name: string | n
   picker.value = options.some(option => option.id === chosen) ? chosen : ''
 }
 
-const loadPickers = newest(readPickers, async ({ stores, people }) => {
+const loadPickers = newest(readPickers, ({ stores, people }) => {
   const error = stores.error ?? people.error
-  if (error) {
-    tell('soUnread', `Could not read the special orders: ${error.message}`)
-    return false
-  }
+  sayUnread({ stores: error?.message ?? '' })
+  if (error) return false
   SO_ACCTS.clear()
   for (const { id, name, distributor_id } of stores.data) SO_ACCTS.set(id, { name, distributor_id })
   fill('soAcct', 'choose an account', stores.data)
@@ -64,12 +62,11 @@ const loadPickers = newest(readPickers, async ({ stores, people }) => {
   for (const { id, name } of reps) SO_NAMES.set(id, name)
   fill('soFor', 'me', reps)
   $('soForWrap').hidden = !reps.length
-  await renderSpecialOrders()
   return true
 })
 
 export async function loadSpecialOrders(): Promise<void> {
-  if (page.TERR) await loadPickers()
+  if (page.TERR) await Promise.all([loadPickers(), renderSpecialOrders()])
 }
 
 /** What the catalogue makes of the number. It never holds a request up. */

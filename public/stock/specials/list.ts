@@ -1,30 +1,21 @@
 // Every special order of the territory's stores, and where it stands.
-import { lots, rnFetchAll, type Row } from '../../data/index.ts'
+import { rnFetchAll } from '../../data/index.ts'
 import { client, newest, tell } from '../../page/index.ts'
-import { RN_REQ_WORDS, rnEditSpecialOrder, rnIsAdmin } from '../../session/index.ts'
+import { isHanded, RN_REQ_WORDS, rnEditSpecialOrder, rnIsAdmin } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { tidy } from '../figures.ts'
 import { page } from '../state.ts'
-import { SO_ACCTS, SO_NAMES, SO_ROWS, so, type SpecialOrder } from './state.ts'
+import { sayUnread, SO_NAMES, SO_ROWS, so, type SpecialOrder } from './state.ts'
 
-type Paper = Pick<Row<'rn_invoices'>, 'id' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
-
+/** Those of stores that were retired stay out. */
 async function read() {
-  const asked = await Promise.all(
-    lots([...SO_ACCTS.keys()]).map(some =>
-      rnFetchAll(() =>
-        client.from('rn_special_orders').select('*').in('account_id', some).order('requested_at', { ascending: false }),
-      ),
-    ),
-  )
-  const orders = asked
-    .flatMap(({ data }) => data)
-    .sort((a, b) => (a.requested_at < b.requested_at ? 1 : a.requested_at > b.requested_at ? -1 : 0))
-  const named = [...new Set(orders.flatMap(({ invoice_id }) => invoice_id ?? []))]
-  const papers = await Promise.all(
-    lots(named).map(some =>
-      client.from('rn_invoices').select('id, document_no, signed_at, signed_on_paper, delivered_at').in('id', some),
-    ),
+  const { data: orders, error } = await rnFetchAll(() =>
+    client
+      .from('rn_special_orders')
+      .select('*, accounts!inner(name), rn_invoices(document_no, signed_at, signed_on_paper, delivered_at)')
+      .eq('accounts.territory_id', page.TERR!.id)
+      .is('accounts.archived_at', null)
+      .order('requested_at', { ascending: false }),
   )
   const people = new Set(orders.flatMap(({ requested_by, raised_by }) => [requested_by, raised_by]))
   await Promise.all(
@@ -34,14 +25,8 @@ async function read() {
       if (!error) SO_NAMES.set(id, data || null)
     }),
   )
-  return {
-    orders,
-    papers: new Map(papers.flatMap(({ data }) => data ?? []).map(paper => [paper.id, paper])),
-    error: [...asked, ...papers].find(({ error }) => error)?.error,
-  }
+  return { orders, error }
 }
-
-const isInked = (paper: Paper | undefined) => !!(paper?.signed_at || paper?.signed_on_paper || paper?.delivered_at)
 
 const nameOf = (id: string | null) => (id === page.ME!.id ? 'you' : (SO_NAMES.get(id ?? '') ?? '—'))
 
@@ -51,20 +36,20 @@ const isMine = ({ requested_by, raised_by }: SpecialOrder) =>
   [requested_by, raised_by].includes(page.ME!.id!) || rnIsAdmin(page.ME!.role)
 export const soMayChange = (order: SpecialOrder): boolean => order.status === 'requested' && isMine(order)
 
-function whereItIs({ status, invoiced_at, loaded_at, stock_order_id }: SpecialOrder, paper: Paper | undefined): string {
+function whereItIs({ status, invoiced_at, loaded_at, stock_order_id, rn_invoices: paper }: SpecialOrder): string {
   if (status === 'approved') return stock_order_id ? ' · ordered from the supplier' : ''
   if (status !== 'fulfilled') return ''
-  if (invoiced_at) return isInked(paper) ? ' · signed for' : ` · on invoice ${paper?.document_no ?? ''}, not signed yet`
+  if (invoiced_at)
+    return paper && isHanded(paper) ? ' · signed for' : ` · on invoice ${paper?.document_no ?? ''}, not signed yet`
   return loaded_at ? ' · on your load ticket' : ' · in the warehouse, to deliver'
 }
 
 const tones: Record<string, string> = { requested: ' gold', approved: ' good', declined: ' bad', revoked: ' bad' }
 
-function row(order: SpecialOrder, paper: Paper | undefined): Markup {
+function row(order: SpecialOrder): Markup {
   const {
     id,
-    account_id,
-    account_name,
+    accounts: store,
     part_no,
     description,
     qty,
@@ -76,13 +61,13 @@ function row(order: SpecialOrder, paper: Paper | undefined): Markup {
     status,
   } = order
   return html`<tr>
-    <td>${SO_ACCTS.get(account_id)?.name ?? account_name ?? '—'}</td>
+    <td>${store.name}</td>
     <td><span class="mono">${part_no}</span>${description && html`<small>${description}</small>`}</td>
     <td class="n">${tidy(qty)}</td>
     <td>${soDate(needed_by)}</td>
     <td>${new Date(requested_at).toLocaleDateString()}${visit_id && html`<small>from a call</small>`}</td>
     <td>${nameOf(requested_by)}${raised_by && raised_by !== requested_by && html`<small>entered by ${nameOf(raised_by)}</small>`}</td>
-    <td><span class="pill${tones[status]}">${RN_REQ_WORDS[status] ?? status}</span>${whereItIs(order, paper)}${
+    <td><span class="pill${tones[status]}">${RN_REQ_WORDS[status] ?? status}</span>${whereItIs(order)}${
       soMayChange(order) &&
       html`
       <button type="button" class="btn sm" value="${id}"
@@ -91,15 +76,15 @@ function row(order: SpecialOrder, paper: Paper | undefined): Markup {
 }
 
 /** Reads and draws the list. */
-export const renderSpecialOrders = newest(read, ({ orders, papers, error }) => {
-  tell('soUnread', error ? `Could not read the special orders: ${error.message}` : '')
+export const renderSpecialOrders = newest(read, ({ orders, error }) => {
+  sayUnread({ list: error?.message ?? '' })
   if (error) return false
   SO_ROWS.clear()
   for (const order of orders) SO_ROWS.set(order.id, order)
-  const paperOf = ({ invoice_id }: SpecialOrder) => papers.get(invoice_id ?? '')
   // What has arrived is done once the store has signed for it.
+  const isSignedFor = ({ rn_invoices: paper }: SpecialOrder) => !!paper && isHanded(paper)
   const isOpen = (order: SpecialOrder) =>
-    ['requested', 'approved'].includes(order.status) || (order.status === 'fulfilled' && !isInked(paperOf(order)))
+    ['requested', 'approved'].includes(order.status) || (order.status === 'fulfilled' && !isSignedFor(order))
   const open = orders.filter(isOpen)
   const finished = orders.filter(order => !isOpen(order))
   const shown = so.SO_SHOW_ALL ? [...open, ...finished] : open
@@ -113,14 +98,14 @@ export const renderSpecialOrders = newest(read, ({ orders, papers, error }) => {
     ? 'Nothing outstanding — every special order here has been signed for, declined or taken back.'
     : 'Nothing has been asked for on this territory yet.'
   $('soTable').hidden = !shown.length
-  draw($('soRows'), html`${shown.map(order => row(order, paperOf(order)))}`)
+  draw($('soRows'), html`${shown.map(order => row(order))}`)
   return true
 })
 
 async function change(order: SpecialOrder): Promise<void> {
   const outcome = await rnEditSpecialOrder(client, {
     ...order,
-    account_name: SO_ACCTS.get(order.account_id)?.name ?? order.account_name,
+    account_name: order.accounts.name,
   })
   if (!outcome) return
   await renderSpecialOrders()

@@ -1,7 +1,11 @@
 // What the special-order card knows: the stores of this territory, what they asked for, and who people are.
 import type { Row } from '../../data/index.ts'
+import { tell } from '../../page/index.ts'
 
-export type SpecialOrder = Row<'rn_special_orders'>
+type Paper = Pick<Row<'rn_invoices'>, 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at'>
+
+/** With its store as it is called now, and the document that it is billed on. */
+export type SpecialOrder = Row<'rn_special_orders'> & { accounts: { name: string }; rn_invoices: Paper | null }
 
 /** The stores that are not retired, by name. */
 export const SO_ACCTS = new Map<string, { name: string; distributor_id: string }>()
@@ -12,4 +16,11 @@ export const SO_ROWS = new Map<string, SpecialOrder>()
 export const so = {
   /** Finished ones are listed, too. */
   SO_SHOW_ALL: false,
+}
+
+/** What the list or the stores to choose from lack. */
+const unread = { list: '', stores: '' }
+export function sayUnread(now: Partial<typeof unread>): void {
+  const why = Object.values(Object.assign(unread, now)).find(Boolean)
+  tell('soUnread', why ? `Could not read the special orders: ${why}` : '')
 }

@@ -1,10 +1,13 @@
-// Which of several saved calls is meant, or a new one.
+// Which call somebody means: the one that was saved, one of several, or a new one.
 import { askChoice, client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
-import { counted, html } from '../../theme/index.ts'
+import { counted, html, rnBarFinish } from '../../theme/index.ts'
+import { draftedNew, landedNew, typedAnew } from '../draft.ts'
 import { shortDate } from '../figures.ts'
+import { loadList } from '../list/load.ts'
 import type { Account } from '../state.ts'
-import type { OpenCall } from './read.ts'
+import { mergeSavedVisits, type Merged } from './merge.ts'
+import { openCalls, type OpenCall } from './read.ts'
 
 async function linesOn({ visit, held }: OpenCall): Promise<number | null> {
   if (held) return held.payload.rows.length
@@ -13,7 +16,7 @@ async function linesOn({ visit, held }: OpenCall): Promise<number | null> {
 }
 
 /** `typed`: when something was typed on another call, which was never saved. */
-export async function severalVisits(
+async function severalVisits(
   account: Account,
   calls: OpenCall[],
   typed: string | null,
@@ -39,4 +42,55 @@ export async function severalVisits(
       { answer: 'new', words: 'Start a new visit alongside' },
     ],
   )
+}
+
+export interface How {
+  /** The address names the account already. */
+  named?: boolean
+  /** It does, and nothing is asked. */
+  fromHistory?: boolean
+  /** A blank call beside whatever is saved. */
+  fresh?: boolean
+  /** The call that is wanted: it was just saved. */
+  visit?: string | null
+  /** The list is being read meanwhile, and with it the store's shelf. */
+  list?: Promise<unknown>
+}
+
+export interface Chosen {
+  call: OpenCall | null
+  copyAt: number | true | null
+  merged: Merged | null
+  isLive: boolean
+  refused?: string | null
+  isAnew?: boolean
+}
+
+/** Null when the person goes back. */
+export async function choose(account: Account, { fromHistory, fresh, visit }: How): Promise<Chosen | null> {
+  const { calls, copyAt, isLive, refused } = await openCalls(account.id)
+  if (fresh) return { call: null, copyAt: null, merged: null, isLive, isAnew: calls.length > 0 }
+  const newest = calls.find(call => call.visit.id === visit) ?? calls[0] ?? null
+  if (!newest && refused) return { call: null, copyAt, merged: null, isLive, refused }
+  const begun = visit ? null : draftedNew(account.id)
+  if (begun && !calls.some(call => call.visit.id === begun)) {
+    const { data } = await client.from('rn_visits').select('updated_at').eq('id', begun).maybeSingle()
+    if (data) landedNew(account.id, data.updated_at)
+  }
+  const typed = visit
+    ? null
+    : typedAnew(
+        account.id,
+        calls.map(call => call.visit),
+      )
+  if (fromHistory || visit || calls.length + (typed ? 1 : 0) < 2)
+    return { call: typed ? null : newest, copyAt, merged: null, isLive }
+  // No bar runs behind a question.
+  rnBarFinish()
+  const answer = await severalVisits(account, calls, typed)
+  if (!answer) return null
+  const merged = answer === 'merge' ? await mergeSavedVisits(calls.map(call => call.visit)) : null
+  // The list and the columns of past calls know of those that went.
+  if (merged) await loadList()
+  return { call: answer === 'new' ? null : newest, copyAt, merged, isLive, isAnew: answer === 'new' }
 }

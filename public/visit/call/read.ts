@@ -1,9 +1,13 @@
-// Which calls an account has open, and what stands on one. Work that this device holds belongs to them: the server may never have seen it.
-import { isLive, rnFetchAll, type HeldVisit } from '../../data/index.ts'
+// Which calls an account has open, and what the sheet of one is drawn from. Work that this device holds belongs to them: the server may never have seen it.
+import { isLive, rnAmendCopy, rnFetchAll, type HeldVisit, type Row, type VisitJob } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
+import { lastNoteOf, readHistory } from '../history.ts'
 import { linesOf, looseLine, type VisitLine } from '../lines.ts'
 import { heldCounts, loadHeld } from '../list/held.ts'
+import { readPaper } from '../paper/load.ts'
+import { isPriced, readPricing } from '../pricing.ts'
+import { readRequests } from '../requests/load.ts'
 import { page, type Line, type Visit } from '../state.ts'
 
 /** The warm pass asks the same: only so does the device's copy answer without signal. */
@@ -16,11 +20,23 @@ export const readOpenVisits = (account: string) =>
     .order('visit_date', { ascending: false })
     .order('created_at', { ascending: false })
 
-export const readLines = (visit: string) =>
-  rnFetchAll(() => client.from('rn_visit_lines').select('*').eq('visit_id', visit).order('sort'))
+const linesOn = (visit: string) => client.from('rn_visit_lines').select('*').eq('visit_id', visit).order('sort')
+export const readLines = (visit: string) => rnFetchAll(() => linesOn(visit))
 
 /** After a save: the device's copy would else bring the older count back, once there is no signal. */
 export const freshenCopy = (account: string, visit: string) => Promise.all([readOpenVisits(account), readLines(visit)])
+
+/** The same without asking: the page is left with the save. */
+export const keepCopy = (visit: Row<'rn_visits'>, rows: VisitJob['rows']) =>
+  Promise.all([
+    rnAmendCopy(readOpenVisits(visit.account_id), 'rn_visits', open => [
+      visit,
+      ...open.filter(({ id }) => id !== visit.id),
+    ]),
+    rnAmendCopy(linesOn(visit.id).order('id', { ascending: true }).range(0, 999), 'rn_visit_lines', known =>
+      rows.map(row => ({ ...known.find(({ id }) => id === row.id)!, ...(row as Row<'rn_visit_lines'>) })),
+    ),
+  ])
 
 export interface OpenCall {
   visit: Visit & { id: string }
@@ -120,24 +136,29 @@ function heldLines({ payload }: HeldVisit): Line[] {
   return lines
 }
 
+/** All that the sheet of a call is drawn from leaves at once. */
+export async function readSheet(account: string, call: string | null) {
+  const [lines, paper, requests, note, history, pricing] = await Promise.all([
+    call ? readLines(call) : null,
+    readPaper(call),
+    readRequests(account, call),
+    lastNoteOf(account, call),
+    readHistory(account, call),
+    isPriced(account) ? null : readPricing(account),
+  ])
+  return { lines, paper, requests, note, history, pricing }
+}
+
 interface CallLines {
   lines: Line[]
   /** Of two lines of one part the one that gives way: it goes with the next save. */
   spare: VisitLine[]
-  /** The lines are not known: the call must not be saved as though it had none. */
-  error: string | null
-  isLive: boolean
 }
 
-export async function linesOfCall({ visit, held }: OpenCall): Promise<CallLines> {
-  if (held) return { lines: heldLines(held), spare: [], error: null, isLive: true }
-  const answer = await readLines(visit.id)
-  const lines = linesOf(page.SHELVES.get(visit.account_id) ?? [], answer.data)
+/** The call's lines on the store's shelf, as they were read, or as this device holds them. */
+export function linesOfCall({ visit, held }: OpenCall, rows: VisitLine[]): CallLines {
+  if (held) return { lines: heldLines(held), spare: [] }
+  const lines = linesOf(page.SHELVES.get(visit.account_id) ?? [], rows)
   const shown = new Set(lines.map(({ id }) => id))
-  return {
-    lines,
-    spare: answer.data.filter(({ id }) => !shown.has(id)),
-    error: answer.error?.message ?? null,
-    isLive: isLive(answer),
-  }
+  return { lines, spare: rows.filter(({ id }) => !shown.has(id)) }
 }

@@ -6,9 +6,6 @@ import { rnKindLabel } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 
-/** The count sheet has a table of that class. */
-window.RN_PAPER_SCOPED = true
-
 /** An empty one where neither signal nor copy answers: the paper itself says what is missing. */
 export const distReads = async (): Promise<Letterhead> => (await readLetterhead(page.ME?.distributor_id ?? '')).dist
 

@@ -10,8 +10,8 @@ import { loadHeld } from './held.ts'
 import { loadList } from './load.ts'
 import { renderPick } from './pick.ts'
 
-export async function loadAll(...early: Parameters<typeof loadList>): Promise<void> {
-  await Promise.all([loadList(...early), loadHeld()])
+export async function loadAll(): Promise<void> {
+  await Promise.all([loadList(), loadHeld()])
   renderPick()
   warmQuietly()
 }

@@ -1,6 +1,7 @@
 // What the list reads. Everything that the address decides has left before the territory is known.
-import { lots, rnFetchAll, type Row } from '../../data/index.ts'
-import { client, newest } from '../../page/index.ts'
+import { forIds, rnFetchAll, type Row } from '../../data/index.ts'
+import { client, early, newest } from '../../page/index.ts'
+import { isHanded } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { keyOf, loadCanon } from '../catalogue.ts'
 import { page } from '../state.ts'
@@ -24,15 +25,18 @@ export let isListWhole = true
 /** The accounts that are never called on. */
 let PROMO = new Set<string>()
 
-export const readAccounts = (territory: string) =>
-  client
-    .from('accounts')
-    .select('id, name, territory_id, distributor_id')
-    .is('archived_at', null)
-    .eq('territory_id', territory)
-    .order('name')
-export const readInternal = () =>
-  client.from('rn_account_settings').select('account_id, internal_kind').in('internal_kind', ['promo', 'writeoff'])
+/** The territory's stores, and those of all stores that are somebody's own. */
+export const readAccounts = early((territory: string) =>
+  Promise.all([
+    client
+      .from('accounts')
+      .select('id, name, territory_id, distributor_id')
+      .is('archived_at', null)
+      .eq('territory_id', territory)
+      .order('name'),
+    client.from('rn_account_settings').select('account_id, internal_kind').in('internal_kind', ['promo', 'writeoff']),
+  ]),
+)
 
 export async function loadStock(): Promise<void> {
   const place = page.STOCK_LOC
@@ -53,66 +57,30 @@ export async function loadStock(): Promise<void> {
     page.AVAIL.set(keyOf(part_no), (page.AVAIL.get(keyOf(part_no)) ?? 0) + (Number(on_hand) || 0))
 }
 
-/** Every row for these ids, in as many requests as their number needs; the order within each holds. */
-async function forIds<R>(
-  ids: string[],
-  read: (some: string[]) => Promise<{ data: R[]; error: { message: string } | null }>,
-) {
-  const answers = await Promise.all(lots(ids).map(read))
-  return { data: answers.flatMap(({ data }) => data), error: answers.find(({ error }) => error)?.error ?? null }
-}
-
 async function readArrived(ids: string[]): Promise<Arrived[] | null> {
   const orders = await forIds(ids, some =>
     rnFetchAll(() =>
       client
         .from('rn_special_orders')
-        .select('id, account_id, part_no, description, qty, fulfilled_at, loaded_at, invoiced_at, invoice_id')
+        .select(
+          `id, account_id, part_no, description, qty, fulfilled_at, loaded_at, invoiced_at, invoice_id,
+          rn_invoices(id, document_no, kind, status, signed_at, signed_on_paper, delivered_at)`,
+        )
         .in('account_id', some)
         .eq('status', 'fulfilled')
         .is('refused_at', null),
     ),
   )
   if (orders.error) return null
-  const invoices = orders.data.flatMap(({ invoice_id }) => invoice_id ?? [])
-  const docs = await forIds(invoices, some =>
-    rnFetchAll(() =>
-      client
-        .from('rn_invoices')
-        .select('id, document_no, kind, status, signed_at, signed_on_paper, delivered_at')
-        .in('id', some),
-    ),
-  )
-  if (docs.error) return null
-  const byId = new Map(docs.data.map(doc => [doc.id, doc]))
-  const isDone = (doc: Doc | null) =>
-    !doc || doc.status === 'void' || !!doc.signed_at || doc.signed_on_paper || !!doc.delivered_at
+  const isDone = (doc: Doc | null) => !doc || doc.status === 'void' || isHanded(doc)
   return orders.data
-    .map(order => ({ ...order, doc: byId.get(order.invoice_id ?? '') ?? null }))
+    .map(({ rn_invoices: doc, ...order }) => ({ ...order, doc }))
     .filter(({ invoiced_at, doc }) => !invoiced_at || !isDone(doc))
     .sort((a, b) => (a.fulfilled_at ?? '').localeCompare(b.fulfilled_at ?? ''))
 }
 
-type AnswerOf<Read extends (...given: never[]) => PromiseLike<unknown>> = PromiseLike<Awaited<ReturnType<Read>>>
-
-/** Reads that left before the territory was known. */
-interface Early {
-  accounts?: AnswerOf<typeof readAccounts>
-  internal?: AnswerOf<typeof readInternal>
-}
-
-async function read({ accounts, internal }: Early = {}) {
-  const [stores, kinds] = await Promise.all([
-    accounts ?? readAccounts(page.TERR!.id),
-    internal ?? readInternal(),
-    loadCanon(),
-  ])
-  const of = (kind: string) =>
-    new Set(kinds.data?.filter(({ internal_kind }) => internal_kind === kind).map(({ account_id }) => account_id))
-  if (!kinds.error) PROMO = of('promo')
-  const called = stores.data?.filter(({ id }) => !PROMO.has(id)) ?? null
-  const ids = (called ?? page.ACCTS).map(({ id }) => id)
-  const [shelves, visits, arrived] = await Promise.all([
+const readStores = (ids: string[]) =>
+  Promise.all([
     forIds(ids, some =>
       rnFetchAll(() =>
         client.from('rn_account_products').select('*').in('account_id', some).eq('active', true).order('sort'),
@@ -129,6 +97,18 @@ async function read({ accounts, internal }: Early = {}) {
     ),
     readArrived(ids),
   ])
+
+async function read() {
+  // Read anew, the territory mostly has the stores that it had.
+  const known = page.ACCTS.map(({ id }) => id)
+  const asked = known.length ? readStores(known) : null
+  const [[stores, kinds]] = await Promise.all([readAccounts(page.TERR!.id), loadCanon()])
+  const of = (kind: string) =>
+    new Set(kinds.data?.filter(({ internal_kind }) => internal_kind === kind).map(({ account_id }) => account_id))
+  if (!kinds.error) PROMO = of('promo')
+  const called = stores.data?.filter(({ id }) => !PROMO.has(id)) ?? null
+  const ids = (called ?? page.ACCTS).map(({ id }) => id)
+  const [shelves, visits, arrived] = await (asked && ids.join() === known.join() ? asked : readStores(ids))
   return { stores, called, writeoffs: of('writeoff'), kinds, shelves, visits, arrived }
 }
 
@@ -136,24 +116,21 @@ const unread = (what: string, { error }: { error: { message: string } | null }, 
   error && !isKnown ? `Could not read ${what}: ${error.message}` : null
 
 /** What could not be read stays as it was last known. */
-export const loadList = newest<[Early?], Awaited<ReturnType<typeof read>>>(
-  read,
-  ({ stores, called, writeoffs, kinds, shelves, visits, arrived }) => {
-    if (called) page.ACCTS = called
-    if (!kinds.error) page.THROW = writeoffs
-    if (!shelves.error) {
-      page.SHELVES = grouped(shelves.data, ({ account_id }) => account_id)
-      page.SHELVES_LOADED = true
-    }
-    if (!visits.error) {
-      page.VISITS_BY = grouped(visits.data, ({ account_id }) => account_id)
-      page.VISITS_LOADED = true
-    }
-    if (arrived) ARRIVED_ALL = arrived
-    LIST_UNREAD =
-      unread('the accounts', stores, page.ACCTS.length > 0) ??
-      unread('the shelves', shelves, page.SHELVES_LOADED) ??
-      unread('the visits', visits, page.VISITS_LOADED)
-    isListWhole = !!arrived && [stores, kinds, shelves, visits].every(({ error }) => !error)
-  },
-)
+export const loadList = newest(read, ({ stores, called, writeoffs, kinds, shelves, visits, arrived }) => {
+  if (called) page.ACCTS = called
+  if (!kinds.error) page.THROW = writeoffs
+  if (!shelves.error) {
+    page.SHELVES = grouped(shelves.data, ({ account_id }) => account_id)
+    page.SHELVES_LOADED = true
+  }
+  if (!visits.error) {
+    page.VISITS_BY = grouped(visits.data, ({ account_id }) => account_id)
+    page.VISITS_LOADED = true
+  }
+  if (arrived) ARRIVED_ALL = arrived
+  LIST_UNREAD =
+    unread('the accounts', stores, page.ACCTS.length > 0) ??
+    unread('the shelves', shelves, page.SHELVES_LOADED) ??
+    unread('the visits', visits, page.VISITS_LOADED)
+  isListWhole = !!arrived && [stores, kinds, shelves, visits].every(({ error }) => !error)
+})

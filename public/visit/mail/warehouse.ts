@@ -128,7 +128,8 @@ async function emailWarehouseOrder(): Promise<void> {
   }
   const visit = page.VISIT
   // What is held on this device the load ticket cannot see yet.
-  if ((await persist('open', 'sumMsg')) !== 'sent' || page.VISIT !== visit) return
+  const saved = await persist('open', 'sumMsg')
+  if (!saved || saved.isHeld || page.VISIT !== visit) return
   await openSummary()
   if (page.VISIT === visit) await compose()
 }

@@ -1,5 +1,6 @@
 // A call's documents, made from its saved lines: every road that makes paper comes here, so that all paper is the same.
 import type { Insert, Row } from '../../data/index.ts'
+import { mistypedMachines } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { distributorOf, page, type Account, type Visit } from '../state.ts'
 
@@ -31,7 +32,7 @@ export interface DocGroup {
 
 /** What all documents of the call have in common. Addresses are written down as they are today: paper doesn't change with the store. */
 export function docHeadOf(
-  { id, visit_date, week_ending }: Visit,
+  { id, visit_date, week_ending }: Pick<Visit, 'id' | 'visit_date' | 'week_ending'>,
   { account, st }: Pick<PaperInputs, 'account' | 'st'>,
 ): DocHead {
   const store = {
@@ -95,6 +96,14 @@ export function docLineOf(line: Ordered, sort: number, { account, priceBy, prodB
     sort,
   }
 }
+
+/** Nobody signs for a mistyped number of machines. What is thrown away is written off, however many. */
+export const mistypedIn = (lines: Ordered[], { st, prodBy }: Pick<PaperInputs, 'st' | 'prodBy'>): string =>
+  mistypedMachines(
+    lines
+      .filter(({ product_id }) => !st?.internal_kind && prodBy.get(product_id ?? '')?.kind === 'equipment')
+      .map(({ ordered }) => ({ qty: Number(ordered) })),
+  )
 
 const apart = ['equipment', 'promo']
 

@@ -11,9 +11,8 @@ export interface CallPaper {
 
 const none = (error: string | null = null): CallPaper => ({ docs: [], by: new Map(), error })
 
-export async function readPaper(visit: string | null): Promise<CallPaper> {
-  if (!visit) return none()
-  const { data, error } = await client
+const documentsOf = async (visit: string) =>
+  client
     .from('rn_invoice_summary')
     .select(`id, kind, status, document_no, ordered_at, pulled_at, pulled_by, signed_at, signed_on_paper, warehouse_confirmed_at, delivered_at,
       line_count, invoice_total, created_at`)
@@ -21,16 +20,29 @@ export async function readPaper(visit: string | null): Promise<CallPaper> {
     .neq('status', 'void')
     .order('created_at')
     .order('id')
+
+/** Reads which documents the open call has, and answers why not. What is on each stays as it was read. */
+export async function loadDocuments(): Promise<string | null> {
+  const visit = page.VISIT
+  if (!visit?.id) return null
+  const { data, error } = await documentsOf(visit.id)
+  if (page.VISIT === visit && !error) Object.assign(page, { PAPER: data, PAPER_LIVE_EMPTY: !data.length })
+  return error?.message ?? null
+}
+
+export async function readPaper(visit: string | null): Promise<CallPaper> {
+  if (!visit) return none()
+  const [{ data, error }, lines] = await Promise.all([
+    documentsOf(visit),
+    client
+      .from('rn_invoice_lines')
+      .select('invoice_id, visit_line_id, part_no, rn_invoices!inner(visit_id, status)')
+      .eq('rn_invoices.visit_id', visit)
+      .neq('rn_invoices.status', 'void'),
+  ])
   if (error) return none(error.message)
   const docs = data as Paper[]
   if (!docs.length) return none()
-  const lines = await client
-    .from('rn_invoice_lines')
-    .select('invoice_id, visit_line_id, part_no')
-    .in(
-      'invoice_id',
-      docs.map(({ id }) => id),
-    )
   if (lines.error) return { ...none(lines.error.message), docs }
   const by = new Map<string, Paper>()
   // The oldest document names a part that several carry. A part may be billed under another number than the shelf's.

@@ -16,7 +16,8 @@ type OnDoc = Pick<Row<'rn_invoice_lines'>, 'id' | 'visit_line_id' | 'part_no' | 
 /** Ends the writing; what was written until then stands. */
 const stopped = (why: string) => new Error(why)
 
-const isFree = (doc: Paper) =>
+/** Still the rep's own to change. */
+export const isFree = (doc: Paper) =>
   doc.ordered_at
     ? doc.kind !== 'credit' && !inOthersHands(doc)
     : doc.status === 'draft' && (doc.kind !== 'credit' || !inOthersHands(doc))
@@ -148,8 +149,14 @@ async function sync(visit: Visit, account: Account): Promise<string> {
   return notes.length ? ` Delivery paper updated — ${notes.join('; ')}.` : ''
 }
 
+export interface Synced {
+  note: string
+  /** The paper says something else than the sheet. */
+  failed: boolean
+}
+
 /** Answers what to say after "Saved."; a failure is said there, too, since the save itself stands. The rep may be at another store by then. */
-export async function syncPaper(visit: Visit, account: Account): Promise<{ note: string; failed: boolean }> {
+export async function syncPaper(visit: Visit, account: Account): Promise<Synced> {
   try {
     return { note: await sync(visit, account), failed: false }
   } catch (error) {

@@ -22,7 +22,8 @@ export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<voi
       backToSheet()
       return tell('sheetMsg', 'A date of call is needed before a special order can be requested.')
     }
-    if ((await persist('open', 'sumMsg')) !== 'sent' || page.VISIT !== visit) return
+    const saved = await persist('open', 'sumMsg')
+    if (!saved || saved.isHeld || page.VISIT !== visit) return
   }
   tell('sumMsg', 'Requesting…', 'busy')
   const { ok, offline, dup, error, product } = await rnRaiseSpecialOrder(client, {

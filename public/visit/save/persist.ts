@@ -1,23 +1,43 @@
 // The one way in which a call is saved.
-import { afterSending, rnOutbox, rnSendVisitJob, withHeld, type HeldVisit } from '../../data/index.ts'
+import {
+  afterSending,
+  rnOutbox,
+  rnSendVisitJob,
+  withHeld,
+  type HeldVisit,
+  type Raise,
+  type Raised,
+} from '../../data/index.ts'
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
-import { freshenCopy } from '../call/read.ts'
+import { freshenCopy, keepCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { draftFlush, draftSave, markSheetSaved, markSent, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
 import { HELD, heldCounts, loadHeld } from '../list/held.ts'
 import { loadAll } from '../list/list.ts'
 import { freePaper } from '../paper/standing.ts'
-import { syncPaper } from '../paper/sync.ts'
+import { syncPaper, type Synced } from '../paper/sync.ts'
 import { redrawRows } from '../sheet/draw.ts'
 import { page, type Account, type Line, type Visit } from '../state.ts'
 import { isShowing, tellAway } from '../views.ts'
 import { adopt, buildJob, labelOf, shelfOf, type VisitJob } from './job.ts'
 
-export type Saved = 'sent' | 'queued' | false
+/** What a save came to; null when nothing was saved. */
+export interface Saved {
+  /** On this device only, until the signal is back. */
+  isHeld: boolean
+  /** What became of the call's paper, to be said after the save's own words. */
+  paper: Synced
+  /** And of that which was raised with the save. */
+  raised?: Raised
+}
 
 interface Options {
   noReload?: boolean
+  /** The call is opened again behind the save, which reads the same anew. */
+  reopens?: boolean
+  /** Its paper is raised with it, and the page left for that. */
+  raise?: Raise
 }
 type Say = (words: string, tone?: Tone) => void
 
@@ -40,7 +60,7 @@ function toReplace(job: VisitJob): HeldVisit | undefined {
   )
 }
 
-async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, say: Say): Promise<Saved> {
+async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob, say: Say): Promise<boolean> {
   await loadHeld()
   const held = toReplace(job)
   if (held && orderDiffers(held.payload.head.id, lines)) {
@@ -73,7 +93,7 @@ async function hold(account: Account, visit: Visit, lines: Line[], job: VisitJob
     }`,
     'ok',
   )
-  return 'queued'
+  return true
 }
 
 /** The shelf has what was sent of it; what was typed since keeps its mark. */
@@ -90,18 +110,22 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no:
   }
 }
 
-async function save(status: 'open' | 'complete', msg: string, { noReload = false }: Options): Promise<Saved> {
+async function save(
+  status: 'open' | 'complete',
+  msg: string,
+  { noReload = false, reopens = false, raise }: Options,
+): Promise<Saved | null> {
   // A rep may be somewhere else by the time of the answer.
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
-  if (!account || !visit) return false
+  if (!account || !visit) return null
   if (!boxOf('visitDate').value) {
     tell(msg, 'A date of call is needed.')
-    return false
+    return null
   }
   await loadHeld()
   if (HELD.length && orderDiffers(visit.id, lines)) {
     tell(msg, heldPaper)
-    return false
+    return null
   }
   const isHere = () => page.VISIT === visit
   const say: Say = (words, tone = 'bad') => {
@@ -117,7 +141,7 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   // What is typed from now on is newer than this save.
   markSent(visit, sentAt)
   Object.assign(visit, { known: afterSending(job), updated_at: sentAt })
-  const answer = await rnSendVisitJob(client, job)
+  const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
     if (answer.saved) {
       Object.assign(visit, answer.saved)
@@ -125,10 +149,11 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
       settleDraft(visit, sentAt, false)
     }
     say(`${answer.where ?? ''}${answer.error}`)
-    return false
+    return null
   }
+  let paper: Synced = { note: '', failed: false }
   if (answer.offline) {
-    if (!(await hold(account, visit, lines, job, say))) return false
+    if (!(await hold(account, visit, lines, job, say))) return null
   } else {
     Object.assign(visit, answer.saved, {
       known: { at: answer.merged ? null : answer.saved.updated_at, head: job.head, rows: job.rows },
@@ -138,10 +163,8 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
     settleShelf(lines, job, answer.shelf)
     if (isSame) saved = sheetSnapshot()
     if (isHere()) page.BORN_HERE = false
-    const { note, failed } =
-      hasFreePaper && status !== 'complete' ? await syncPaper(visit, account) : { note: '', failed: false }
-    if (isHere()) Object.assign(page, { PAPER_NOTE: note, PAPER_FAILED: failed })
-    say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${note}`, failed ? 'bad' : 'ok')
+    if (hasFreePaper && status !== 'complete' && !answer.raised?.docs?.length) paper = await syncPaper(visit, account)
+    say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   }
   const again = page.VISIT
   // Opened once more from its draft, before this had an answer.
@@ -153,10 +176,15 @@ async function save(status: 'open' | 'complete', msg: string, { noReload = false
   settleDraft(visit, sentAt)
   if (isHere() && sheetChanged()) draftSave()
   if (isHere() && isShowing('sheet')) redrawRows()
-  if (answer.offline) return 'queued'
-  await Promise.all([freshenCopy(account.id, visit.id!), noReload || loadAll()])
-  return 'sent'
+  if (answer.offline) return { isHeld: true, paper }
+  if (raise) await keepCopy(answer.saved, job.rows)
+  else if (!reopens) await readBehind(visit, noReload)
+  return { isHeld: false, paper, raised: answer.raised }
 }
+
+/** The device's copy of the call, and the list that tells of it, follow a save. */
+export const readBehind = ({ account_id, id }: Visit, noReload = false): Promise<unknown> =>
+  Promise.all([freshenCopy(account_id, id!), noReload || loadAll()])
 
 let last: Promise<unknown> = Promise.resolve()
 
@@ -164,10 +192,10 @@ let last: Promise<unknown> = Promise.resolve()
 export const saving = (): Promise<unknown> => last
 
 /** One after another: of two states of a call the later must land last. */
-export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved> {
+export function persist(status: 'open' | 'complete', msg = 'sheetMsg', options: Options = {}): Promise<Saved | null> {
   const { ACCOUNT: account, VISIT: visit } = page
   // Whoever has gone to another call while this one waited does not mean that one.
-  const next = last.then(() => page.ACCOUNT === account && page.VISIT === visit && save(status, msg, options))
+  const next = last.then(() => (page.ACCOUNT === account && page.VISIT === visit ? save(status, msg, options) : null))
   last = next.catch(() => {})
   return next
 }

@@ -2,7 +2,7 @@
 import { tell, whileOff } from '../../page/index.ts'
 import { $, counted, device, draw, html, type Markup } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { shortDate, tidy } from '../figures.ts'
+import { shortDate, tidyCount } from '../figures.ts'
 import { showMoreHistory } from '../history.ts'
 import { HISTORY_STEP, page, type Line } from '../state.ts'
 
@@ -21,7 +21,7 @@ export function pastCells({ part_no }: Line): Markup {
   return html`${page.PAST.map((_, i) => {
     const slot = slots?.[i]
     return slot
-      ? html`<td class="hist">${tidy(slot.counted) || '·'}<br><span>${tidy(slot.ordered) || '·'}</span></td>`
+      ? html`<td class="hist">${tidyCount(slot.counted) || '·'}<br><span>${tidyCount(slot.ordered) || '·'}</span></td>`
       : html`<td class="hist">—</td>`
   })}`
 }

@@ -1,6 +1,6 @@
 // The sheet's rows: a part, its stock level, what was counted, what fills it up and what is ordered.
 import { html, type Markup } from '../../theme/index.ts'
-import { tidy } from '../figures.ts'
+import { tidyCount } from '../figures.ts'
 import { oemNote } from '../lines.ts'
 import { lockedFor, submittedFor } from '../paper/standing.ts'
 import { page, type Line } from '../state.ts'
@@ -23,7 +23,7 @@ export function dropChip(line: Line): Markup | false {
 export function fillOf({ par_at_visit, counted }: Line): Markup | string {
   const fill = suggestOf(par_at_visit, counted)
   if (fill === null) return '—'
-  return fill < 0 ? html`<span class="gold">over ${tidy(-fill)}</span>` : tidy(fill)
+  return fill < 0 ? html`<span class="gold">over ${tidyCount(-fill)}</span>` : tidyCount(fill)
 }
 
 function orderTitle(line: Line): string {

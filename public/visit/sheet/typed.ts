@@ -1,5 +1,5 @@
 // What a rep types and presses on the sheet.
-import { boxOf, enterPresses, numberIn, tell, typedIn } from '../../page/index.ts'
+import { boxOf, enterPresses, grid, numberIn, tell, typedIn } from '../../page/index.ts'
 import { rnCanonRow } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { keyOf, unreadWords } from '../catalogue.ts'
@@ -102,8 +102,7 @@ export function wireTyped(): void {
     redrawRow(i)
     totals()
   })
-  rows.addEventListener('change', ({ target }) => {
-    const box = target as HTMLInputElement
+  const left = (box: HTMLInputElement) => {
     const { i, line } = lineAt(box)
     if (!line || box.dataset.box !== 'order') return
     const note = settleOrder(line)
@@ -111,7 +110,8 @@ export function wireTyped(): void {
     box.value = String(line.ordered ?? '')
     redrawRow(i)
     totals()
-  })
+  }
+  grid(rows, { boxes: '[data-box]', across: true, left })
   rows.addEventListener('click', ({ target }) => {
     if ((target as Element).closest('[data-drop]')) drop(lineAt(target).i)
   })

@@ -2,7 +2,7 @@
 import { rnCaseChips } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
-import { tidy, usd } from '../figures.ts'
+import { tidyCount, usd } from '../figures.ts'
 import { lockedFor, submittedFor } from '../paper/standing.ts'
 import { eachOf } from '../pricing.ts'
 import { reqLine } from '../requests/words.ts'
@@ -14,7 +14,7 @@ export const isFixed = (line: Line): boolean => page.READONLY || lockedFor(line)
 
 export const casesCell = (line: Line): string => {
   const size = caseOf(line)
-  return size && (line.ordered ?? 0) > 0 ? `${tidy(line.ordered! / size)} of ${size}/case` : '—'
+  return size && (line.ordered ?? 0) > 0 ? `${tidyCount(line.ordered! / size)} of ${size}/case` : '—'
 }
 
 /** Another quantity at one press: the next whole case, or the same goods coming back. */
@@ -32,7 +32,7 @@ export function sumChips(line: Line): Markup {
   const exactly =
     qty > 0 &&
     qty % size === 0 &&
-    html`<span class="muted">${tidy(qty / size)} case${qty !== size && 's'} exactly</span>`
+    html`<span class="muted">${tidyCount(qty / size)} case${qty !== size && 's'} exactly</span>`
   return html`${rnCaseChips(qty, size, { glow: true })} ${exactly} ${turn}`
 }
 
@@ -63,12 +63,15 @@ function orderTitle(line: Line): string {
     : ''
 }
 
-export const sumRow = (line: Line, i: number): Markup => html`<tr data-line="${i}">
+export const sumRow = (
+  line: Line,
+  i: number,
+): Markup => html`<tr data-line="${i}" data-id="${i} ${line.part_no}${isFixed(line) && ' fixed'}">
   <td class="part"><b>${line.part_no}</b>${line.service_label && html`<small class="label">${line.service_label}</small>`}
     <small class="van">${availLine(line)}</small><small class="request">${reqLine(line)}</small><small class="back">${retLine(line)}</small>
     <small class="paper" data-paper="${i}"></small></td>
-  <td class="n muted">${tidy(line.par_at_visit) || '—'}</td>
-  <td class="n">${line.counted === null ? html`<i class="muted">not counted</i>` : tidy(line.counted)}</td>
+  <td class="n muted">${tidyCount(line.par_at_visit) || '—'}</td>
+  <td class="n">${line.counted === null ? html`<i class="muted">not counted</i>` : tidyCount(line.counted)}</td>
   <td class="n"><input type="number" step="any" inputmode="numeric" autocomplete="off" data-box="order" class="${orderClass(line)}" value="${line.ordered}"
     title="${orderTitle(line)}" aria-label="Order of ${line.part_no}"${isFixed(line) && html` disabled`}></td>
   <td class="cases muted">${casesCell(line)}</td>

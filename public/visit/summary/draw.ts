@@ -1,4 +1,5 @@
 // Draws the order summary, and repaints one row in place while somebody types.
+import { drawRows } from '../../page/index.ts'
 import { rnDocName, rnKeypad } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
@@ -18,6 +19,8 @@ export const sumRowOf = (i: number): HTMLElement | null => $('sumRows').querySel
 function roundCases(): number {
   let n = 0
   for (const i of page.READONLY ? [] : page.SUM) {
+    // Once its box is left.
+    if (sumRowOf(i)?.contains(document.activeElement)) continue
     const line = page.LINES[i]!
     const whole =
       isOem(line) && !lockedFor(line) && line.ordered! > 0 ? snapToCase(line.ordered!, caseOf(line)) : line.ordered
@@ -28,9 +31,10 @@ function roundCases(): number {
   return n
 }
 
-export function renderSummary(): void {
+/** `isFresh`: the call's paper has just been read. */
+export function renderSummary(isFresh = false): void {
   const rounded = roundCases()
-  draw(
+  drawRows(
     $('sumRows'),
     page.SUM.length
       ? html`${page.SUM.map(i => sumRow(page.LINES[i]!, i))}`
@@ -38,7 +42,7 @@ export function renderSummary(): void {
   )
   renderOnPaper()
   if (!page.READONLY) rnKeypad.claim($('sumRows'))
-  sumTotals(rounded)
+  sumTotals(rounded, isFresh)
 }
 
 const stateOf = (doc: Paper): string =>

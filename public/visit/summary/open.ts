@@ -1,12 +1,13 @@
 // The last look at a call's order before it becomes paper.
 import { tell } from '../../page/index.ts'
 import { $, draw, html, rnLoading } from '../../theme/index.ts'
+import { sheetChanged } from '../draft.ts'
 import { loadPaper } from '../paper/load.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { loadRequests } from '../requests/load.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { isThrowCall, page } from '../state.ts'
-import { asking, crumb, show } from '../views.ts'
+import { asking, crumb, isShowing, show } from '../views.ts'
 import { renderSummary } from './draw.ts'
 import { sayRoaFits } from './more.ts'
 import { sortOrder } from './order.ts'
@@ -30,16 +31,24 @@ function offerDelivery(): void {
       '“The rep takes the order, a driver delivers”.'
 }
 
+let typedAt = 0
+
+/** Whoever has gone on typing on the sheet is not taken away in the middle of a figure. */
+async function typedOut(since: number): Promise<void> {
+  while (typedAt > since && Date.now() < typedAt + 1000) await new Promise(done => setTimeout(done, 200))
+}
+
 async function open(): Promise<void> {
-  const isWanted = asking()
+  const [isWanted, isThere, askedAt] = [asking(), isShowing('sum'), Date.now()]
   void sayRoaFits()
-  // Signed on another device since the call was opened: its lines are not to be changed here.
-  await loadPaper()
+  // Lines that were signed on another device since the call was opened are not to be changed here, and what has arrived since is sold here,
+  // not asked for again.
+  await Promise.all([loadPaper(), loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
+  await typedOut(askedAt)
   if (!isWanted()) return
+  // A summary that is typed in shows what is typed.
+  if (isThere && sheetChanged()) return
   if (!sortOrder()) return tell('sheetMsg', 'Nothing is ordered yet — the summary is the order.')
-  // What has arrived since the call was opened is sold here, not asked for again.
-  await Promise.all([loadAccountPricing(page.ACCOUNT!.id), loadRequests()])
-  if (!isWanted()) return
   crumb('crumbSum', html`<a href="#" class="toSheet">${page.ACCOUNT!.name}</a>`, 'Summary')
   draw(
     $('sumSub'),
@@ -54,9 +63,14 @@ async function open(): Promise<void> {
   $('sumInvoice').hidden = isImported
   $('sumHist').hidden = !isImported
   tell('sumMsg', '')
-  renderSummary()
-  show('sum')
+  renderSummary(true)
+  if (!isThere) show('sum')
 }
+
+export const wireOpening = (): void =>
+  $('sheetRows').addEventListener('input', () => {
+    typedAt = Date.now()
+  })
 
 export async function openSummary(): Promise<void> {
   rnLoading(true)

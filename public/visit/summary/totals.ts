@@ -37,7 +37,7 @@ export function sayBlock(...notes: string[]): void {
 }
 
 /** `rounded`: how many OEM lines the drawing before this has put to whole cases. */
-export function sumTotals(rounded = 0): void {
+export function sumTotals(rounded = 0, isFresh = false): void {
   const [sales, returns] = [
     sumLines().filter(({ ordered }) => (ordered ?? 0) > 0),
     sumLines().filter(({ ordered }) => (ordered ?? 0) < 0),
@@ -71,6 +71,6 @@ export function sumTotals(rounded = 0): void {
     rounded ? `${counted(rounded, 'OEM line')} rounded to whole cases — OEM never goes out as individuals.` : '',
     vanWords(shorts, over),
   )
-  void loadPaper()
+  if (!isFresh) void loadPaper()
   totals()
 }

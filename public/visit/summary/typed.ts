@@ -1,6 +1,5 @@
 // What a rep types and presses in the rows of the summary.
-import { numberIn, tell } from '../../page/index.ts'
-import { rnKeepInView } from '../../session/index.ts'
+import { grid, numberIn, tell } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { isOem } from '../catalogue.ts'
 import { settleOrder } from '../lines.ts'
@@ -32,7 +31,6 @@ function left(i: number, box: HTMLInputElement): void {
   if (line.ordered === 0) return dropSumRow(i)
   const typed = line.ordered
   const note = settleOrder(line)
-  // The keypad may say a second time that a box was left: what the first one had to tell stays.
   if (line.ordered === typed) return
   box.value = String(line.ordered ?? '')
   redrawSum(i)
@@ -40,36 +38,16 @@ function left(i: number, box: HTMLInputElement): void {
   if (note) sayBlock(note)
 }
 
-/** Down the column and up again. A row that was taken off meanwhile is passed over. */
-function walk(event: KeyboardEvent): void {
-  const step = { Enter: 1, ArrowDown: 1, ArrowUp: -1 }[event.key]
-  const box = event.target as HTMLInputElement
-  if (!step || !box.dataset.box) return
-  event.preventDefault()
-  const boxes = [...$('sumRows').querySelectorAll<HTMLInputElement>('[data-box]:enabled')]
-  const next = boxes[boxes.indexOf(box) + step]
-  if (next) {
-    next.focus({ preventScroll: true })
-    rnKeepInView(next)
-  } else if (event.key === 'Enter') {
-    box.blur()
-  }
-}
-
 export function wireSummaryRows(): void {
   const rows = $('sumRows')
   const at = (target: EventTarget | null) =>
     Number((target as Element).closest<HTMLElement>('[data-line]')?.dataset.line)
-  rows.addEventListener('focusin', ({ target }) => {
-    if ((target as HTMLElement).dataset.box) (target as HTMLInputElement).select()
-  })
-  rows.addEventListener('keydown', walk)
+  grid(rows, { left: box => left(at(box), box) })
   rows.addEventListener('input', ({ target }) => {
     const i = at(target)
     Object.assign(page.LINES[i]!, { ordered: numberIn((target as HTMLInputElement).value), edited: true })
     redrawSum(i)
   })
-  rows.addEventListener('change', ({ target }) => left(at(target), target as HTMLInputElement))
   rows.addEventListener('click', ({ target }) => {
     const chip = (target as Element).closest<HTMLButtonElement>(
       '[data-turn], [data-rn-case], [data-ask], [data-change]',

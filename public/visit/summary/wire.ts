@@ -7,7 +7,7 @@ import { persist } from '../save/persist.ts'
 import { page } from '../state.ts'
 import { isShowing } from '../views.ts'
 import { wireMore } from './more.ts'
-import { backToSheet, openSummary } from './open.ts'
+import { backToSheet, openSummary, wireOpening } from './open.ts'
 import { wireSummaryRows } from './typed.ts'
 
 async function save(): Promise<void> {
@@ -16,20 +16,25 @@ async function save(): Promise<void> {
     return tell('sheetMsg', 'A date of call is needed before this can be saved.')
   }
   const visit = page.VISIT
-  const saved = await pressed('sumSave', null, () => persist('open', 'sumMsg'))
+  // With the last line zeroed the press finds itself on the sheet.
+  const msg = isShowing('sum') ? 'sumMsg' : 'sheetMsg'
+  const saved = await pressed('sumSave', null, () => persist('open', msg))
   // Whoever has typed on or gone elsewhere is left alone.
-  if (saved !== 'sent' || page.VISIT !== visit || !isShowing('sum') || sheetChanged()) return
+  const isLeft = () => page.VISIT !== visit || !isShowing('sum') || sheetChanged()
+  if (!saved || saved.isHeld || isLeft()) return
   await openSummary()
+  if (isLeft()) return
   tell(
     'sumMsg',
-    page.PAPER_NOTE ? `Saved.${page.PAPER_NOTE}` : 'Saved — it will show up when you build a load.',
-    page.PAPER_FAILED ? 'bad' : 'ok',
+    saved.paper.note ? `Saved.${saved.paper.note}` : 'Saved — it will show up when you build a load.',
+    saved.paper.failed ? 'bad' : 'ok',
   )
 }
 
 export function wireSummary(): void {
   wireSummaryRows()
   wireMore()
+  wireOpening()
   $('toSummary').addEventListener('click', () => void openSummary())
   $('sumBack').addEventListener('click', backToSheet)
   $('sumSave').addEventListener('click', () => void save())

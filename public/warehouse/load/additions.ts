@@ -4,7 +4,7 @@ import { boxOf, client, enterPresses, numberIn, tell, typedIn } from '../../page
 import { rnToday, tidy } from '../../session/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
 import { page, whenChanged } from '../state.ts'
-import { countOf, isOutstanding, isShort, saidIn, type PullLine } from './lines.ts'
+import { countOf, isOutstanding, isShort, unsaidIn, type PullLine } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { savePulled } from './save.ts'
 import { isEditable } from './sheet.ts'
@@ -139,9 +139,8 @@ export async function markAddedPulled(): Promise<void> {
   const trip = page.LINES.filter(isOutstanding)
   tell('addedMsg', '')
   if (!trip.length) return tell('addedMsg', 'Nothing waiting.')
-  const blank = trip.filter(line => saidIn(line) === null).map(({ bill_no }) => bill_no)
-  if (blank.length)
-    return tell('addedMsg', `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.`)
+  const unsaid = unsaidIn(trip)
+  if (unsaid) return tell('addedMsg', unsaid)
   const short = trip.filter(isShort).length
   const question = [
     `Mark ${counted(trip.length, 'addition')} pulled?`,

@@ -1,5 +1,5 @@
 // The sheet of a load: counted between the shelves, signed by who pulled it, and by a second person.
-import { walkBoxes, wheelCounts } from '../../page/index.ts'
+import { grid, wheelCounts } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
 import { page } from '../state.ts'
@@ -32,8 +32,8 @@ async function openRider(id: string): Promise<void> {
 export function wireLoad(): void {
   // The boxes of both tables, one below the other.
   $('pullSheet').addEventListener('input', typed)
-  walkBoxes('pullSheet')
-  wheelCounts('pullSheet')
+  grid($('pullSheet'))
+  wheelCounts($('pullSheet'))
   for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions]) wire()
   $('sheetSave').addEventListener('click', () => void writing(savePulled))
   addEventListener('beforeunload', event => {

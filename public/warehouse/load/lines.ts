@@ -31,6 +31,11 @@ export const isShort = (line: PullLine): boolean => (saidIn(line) ?? Infinity) <
 export const isTyped = ({ id }: PullLine): boolean => TYPED.has(id)
 /** Figures that would be gone with the page. */
 export const isAnyTyped = (): boolean => [...TYPED.values()].some(typed => numberIn(typed) !== null)
+/** Blank is not said, and nobody signs for it. Answers what there is to do first. */
+export function unsaidIn(lines: PullLine[]): string {
+  const blank = lines.filter(line => saidIn(line) === null).map(({ bill_no }) => bill_no)
+  return blank.length ? `Type what you pulled for ${blank.join(', ')} first — 0 is fine if none of it was there.` : ''
+}
 export const isOutstanding = ({ added_at, pulled_at }: PullLine): boolean => !!added_at && !pulled_at
 
 export function keepTyped(line: PullLine): void {

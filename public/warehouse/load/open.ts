@@ -9,7 +9,7 @@ import { readLines } from './lines.ts'
 import { loadLoadRiders } from './riders.ts'
 import { render } from './sheet.ts'
 import { loadPriceBasis } from './value.ts'
-import { isWritten, say } from './writing.ts'
+import { written, say } from './writing.ts'
 
 const CHANGED = 'This load changed under you — reloading it.'
 
@@ -65,7 +65,7 @@ export const reopen = newest(read, ([isFresh, { lines, unread, isWhole }, riding
 export async function openDoc(id: string): Promise<void> {
   if (!page.QUEUE.some(load => load.id === id)) return
   const from = isShowing('queue') ? 'queue' : 'sheet'
-  await isWritten()
+  await written()
   if (!isShowing(from)) return
   place = from
   await reopen(id)

@@ -4,7 +4,7 @@ import { rnOfferUndo } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { loadQueue } from '../queue/read.ts'
 import { page, type Load } from '../state.ts'
-import { compareLines } from './lines.ts'
+import { compareLines, unsaidIn } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { pullRiders } from './riders.ts'
 import { savePulled } from './save.ts'
@@ -45,8 +45,9 @@ async function sign(field: Stamp): Promise<boolean> {
 
 /** Whoever signs, signs what stands on the sheet. */
 async function saveAndSign(field: Stamp): Promise<boolean> {
-  say('')
-  if (!(await savePulled(true))) return false
+  const unsaid = unsaidIn(page.LINES)
+  say(unsaid)
+  if (unsaid || !(await savePulled(true))) return false
   const { isSame, error } = await compareLines()
   if (error) say(error.message)
   else if (!isSame) await reload()

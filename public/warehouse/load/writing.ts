@@ -13,7 +13,7 @@ export function say(words: string, tone: Tone = 'bad'): void {
 let underWay: Promise<unknown> = Promise.resolve()
 
 /** Ends when nothing of a sheet is being written: until then no other load may take its place. */
-export const isWritten = (): Promise<unknown> => underWay
+export const written = (): Promise<unknown> => underWay
 
 export async function writing(work: () => Promise<unknown>): Promise<void> {
   const act = whileOff($('v-sheet').querySelectorAll<HTMLButtonElement>('button[data-writes]:enabled'), work)

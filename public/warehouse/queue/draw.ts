@@ -1,9 +1,10 @@
 // Loads to pull: those still to be worked in plain sight, the others folded away by the day they were done.
 import { tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { foldedRows, grouped, localDay, wireGroups } from '../folds.ts'
+import { foldedRows, wireGroups } from '../folds.ts'
 import { openDoc } from '../load/open.ts'
 import { page, whenChanged, type Load } from '../state.ts'
+import { grouped, localDay } from '../tiers.ts'
 import { openIfWaiting } from '../waiting.ts'
 
 const isDone = ({ status, verified_at }: Load) => status === 'posted' || !!verified_at

@@ -1,5 +1,5 @@
 // The reps' load tickets, with what their reps ask of the warehouse.
-import { client, newest } from '../../page/index.ts'
+import { client, early, newest } from '../../page/index.ts'
 import { changed, page } from '../state.ts'
 
 const postsOnVerify = async () => {
@@ -12,7 +12,7 @@ const postsOnVerify = async () => {
 }
 
 /** Those of one day keep their places, whichever was written to last. */
-const readQueue = () =>
+export const readQueue = early(() =>
   Promise.all([
     client.from('rn_pull_queue').select('*').order('doc_date', { ascending: false }).order('location_name').order('id'),
     client
@@ -22,22 +22,12 @@ const readQueue = () =>
       .eq('status', 'draft')
       .not('discard_requested_at', 'is', null),
     page.POST_ON_VERIFY ?? postsOnVerify(),
-  ])
-
-let begun: ReturnType<typeof readQueue> | null = null
-
-/** Asks before anybody knows whether this login needs it: nothing else has to be known for that. */
-export function beginQueue(): void {
-  begun = readQueue()
-}
+  ]),
+)
 
 /** At the start, and after every write that changes a load's stamps or takes it away. */
 export const loadQueue = newest(
-  () => {
-    const answer = begun ?? readQueue()
-    begun = null
-    return answer
-  },
+  () => readQueue(),
   async ([{ data, error }, asks, posts]) => {
     if (data) page.QUEUE = data
     page.UNREAD = error?.message ?? ''

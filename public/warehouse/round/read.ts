@@ -1,6 +1,6 @@
 // The deliveries that wait, and those that were made.
 import { lots } from '../../data/index.ts'
-import { client, newest } from '../../page/index.ts'
+import { client, early, newest } from '../../page/index.ts'
 import { changed, page, type Delivery } from '../state.ts'
 
 /** Everything but the signature. A column that the view gains has to be added here. */
@@ -10,20 +10,14 @@ const QUEUE_COLS = `id, distributor_id, kind, status, doc_date, document_no, cus
   signed_at, sent_at, printed_at, signed, signed_on_paper, line_count, tax_amount, order_total, may_see_prices, rides_on, salesperson`
 
 /** Those of one day keep their places, whichever was written to last. */
-const readRound = async () =>
+export const readRound = early(async () =>
   client
     .from('rn_delivery_queue')
     .select(QUEUE_COLS)
     .order('doc_date', { ascending: false })
     .order('document_no')
-    .order('id')
-
-let begun: ReturnType<typeof readRound> | null = null
-
-/** Asks before anybody knows whether this login needs it: nothing else has to be known for that. */
-export function beginRound(): void {
-  begun = readRound()
-}
+    .order('id'),
+)
 
 /** Answers whether every territory has its name. */
 async function nameTerritories(round: Delivery[]): Promise<boolean> {
@@ -39,11 +33,7 @@ async function nameTerritories(round: Delivery[]): Promise<boolean> {
 
 /** At the start, and after every write to a delivery. */
 export const loadRound = newest(
-  () => {
-    const answer = begun ?? readRound()
-    begun = null
-    return answer
-  },
+  () => readRound(),
   async ({ data, error }) => {
     const isNamed = await nameTerritories(data ?? [])
     if (data) page.ROUND = data

@@ -5,7 +5,7 @@ import { billOf, canonOf, caseOf, keyOf, oemCaseSnap, oemOf, prodOf } from '../.
 import { page } from '../../state.ts'
 import { paintCell, paintLine, renderLoad, rowOf, workRow } from '../table.ts'
 import { figure, isReceiving, newLine, type LoadLine } from '../ticket.ts'
-import { walk } from '../typed.ts'
+import { typing } from '../typed.ts'
 import { findInPicker } from './find.ts'
 import { isComing, renderPicker, setPickMode } from './list.ts'
 import type { Pool } from './pools.ts'
@@ -85,13 +85,9 @@ function wireSearch(): void {
 
 export function wirePicker(): void {
   const rows = $('lpBody')
-  rows.addEventListener('focusin', ({ target }) => {
-    workRow((target as Element).closest('tr')!)
-    if ((target as Element).matches('[data-box]')) (target as HTMLInputElement).select()
-  })
+  rows.addEventListener('focusin', ({ target }) => workRow((target as Element).closest('tr')!))
   rows.addEventListener('input', ({ target }) => pickRequest(partAt(target), target as HTMLInputElement, false))
-  rows.addEventListener('change', ({ target }) => pickRequest(partAt(target), target as HTMLInputElement, true))
-  rows.addEventListener('keydown', event => walk(event, rows, boxOf('lps')))
+  typing(rows, box => pickRequest(partAt(box), box, true))
   rows.addEventListener('click', pressed)
   $('lps').addEventListener('input', renderPicker)
   $('lPools').addEventListener('click', ({ target }) => {

@@ -1,0 +1,34 @@
+// Rows of a table that fold away under headings: by day, by week, by month.
+import { html, type Markup } from '../theme/index.ts'
+
+export interface Fold {
+  /** Tells it from the table's other headings, also after another drawing. */
+  key: string
+  label: string
+  /** What it comes to, behind the label. */
+  note: string
+  columns: number
+  /** How far in it stands. */
+  depth?: number
+}
+
+const caret = (isOpen: boolean) => (isOpen ? '▾' : '▸')
+
+export const foldHead = ({ key, label, note, columns, depth }: Fold, isOpen: boolean): Markup =>
+  html`<tr class="group click" data-group="${key}"><td colspan="${columns}">
+    <button type="button"${depth !== undefined && html` class="in${depth}"`} aria-expanded="${String(isOpen)}"><span aria-hidden="true">${caret(isOpen)}</span> ${label}<span class="muted"> · ${note}</span></button></td></tr>`
+
+/** Notes in `open` which headings of this table are open, and lets `turned` show it. */
+export function wireFolds(body: HTMLElement, open: Set<string>, turned: (key: string, isOpen: boolean) => void): void {
+  body.addEventListener('click', ({ target }) => {
+    const heading = (target as Element).closest<HTMLElement>('[data-group]')
+    const key = heading?.dataset.group
+    if (!key) return
+    const isOpen = !open.delete(key)
+    if (isOpen) open.add(key)
+    const button = heading.querySelector('button')!
+    button.ariaExpanded = String(isOpen)
+    button.firstElementChild!.textContent = caret(isOpen)
+    turned(key, isOpen)
+  })
+}

@@ -1,0 +1,61 @@
+// What was typed here and never saved is back on the sheet: the rep is told, and asked where it is old.
+import { askChoice, tell } from '../../page/index.ts'
+import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { $, counted, element, html } from '../../theme/index.ts'
+import { draftSave, markRestored, type Restored } from '../draft.ts'
+import { mdOf, shortDate, timeOf, usDateOf } from '../figures.ts'
+import { page, type Account } from '../state.ts'
+
+/** A blank sheet would read as though the count were gone. */
+export function sayUnseen({ id }: Account): void {
+  const open = page.VISITS_BY.get(id)?.find(({ status }) => status === 'open')
+  if (open)
+    tell(
+      'sheetMsg',
+      `No signal — the visit started ${mdOf(open.visit_date)} is not on this device yet. This is a new one beside it.`,
+      'busy',
+    )
+}
+
+/** `again` opens the call once more, without them. */
+export function sayRestored(draft: Restored, again: () => void): void {
+  markRestored()
+  const clean = element(html`<a href="#">Start clean instead</a>`)
+  clean.addEventListener('click', event => {
+    event.preventDefault()
+    again()
+  })
+  const day = shortDate(rnToday(draft.at))
+  tell(
+    'sheetMsg',
+    `Restored ${counted(draft.n, 'line')} you typed here on ${day} at ${timeOf(draft.at)} and never saved — nothing is on the server until you Save. `,
+    'busy',
+  )
+  $('sheetMsg').append(clean, '.')
+  if (draft.isOld) void askWhich(draft, day, again)
+}
+
+/** Yesterday's counts under today's date, or today's under yesterday's, would both be wrong. */
+async function askWhich({ n, at, date }: Restored, day: string, again: () => void): Promise<void> {
+  const answer = await askChoice(
+    `Counts from ${day} were never saved`,
+    html`<b>${counted(n, 'line')}</b> typed on this device on ${day} at ${timeOf(at)} were
+    never saved, so they are back on this sheet, dated ${usDateOf(date)}. Nothing is on the server. Which is this?`,
+    [
+      { answer: 'clean', words: 'Today’s call — start clean', cls: 'go', costs: true },
+      { answer: 'keep', words: 'Today’s call — keep these counts' },
+      { answer: 'late', words: `The ${shortDate(date)} call, written up late` },
+    ],
+  )
+  if (answer === 'clean') return again()
+  if (answer !== 'keep' || !page.VISIT) return
+  const today = rnToday()
+  $<HTMLInputElement>('visitDate').value = page.VISIT.visit_date = today
+  $<HTMLInputElement>('weekEnding').value = page.VISIT.week_ending = rnPayWeek(today)
+  draftSave()
+  tell(
+    'sheetMsg',
+    `Kept the ${counted(n, 'line')} from ${day} and dated the call today. Nothing is on the server until you Save.`,
+    'busy',
+  )
+}

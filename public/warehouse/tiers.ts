@@ -1,0 +1,39 @@
+// Which heading a finished load or delivery stands under: its day this week, then its week, then its month.
+import { rnIsoOf, rnMidday, rnPayWeek, rnToday } from '../session/index.ts'
+
+interface Tier {
+  key: string
+  label: string
+}
+export interface Tiered<T> extends Tier {
+  rows: T[]
+}
+
+export const localDay = (instant: string | null | undefined): string | null => {
+  const at = new Date(instant || NaN)
+  return Number.isNaN(at.getTime()) ? null : rnIsoOf(at)
+}
+
+const words = (day: string, options: Intl.DateTimeFormatOptions) => rnMidday(day).toLocaleDateString('en-US', options)
+const usual = { month: '2-digit', day: '2-digit', year: 'numeric' } as const
+const daysSince = (day: string) => Math.round((rnMidday(rnToday()).getTime() - rnMidday(day).getTime()) / 86_400_000)
+
+export function tierOf(day: string): Tier {
+  const week = rnPayWeek(day)
+  if (week === rnPayWeek()) return { key: `d:${day}`, label: words(day, { weekday: 'short', ...usual }) }
+  if (daysSince(day) <= 35) return { key: `w:${week}`, label: `Week ending ${words(week, usual)}` }
+  return { key: `m:${day.slice(0, 7)}`, label: words(day, { month: 'long', year: 'numeric' }) }
+}
+
+/** By the day that `dayOf` names, else by the one on the document; the newest first. */
+export function grouped<T extends { doc_date: string }>(rows: T[], dayOf: (row: T) => string | null): Tiered<T>[] {
+  const dated = rows.map(row => ({ row, day: dayOf(row) ?? row.doc_date })).sort((a, b) => b.day.localeCompare(a.day))
+  const folds = new Map<string, Tiered<T>>()
+  for (const { row, day } of dated) {
+    const tier = tierOf(day)
+    const fold = folds.get(tier.key) ?? { ...tier, rows: [] }
+    folds.set(tier.key, fold)
+    fold.rows.push(row)
+  }
+  return [...folds.values()]
+}
