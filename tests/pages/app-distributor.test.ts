@@ -422,6 +422,28 @@ describe('requests', () => {
     expect(await sql(`select from accounts where name = 'Fern Auto' and distributor_id = $1`, marsh.id)).toEqual([])
   })
 
+  test('nobody approves what has been changed since they read it', async () => {
+    await ask('rn_spiff_changes', marsh.rae, { account_id: marsh.alder.id, part_no: 'X-1', old_tech: 2, new_tech: 2.5 })
+    await ask('rn_special_orders', marsh.rae, { account_id: marsh.alder.id, part_no: 'X-2', qty: 2 })
+    await ask('rn_account_requests', marsh.rae, { name: 'Fern Auto', territory_id: marsh.t12.id })
+    const page = await open(marsh.ann, 'orgreq')
+    await row(page, '$2.00 → $2.50').waitFor()
+    for (const [table, change, was, is] of [
+      ['rn_spiff_changes', 'new_tech = 25', '$2.00 → $2.50', '$2.00 → $25.00'],
+      ['rn_special_orders', 'qty = 200', '2 × X-2', '200 × X-2'],
+      ['rn_account_requests', `name = 'Gale Auto'`, 'Fern Auto', 'Gale Auto'],
+    ] as const) {
+      await sql(`update ${table} set ${change}, updated_at = now() where distributor_id = $1`, marsh.id)
+      await pressIn(page, was, 'Approve')
+      await soon(() => row(page, is).count()).toBe(1)
+      await soon(() => says(page, 'reqMsg')).toBe(
+        'This request has been changed since you read it. Look at it again, then decide.',
+      )
+    }
+    await pressIn(page, '$25.00', 'Approve')
+    await soon(() => says(page, 'reqMsg')).toMatch(/^Approved .* — now approved\.$/)
+  })
+
   test('a new account is made with its settings and people; a press whose answer was lost makes no second one', async () => {
     const asked = {
       name: ' Fern Auto',

@@ -46,11 +46,15 @@ async function lookAgain(does: Act, kind: Kind, id: string, answer: Answer) {
   if (!answer.status && error) askLater()
 }
 
-export async function decide(does: Act, kind: Kind, id: string): Promise<void> {
+/** `seen`: the request's `updated_at` as it was drawn. What was corrected since is not decided. */
+export async function decide(does: Act, kind: Kind, id: string, seen: string): Promise<void> {
   const change = changeFor(does)
   if (!change) return
   const [columns, done] = change
-  const answer = await tableOf(kind).update(columns).eq('id', id).select()
+  const answer = await tableOf(kind)
+    .update({ ...columns, updated_at: seen })
+    .eq('id', id)
+    .select()
   const row = answer.data?.[0] ?? (await lookAgain(does, kind, id, answer))
   if (!row) return
   const request = { ...row, kind } as unknown as Request

@@ -54,9 +54,9 @@ async function makeAccount({ id, name, territory_id }: Asked): Promise<string | 
 /** Two people can approve in the same second. The other one goes on with it. */
 const justCreated = 'This account has just been created. If its request still waits, approve it again.'
 
-export async function approveNewAccount(id: string): Promise<void> {
+export async function approveNewAccount(id: string, seen: string): Promise<void> {
   const { data: request, error } = await client.from('rn_account_requests').select('*').eq('id', id).maybeSingle()
-  const why = barred(request, error, 'account')
+  const why = barred(request, error, 'account', seen)
   if (!request || why) return notApproved(why!)
   const territory = page.TERRS.find(one => one.id === request.territory_id)?.name ?? '?'
   const asked = (request.settings as { account_no?: string | null } | null)?.account_no || null
@@ -69,7 +69,7 @@ export async function approveNewAccount(id: string): Promise<void> {
   )
   if (typed === null) return
   const wanted = typed.trim() || asked
-  const late = await barredSince('rn_account_requests', id, 'account')
+  const late = await barredSince('rn_account_requests', id, 'account', seen)
   if (late) return notApproved(late)
   const problem = await makeAccount(request)
   if (problem === justCreated) return notApproved(problem)
@@ -85,7 +85,7 @@ export async function approveNewAccount(id: string): Promise<void> {
     .eq('account_id', id)
     .maybeSingle()
   const account_no = stands ? stands.account_no : wanted
-  const badStamp = await stamp('rn_account_requests', id, { account_id: id, account_no })
+  const badStamp = await stamp('rn_account_requests', id, seen, { account_id: id, account_no })
   const notes = [
     badSettings !== null && `its settings could NOT be written (${badSettings})`,
     badPeople !== null && `its people could NOT be written (${badPeople})`,

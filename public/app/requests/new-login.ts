@@ -13,9 +13,9 @@ async function loginThere(store: string, email: string): Promise<string | undefi
   return data?.find(login => login.email?.toLowerCase() === email.toLowerCase())?.id
 }
 
-export async function approveLoginRequest(id: string): Promise<void> {
+export async function approveLoginRequest(id: string, seen: string): Promise<void> {
   const { data: request, error } = await client.from('rn_login_requests').select('*').eq('id', id).maybeSingle()
-  const why = barred(request, error, 'login')
+  const why = barred(request, error, 'login', seen)
   if (!request || why) return notApproved(why!)
   const { email, role, name, account_id, account_name, territory_id } = request
   // The login is made with the approver's rights, whatever the request says.
@@ -23,7 +23,7 @@ export async function approveLoginRequest(id: string): Promise<void> {
   const who = `${name || email} <${email}>`
   const question = `Create a ${loginRole(role).toLowerCase()} login for ${who} at ${account_name || 'the account'}?`
   if (!(await rnConfirm(`${question}\n\nNo email is sent; the rep hands it over in person.`))) return
-  const late = await barredSince('rn_login_requests', id, 'login')
+  const late = await barredSince('rn_login_requests', id, 'login', seen)
   if (late) return notApproved(late)
   tell('reqMsg', 'Creating the login…', 'busy')
   const place = { dealer_id: account_id, ...(territory_id && { territory_id }) }
@@ -33,7 +33,7 @@ export async function approveLoginRequest(id: string): Promise<void> {
     return tell('reqMsg', `The login was not created, so nothing was approved: ${made.error ?? 'no login came back'}`)
   }
 
-  const unstamped = await stamp('rn_login_requests', id, { login_user_id: userId })
+  const unstamped = await stamp('rn_login_requests', id, seen, { login_user_id: userId })
   await loadRequests()
   const once = '(shown once; the rep can set a new one when handing it over).'
   const handover = made.userId

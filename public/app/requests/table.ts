@@ -19,14 +19,15 @@ const small = (text: string | false | undefined) => !!text && html`<small class=
 interface Named {
   kind: string | null
   id: string | null
+  updated_at: string | null
 }
 
 /** `barred` says why this person can't press it. */
-function act(does: Act, words: string, { kind, id }: Named, barred = ''): Markup {
+function act(does: Act, words: string, { kind, id, updated_at }: Named, barred = ''): Markup {
   const isMain = does === 'approve' || does === 'fulfil'
   const state = barred && html` disabled title="${barred}"`
   return html`<button type="button" class="btn sm${isMain && ' go'}"
-    data-act="${does}" data-kind="${kind}" data-id="${id}"${state}>${words}</button>`
+    data-act="${does}" data-kind="${kind}" data-id="${id}" data-seen="${updated_at}"${state}>${words}</button>`
 }
 
 /** Who asked, and who entered it for them. */
@@ -101,14 +102,14 @@ function drawRequests(): void {
 }
 
 async function press(button: HTMLButtonElement): Promise<void> {
-  const { act: does, kind, id } = button.dataset as { act: Act; kind: string; id: string }
+  const { act: does, kind, id, seen } = button.dataset as { act: Act; kind: string; id: string; seen: string }
   if (!isKind(kind)) return
   const table = button.closest('table')!
   const line = button.closest('tr')!.sectionRowIndex
   await whileOff([button], async () => {
-    if (does === 'approve' && kind === 'new_account') await approveNewAccount(id)
-    else if (does === 'approve' && kind === 'login_request') await approveLoginRequest(id)
-    else await decide(does, kind, id)
+    if (does === 'approve' && kind === 'new_account') await approveNewAccount(id, seen)
+    else if (does === 'approve' && kind === 'login_request') await approveLoginRequest(id, seen)
+    else await decide(does, kind, id, seen)
   })
   // The line has gone; whoever works by keyboard goes on with the one that has taken its place.
   if (document.activeElement === document.body)
