@@ -12,6 +12,8 @@ export interface Answer {
   status: number
 }
 
+export const MOVED_ON = 'That has changed meanwhile. It stands here as it is now.'
+
 let last: Promise<unknown> = Promise.resolve()
 
 export function inTurn<T>(act: () => Promise<T>): Promise<T> {
@@ -48,6 +50,6 @@ export const change = (write: () => PromiseLike<Answer>, shows: () => boolean): 
     await loadAll()
     if (data?.length || (!page.UNREAD && shows())) return true
     if (error) fail(error)
-    else say('That has changed meanwhile. It stands here as it is now.', 'bad')
+    else say(MOVED_ON, 'bad')
     return false
   })

@@ -295,6 +295,34 @@ describe('a frequency', () => {
     expect((await plan())[0]).toBe('09-28')
   })
 
+  test.each(['No frequency', 'Weekly'])('is not changed on a card that has gone meanwhile: %s', async name => {
+    const alpha = await repeating('Alpha', 4, '2026-09-28')
+    const page = await calendar()
+    await settles(() => onDay(page, '09-28')).toBe('Alpha every 4 wk')
+    await site.backend.sql('delete from rn_planned_calls where account_id = $1', [alpha.id])
+    await planned(alpha, '2026-09-29', { rule_date: '2026-09-29' })
+    await site.backend.sql(
+      `update rn_account_settings set call_frequency_weeks = 6, call_anchor = '2026-09-29', call_dow = 2 where account_id = $1`,
+      [alpha.id],
+    )
+    await choose(page, callOn(page, '09-28').locator('.freq'), name)
+    await settles(() => message(page)).toBe('That has changed meanwhile. It stands here as it is now.')
+    expect(await onDay(page, '09-29')).toBe('Alpha every 6 wk')
+    expect(await plan()).toEqual(['09-29', '11-10', '12-22'])
+  })
+
+  test('that was taken away meanwhile leaves no series to move', async () => {
+    const alpha = await repeating('Alpha', 4, '2026-09-28')
+    const page = await calendar()
+    await settles(() => onDay(page, '09-28')).toBe('Alpha every 4 wk')
+    await site.backend.sql('update rn_account_settings set call_frequency_weeks = null where account_id = $1', [
+      alpha.id,
+    ])
+    await drag(page, callOn(page, '09-28'), day(page, '09-30'), 0.9)
+    await answer(page, 'This and following visits')
+    await settles(() => message(page)).toBe('That has changed meanwhile. It stands here as it is now.')
+  })
+
   test('and a place in the pool are two things', async () => {
     await repeating('Alpha', 12, '2026-09-28')
     const page = await calendar()
@@ -389,6 +417,20 @@ describe('days that are cleared', () => {
     await page.reload()
     await settles(() => callOn(page, '10-02').count()).toBe(2)
     expect(await rows(birch)).toEqual(series)
+  })
+
+  test('say so where a call has moved, its answer was lost, and its schedule stayed', async () => {
+    const birch = await repeating('Birch', 4, '2026-09-28')
+    await planned(birch, '2026-10-01', { rule_date: '2026-09-28', pinned: true })
+    const page = await calendar()
+    await settles(() => callOn(page, '10-01').count()).toBe(1)
+    await pick(page, '10-01')
+    await drag(page, day(page, '10-01'), day(page, '10-02'))
+    site.line.by(losing('rn_planned_calls', 'PATCH'))
+    await answer(page, "Move them and re-phase — each account's whole schedule shifts to follow")
+    await settles(() => message(page)).toBe(
+      '0 calls moved · schedules re-phased · 1 could not move — Birch → 10/2: its schedule did not follow',
+    )
   })
 })
 

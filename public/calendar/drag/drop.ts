@@ -4,7 +4,7 @@ import { html } from '../../theme/index.ts'
 import { change, inTurn } from '../change.ts'
 import { routeOf } from '../grid/route.ts'
 import { fail, mayPlan, say } from '../message.ts'
-import { moveSeries } from '../series/anchor.ts'
+import { moveSeries, runsFrom } from '../series/anchor.ts'
 import { isAnchored } from '../series/dates.ts'
 import type { Account, Call } from '../series/work.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
@@ -17,7 +17,6 @@ export type Source = { account: string } | { call: string }
 
 const callWith = (id: string) => page.CALLS.find(call => call.id === id)
 const callOn = (account: string, day: string) => routeOf(day).find(call => call.account_id === account)
-const runsFrom = (account: string, day: string) => page.SETTINGS.get(account)?.call_anchor === day
 
 const isRecord = 'That call already happened — its date is a record now.'
 

@@ -5,7 +5,7 @@ import type { Call } from '../series/work.ts'
 type Seen = Pick<Call, 'id' | 'planned_on'>
 
 /** Only where it still stands as it was seen. */
-const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
+export const changing = ({ id, planned_on }: Seen, values: Partial<Call>) =>
   client
     .from('rn_planned_calls')
     .update({ ...values, updated_at: new Date().toISOString() })

@@ -2,7 +2,7 @@
 import { boxOf, enterPresses, tell, working } from '../../page/index.ts'
 import { closeModal, FREQ_STEPS, openModal } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
-import { inTurn } from '../change.ts'
+import { inTurn, MOVED_ON } from '../change.ts'
 import { loadAll } from '../load.ts'
 import { mayPlan, say } from '../message.ts'
 import { isAnchored } from '../series/dates.ts'
@@ -68,6 +68,11 @@ export async function setFrequency(weeks: number | null): Promise<void> {
   if (!account) return closeFreq()
   tell('freqMsg', '')
   const why = await working('mFreq', () => inTurn(() => writeFrequency(account, weeks, call)))
+  if (why === MOVED_ON) {
+    closeFreq()
+    await inTurn(loadAll)
+    return say(why, 'bad')
+  }
   if (why) {
     isUnsure = true
     return tell('freqMsg', `Not saved: ${why}`)

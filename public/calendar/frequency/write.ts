@@ -1,5 +1,7 @@
 // A store's frequency, and what it makes of the calls that are planned already. The next load writes the others.
 import { client, refusal } from '../../page/index.ts'
+import { MOVED_ON } from '../change.ts'
+import { changing } from '../drag/place.ts'
 import { clearSeries } from '../series/anchor.ts'
 import { isAnchored } from '../series/dates.ts'
 import type { Account, Call } from '../series/work.ts'
@@ -8,15 +10,12 @@ import { dowOf } from '../words.ts'
 
 const now = () => new Date().toISOString()
 
-/** The pressed call begins the series, or stays behind as one of its own. */
-const settle = ({ id, planned_on }: Call, repeats: boolean) =>
-  client
-    .from('rn_planned_calls')
-    .update({ rule_date: repeats ? planned_on : null, pinned: !repeats, updated_at: now() })
-    .eq('id', id)
-    .eq('planned_on', planned_on)
-    .eq('status', 'planned')
-    .select('id')
+/** What becomes of the pressed call. Where it no longer stands as it was seen, nothing else may be written. */
+async function settle(call: Call | undefined, values: Partial<Call>): Promise<string | null> {
+  if (!call) return null
+  const answer = await changing(call, values)
+  return answer.error || answer.data.length ? refusal(answer) : MOVED_ON
+}
 
 /** Answers why it was not done, or not done to its end: every step may be repeated. */
 export async function writeFrequency(account: Account, weeks: number | null, pressed?: Call): Promise<string | null> {
@@ -47,9 +46,9 @@ export async function writeFrequency(account: Account, weeks: number | null, pre
         : null
     },
   ]
-  const own = async () => (call ? refusal(await settle(call, !!weeks), 0) : null)
   // Without a series to hold it, a call that nobody has taken out of it yet would go with the next load.
-  steps.splice(weeks ? 2 : 0, 0, own)
+  steps.unshift(() => settle(call, weeks ? { pinned: true } : { rule_date: null, pinned: true }))
+  if (weeks && call) steps.push(() => settle(call, { rule_date: call.planned_on, pinned: false }))
   for (const step of steps) {
     const why = await step()
     if (why) return why

@@ -1,24 +1,20 @@
 // A series that is given another day to run from.
 import { client } from '../../page/index.ts'
 import { rnToday } from '../../session/index.ts'
-import { page } from '../state.ts'
+import { frequencyOf, page } from '../state.ts'
 import { dowOf } from '../words.ts'
 import { stands, type Account } from './work.ts'
 
-/** The frequency stays as it is on file: another page may just have changed it. */
-export const anchorSeries = ({ id: account_id, distributor_id }: Account, day: string) =>
+export const runsFrom = (account: string, day: string): boolean =>
+  !!frequencyOf(account) && page.SETTINGS.get(account)?.call_anchor === day
+
+/** The frequency stays as it is on file: another page may just have changed it. Where it has taken it away, there is nothing to move. */
+export const anchorSeries = ({ id }: Account, day: string) =>
   client
     .from('rn_account_settings')
-    .upsert(
-      {
-        account_id,
-        distributor_id,
-        call_anchor: day,
-        call_dow: dowOf(day),
-        updated_at: new Date().toISOString(),
-      },
-      { onConflict: 'account_id' },
-    )
+    .update({ call_anchor: day, call_dow: dowOf(day), updated_at: new Date().toISOString() })
+    .eq('account_id', id)
+    .gt('call_frequency_weeks', 0)
     .select()
 
 /** Takes off what the series itself has planned from today on. Whatever somebody placed or moved by hand stays, and so does `but`. */

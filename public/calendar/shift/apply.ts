@@ -6,7 +6,7 @@ import { atWork, inTurn, type Answer } from '../change.ts'
 import { moveOne, putBack } from '../drag/place.ts'
 import { loadAll } from '../load.ts'
 import { say } from '../message.ts'
-import { moveSeries } from '../series/anchor.ts'
+import { moveSeries, runsFrom } from '../series/anchor.ts'
 import { stands } from '../series/work.ts'
 import { accountWith, frequencyOf, nameOf, page } from '../state.ts'
 import { shortDay } from '../words.ts'
@@ -39,15 +39,13 @@ const isCalledOn = (account: string, day: string) =>
 /** Does it with each, and reads the plan again, which knows what became of whatever got no answer. */
 async function settled(
   moves: Move[],
-  aim: 'from' | 'to',
   act: (move: Move) => Promise<Outcome>,
+  shows: (move: Move) => boolean | string,
 ): Promise<(true | string)[]> {
   const outcomes = await each(moves, act)
   await shiftMode(false)
   await loadAll()
-  return outcomes.map(
-    (outcome, i) => outcome ?? ((!page.UNREAD && isCalledOn(moves[i]!.account, moves[i]![aim])) || NO_SIGNAL),
-  )
+  return outcomes.map((outcome, i) => outcome ?? ((!page.UNREAD && shows(moves[i]!)) || NO_SIGNAL))
 }
 
 const isThere = ({ call }: Move) => page.CALLS.some(({ id }) => id === call)
@@ -72,8 +70,14 @@ export const applyShift = ({ moves, dir }: Shift, follow: boolean): Promise<void
     // The earliest day is handled last: it is where a store's series begins.
     const begins = new Map(moves.map(move => [move.account, move]))
     const outcomes = await atWork(() =>
-      settled(moves, 'to', async move =>
-        !isThere(move) ? '' : isRephased ? moveAlong(move, begins.get(move.account) === move) : moveAlone(move),
+      settled(
+        moves,
+        async move =>
+          !isThere(move) ? '' : isRephased ? moveAlong(move, begins.get(move.account) === move) : moveAlone(move),
+        ({ account, to }) => {
+          const isLeftBehind = isRephased && frequencyOf(account) && !runsFrom(account, begins.get(account)!.to)
+          return isCalledOn(account, to) && (!isLeftBehind || 'its schedule did not follow')
+        },
       ),
     )
 
@@ -104,8 +108,11 @@ export const undoShift = (): Promise<void> =>
     UNDO = []
     if (!moves.length) return
     const outcomes = await atWork(() =>
-      settled(moves, 'from', async ({ call: id, from, to, was_pinned }) =>
-        outcomeOf(await putBack({ id, planned_on: to }, from, was_pinned)),
+      settled(
+        moves,
+        async ({ call: id, from, to, was_pinned }) =>
+          outcomeOf(await putBack({ id, planned_on: to }, from, was_pinned)),
+        ({ account, from }) => isCalledOn(account, from),
       ),
     )
     say(`Put ${counted(outcomes.filter(outcome => outcome === true).length, 'call')} back.`)
