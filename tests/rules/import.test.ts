@@ -286,8 +286,6 @@ describe('what is written', () => {
         part_short: 'B3',
         description: 'Cleaner',
         case_qty: 24,
-        contains_raw: null,
-        is_kit: false,
       },
       {
         distributor_id: 'marsh',
@@ -295,8 +293,6 @@ describe('what is written', () => {
         part_short: null,
         description: 'Kit',
         case_qty: 6,
-        contains_raw: '115 B3',
-        is_kit: true,
       },
     ])
     expect(kept).toEqual({

@@ -49,11 +49,11 @@ export interface Written {
 export async function writeProducts(
   parsed: Parsed,
   columns: Columns,
-  { products, same }: OnFile,
+  { products }: OnFile,
   distributor_id: string,
 ): Promise<Written[]> {
   say('Products…')
-  const { rows, kept } = productRows(parsed, columns, products, distributor_id, same)
+  const { rows, kept } = productRows(parsed, columns, products, distributor_id)
   sayKept(kept)
   const written: Written[] = []
   await inBatches(rows, 400, [10, 45], async batch => {

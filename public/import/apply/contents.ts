@@ -8,7 +8,7 @@ import type { Parsed } from '../workbook/read.ts'
 import type { Written } from './catalogue.ts'
 import { bold, prog, say } from './log.ts'
 import type { OnFile } from './on-file.ts'
-import { componentRows, type Columns } from './rows.ts'
+import { componentRows, kitWords, type Columns } from './rows.ts'
 
 export async function writeContents(
   parsed: Parsed,
@@ -26,6 +26,9 @@ export async function writeContents(
       say(`  ${clashes.length} component(s) skipped, two parts claiming one slot: ${some}`, 'warn')
     }
     await replace(onFile.kits, [...parents.values()], rows)
+    // Last, because a cell that says what is on file is not read again.
+    for (const batch of lots(kitWords(parsed, distributor_id, onFile.same), 400))
+      given(await client.from('rn_products').upsert(batch, { onConflict: 'distributor_id,part_no' }))
     say(html`  ${bold(rows.length)} components`, 'ok')
   } else {
     const why = parsed.seenCols.has('contains')

@@ -32,11 +32,7 @@ export function columnsToWrite({ seenCols, oem }: Parsed): Columns {
   )
   const judgesKits = seenCols.has('contains') && seenCols.has('description')
   return {
-    SHEET_HAS: [
-      ...filled,
-      ...(judgesKits ? (['contains_raw', 'is_kit'] as const) : []),
-      ...(oem.size ? (['oem'] as const) : []),
-    ],
+    SHEET_HAS: [...filled, ...(oem.size ? (['oem'] as const) : [])],
     KEEP_COLS: filled.filter(column => column !== 'part_short'),
     judgesKits,
   }
@@ -44,12 +40,15 @@ export function columnsToWrite({ seenCols, oem }: Parsed): Columns {
 
 type Values = Partial<Pick<Product, Column>>
 
-type KitOnFile = Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw'>
+type KitOnFile = Pick<Row<'rn_products'>, 'part_no' | 'description' | 'contains_raw' | 'is_kit'>
 
 /** A product as the catalogue has it, in the columns that are written. */
 export type OnFile = Values & { part_no: string }
 
-/** The kits, by part number, of which the workbook says what the catalogue would: they stay, however its words would be read. */
+/**
+ * The kits, by part number, of which the workbook says what the catalogue would, or what it said the last time: they stay, however its words
+ * would be read, and whatever somebody has made of them since.
+ */
 export function sameKits(
   { products }: Parsed,
   onFile: (KitOnFile & { id: string })[],
@@ -59,7 +58,10 @@ export function sameKits(
     onFile.flatMap(known => {
       const rows = kits.get(known.id) ?? []
       const product = products.get(known.part_no)
-      return product && product.contains_raw === containsOf(known, rows) ? [[known.part_no, rows]] : []
+      if (!product) return []
+      // A kit without contents has lost them to an import that broke off.
+      const isSaidAgain = product.contains_raw === known.contains_raw && (rows.length > 0 || !known.is_kit)
+      return isSaidAgain || product.contains_raw === containsOf(known, rows) ? [[known.part_no, rows]] : []
     }),
   )
 }
@@ -78,10 +80,9 @@ const folded = (text: string | null | undefined) => (text ?? '').trim().toLowerC
 /** The workbook's products, with what the catalogue knows better. */
 export function productRows(
   { products }: Parsed,
-  { SHEET_HAS, KEEP_COLS, judgesKits }: Columns,
+  { SHEET_HAS, KEEP_COLS }: Columns,
   onFile: OnFile[],
   distributor_id: string,
-  same = new Map<string, KitRow[]>(),
 ) {
   const catalogue = new Map(onFile.map(product => [product.part_no, product]))
   const kept: Kept = { values: 0, cases: [], shorts: [] }
@@ -89,8 +90,6 @@ export function productRows(
     const part = product.part_no
     const known = catalogue.get(part)
     const values: Values = Object.fromEntries(SHEET_HAS.map(column => [column, product[column]]))
-    if (judgesKits && known && same.has(part))
-      Object.assign(values, { contains_raw: known.contains_raw, is_kit: known.is_kit })
     for (const column of KEEP_COLS) {
       if (!isBlank(values[column]) || isBlank(known?.[column])) continue
       Object.assign(values, { [column]: known![column] })
@@ -111,6 +110,12 @@ export function productRows(
   })
   return { rows, kept }
 }
+
+/** What the sheet says of each kit that is not as it was. */
+export const kitWords = ({ products }: Parsed, distributor_id: string, same: Map<string, KitRow[]>) =>
+  [...products.values()]
+    .filter(({ part_no }) => !same.has(part_no))
+    .map(({ part_no, contains_raw, is_kit }) => ({ distributor_id, part_no, contains_raw, is_kit }))
 
 type Resolve = (part: string) => string | null
 
