@@ -360,6 +360,22 @@ test('whoever signs has seen what somebody else has changed meanwhile', async ()
   expect(await first.locator('#pullRows tr').count()).toBe(0)
 })
 
+test('nothing is signed that was added while the signature was on its way', async () => {
+  const id = await aLoad({ A: 12 })
+  const page = await atSheet(pia)
+  site.line.by(async (call, pass) => {
+    if (call.method === 'PATCH' && call.path.includes('/rn_stock_docs')) {
+      site.line.by()
+      await site.backend.sql('update rn_stock_doc_lines set qty_requested = 15 where stock_doc_id = $1', [id])
+    }
+    return pass()
+  })
+  await page.locator('#sheetPull').click()
+  await says(page, 'This load changed under you — reloading it.')
+  expect((await docOf(id))!.pulled_by).toBeNull()
+  expect(await words(page, '#sheetRows tr >> nth=0')).toMatch('A Part A 15')
+})
+
 test('figures typed while a save runs are not saved yet, and none is lost', async () => {
   await aLoad({ A: 12, B: 10 })
   const page = await atSheet(pia)

@@ -4,7 +4,7 @@ import { rnOfferUndo } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
 import { loadQueue } from '../queue/read.ts'
 import { page, type Load } from '../state.ts'
-import { compareLines, unsaidIn } from './lines.ts'
+import { unsaidIn } from './lines.ts'
 import { reload, reopen } from './open.ts'
 import { pullRiders } from './riders.ts'
 import { savePulled } from './save.ts'
@@ -19,8 +19,10 @@ const stamps = 'status, pulled_by, pulled_at, verified_by, verified_at'
 /** Answers whether it is signed by now, by this person. Anything else has been said. */
 async function sign(field: Stamp): Promise<boolean> {
   const [{ id }, me] = [page.DOC!, page.ME!.id!]
+  // Somebody may be adding to it at this moment: then nothing is signed, and no row comes back.
+  const seen = page.LINES.map(({ id, qty_requested, qty_received }) => ({ id, qty_requested, qty_received }))
   const { data, error, status } = await docs()
-    .update(field === 'pulled_by' ? { pulled_by: me } : { verified_by: me })
+    .update(field === 'pulled_by' ? { pulled_by: me, seen } : { verified_by: me, seen })
     .eq('id', id)
     .eq('status', 'draft')
     .select(stamps)
@@ -47,11 +49,7 @@ async function sign(field: Stamp): Promise<boolean> {
 async function saveAndSign(field: Stamp): Promise<boolean> {
   const unsaid = unsaidIn(page.LINES)
   say(unsaid)
-  if (unsaid || !(await savePulled(true))) return false
-  const { isSame, error } = await compareLines()
-  if (error) say(error.message)
-  else if (!isSame) await reload()
-  return isSame && sign(field)
+  return !unsaid && (await savePulled(true)) && sign(field)
 }
 
 export async function stamp(field: Stamp, label: (load: Load) => string): Promise<boolean> {
