@@ -335,6 +335,8 @@ test('an independent shop can pay on account', async () => {
   await page.locator('#rnRoa [name=method]').selectOption('card')
   await page.locator('#rnRoa [name=reference]').fill('4242')
   await page.locator('#rnRoa [name=record]').click()
+  await settles(() => text(page, '#rnRoa .sheet')).toMatch('Amount received: $25.00')
+  await page.locator('#rnRoa [name=done]').click()
   await settles(() => said(page)).toBe('ROA $25.00 recorded')
   expect(await page.locator('#cardSettings .saveMsg').getAttribute('title')).toBe(
     'Credit Card 4242 — on the check-in sheet for the week ending 2026-09-25',

@@ -1,5 +1,7 @@
 // Money that an independent shop hands over without a document.
 import { client } from '../../page/index.ts'
+// Draws the receipt.
+import '../../paper/index.ts'
 import { rnRoaDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
