@@ -577,6 +577,14 @@ test('OEM goods go by the case, in the picker and on the ticket', async () => {
   // The arrow keeps the focus for the next case.
   await page.keyboard.press('Enter')
   await row('X1').waitFor({ state: 'detached' })
+  // In the picker too, where the first case puts the part on the ticket.
+  const inPicker = (step: 1 | -1) => page.locator(`#lpBody [data-part="X1"] [data-step="${step}"]`)
+  await inPicker(1).press('Enter')
+  await page.keyboard.press('Enter')
+  expect(await box('X1').inputValue()).toBe('24')
+  await inPicker(-1).press('Enter')
+  await page.keyboard.press('Enter')
+  await row('X1').waitFor({ state: 'detached' })
 
   await box('A', '#lpBody').fill('5')
   await page.locator('#loadCancel').click()

@@ -110,7 +110,9 @@ export function followTicket(): void {
     const value = onTicket.get(keyOf(part)) ?? ''
     if (box === document.activeElement || box.value === value) continue
     box.value = value
-    if (!isReceiving()) draw(one.querySelector('.case')!, caseCellHtml({ cq: caseOf(part) }, value))
+    // An arrow that was just pressed keeps the focus; whoever heard the press draws its cell.
+    if (!isReceiving() && !one.contains(document.activeElement))
+      draw(one.querySelector('.case')!, caseCellHtml({ cq: caseOf(part) }, value))
   }
 }
 
