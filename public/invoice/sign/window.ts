@@ -4,14 +4,14 @@ import {
   landInk,
   mistypedMachines,
   pressed,
+  refocus,
   signBox,
   still,
   tell,
-  typedIn,
   type Ink,
   type SignBox,
 } from '../../page/index.ts'
-import { closeModal, markClean, mayCancel, openModal, rnKindLabel, usDate, isInked } from '../../session/index.ts'
+import { closeModal, openModal, rnKindLabel, usDate, isInked } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { acting, again, openDoc, say } from '../doc/open.ts'
 import { changed, page, type Doc } from '../state.ts'
@@ -21,7 +21,6 @@ import { clearSign } from './clear.ts'
 import { drawSignDocs, signDocsChosen, signPoFirst } from './papers.ts'
 import { drawPayment, paidNow, payProblem, wirePayment, withPaidBy, type Paid } from './payment.ts'
 import { owed, recordPayment, takingOf, type Taking, type Unpaid } from './record.ts'
-import { loadSignNames, rememberSigner } from './signer.ts'
 import { readTerms } from './terms.ts'
 
 let SIGN_FOR: Doc | null = null
@@ -44,18 +43,16 @@ export async function openSign(seen: Doc): Promise<void> {
   if (page.SHOWING?.id !== doc.id) return
   SIGN_FOR = doc
   isBehind = false
-  box.wipe(doc.received_by)
+  box.begin(doc.received_by, doc.account_id)
   $('signSub').textContent =
     `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
-  void loadSignNames(doc)
   void drawSignDocs(doc)
   drawPayment(
     doc,
     lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0),
     terms,
   )
-  markClean('mSign')
-  openModal('mSign')
+  openModal('mSign', undefined, box.mayLeave)
 }
 
 function close(): void {
@@ -81,16 +78,16 @@ async function sign(doc: Doc, drawn: Ink): Promise<Signed | null> {
     return null
   }
   const chosen = signDocsChosen()
-  const name = typedIn('signBy')
+  const name = box.signer()
   const paid = paidNow()
   isBehind = true
   const why = await signPoFirst(chosen)
   if (why) return refused(why)
 
   const others = chosen.filter(({ main }) => !main).map(({ id }) => id)
-  const along = others.length ? await landInk(others, drawn, name || null) : { landed: [] }
+  const along = others.length ? await landInk(others, drawn, name) : { landed: [] }
   if ('why' in along) return refused(`Could not sign the other documents: ${along.why}`)
-  const own = await landInk([doc.id], withPaidBy(drawn), name || null)
+  const own = await landInk([doc.id], withPaidBy(drawn), name)
   if ('why' in own) return refused(`Could not save: ${own.why}`)
   const [landed] = own.landed
   if (!landed) {
@@ -101,9 +98,12 @@ async function sign(doc: Doc, drawn: Ink): Promise<Signed | null> {
   }
 
   // Even if it can't be read again just now, it is known to be signed.
-  Object.assign(doc, drawn, { signed_at: landed.signed_at, received_by: name || null })
+  Object.assign(doc, drawn, { signed_at: landed.signed_at, received_by: name })
   const taking = paid && takingOf(paid)
-  const [unpaid, added] = await Promise.all([taking && recordPayment(doc, taking), name && rememberSigner(doc, name)])
+  const [unpaid, added] = await Promise.all([
+    taking && recordPayment(doc, taking),
+    name ? box.remember(doc.account_id, doc.distributor_id ?? page.ME!.distributor_id, name) : '',
+  ])
   const saved = drawn.signature ? 'Signed.' : 'Recorded — signed on the printed copy.'
   return {
     doc,
@@ -133,6 +133,7 @@ async function goOn(signed: Signed, submit: boolean): Promise<void> {
     }`,
     'ok',
   )
+  refocus()
   document.getElementById('payAgain')?.addEventListener('click', () => void payAgain(signed, submit), { once: true })
 }
 
@@ -154,8 +155,7 @@ async function save(how: 'pad' | 'paper', submit = false): Promise<void> {
   await goOn(signed, submit)
 }
 
-async function cancel(event: MouseEvent): Promise<void> {
-  if (!(await mayCancel(event, 'mSign')) || !(await box.mayLeave(event))) return
+async function cancel(): Promise<void> {
   const [doc, paid] = [SIGN_FOR, paidNow()]
   close()
   if (isBehind && doc) await lookAfter(doc, paid)
@@ -187,8 +187,8 @@ export function wireSign(): void {
   wirePayment()
   $('signDoc').addEventListener('click', () => void pressed('signDoc', null, () => openSign(page.SHOWING!)))
   $('signClear').addEventListener('click', () => void pressed('signClear', null, () => clearSign(page.SHOWING!)))
-  box = signBox()
-  $('signCancel').addEventListener('click', event => void cancel(event))
+  box = signBox($('mSign'))
+  $('signCancel').addEventListener('click', () => void cancel())
   $('signPaper').addEventListener('click', () => void save('paper'))
   $('signSave').addEventListener('click', () => void save('pad'))
   $('signSubmit').addEventListener('click', () => void save('pad', true))

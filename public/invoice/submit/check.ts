@@ -1,6 +1,6 @@
 // What is about to become evidence, shown only where Submit has something to ask.
 import { boxOf, missing, signedBy, typedIn } from '../../page/index.ts'
-import { closeModal, markClean, mayCancel, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
+import { closeModal, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
 import { page, type Doc, type Line } from '../state.ts'
 
@@ -33,7 +33,6 @@ export function confirmSubmit(doc: Doc, lines: Line[], question: string, writeof
   $('submitAsk').textContent = question
   $('submitNoteWrap').hidden = !writeoff
   boxOf('submitNote').value = doc.notes ?? ''
-  markClean('mSubmit')
   // Nothing is on its way while somebody reads.
   rnLoading(false)
   return new Promise(resolve => {
@@ -47,8 +46,6 @@ export function confirmSubmit(doc: Doc, lines: Line[], question: string, writeof
 }
 
 export function wireCheck(): void {
-  $('submitBack').addEventListener('click', async press => {
-    if (await mayCancel(press, 'mSubmit')) answer(null)
-  })
+  $('submitBack').addEventListener('click', () => answer(null))
   $('submitGo').addEventListener('click', () => answer(typedIn('submitNote')))
 }

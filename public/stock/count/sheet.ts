@@ -68,7 +68,7 @@ function typedIn(box: HTMLInputElement): void {
 
 export function openSheet(mode: CountMode, rows: CountRow[]): void {
   const { title, sub, heads, totals, post, crumb } = MODES[mode]
-  Object.assign(page, { COUNT_MODE: mode, ROWS: rows, COUNT_LEAVING: false })
+  Object.assign(page, { COUNT_MODE: mode, ROWS: rows })
   $('countTitle').textContent = title
   draw($('countSub'), sub)
   for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!

@@ -1,5 +1,5 @@
 // The customer signs, on the glass or on the printed copy. The delivery stays open until it is completed.
-import { isOwnInk, landInk, signBox, still, tell, typedIn, type SignBox } from '../../page/index.ts'
+import { isOwnInk, landInk, signBox, still, tell, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -27,16 +27,16 @@ export async function openSign(): Promise<void> {
   if (!isToSign(drop)) return isOwnInk(drop) ? say(id, SIGNED, 'ok') : moved(id, MOVED)
   signFor = id
   isBehind = false
-  box.wipe(drop.received_by)
+  box.begin(drop.received_by)
   $('signSub').textContent = `${drop.ship_to_name} — ${counted(page.DROPLINES.length, 'line')}. Sign in the white box.`
-  openModal('mSign')
+  openModal('mSign', undefined, box.mayLeave)
 }
 
 async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   const ink = box.ink(how)
   if (!ink) return
   const id = signFor
-  const received_by = typedIn('signBy') || null
+  const received_by = box.signer()
   isBehind = true
   const answer = await still('mSign', () => landInk([id], ink, received_by))
   if ('why' in answer) return tell('signMsg', answer.why)
@@ -48,15 +48,14 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   say(id, how === 'pad' ? SIGNED : 'Signed on the printed copy. Complete delivery records the handover.', 'ok')
 }
 
-async function cancel(event: MouseEvent): Promise<void> {
-  if (!(await box.mayLeave(event))) return
+async function cancel(): Promise<void> {
   closeModal('mSign')
   if (isBehind) await again(signFor)
 }
 
 export function wireSign(): void {
-  box = signBox()
-  $('signCancel').addEventListener('click', event => void cancel(event))
+  box = signBox($('mSign'))
+  $('signCancel').addEventListener('click', () => void cancel())
   $('signPaper').addEventListener('click', () => void takeInk('paper'))
   $('signSave').addEventListener('click', () => void takeInk('pad'))
 }
