@@ -78,7 +78,7 @@ export type DocumentsSent = { ok: true; numbers: string[]; firstId: string | nul
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
 
 /** A function's argument, as its type has it. */
-const asJson = (value: unknown) => value as Json
+const asJson = (value: object) => value as Json & object
 
 interface Answer {
   error: { message: string; code?: string } | null
