@@ -134,7 +134,11 @@ test('twenty stores, half without signal', async () => {
   const { backend, line } = site
   const { territory, van, distributor_id } = await aTerritoryWithStores()
   const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
-  const page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T08:00' })
+  const page = await open(`visit.html?t=${territory.id}`, {
+    who: rep,
+    now: '2026-10-13T08:00',
+    serviceWorkers: 'allow',
+  })
   await expect
     .poll(() => page.locator('#warmMsg').innerText(), { timeout: 120_000 })
     .toBe(`${stores} of ${stores} ready for no signal`)

@@ -226,10 +226,12 @@ test('the sheet waits for the newest reading of the ledger, whoever has asked fo
   })
   await page.locator('#countBtn').click()
   await page.locator('#setLevels').click()
+  const older = page.waitForResponse(/rn_stock_on_hand/)
   gates[0]!.open()
   await settles(() => asked).toBe(2)
-  // Time enough for a sheet that would not wait.
-  await page.waitForTimeout(300)
+  // A sheet that would not wait is drawn by then.
+  await (await older).finished()
+  await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
   gates[1]!.open()
   await page.locator('#rnConfNo').click()
   await shows('count')

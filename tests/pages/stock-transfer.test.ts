@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, type Call } from './line.ts'
 
 const { site, open } = frame()
@@ -240,7 +240,7 @@ test('a transfer that is slow to come does not take the place of what was begun 
   await page.locator('#loadBtn').click()
   await shows(page, 'load')
   names.open()
-  await page.waitForTimeout(300)
+  await quiet(page)
   expect(await page.locator('#v-load.on').count()).toBe(1)
 
   // Its sheet stays until a signature has been written: what comes of it is said there.

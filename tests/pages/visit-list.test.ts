@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { aCall, aDocument, aRow } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { aRound, type Round, type Store } from './held.ts'
-import { copied, loginOf, settles } from './kit.ts'
+import { copied, loginOf, pass, settles } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -68,8 +68,7 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await page.clock.runFor(3000)
   await settles(() => lost).toBeGreaterThan(0)
   // Long enough to read both.
-  await page.clock.runFor(2000)
-  await page.waitForTimeout(2000)
+  await pass(page, 2)
   expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
   site.line.by()
   await page.reload()
@@ -117,8 +116,7 @@ test('a territory that is too large for the device still opens there: the stores
   await page.clock.runFor(3000)
   await asked
   // Long enough to read both.
-  await page.clock.runFor(2000)
-  await page.waitForTimeout(2000)
+  await pass(page, 2)
   expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
   await page.clock.runFor('12:00:00')
   await page.reload()

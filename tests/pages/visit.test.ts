@@ -3,7 +3,7 @@ import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
-import { settles } from './kit.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -703,12 +703,8 @@ test('on a device’s first page a reading that fails turns nobody away, and the
     await settles(() => words('#noAccess')).toContain(`Could not read ${unread}: `)
     site.line.by()
     // What it reads again with the signal has no place here.
-    await page.evaluate(() => {
-      dispatchEvent(new Event('rn-data-online'))
-      return new Promise(done => {
-        setTimeout(done, 500)
-      })
-    })
+    await page.evaluate(() => dispatchEvent(new Event('rn-data-online')))
+    await quiet(page)
     await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
     await page.locator('#v-pick.on').waitFor()
   }
