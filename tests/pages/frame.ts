@@ -91,3 +91,10 @@ export function frame(options?: Parameters<typeof testSite>[0]): Frame {
     },
   }
 }
+
+/** What can be read there, on one line. */
+export const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())

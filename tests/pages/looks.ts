@@ -132,19 +132,17 @@ async function faults(page: Page, preset: string): Promise<string[]> {
   )
 }
 
-export const calm = (page: Page) => page.waitForLoadState('networkidle')
+const calm = (page: Page) => page.waitForLoadState('networkidle')
 
 /** The demonstration distributor, for whoever of it looks. Nobody is somebody who has not signed in. */
 export function demonstration() {
-  const { site, open } = frame({ seeded: true })
-  return {
-    site,
-    async open(who: string, address: string): Promise<Page> {
-      const page = await open(address, who === 'nobody' ? {} : { who: await site.backend.person(who) })
-      await calm(page)
-      return page
-    },
+  const { site, open: openPage } = frame({ seeded: true })
+  const open = async (who: string, address: string): Promise<Page> => {
+    const page = await openPage(address, who === 'nobody' ? {} : { who: await site.backend.person(who) })
+    await calm(page)
+    return page
   }
+  return { site, open }
 }
 
 /** Looks at every so many of the sights. Together they would take longer than all other files. */

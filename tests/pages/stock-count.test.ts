@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
 
@@ -32,11 +32,7 @@ beforeEach(async () => {
   await aRow(backend, 'rn_territory_counts', { distributor_id, territory_id: territory.id })
 })
 
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const row = (part: string) =>
   page.locator('#countRows tr', { has: page.locator('td:first-child', { hasText: new RegExp(`^${part}$`) }) })
 const shows = (view: string) => page.locator(`#v-${view}.on`).waitFor()

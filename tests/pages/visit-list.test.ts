@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { aCall, aDocument, aRow } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { aRound, type Round, type Store } from './held.ts'
 import { copied, loginOf, pass, settles } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
@@ -23,11 +23,7 @@ async function begin(): Promise<void> {
   await page.locator('#v-pick.on').waitFor()
 }
 
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const rowOf = ({ id }: Store) => `#pickRows tr[data-account="${id}"]`
 const openStore = async (store: Store) => {
   await page
