@@ -3,10 +3,10 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aGrant, aRow, aTerritory, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
 import { losing, refusing } from './line.ts'
-import { now, onDay, onTerritory, words } from './territory.ts'
+import { now, onDay, onTerritory } from './territory.ts'
 
 const trial = frame()
 const { site, open } = trial

@@ -2,10 +2,10 @@
 import type { Locator, Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import { aCall, aStore, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words } from './frame.ts'
 import { copied, settles, tablet } from './kit.ts'
 import { losing, refusing } from './line.ts'
-import { onDay, onTerritory, words } from './territory.ts'
+import { onDay, onTerritory } from './territory.ts'
 
 const trial = frame()
 const { site } = trial

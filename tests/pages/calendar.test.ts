@@ -3,10 +3,10 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
 import { refusing, type Way } from './line.ts'
-import { onDay, onTerritory, words } from './territory.ts'
+import { onDay, onTerritory } from './territory.ts'
 
 const trial = frame()
 const { site } = trial

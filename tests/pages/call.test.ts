@@ -2,8 +2,9 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { aCall, aDocument, aRow, type Row } from '../backend/make.ts'
+import { frame, words as wordsOn } from './frame.ts'
+import { aRound, type Store } from './held.ts'
 import { settles } from './kit.ts'
 import { gate, holding, refusing, type Way } from './line.ts'
 
@@ -14,18 +15,9 @@ let rep: Login
 let page: Page
 
 beforeEach(async () => {
-  const { backend } = site
-  const { id: distributor_id } = await aDistributor(backend)
-  const territory = await aTerritory(backend, distributor_id)
-  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
-  const aShelf = async (name: string) => {
-    const store = await aStore(backend, territory, { name })
-    for (const [sort, part_no] of ['A1', 'B2'].entries())
-      await aRow(backend, 'rn_account_products', { distributor_id, account_id: store.id, part_no, par: 6, sort })
-    return store
-  }
-  main = await aShelf('Main St. Motors')
-  birch = await aShelf('Birch Auto')
+  const round = await aRound(site.backend, ['Main St. Motors', 'Birch Auto'], ['A1', 'B2'])
+  ;[main, birch] = round.stores as [Store, Store]
+  rep = round.rep
   page = await open('visit.html', { who: rep, now: '2026-10-13T10:00' })
   page.on('dialog', dialog => void dialog.accept())
 })
@@ -47,11 +39,7 @@ async function called(lines: Record<string, number> = {}, values: Row = {}, stor
   return visit
 }
 
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const said = () => words('#sheetMsg')
 const press = (store: Row) => page.locator('#pickRows tr', { hasText: store.name }).locator('td').nth(1).click()
 const openStore = async (store = main) => {

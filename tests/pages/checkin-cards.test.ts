@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { settles } from './kit.ts'
 import { refusing } from './line.ts'
 
@@ -89,11 +89,7 @@ async function aSlip(store: Row, document_no: string): Promise<Row> {
   return sold(store, document_no, { qty: 6, product_id: product.id, oem: true }, { kind: 'oem' })
 }
 
-const words = (selector: string, from = page) =>
-  from
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string, from = page) => wordsOn(from, selector)
 const rows = (selector: string, from = page) =>
   from
     .locator(`${selector} > :is(tbody, tfoot) > tr:visible`)

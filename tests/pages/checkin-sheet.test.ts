@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { gate, holding, losing, refusing } from './line.ts'
 
@@ -92,11 +92,7 @@ async function payouts(): Promise<void> {
   await aRow(site.backend, 'rn_spiff_lines', { ...line, paid: 200, method: 'card' })
 }
 
-const words = (selector: string, from = page) =>
-  from
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string, from = page) => wordsOn(from, selector)
 const says = (line: string, from = page) => settles(() => words(`#${line}`, from))
 const box = (id: string, from = page) => from.locator(`#f_${id}`)
 const reads = (id: string) => settles(() => box(id).inputValue())

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, refusing } from './line.ts'
 
@@ -33,11 +33,6 @@ beforeEach(async () => {
 })
 
 const now = '2026-09-30T09:00'
-const words = (page: Page, selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
 const week = (page: Page) => page.locator('#week').inputValue()
 const covers = (page: Page) => settles(() => words(page, '#sub'))
 const alone = '(open — it moves to the next week end if nothing is submitted)'

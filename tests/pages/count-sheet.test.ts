@@ -1,10 +1,11 @@
 import type { Locator, Page } from 'playwright-core'
 import { beforeEach, describe, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
-import { frame, type Device } from './frame.ts'
+import { aCall, aDocument, aRow, type Row } from '../backend/make.ts'
+import { frame, type Device, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
+import { aRoute } from './route.ts'
 
 const { site, open } = frame()
 let territory: Row
@@ -14,40 +15,11 @@ let page: Page
 
 /** The shelf: 002310 and 109 at 20.00, 11 more like them, and 500, which the manufacturer bills by the dozen. */
 beforeEach(async () => {
-  const { backend } = site
-  const distributor_id = String((await aDistributor(backend)).id)
-  territory = await aTerritory(backend, distributor_id, { name: 'North' })
-  await aVan(backend, territory)
-  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
-  store = await aStore(backend, territory, { name: 'Main St. Motors' })
-  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
-  await aRow(backend, 'rn_account_settings', { distributor_id, account_id: store.id, price_list_id: list.id })
-  const parts = ['002310', '109', ...Array.from({ length: 11 }, (_, i) => `P${10 + i}`), '500']
-  for (const [sort, part_no] of parts.entries()) {
-    const isOem = part_no === '500'
-    const product = await aRow(backend, 'rn_products', {
-      distributor_id,
-      part_no,
-      oem: isOem ? 'Northfield' : null,
-      case_qty: isOem ? 12 : null,
-    })
-    if (!isOem)
-      await aRow(backend, 'rn_price_list_items', {
-        distributor_id,
-        price_list_id: list.id,
-        product_id: product.id,
-        price: 20,
-        effective_from: '2026-01-01',
-      })
-    await aRow(backend, 'rn_account_products', {
-      distributor_id,
-      account_id: store.id,
-      product_id: product.id,
-      part_no,
-      par: 6,
-      sort,
-    })
-  }
+  const billed = ['002310', '109', ...Array.from({ length: 11 }, (_, i) => `P${10 + i}`)]
+  ;({ territory, store, rep } = await aRoute(site.backend, [
+    ...billed.map(part_no => ({ part_no, price: 20, par: 6 })),
+    { part_no: '500', case_qty: 12, par: 6 },
+  ]))
 })
 
 async function count(device: Device = tablet): Promise<void> {
@@ -61,11 +33,7 @@ const key = async (...keys: string[]) => {
   for (const one of keys) await page.locator(`.rn-keypad [data-key="${one}"]`).tap()
 }
 const inUse = () => page.evaluate(() => document.activeElement?.ariaLabel)
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 
 async function called(visit_date: string, values: Row = {}): Promise<Row> {
   const visit = await aCall(site.backend, store, { visit_date, status: 'complete', ...values })

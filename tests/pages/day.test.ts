@@ -4,6 +4,7 @@ import { expect, test } from 'vitest'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
+import { aShelf, someGoods } from './route.ts'
 
 const { site, open } = frame()
 
@@ -33,45 +34,17 @@ async function aTerritoryWithStores(): Promise<{ territory: Row; van: Row; distr
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
   const territory = await aTerritory(backend, distributor_id, { name: '12' })
   const van = await aVan(backend, territory)
-  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
-  const products: [Part, Row][] = []
-  for (const part_no of ['A', 'B', 'R', 'Q'] as const) {
-    const product = await aRow(backend, 'rn_products', {
-      distributor_id,
-      part_no,
-      oem: part_no === 'Q' ? 'Northfield' : null,
-      case_qty: part_no === 'Q' ? 24 : null,
-    })
-    products.push([part_no, product])
-    if (part_no === 'Q') continue
-    const price = part_no === 'A' ? 20 : prices[part_no]
-    await aRow(backend, 'rn_price_list_items', {
-      distributor_id,
-      price_list_id: list.id,
-      product_id: product.id,
-      price,
-      effective_from: '2026-01-01',
-    })
+  const goods = await someGoods(backend, distributor_id, [
+    { part_no: 'A', price: 20, incentive: 2.5 },
+    { part_no: 'B', price: prices.B },
+    { part_no: 'R', price: prices.R },
+    { part_no: 'Q', case_qty: 24 },
+  ])
+  for (const part_no of Object.keys(prices))
     await aRow(backend, 'rn_stock_moves', { distributor_id, location_id: van.id, part_no, qty: 100, reason: 'count' })
-  }
   for (const i of days) {
     const store = await aStore(backend, territory, { name: `Store ${String(i).padStart(2, '0')}` })
-    await aRow(backend, 'rn_account_settings', {
-      distributor_id,
-      account_id: store.id,
-      price_list_id: list.id,
-      terms: isCash(i) ? 'COD' : 'Net 30',
-    })
-    for (const [sort, [part_no, product]] of products.entries()) {
-      await aRow(backend, 'rn_account_products', {
-        distributor_id,
-        account_id: store.id,
-        product_id: product.id,
-        part_no,
-        sort,
-        container_incentive: part_no === 'A' ? 2.5 : null,
-      })
-    }
+    await aShelf(backend, store, goods, { terms: isCash(i) ? 'COD' : 'Net 30' })
   }
   return { territory, van, distributor_id }
 }
@@ -134,7 +107,11 @@ test('twenty stores, half without signal', async () => {
   const { backend, line } = site
   const { territory, van, distributor_id } = await aTerritoryWithStores()
   const rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
-  const page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T08:00' })
+  const page = await open(`visit.html?t=${territory.id}`, {
+    who: rep,
+    now: '2026-10-13T08:00',
+    serviceWorkers: 'allow',
+  })
   await expect
     .poll(() => page.locator('#warmMsg').innerText(), { timeout: 120_000 })
     .toBe(`${stores} of ${stores} ready for no signal`)

@@ -17,7 +17,7 @@ export interface Device extends BrowserContextOptions {
   stopped?: boolean
   /** What the application finds in the device's storage. */
   stored?: Record<string, string>
-  /** Pages slide and fade. */
+  /** Pages slide and fade, and the bar of a load that lasts can be seen. */
   moves?: boolean
 }
 
@@ -37,13 +37,20 @@ function instantOf(shown: string, timeZone = 'America/Denver'): number {
   return guess + guess - there(guess)
 }
 
-export function frame(): Frame {
+/** Drawn by the processor, its way across the screen is a fifth of what a page costs. */
+function hideBar(): void {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync('#rnLoadBar { visibility: hidden }')
+  document.adoptedStyleSheets.push(sheet)
+}
+
+export function frame(options?: Parameters<typeof testSite>[0]): Frame {
   const site = {} as TestSite
   let devices: BrowserContext[] = []
   let trouble: string[] = []
 
   beforeAll(async () => {
-    Object.assign(site, await testSite())
+    Object.assign(site, await testSite(options))
   })
   afterAll(() => site.stop?.())
   afterEach(async () => {
@@ -59,7 +66,8 @@ export function frame(): Frame {
   })
 
   async function device({ who, now, stopped, stored, moves, ...options }: Device = {}): Promise<BrowserContext> {
-    const made = await site.device(options)
+    // The copy that a device makes of the application takes longer than most tests: who needs it says so.
+    const made = await site.device({ serviceWorkers: 'block', ...options })
     devices.push(made)
     // What a test prepares for its pages may fail on the blank one before them.
     made.on('weberror', error => {
@@ -69,6 +77,7 @@ export function frame(): Frame {
     if (stopped) await stopTime(made, time)
     else if (now) await made.clock.install({ time })
     await keep(made, { ...(who ? loginOf(who) : {}), ...(moves ? {} : { 'rn.motion': 'off' }), ...stored })
+    if (!moves) await made.addInitScript(hideBar)
     return made
   }
 
@@ -82,3 +91,10 @@ export function frame(): Frame {
     },
   }
 }
+
+/** What can be read there, on one line. */
+export const words = (page: Page, selector: string) =>
+  page
+    .locator(selector)
+    .innerText()
+    .then(text => text.replace(/\s+/g, ' ').trim())

@@ -22,7 +22,7 @@ export interface Round {
   stores: Store[]
 }
 
-export async function aRound(backend: TestBackend, names: string[]): Promise<Round> {
+export async function aRound(backend: TestBackend, names: string[], parts?: string[]): Promise<Round> {
   const { id: distributor } = await aDistributor(backend)
   await aRow(backend, 'rn_distributor_settings', { distributor_id: distributor, document_prefix: 'MS' })
   await aGrant(backend, distributor, 'fieldhand', 'invoice')
@@ -35,7 +35,7 @@ export async function aRound(backend: TestBackend, names: string[]): Promise<Rou
     name: 'Rae',
   })
   const round: Round = { distributor, territory: territory.id, van: van.id, rep, stores: [] }
-  for (const name of names) await anotherStore(backend, round, name)
+  for (const name of names) await anotherStore(backend, round, name, parts)
   return round
 }
 
@@ -43,16 +43,18 @@ export async function anotherStore(
   backend: TestBackend,
   { distributor, territory, stores }: Round,
   name: string,
+  parts = ['K7-5', 'K9-1'],
 ): Promise<Store> {
   const store = await aStore(backend, { id: territory, distributor_id: distributor }, { name })
   const shelf = []
-  for (const part_no of ['K7-5', 'K9-1'])
+  for (const [sort, part_no] of parts.entries())
     shelf.push(
       await aRow(backend, 'rn_account_products', {
         distributor_id: distributor,
         account_id: store.id,
         part_no,
         par: 6,
+        sort,
       }),
     )
   stores.push({ ...store, shelf } as unknown as Store)

@@ -46,14 +46,16 @@ export async function testSite(options?: Parameters<typeof testBackend>[0]): Pro
     line,
     browser,
     url,
-    device: options =>
-      browser.newContext({
+    async device(options) {
+      const device = await browser.newContext({
         baseURL: url,
         viewport: { width: 1280, height: 800 },
         locale: 'en-US',
         timezoneId: 'America/Denver',
         ...options,
-      }),
+      })
+      return device.on('page', watch)
+    },
     async stop() {
       await browser.close()
       await Promise.all([files.close(), line.close()])
@@ -134,17 +136,20 @@ export async function barePage(
       : pass(),
   )
   const page = await device.newPage()
+  await page.goto(address)
+  return page
+}
+
+/** What pages have asked for and still wait for. */
+const underway = new WeakMap<Page, Set<Request>>()
+
+function watch(page: Page): void {
   const asked = new Set<Request>()
   page.on('request', request => asked.add(request))
   for (const end of ['requestfinished', 'requestfailed'] as const)
     page.on(end as 'requestfinished', request => asked.delete(request))
   underway.set(page, asked)
-  await page.goto(address)
-  return page
 }
-
-/** What bare pages have asked for and still wait for. */
-const underway = new WeakMap<Page, Set<Request>>()
 
 /** Runs something in a bare page. The function travels as text: it knows its arguments and nothing else. */
 export const inPage = <R, A>(page: Page, act: (tools: Tools, given: A) => R, given?: A): Promise<Awaited<R>> =>
@@ -163,7 +168,7 @@ export async function stopTime({ clock }: Page | BrowserContext, at = Date.now()
   await clock.pauseAt(at)
 }
 
-/** Waits for what a bare page has begun. Its time limits are for a bad line: on a slow machine they must not run out meanwhile. */
+/** Waits for what a page has begun. Its time limits are for a bad line: on a slow machine they must not run out meanwhile. */
 export async function quiet(page: Page): Promise<void> {
   const asked = underway.get(page)
   for (let calm = 0; calm < 3; calm++) {
@@ -175,7 +180,7 @@ export async function quiet(page: Page): Promise<void> {
   }
 }
 
-/** Plays time on a bare page. Not for calls that a test holds up: it waits for every answer. */
+/** Plays time on a page. Not for calls that a test holds up: it waits for every answer. */
 export async function pass(page: Page, seconds: number): Promise<void> {
   for (let i = 0; i < seconds * 2; i++) {
     await page.clock.runFor(500)

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
-import { frame, type Device } from './frame.ts'
+import { frame, type Device, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { gate, refusing, type Gate } from './line.ts'
 
@@ -56,11 +56,7 @@ const orders = (call: Row, part_no: string, ordered: number) =>
 const wish = ({ id: account_id }: Row, values: Row) =>
   aRow(site.backend, 'rn_special_orders', { distributor_id, account_id, part_no: 'P', requested_by: rep.id, ...values })
 
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const row = (part: string) => page.locator(`#orderRows [data-id="${part}"]`)
 const box = (part: string) => row(part).locator('input')
 const figures = async (part: string) =>

@@ -36,7 +36,7 @@ beforeAll(async () => {
 
 /** The page as the check-in sheet opens it, counting its prints. */
 async function open(pack: unknown, login: Login | null = rep): Promise<Page> {
-  const device = await aDevice(login ? { who: login } : {})
+  const device = await aDevice({ now: '2026-03-02T16:00', ...(login ? { who: login } : {}) })
   await device.addInitScript(given => {
     if (!sessionStorage.getItem('handed')) localStorage.setItem('rn.printPack', given)
     sessionStorage.setItem('handed', '1')
@@ -98,7 +98,7 @@ test('a pack prints by itself, once, in the order of its list', async () => {
 test('a pack that is not whole says so and waits for the button', async () => {
   const page = await open({ ids: [...ids(1), crypto.randomUUID(), ...ids(0)] })
   expect([...(await says(page)), ...(await parts(page))]).toEqual(['', missing(1, 3), 'B1', 'A1'])
-  await page.waitForTimeout(600)
+  await page.clock.runFor(600)
   expect(await prints(page)).toBe(0)
   await page.click('#print')
   expect(await prints(page)).toBe(1)
@@ -112,7 +112,7 @@ test.each([
   site.line.by(async ({ path }, pass) => (path.includes(table) ? undefined : pass()))
   const page = await opened
   expect([(await says(page))[1], await page.locator('.sheet').count()]).toEqual([words, sheets])
-  await page.waitForTimeout(600)
+  await page.clock.runFor(600)
   expect(await prints(page)).toBe(0)
 })
 

@@ -1,7 +1,7 @@
 import type { BrowserContext, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { aDocument, aRow, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { losing, refusing } from './line.ts'
 import { openInvoice, paperCall, THE_DAY, type PaperCall } from './paper-call.ts'
@@ -23,11 +23,7 @@ async function open({ id }: Row, more = ''): Promise<Page> {
   return page
 }
 
-const words = (selector: string, on = page) =>
-  on
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string, on = page) => wordsOn(on, selector)
 const said = (on = page) => words('#docMsg', on)
 const value = (box: string) => page.locator(box).inputValue()
 const sql = (text: string, ...values: unknown[]) => site.backend.sql(text, values)

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
 
@@ -32,11 +32,7 @@ beforeEach(async () => {
   await aRow(backend, 'rn_territory_counts', { distributor_id, territory_id: territory.id })
 })
 
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const row = (part: string) =>
   page.locator('#countRows tr', { has: page.locator('td:first-child', { hasText: new RegExp(`^${part}$`) }) })
 const shows = (view: string) => page.locator(`#v-${view}.on`).waitFor()
@@ -226,10 +222,12 @@ test('the sheet waits for the newest reading of the ledger, whoever has asked fo
   })
   await page.locator('#countBtn').click()
   await page.locator('#setLevels').click()
+  const older = page.waitForResponse(/rn_stock_on_hand/)
   gates[0]!.open()
   await settles(() => asked).toBe(2)
-  // Time enough for a sheet that would not wait.
-  await page.waitForTimeout(300)
+  // A sheet that would not wait is drawn by then.
+  await (await older).finished()
+  await page.evaluate(() => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done))))
   gates[1]!.open()
   await page.locator('#rnConfNo').click()
   await shows('count')

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { settles } from './kit.ts'
 import { refusing } from './line.ts'
 
@@ -46,11 +46,7 @@ beforeEach(async () => {
   }
 })
 
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const row = (part: string, rows = '#loadRows') =>
   page.locator(`${rows} tr`, { has: page.locator('td:first-child', { hasText: new RegExp(`^\\s*${part}\\s*$`) }) })
 const box = (part: string, rows?: string) => row(part, rows).locator('[data-box]')

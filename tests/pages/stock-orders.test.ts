@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, holding, losing, type Way } from './line.ts'
 
@@ -43,11 +43,6 @@ beforeEach(async () => {
   admin = await backend.login({ role: 'distributor_admin', distributor_id, territory_id: territory.id })
 })
 
-const words = (page: Page, selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
 const shows = (page: Page, view: string) => page.locator(`#v-${view}.on`).waitFor()
 const box = (page: Page, i: number) => page.locator('#countRows input').nth(i)
 const onHand = async (place: Row) =>

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
 import { refusing } from './line.ts'
 
@@ -25,12 +25,6 @@ beforeEach(async () => {
   await aRow(backend, 'rn_products', { distributor_id, part_no: 'S1', description: 'Drum pump', special_order: true })
   for (const part_no of ['0071', '71']) await aRow(backend, 'rn_products', { distributor_id, part_no })
 })
-
-const words = (page: Page, selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
 
 async function card(who: Login): Promise<Page> {
   const page = await open(`stock.html?t=${territory.id}`, { who, now: '2026-10-13T09:00' })

@@ -3,8 +3,8 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aTerritory, aVan, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
-import { settles } from './kit.ts'
+import { frame, words } from './frame.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, type Call } from './line.ts'
 
 const { site, open } = frame()
@@ -43,11 +43,6 @@ beforeEach(async () => {
 
 const inventory = (i: 0 | 1) =>
   open(`stock.html?t=${territories[i]!.id}`, { who: i ? cole : admin, now: '2026-10-13T09:00' })
-const words = (page: Page, selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
 const shows = (page: Page, view: string) => page.locator(`#v-${view}.on`).waitFor()
 
 async function fillTransfer(page: Page, figure: string): Promise<void> {
@@ -240,7 +235,7 @@ test('a transfer that is slow to come does not take the place of what was begun 
   await page.locator('#loadBtn').click()
   await shows(page, 'load')
   names.open()
-  await page.waitForTimeout(300)
+  await quiet(page)
   expect(await page.locator('#v-load.on').count()).toBe(1)
 
   // Its sheet stays until a signature has been written: what comes of it is said there.

@@ -2,10 +2,11 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { aCall, aDocument, aGrant, aRow, aStore, type Row } from '../backend/make.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { gate, losing, type Call, type Reply } from './line.ts'
+import { aRoute } from './route.ts'
 
 const { site, device, open } = frame()
 
@@ -16,12 +17,16 @@ let store: Row
 let rep: Login
 let products: Record<string, Row>
 
-/** What the store pays for each part: its price, and the incentive that is billed with it. */
-const shelf = { A: [20, 2.5], B: [10, null], R: [32.15, null], S: [5, null], Q: [null, null] } as const
-
 beforeEach(async () => {
   const { backend } = site
-  distributor_id = String((await aDistributor(backend)).id)
+  const goods = [
+    { part_no: 'A', price: 20, incentive: 2.5 },
+    { part_no: 'B', price: 10 },
+    { part_no: 'R', price: 32.15 },
+    { part_no: 'S', price: 5, special_order: true },
+    { part_no: 'Q', case_qty: 24 },
+  ]
+  ;({ distributor_id, territory, van, rep, store, products } = await aRoute(backend, goods, { account_no: '4410' }))
   await aRow(backend, 'rn_distributor_settings', {
     distributor_id,
     document_prefix: 'VOD',
@@ -29,44 +34,6 @@ beforeEach(async () => {
     warehouse_email: 'a@x.com; b@y.com',
   })
   await aGrant(backend, distributor_id, 'fieldhand', 'invoice')
-  territory = await aTerritory(backend, distributor_id, { name: '12' })
-  van = await aVan(backend, territory)
-  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
-  store = await aStore(backend, territory, { name: 'Main St. Motors' })
-  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
-  await aRow(backend, 'rn_account_settings', {
-    distributor_id,
-    account_id: store.id,
-    price_list_id: list.id,
-    account_no: '4410',
-  })
-  products = {}
-  for (const [sort, [part_no, [price, container_incentive]]] of Object.entries(shelf).entries()) {
-    const product = await aRow(backend, 'rn_products', {
-      distributor_id,
-      part_no,
-      oem: part_no === 'Q' ? 'Northfield' : null,
-      case_qty: part_no === 'Q' ? 24 : null,
-      special_order: part_no === 'S',
-    })
-    products[part_no] = product
-    if (price)
-      await aRow(backend, 'rn_price_list_items', {
-        distributor_id,
-        price_list_id: list.id,
-        product_id: product.id,
-        price,
-        effective_from: '2026-01-01',
-      })
-    await aRow(backend, 'rn_account_products', {
-      distributor_id,
-      account_id: store.id,
-      product_id: product.id,
-      part_no,
-      sort,
-      container_incentive,
-    })
-  }
 })
 
 const onVan = async (stock: Record<string, number>) => {
@@ -94,11 +61,7 @@ async function aSavedCall(orders: Record<string, number>): Promise<Row> {
 }
 
 let page: Page
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const row = (part: string, table = '#sumRows') =>
   page.locator(`${table} tr`, { has: page.locator('.part b', { hasText: new RegExp(`^${part}$`) }) })
 const button = () => page.locator('#sumInvoice').innerText()

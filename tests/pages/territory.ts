@@ -3,15 +3,10 @@ import type { Page } from 'playwright-core'
 import { beforeEach } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
-import type { Device, Frame } from './frame.ts'
+import { words, type Device, type Frame } from './frame.ts'
 
 export const now = '2026-09-28T09:00'
 
-export const words = (page: Page, selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
 export const onDay = (page: Page, day: string) => words(page, `[data-day="2026-${day}"] .body`)
 
 /** Both are new for each test. */

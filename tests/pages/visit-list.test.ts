@@ -2,9 +2,9 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import { aCall, aDocument, aRow } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { aRound, type Round, type Store } from './held.ts'
-import { copied, loginOf, settles } from './kit.ts'
+import { copied, loginOf, pass, settles } from './kit.ts'
 import { gate, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
@@ -23,11 +23,7 @@ async function begin(): Promise<void> {
   await page.locator('#v-pick.on').waitFor()
 }
 
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const rowOf = ({ id }: Store) => `#pickRows tr[data-account="${id}"]`
 const openStore = async (store: Store) => {
   await page
@@ -68,8 +64,7 @@ test('a store is ready for no signal while all that it opens with is on the devi
   await page.clock.runFor(3000)
   await settles(() => lost).toBeGreaterThan(0)
   // Long enough to read both.
-  await page.clock.runFor(2000)
-  await page.waitForTimeout(2000)
+  await pass(page, 2)
   expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
   site.line.by()
   await page.reload()
@@ -117,8 +112,7 @@ test('a territory that is too large for the device still opens there: the stores
   await page.clock.runFor(3000)
   await asked
   // Long enough to read both.
-  await page.clock.runFor(2000)
-  await page.waitForTimeout(2000)
+  await pass(page, 2)
   expect(await words('#warmMsg')).toBe('0 of 2 ready for no signal')
   await page.clock.runFor('12:00:00')
   await page.reload()

@@ -1,10 +1,11 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aCall, aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
-import { settles } from './kit.ts'
+import { aCall, aRow, type Row } from '../backend/make.ts'
+import { frame, words as wordsOn } from './frame.ts'
+import { quiet, settles } from './kit.ts'
 import { gate, holding, refusing } from './line.ts'
+import { aRoute } from './route.ts'
 
 const { site, open } = frame()
 let territory: Row
@@ -13,54 +14,12 @@ let rep: Login
 let page: Page
 
 beforeEach(async () => {
-  const { backend } = site
-  const { id: distributor_id } = await aDistributor(backend)
-  territory = await aTerritory(backend, String(distributor_id), { name: 'North' })
-  await aVan(backend, territory)
-  rep = await backend.login({
-    role: 'fieldhand',
-    distributor_id: String(distributor_id),
-    territory_id: territory.id,
-    name: 'Rae',
-  })
-  store = await aStore(backend, territory, { name: 'Main St. Motors' })
-  const list = await aRow(backend, 'rn_price_lists', { distributor_id, name: 'West' })
-  await aRow(backend, 'rn_account_settings', {
-    distributor_id,
-    account_id: store.id,
-    price_list_id: list.id,
-    call_frequency_weeks: 2,
-  })
-  const shelf: [part: string, par: number, price: number | null][] = [
-    ['002310', 6, 20],
-    ['109', 3, 20],
-    ['500', 12, null],
+  const goods = [
+    { part_no: '002310', par: 6, price: 20, incentive: 1.25 },
+    { part_no: '109', par: 3, price: 20, incentive: 1.25 },
+    { part_no: '500', par: 12, case_qty: 12 },
   ]
-  for (const [sort, [part_no, par, price]] of shelf.entries()) {
-    const product = await aRow(backend, 'rn_products', {
-      distributor_id,
-      part_no,
-      oem: price ? null : 'Northfield',
-      case_qty: price ? null : 12,
-    })
-    if (price)
-      await aRow(backend, 'rn_price_list_items', {
-        distributor_id,
-        price_list_id: list.id,
-        product_id: product.id,
-        price,
-        effective_from: '2026-01-01',
-      })
-    await aRow(backend, 'rn_account_products', {
-      distributor_id,
-      account_id: store.id,
-      product_id: product.id,
-      part_no,
-      par,
-      sort,
-      container_incentive: price ? 1.25 : null,
-    })
-  }
+  ;({ territory, store, rep } = await aRoute(site.backend, goods, { call_frequency_weeks: 2 }))
 })
 
 async function begin(address = ''): Promise<void> {
@@ -95,11 +54,7 @@ const openStore = async () => {
 const row = (part: string) => page.locator('#sheetRows tr', { hasText: part })
 const box = (part: string, what: 'par' | 'count' | 'order') => row(part).locator(`[data-box=${what}]`)
 const order = (part: string) => box(part, 'order').inputValue()
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const said = () => words('#sheetMsg')
 const save = async (says: RegExp) => {
   await page.locator('#saveVisit').click()
@@ -703,12 +658,8 @@ test('on a device’s first page a reading that fails turns nobody away, and the
     await settles(() => words('#noAccess')).toContain(`Could not read ${unread}: `)
     site.line.by()
     // What it reads again with the signal has no place here.
-    await page.evaluate(() => {
-      dispatchEvent(new Event('rn-data-online'))
-      return new Promise(done => {
-        setTimeout(done, 500)
-      })
-    })
+    await page.evaluate(() => dispatchEvent(new Event('rn-data-online')))
+    await quiet(page)
     await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
     await page.locator('#v-pick.on').waitFor()
   }

@@ -13,7 +13,7 @@ import {
   aWarehouse,
   type Row,
 } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, refusing, type Way } from './line.ts'
 
@@ -81,11 +81,6 @@ async function aLoad(quantities: Record<string, number>, values: Row = {}): Prom
   return String(doc.id)
 }
 
-const words = (page: Page, selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
 const says = (page: Page, text: string, line = '#sheetMsg') => settles(() => words(page, line)).toBe(text)
 const rows = (page: Page, part: string) =>
   page.locator('#pullSheet tbody tr', { has: page.locator('td:first-child', { hasText: new RegExp(`^${part}$`) }) })

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { losing, refusing } from './line.ts'
 
@@ -67,11 +67,6 @@ const stands = async ({ id }: Row) =>
     )
   )[0]!
 
-const words = (page: Page, selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
 const said = (page: Page) => words(page, '#dropMsg')
 const round = async (page: Page) =>
   (await page.locator('#roundRows tr:visible').allInnerTexts()).map(text => text.replace(/\s+/g, ' ').trim())

@@ -3,7 +3,7 @@ import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aTerritory, aVan, aWarehouse, type Row } from '../backend/make.ts'
-import { frame } from './frame.ts'
+import { frame, words as wordsOn } from './frame.ts'
 import { settles, tablet } from './kit.ts'
 import { refusing } from './line.ts'
 
@@ -26,11 +26,7 @@ const enter = async (who: Login, device = {}) => {
   page = await open('warehouse.html', { who, now: '2026-09-28T09:00', ...device })
   await page.locator('#v-queue.on').waitFor()
 }
-const words = (selector: string) =>
-  page
-    .locator(selector)
-    .innerText()
-    .then(text => text.replace(/\s+/g, ' ').trim())
+const words = (selector: string) => wordsOn(page, selector)
 const cards = async () => {
   const ids = await page.locator('#v-queue > .card:visible').evaluateAll(all => all.map(({ id }) => id))
   return ids.join(' ')

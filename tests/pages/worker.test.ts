@@ -29,7 +29,7 @@ describe('the application’s files', () => {
   })
 
   test('open without their server, and the page says so until it is back', async () => {
-    const page = await open('look.css')
+    const page = await open('look.css', { serviceWorkers: 'allow' })
     await page.evaluate(() => caches.open('an older copy'))
     await page.goto('install.html')
     await page.evaluate(async () => {
@@ -69,7 +69,7 @@ describe('the application’s files', () => {
   })
 
   test('open from the copy also where a proxy answers for their server, or nobody although it takes every request', async () => {
-    const page = await open('install.html')
+    const page = await open('install.html', { serviceWorkers: 'allow' })
     await page.evaluate(async () => {
       if (!navigator.serviceWorker.controller)
         await new Promise(done => navigator.serviceWorker.addEventListener('controllerchange', done))

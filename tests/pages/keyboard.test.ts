@@ -1,0 +1,67 @@
+// Whoever works by keyboard always sees where they are, and gets everywhere.
+import type { Page } from 'playwright-core'
+import { expect, test } from 'vitest'
+import { settles } from './kit.ts'
+import { demonstration } from './looks.ts'
+
+const { open } = demonstration()
+
+const focused = (page: Page) =>
+  page.evaluate(() => document.activeElement!.id || document.activeElement!.textContent.trim())
+
+test('what the keyboard stands on is never covered, on a window at 200 %', async () => {
+  const page = await open('ann', 'app.html?v=orgsettings')
+  await page.setViewportSize({ width: 640, height: 400 })
+  await page.locator('#rules [name]').first().focus()
+  const covered: string[] = []
+  const stops = await page.locator('#v-orgsettings :is(a, input, select, button):enabled').count()
+  for (let i = 0; i < stops - 2; i++) {
+    await page.keyboard.press('Tab')
+    const hidden = await page.evaluate(async () => {
+      await new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))
+      const box = document.activeElement!
+      const { left, width, top, bottom } = box.getBoundingClientRect()
+      const shows = (y: number) => {
+        const hit = document.elementFromPoint(left + width / 2, y)
+        return !!hit && (box.contains(hit) || hit.contains(box))
+      }
+      return shows(top + 3) && shows(bottom - 3) ? '' : box.outerHTML.slice(0, 80)
+    })
+    if (hidden) covered.push(hidden)
+  }
+  expect([stops > 20, covered]).toEqual([true, []])
+})
+
+test('the keyboard goes on at the heading of a new view, and after a save where it was', async () => {
+  const page = await open('ann', 'app.html')
+  expect(await page.title()).toBe('Home — Fieldhand')
+  await page.locator('.tile[data-go=orgsettings]').press('Enter')
+  await settles(() => focused(page)).toBe('Settings')
+  expect(await page.title()).toBe('Settings — Fieldhand')
+  await page.locator('#rulesSave:enabled').press('Enter')
+  await settles(() => page.locator('#rulesMsg').textContent()).toMatch(/saved/i)
+  expect(await focused(page)).toBe('rulesSave')
+})
+
+test('a list that a search has made short is reached and walked by keyboard, its headings too', async () => {
+  const page = await open('ann', 'catalog.html')
+  await page.locator('#search').fill('coolant')
+  await page.locator('#listFilter').focus()
+  await page.keyboard.press('Tab')
+  expect(await focused(page)).toBe('listBox')
+  await page.keyboard.press('Tab')
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Enter')
+  expect(await page.locator('#list th').first().getAttribute('aria-sort')).toBe('descending')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.locator('#rows tr.on').waitFor()
+})
+
+test('nothing behind the sign-in card can be reached', async () => {
+  const page = await open('nobody', 'visit.html')
+  for (let i = 0; i < 8; i++) {
+    await page.keyboard.press('Tab')
+    expect(await page.evaluate(() => document.activeElement!.matches('body, #login *'))).toBe(true)
+  }
+})

@@ -1,0 +1,3 @@
+import { look } from './looks.ts'
+
+look(3, 4)
