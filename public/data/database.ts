@@ -5014,6 +5014,7 @@ Row: {
 "id": string,
 "kind": string,
 "line_count": number | null,
+"mark": string | null,
 "may_see_prices": boolean | null,
 "order_total": number | null,
 "ordered_at": string | null,
@@ -5058,6 +5059,7 @@ Insert: {
 "id"?: string | null,
 "kind"?: string | null,
 "line_count"?: never,
+"mark"?: never,
 "may_see_prices"?: never,
 "order_total"?: never,
 "ordered_at"?: string | null,
@@ -5101,6 +5103,7 @@ Update: {
 "id"?: string | null,
 "kind"?: string | null,
 "line_count"?: never,
+"mark"?: never,
 "may_see_prices"?: never,
 "order_total"?: never,
 "ordered_at"?: string | null,
@@ -5485,6 +5488,16 @@ Functions: {
 "rn_my_account_spans":
 { Args: { "p_account": string }; Returns: Json
 },
+"rn_paper":
+{ Args: { "p_id": string }; Returns: Json
+},
+"rn_paper_raise":
+{ Args: { "p_beside"?: (string)[],
+"p_docs"?: Json,
+"p_requests"?: Json,
+"p_save"?: Json,
+"p_visit": string }; Returns: Json
+},
 "rn_person_name":
 { Args: { "p_id": string }; Returns: string
 },
@@ -5508,6 +5521,12 @@ Functions: {
 { Args: { "p_count": number,
 "p_from": string,
 "p_to": string }; Returns: Json
+},
+"rn_sign":
+{ Args: { "p_docs": Json,
+"p_ink"?: Json,
+"p_payment"?: Json,
+"p_submit"?: Json }; Returns: Json
 },
 "rn_sold_vs_restocked_json":
 { Args: { "p_accounts": (string)[],

@@ -8,7 +8,7 @@ import type { Rider } from './load/riders.ts'
 import type { PriceBasis } from './load/value.ts'
 
 /** A delivery as the round has it: without its ink, which weighs more than everything else together. */
-export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature'>
+export type Delivery = Omit<Row<'rn_delivery_queue'>, 'signature' | 'mark'>
 export type DeliveryLine = Row<'rn_delivery_queue_lines'>
 
 /** A rep's load ticket as the queue has it. */

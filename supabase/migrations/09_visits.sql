@@ -144,7 +144,8 @@ begin
   perform pg_advisory_xact_lock(hashtextextended(sent.id::text, 0));
   select * into call from rn_visits where id = sent.id for no key update;
   if call.updated_at = sent.updated_at or private.is_overtaken(sent.updated_at, call.updated_at) or call.updated_at <> p_seen then
-    return jsonb_build_object('visit', call, 'newer', case when call.updated_at <> sent.updated_at then (
+    -- Somebody else may have saved in the very same instant.
+    return jsonb_build_object('visit', call, 'newer', case when (call.updated_at, call.visited_by) is distinct from (sent.updated_at, sent.visited_by) then (
       select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call.id) end);
   end if;
 

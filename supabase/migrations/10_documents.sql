@@ -163,6 +163,11 @@ language sql security definer set search_path = public, pg_temp as $$
       select jsonb_build_array(part_no, description, qty, unit, unit_price, unit_incentive) as l
       from rn_invoice_lines where invoice_id = document.id) lines))::text) $$;
 
+-- Whoever signs does so for what was shown: with another mark it has changed since. Drivers sign for prices that they may not read.
+create function private.mark(document rn_invoices) returns text
+language sql stable security definer set search_path = public, pg_temp as $$
+  select md5(concat_ws(' ', private.signed_for(document), document.status, extract(epoch from document.signed_at), document.signature_clears)) $$;
+
 -- The same image again, or the same moment of a printed copy's signature, once it was given for something else.
 create function private.is_borrowed_ink(document rn_invoices) returns boolean
 language sql security definer set search_path = public, pg_temp as $$

@@ -159,7 +159,7 @@ select i.id, i.distributor_id, i.kind, i.status, i.doc_date, i.document_no, i.cu
        (select count(*) from rn_invoice_lines where invoice_id = i.id) as line_count,
        case when i.may_see_prices and i.kind <> 'oem' then i.tax_amount end as tax_amount,
        case when i.may_see_prices and i.kind <> 'oem' then (select sum(amount) from rn_invoice_lines where invoice_id = i.id) end as order_total,
-       i.may_see_prices, i.rides_on, i.salesperson, i.signature
+       i.may_see_prices, i.rides_on, i.salesperson, i.signature, (select private.mark(d) from rn_invoices d where d.id = i.id) as mark
 from private.deliveries i;
 
 create view rn_delivery_queue_lines as

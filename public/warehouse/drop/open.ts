@@ -18,7 +18,7 @@ const load = newest(
   async ([doc, lines, letterhead], id) => {
     const before = page.DROP?.id === id ? page.DROP : null
     const listed = page.ROUND.find(one => one.id === id)
-    page.DROP = doc.error ? (before ?? (listed ? { ...listed, signature: null } : null)) : doc.data
+    page.DROP = doc.error ? (before ?? (listed ? { ...listed, signature: null, mark: null } : null)) : doc.data
     page.DROPLINES = lines.data ?? (before ? page.DROPLINES : [])
     page.DROP_UNREAD = (doc.error ?? lines.error)?.message ?? ''
     page.LETTERHEAD = letterhead

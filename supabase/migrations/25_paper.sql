@@ -1,0 +1,503 @@
+-- What a rep's day turns on, each as one act: raising a call's paper, and a signature with its money and its handover.
+-- Written whole or not at all, sent again without harm, and two people at once see each other. All ids are made on the device.
+set local check_function_bodies = off;
+
+-- Whether an error comes again when the request does. Any other is left to the client, which sends the whole once more.
+create function private.is_refusal(state text) returns boolean language sql immutable parallel safe as $$
+  select state !~ '^(40|53|54|55|57|58|XX)' $$;
+
+-- Writes rows as pages do: the columns that they bring, no others. `known_by`: of a row that these tell to be on file they are written anew.
+create function private.write_rows(into_table regclass, sent jsonb, known_by text default null) returns void language plpgsql as $$
+declare
+  brought text[] := array(select distinct quote_ident(name) from jsonb_array_elements(sent) line, jsonb_object_keys(line) name);
+begin
+  if brought = '{}' then return; end if;
+  execute format('insert into %s (%s) select %2$s from jsonb_populate_recordset(null::%1$s, $1)', into_table, array_to_string(brought, ', '))
+    || coalesce(' on conflict (' || known_by || ') do update set '
+      || (select string_agg(name || ' = excluded.' || name, ', ') from unnest(brought) name), '') using sent;
+end $$;
+
+-- The van
+
+-- Unsigned paper is given by the van of its store's territory, signed paper by the one that it was signed for.
+create function private.giving_van(document rn_invoices) returns uuid
+language sql stable security definer set search_path = public, pg_temp as $$
+  select id from rn_stock_locations where active and territory_id = case
+    when document.signature is not null or document.signed_on_paper then document.territory_id
+    else (select territory_id from accounts where id = document.account_id) end $$;
+
+-- Whoever takes goods off a van waits for those who are at it, and then sees what is left.
+create function private.lock_van(van uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('van ' || van, 0)) $$;
+
+create function private.take_turns() returns trigger language plpgsql as $$
+begin
+  perform private.lock_van(private.giving_van(new));
+  return new;
+end $$;
+create trigger rn_invoices_25_van before update on rn_invoices for each row
+  when (old.status = 'draft' and new.status = 'issued') execute function private.take_turns();
+
+-- The numbers that a location's movements are written under: from one to the next in the index, not through all that has ever moved.
+create function private.parts_at(location uuid) returns setof text
+language sql stable security definer set search_path = public, pg_temp as $$
+  with recursive part as (
+    select min(part_no) as part_no from rn_stock_moves where location_id = location
+    union all
+    select (select min(part_no) from rn_stock_moves where location_id = location and part_no > part.part_no) from part where part_no is not null
+  )
+  select part_no from part where part_no is not null $$;
+
+create function private.product_of(written text) returns uuid
+language sql stable security definer set search_path = public, pg_temp as $$
+  select product_id from rn_part_canon where distributor_id = private.my_distributor() and k = private.part_key(written) and not ambiguous $$;
+
+-- What the van lacks when these documents are submitted in this order: each line by all that is left of its part, however it is written. A van
+-- or a part that nobody has counted has no opinion.
+create function private.check_van(documents uuid[]) returns jsonb
+language sql stable security definer set search_path = public, pg_temp as $$
+  with document as materialized (
+    select i.id, place, private.giving_van(i) as van from unnest(documents) with ordinality d (id, place) join rn_invoices i using (id)
+    where i.status = 'draft' and i.kind = 'product'
+  ), line as materialized (
+    select l.id, l.part_no, l.qty, place, l.sort, van, p.id as product, p.part_short, private.part_name(p.part_no, l.part_no) as part
+    from document d
+    join rn_invoice_lines l on l.invoice_id = d.id
+    left join rn_products p on p.id = coalesce(l.product_id, private.product_of(l.part_no))
+  ), written as materialized (
+    select van, part_no from (select distinct van from document) v, private.parts_at(van) part_no
+  ), on_hand as (
+    select van, part, sum(qty) as qty
+    from (select distinct van, part, product, part_short from line) l
+    join written w using (van)
+    join rn_stock_moves m on m.location_id = van and m.part_no = w.part_no
+    -- The catalogue is asked only about numbers that may well be the same.
+    where private.part_name(null, w.part_no) in (private.part_name(null, part), private.part_name(null, part_short))
+      and (w.part_no = part or private.product_of(w.part_no) is not distinct from product)
+    group by van, part
+  ), short as (
+    select l.*, sum(l.qty) over (partition by van, part order by place, sort, id) - h.qty as by from line l join on_hand h using (van, part)
+  ), rules as (
+    select coalesce(max(short_van_allowance), 0) as allowed, coalesce(bool_or(allow_negative_stock), false) as below_zero
+    from rn_distributor_settings where distributor_id = private.my_distributor()
+  )
+  select jsonb_build_object(
+    'short', coalesce(jsonb_agg(jsonb_build_object('id', id, 'part', part_no, 'by', trim_scale(by)) order by place, sort, id) filter (where by > 0), '[]'),
+    'allowed', max(allowed), 'stops', coalesce(bool_or(by > allowed and not below_zero), false))
+  from rules left join short on true $$;
+
+-- What stands
+
+-- All that a document's screen shows, and what signing it asks for; null for one that is out of reach.
+create function rn_paper(p_id uuid) returns jsonb language sql stable as $$
+  select jsonb_build_object(
+    'doc', to_jsonb(i),
+    'lines', (select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_invoice_lines l where invoice_id = i.id),
+    'payments', (select coalesce(jsonb_agg(p order by created_at, id), '[]') from rn_payments p where invoice_id = i.id),
+    'mark', private.mark(i),
+    'call', (
+      select jsonb_agg(c order by created_at, id) from (
+        select id, kind, product_kind, status, document_no, doc_date, week_ending, customer_po, notes, signed_at, signed_on_paper, received_by,
+               ordered_at, pulled_at, delivered_at, voided_at, created_at, private.mark(d) as mark, (
+                 select coalesce(jsonb_agg(jsonb_build_object('part_no', part_no, 'qty', qty, 'unit_price', unit_price, 'amount', amount) order by sort, id), '[]')
+                 from rn_invoice_lines where invoice_id = d.id) as lines
+        from rn_invoices d where d.id = i.id or d.visit_id = i.visit_id) c),
+    'visit', (select status from rn_visits where id = i.visit_id),
+    'store', (
+      select jsonb_build_object('pay_method', pay_method, 'terms', terms, 'internal_kind', internal_kind, 'independent', exists (
+        select from rn_account_types where id = account_type_id and name ~* 'independent'))
+      from rn_account_settings where account_id = i.account_id),
+    'last', (
+      select paid_by from rn_invoices where account_id = i.account_id and id <> i.id and paid_by is not null
+      order by signed_at desc nulls last limit 1),
+    'signers', (
+      select coalesce(jsonb_agg(jsonb_build_object('name', name, 'kind', kind, 'retired_at', retired_at, 'sort', sort) order by sort), '[]')
+      from rn_account_employees where account_id = i.account_id),
+    'taken', (
+      select to_jsonb(p) from rn_payments p join rn_invoices v on v.id = p.invoice_id
+      where v.visit_id = i.visit_id and v.id <> i.id and v.status = 'void' order by p.created_at desc limit 1),
+    'kinds', (
+      select coalesce(jsonb_object_agg(id, kind), '{}') from rn_products
+      where id in (select product_id from rn_invoice_lines where invoice_id = i.id))
+  ) || private.check_van(array[i.id])
+  from rn_invoices i where i.id = p_id $$;
+
+-- Raising a call's paper
+
+-- Writes onto a document what the call orders. Answers what that changed. Paper that was held may be older than what stands: it only adds.
+create function private.take_over(document uuid, ordered jsonb, was_held boolean) returns jsonb language plpgsql as $$
+declare
+  line record;
+  there rn_invoice_lines;
+  on_call constant uuid[] := array(select (l ->> 'visit_line_id')::uuid from jsonb_array_elements(ordered) l);
+  kept uuid[] := '{}';
+  changes jsonb := '[]';
+begin
+  for line in
+    select r.*, l as sent from jsonb_array_elements(ordered) with ordinality o (l, nth), jsonb_populate_record(null::rn_invoice_lines, l) r order by nth
+  loop
+    -- Paper may name a line that a later save has replaced: then the same goods are the same line.
+    select * into there from rn_invoice_lines l
+    where l.invoice_id = document and l.id <> all (kept) and (l.visit_line_id = line.visit_line_id
+      or (l.visit_line_id = any (on_call)) is not true
+        and (l.product_id = line.product_id or private.part_name(null, l.part_no) = private.part_name(null, line.part_no)))
+    order by l.visit_line_id = line.visit_line_id desc nulls last, l.product_id = line.product_id desc nulls last, l.sort limit 1;
+    kept := kept || coalesce(there.id, line.id);
+    if there.id is null then
+      perform private.write_rows('rn_invoice_lines', jsonb_build_array(line.sent || jsonb_build_object('invoice_id', document, 'sort', (
+        select coalesce(max(sort), -1) + 1 from rn_invoice_lines where invoice_id = document))));
+    elsif was_held then
+      continue;
+    else
+      -- Asked for anew: what an earlier pick was short of counts no more.
+      update rn_invoice_lines l set qty = line.qty, note = line.note, visit_line_id = line.visit_line_id,
+        qty_asked = case when l.qty = line.qty then l.qty_asked end, short_note = case when l.qty = line.qty then l.short_note end
+      where l.id = there.id and (l.qty, l.note, l.visit_line_id) is distinct from (line.qty, line.note, line.visit_line_id);
+      continue when there.qty = line.qty;
+    end if;
+    changes := changes || jsonb_build_object('part_no', coalesce(there.part_no, line.part_no), 'was', trim_scale(there.qty),
+      'now', trim_scale(line.qty), 'unpriced', there.id is null and not line.oem and line.unit_price is null);
+  end loop;
+
+  with gone as (
+    delete from rn_invoice_lines where invoice_id = document and id <> all (kept) and not was_held returning part_no, qty, sort
+  )
+  select changes || coalesce(jsonb_agg(jsonb_build_object(
+    'part_no', part_no, 'was', trim_scale(qty), 'now', null, 'unpriced', false) order by sort), '[]') into changes from gone;
+  return changes;
+end $$;
+
+-- Makes one document of a call, or finds the one that stands for it. `changes` is null where that one is left as it is.
+create function private.raise_document(call uuid, asked jsonb, beside uuid[], was_held boolean, out id uuid, out made boolean, out changes jsonb)
+language plpgsql as $$
+declare
+  head constant rn_invoices := jsonb_populate_record(null::rn_invoices, asked -> 'head');
+  lines constant jsonb := coalesce(asked -> 'lines', '[]');
+  standing uuid[];
+  free uuid[];
+begin
+  id := head.id;
+  made := head.kind is not null;
+  if made and exists (select from rn_invoices i where i.id = head.id) then
+    -- It landed before, perhaps without its lines: older devices send those by themselves.
+    if not exists (select from rn_invoice_lines where invoice_id = head.id) then perform private.write_rows('rn_invoice_lines', lines); end if;
+    return;
+  end if;
+
+  -- Paper that somebody has signed for is made whatever stands.
+  standing := array(
+    select i.id from rn_invoices i
+    where i.visit_id = call and i.status <> 'void' and case when made
+      then coalesce(asked -> 'ink', 'null') = 'null' and i.id <> all (beside)
+        and (i.kind, coalesce(i.product_kind, 'product')) = (head.kind, coalesce(head.product_kind, 'product'))
+      else i.id = head.id end
+    order by i.status = 'signed', i.created_at, i.id);
+  if made and standing = '{}' then
+    perform private.write_rows('rn_invoices', jsonb_build_array(asked -> 'head' || jsonb_build_object('visit_id', call)));
+    perform private.write_rows('rn_invoice_lines', lines);
+    return;
+  end if;
+
+  -- Of several that are still the rep's own nobody can tell which is meant.
+  made := false;
+  free := array(
+    select i.id from unnest(standing) with ordinality s (id, nth) join rn_invoices i using (id)
+    where private.lines_of(i.id) = 'open' order by nth);
+  id := coalesce(free[1], standing[1], id);
+  if cardinality(free) = 1 then
+    changes := private.take_over(id, lines, was_held);
+    update rn_invoices i set status = 'ordered', ordered_at = head.ordered_at
+    where i.id = free[1] and head.status = 'ordered' and i.status = 'draft' and i.kind <> 'credit';
+  end if;
+end $$;
+
+-- Asks for a part that no van carries, once for each call. Answers what became of it.
+create function private.ask_for(part rn_special_orders) returns text language plpgsql as $$
+begin
+  if exists (select from rn_special_orders where id = part.id) then return 'requested'; end if;
+  if exists (
+    select from rn_special_orders o
+    where o.visit_id = part.visit_id and o.account_id = part.account_id and o.status in ('requested', 'approved')
+      and (o.product_id = part.product_id or private.part_name(null, o.part_no) = private.part_name(null, part.part_no))) then
+    return 'already requested';
+  end if;
+  insert into rn_special_orders (id, distributor_id, account_id, product_id, part_no, description, qty, needed_by, note, visit_id, requested_by)
+  values (part.id, part.distributor_id, part.account_id, part.product_id, part.part_no, part.description, part.qty, part.needed_by, part.note,
+          part.visit_id, part.requested_by);
+  return 'requested';
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  return 'NOT REQUESTED — ' || sqlerrm;
+end $$;
+
+-- A finished call is only looked at, but what the van lacked comes off its order. One that somebody has saved since is answered as
+-- `rn_visit_save` answers it.
+create function private.lose_sales(call uuid, lost jsonb) returns jsonb language plpgsql as $$
+declare
+  stands rn_visits;
+begin
+  select * into stands from rn_visits where id = call for no key update;
+  if stands.updated_at <> (lost ->> 'seen')::timestamptz
+    or exists (select from jsonb_array_elements(lost -> 'lines') l
+               where not exists (select from rn_visit_lines where visit_id = call and id = (l ->> 'id')::uuid)) then
+    return jsonb_build_object('visit', stands, 'newer', (
+      select coalesce(jsonb_agg(l order by sort, id), '[]') from rn_visit_lines l where visit_id = call));
+  end if;
+  update rn_visit_lines l set ordered = s.ordered, lost_qty = s.lost_qty, lost_unit_value = s.lost_unit_value
+  from jsonb_populate_recordset(null::rn_visit_lines, lost -> 'lines') s
+  where l.id = s.id and (l.ordered, l.lost_qty, l.lost_unit_value) is distinct from (s.ordered, s.lost_qty, s.lost_unit_value);
+  return jsonb_build_object('visit', stands, 'newer', null);
+end $$;
+
+-- Saves a call and raises all of its paper. What is refused takes the paper back, never the save, which is the rep's work.
+--   p_docs      in the order in which they are made, each with `head`, `lines` and `ink` as a device holds them. A head with nothing but an id
+--               is a standing document for which the call orders nothing any more
+--   p_beside    documents that were shown and stay as they are, with new ones beside them
+--   p_save      `visit`, `lines`, `seen`, `gone` as `rn_visit_save` takes them, and of the shelf `levels` and `joining`. Of a call that is only
+--               looked at `seen` and the `lines` that lost a sale. Null for paper that was held
+--   p_requests  special orders to ask for
+create function rn_paper_raise(p_visit uuid, p_docs jsonb default '[]', p_beside uuid[] default '{}', p_save jsonb default null,
+  p_requests jsonb default '[]')
+returns jsonb language plpgsql as $$
+declare
+  answer jsonb := '{}';
+  step text := 'levels';
+  asked jsonb;
+  doc record;
+  raised jsonb := '[]';
+begin
+  perform pg_advisory_xact_lock(hashtextextended(p_visit::text, 0));
+  -- Before the call itself, as whoever signs or voids takes them.
+  perform from rn_invoices where visit_id = p_visit order by id for no key update;
+
+  if p_save ? 'visit' then
+    answer := rn_visit_save(p_save -> 'visit', p_save -> 'lines', (p_save ->> 'seen')::timestamptz,
+      case jsonb_typeof(p_save -> 'gone') when 'array' then array(select jsonb_array_elements_text(p_save -> 'gone')::uuid) end);
+  elsif p_save is not null then
+    answer := private.lose_sales(p_visit, p_save);
+  end if;
+  if answer ->> 'newer' is not null then return answer; end if;
+
+  begin
+    perform private.write_rows('rn_account_products', p_save -> 'levels', 'id');
+    step := 'joining';
+    perform private.write_rows('rn_account_products', p_save -> 'joining', 'account_id, part_no');
+  exception when others then
+    if not private.is_refusal(sqlstate) then raise; end if;
+    return answer || jsonb_build_object('unshelved', jsonb_build_object('of', step, 'why', sqlerrm));
+  end;
+  answer := answer || jsonb_build_object(
+    'shelf', (select coalesce(jsonb_agg(jsonb_build_object('id', p.id, 'part_no', p.part_no)), '[]')
+              from jsonb_populate_recordset(null::rn_account_products, p_save -> 'joining') j
+              join rn_account_products p using (account_id, part_no)),
+    'requests', (select coalesce(jsonb_agg(jsonb_build_object('part_no', r.part_no, 'said', private.ask_for(r))), '[]')
+                 from jsonb_populate_recordset(null::rn_special_orders, p_requests) r));
+
+  begin
+    for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
+      select * into doc from private.raise_document(p_visit, asked, coalesce(p_beside, '{}'), p_save is null);
+      raised := raised || jsonb_build_object('id', doc.id, 'made', doc.made, 'changes', doc.changes, 'sent', exists (
+        select from rn_invoices where id = doc.id and ordered_at = (asked -> 'head' ->> 'ordered_at')::timestamptz));
+    end loop;
+  exception when others then
+    if not private.is_refusal(sqlstate) then raise; end if;
+    return answer || jsonb_build_object('refused', jsonb_build_object('kind', asked -> 'head' -> 'kind', 'why', sqlerrm));
+  end;
+  return answer || jsonb_build_object(
+    'visit', (select to_jsonb(v) from rn_visits v where id = p_visit),
+    'docs', raised,
+    -- What was made comes first, else what is still to be signed.
+    'paper', rn_paper((
+      select id from jsonb_to_recordset(raised) r (id uuid, made boolean) join rn_invoices using (id)
+      order by made desc, not made and status <> 'draft', array_position('{product,credit,oem}', kind), created_at limit 1)));
+end $$;
+
+-- A signature
+
+-- Pages delete no money, but who signs anew states what was handed over: nothing, after all. What had moved here from void paper goes back.
+create function private.take_back(payment rn_payments) returns void
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.check(payment.account_id in (select * from private.worked_accounts()), 'That store is outside your reach.');
+  perform private.check(private.is_admin() or not private.is_turned_in(payment), 'This week has been turned in, so its money can no longer change.');
+  delete from rn_payments where id = payment.id and moved_from is null;
+  update rn_payments set invoice_id = moved_from, moved_from = null where id = payment.id;
+end $$;
+
+-- Puts on record what was handed over for a document. Answers the amount that somebody else, or an earlier signature, has put there already.
+create function private.take_payment(document rn_invoices, paid rn_payments, was_held boolean) returns numeric language plpgsql as $$
+declare
+  stands rn_payments;
+begin
+  select * into stands from rn_payments where id = paid.id or invoice_id = document.id order by id = paid.id desc, created_at limit 1;
+  if stands.id is null then
+    insert into rn_payments (id, distributor_id, account_id, territory_id, invoice_id, method, amount, reference, notes, received_on, week_ending,
+                             received_by)
+    select paid.id, document.distributor_id, document.account_id, coalesce(paid.territory_id, document.territory_id), document.id, paid.method,
+           paid.amount, paid.reference, paid.notes, paid.received_on, paid.week_ending, coalesce(paid.received_by, auth.uid())
+    where paid.amount is not null;
+  elsif document.status = 'void' or document.signature is not null or document.signed_on_paper then
+    -- It landed with its ink, and has perhaps moved on since.
+    return null;
+  elsif was_held and private.is_turned_in(stands) and not private.is_admin() then
+    return null;
+  elsif not was_held and stands.id <> paid.id
+    or (stands.invoice_id, stands.method, stands.amount, stands.reference) is not distinct from (document.id, paid.method, paid.amount, paid.reference) then
+    return stands.amount;
+  elsif paid.amount is not null then
+    update rn_payments set invoice_id = document.id, method = paid.method, amount = paid.amount, reference = paid.reference where id = stands.id;
+  elsif stands.invoice_id = document.id then
+    perform private.take_back(stands);
+  end if;
+  return null;
+end $$;
+
+-- Workbooks left card numbers and birth dates behind some names.
+create function private.bare_name(written text) returns text language sql immutable parallel safe as $$
+  select lower(btrim(regexp_replace(regexp_replace(regexp_replace(written, '\d.*$', ''), '[\s,;:#/-]+$', ''), '\s+', ' ', 'g'))) $$;
+
+-- Whoever signs joins the store's parts people. Answers null when there is nobody to add, '' when added, else the sentence why not.
+create function private.remember_signer(store uuid, signature uuid, signed_by text) returns text language plpgsql as $$
+declare
+  typed constant text := btrim(regexp_replace(signed_by, '\s+', ' ', 'g'));
+begin
+  if exists (select from rn_account_employees where id = signature) then return ''; end if;
+  if not private.works() or private.bare_name(typed) = '' is not false
+    or exists (select from rn_account_employees where account_id = store and private.bare_name(name) = private.bare_name(typed)) then
+    return null;
+  end if;
+  insert into rn_account_employees (id, distributor_id, account_id, name, kind, sort, source)
+  select coalesce(signature, gen_random_uuid()), distributor_id, store, typed, 'parts',
+         (select coalesce(max(sort), -1) + 1 from rn_account_employees where account_id = store), 'signature'
+  from accounts where id = store;
+  return '';
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  return typed || ' was not added to this account''s parts people: ' || sqlerrm;
+end $$;
+
+-- Writes what one document has of a signature. Answers the payment that stood there already. A refusal names its step and the document.
+create function private.sign_document(asked jsonb, ink rn_invoices, paid rn_payments, handover rn_invoices, was_held boolean)
+returns numeric language plpgsql as $$
+declare
+  doc rn_invoices;
+  step text := 'po';
+  inked boolean;
+  makes_way boolean;
+  overtaken boolean;
+  recorded numeric;
+begin
+  select * into doc from rn_invoices where id = (asked ->> 'id')::uuid;
+  if asked ? 'customer_po' and doc.customer_po is distinct from asked ->> 'customer_po' then
+    update rn_invoices set customer_po = asked ->> 'customer_po' where id = doc.id;
+  end if;
+
+  step := 'ink';
+  inked := doc.signature is not null or doc.signed_on_paper;
+  -- What was signed last stands, in ink and in money.
+  overtaken := inked and was_held and doc.signed_at > ink.signed_at;
+  makes_way := inked and doc.status <> 'void' and case when was_held then doc.signed_at < ink.signed_at
+    -- An answer was lost, and by now somebody has drawn, written or paid otherwise.
+    else doc.ink_id = ink.ink_id and (
+      (doc.signature, doc.signed_on_paper, doc.received_by, doc.paid_by)
+        is distinct from (ink.signature, coalesce(ink.signed_on_paper, false), ink.received_by, ink.paid_by)
+      or exists (select from rn_payments where id = paid.id and case when paid.amount is null then invoice_id = doc.id
+          else (invoice_id, method, amount, reference) is distinct from (doc.id, paid.method, paid.amount, paid.reference) end)) end;
+  if makes_way then
+    update rn_invoices set signature = null, signed_on_paper = false where id = doc.id returning * into doc;
+    inked := false;
+  end if;
+
+  -- Before the ink, which fixes it.
+  step := 'payment';
+  if paid.id is not null and overtaken is not true then recorded := private.take_payment(doc, paid, was_held); end if;
+
+  step := 'ink';
+  if ink.signed_at is not null and doc.status <> 'void' and (inked and (was_held or doc.ink_id = ink.ink_id)) is not true then
+    update rn_invoices set signature = ink.signature, signed_on_paper = coalesce(ink.signed_on_paper, false), signed_at = ink.signed_at,
+      received_by = ink.received_by, paid_by = ink.paid_by, ink_id = ink.ink_id
+    where id = doc.id returning * into doc;
+    inked := true;
+  end if;
+
+  step := 'submit';
+  if handover.delivered_at is not null and doc.status <> 'void' and (inked or not was_held) then
+    if asked ? 'notes' and doc.notes is distinct from asked ->> 'notes' then
+      update rn_invoices set notes = asked ->> 'notes' where id = doc.id;
+    end if;
+    -- By itself: the van's stock moves on exactly this.
+    update rn_invoices set status = 'issued' where id = doc.id and status = 'draft';
+    update rn_invoices set status = 'signed', delivered_at = handover.delivered_at, delivered_by = handover.delivered_by,
+      doc_date = coalesce(handover.doc_date, doc_date), week_ending = coalesce(handover.week_ending, week_ending)
+    where id = doc.id and status in ('issued', 'ordered');
+  end if;
+  return recorded;
+exception when others then
+  if not private.is_refusal(sqlstate) then raise; end if;
+  raise exception using errcode = sqlstate, message = sqlerrm, detail = step, hint = doc.id;
+end $$;
+
+-- Everything that a customer signs for: purchase orders, ink, payment, signer and, where asked, the handover.
+--   p_docs     the window's own document first: `id`, `mark` as it was shown, `customer_po` and `notes` only where they change. Paper that was
+--              signed without signal has no mark
+--   p_ink      `ink_id`, `signature` or `signed_on_paper`, `signed_at`, `received_by`, `paid_by`. Null for Submit alone
+--   p_payment  `id`, `method`, `amount`, `reference`, `received_on`, `week_ending`, for the first document; without `amount` nothing was handed
+--              over. Null where nobody asked
+--   p_submit   `delivered_at`, `delivered_by`, `doc_date`, `week_ending`, and the `short` that somebody has agreed to. Null for ink alone
+create function rn_sign(p_docs jsonb, p_ink jsonb default null, p_payment jsonb default null, p_submit jsonb default null)
+returns jsonb language plpgsql as $$
+declare
+  ink rn_invoices := jsonb_populate_record(null::rn_invoices, p_ink);
+  paid rn_payments := jsonb_populate_record(null::rn_payments, p_payment);
+  handover constant rn_invoices := jsonb_populate_record(null::rn_invoices, p_submit);
+  was_held constant boolean := not p_docs -> 0 ? 'mark';
+  first constant uuid := p_docs -> 0 ->> 'id';
+  doc rn_invoices;
+  asked jsonb;
+  seen uuid[] := '{}';
+  giving uuid[] := '{}';
+  moved uuid[] := '{}';
+  van jsonb;
+  there numeric;
+  recorded numeric;
+  signer text;
+begin
+  perform pg_advisory_xact_lock(hashtextextended((select visit_id from rn_invoices where id = first)::text, 0));
+
+  -- Somebody signs for what was shown. Where it bears this very signature already, an answer was lost.
+  for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
+    select * into doc from rn_invoices where id = (asked ->> 'id')::uuid for no key update;
+    if doc.id is not null and (was_held or doc.status <> 'void' and (private.mark(doc) = asked ->> 'mark' or case when p_ink is null
+        then doc.status = 'signed' and (doc.delivered_at, doc.delivered_by) = (handover.delivered_at, handover.delivered_by)
+        else doc.ink_id = ink.ink_id end)) then
+      seen := seen || doc.id;
+      -- Ink that has landed asks no van any more.
+      if p_submit is not null or doc.signature is null and not doc.signed_on_paper then giving := giving || doc.id; end if;
+    elsif asked ->> 'id' = first::text then
+      return jsonb_build_object('moved', array[first], 'paper', rn_paper(first));
+    else
+      moved := moved || (asked ->> 'id')::uuid;
+    end if;
+  end loop;
+
+  -- Signed without signal, the goods are gone.
+  if not was_held then
+    if p_submit is not null then perform private.lock_van(private.giving_van(i)) from rn_invoices i where id = first; end if;
+    van := private.check_van(giving);
+    if (van ->> 'stops')::boolean or p_submit is not null and van -> 'short' not in ('[]', coalesce(p_submit -> 'short', '[]')) then
+      return van || jsonb_build_object('moved', moved);
+    end if;
+  end if;
+
+  for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) where (d ->> 'id')::uuid = any (seen) order by nth loop
+    there := private.sign_document(asked, ink, paid, handover, was_held);
+    recorded := coalesce(recorded, there);
+    -- The window asks how the first document is paid.
+    ink.paid_by := null;
+    paid := null;
+  end loop;
+  if p_ink is not null then
+    signer := private.remember_signer((select account_id from rn_invoices where id = first), ink.ink_id, ink.received_by);
+  end if;
+  return jsonb_build_object('moved', moved, 'recorded', recorded, 'signer', signer, 'paper', rn_paper(first));
+end $$;

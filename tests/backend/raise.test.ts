@@ -1,0 +1,367 @@
+// A call and its paper in one request: written whole or not at all, once however often it is sent, and of two people one makes it.
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { aShop, now, press, raise, type Press, type Shop } from './acts.ts'
+import { testBackend, type Login, type TestBackend } from './kit.ts'
+import { aCall, type Row } from './make.ts'
+
+let backend: TestBackend
+let at: Shop
+
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+beforeEach(async () => {
+  at = await aShop(backend)
+})
+
+const order = { '002310': 6, '77A': -2, '500': 12 }
+
+/** The call's paper as plain SQL has it: kind, status and lines of each document that is not void. */
+async function paper(visit: string): Promise<string[]> {
+  const rows = await backend.sql(
+    `select i.kind || ' ' || i.status || ' ' || coalesce((
+       select string_agg(l.part_no || '×' || trim_scale(l.qty), ', ' order by l.sort) from rn_invoice_lines l where l.invoice_id = i.id), '–') as words
+     from rn_invoices i where i.visit_id = $1 and i.status <> 'void' order by i.created_at`,
+    [visit],
+  )
+  return rows.map(({ words }) => words)
+}
+
+/** Everything that a press can write, but for clocks that are not told. */
+const everything = async () =>
+  Promise.all(
+    ['rn_visits', 'rn_visit_lines', 'rn_invoices', 'rn_invoice_lines', 'rn_account_products', 'rn_special_orders'].map(
+      table => backend.sql(`select * from ${table} where distributor_id = $1 order by id`, [at.distributor_id]),
+    ),
+  )
+
+test('one request saves the call and raises the very rows that single requests write', async () => {
+  const asked = press(at, at.rep, order)
+  const answer = await raise(at.rep, asked)
+  expect(answer).toMatchObject({
+    visit: { id: asked.p_visit, status: 'open' },
+    newer: null,
+    docs: asked.p_docs.map(({ head }) => ({ id: head.id, made: true, sent: false, changes: null })),
+    paper: { doc: { id: asked.p_docs[0]!.head.id }, lines: [{ part_no: '002310', qty: 6, amount: 127.5 }] },
+  })
+  expect(answer.paper).toEqual((await at.rep.client.rpc('rn_paper', { p_id: answer.paper.doc.id }, { get: true })).data)
+
+  const apart = press(at, at.rep, order)
+  const { client } = at.rep
+  await client.rpc('rn_visit_save', { p_visit: apart.p_save!.visit, p_lines: apart.p_save!.lines })
+  for (const { head, lines } of apart.p_docs) {
+    expect((await client.from('rn_invoices').insert(head)).error).toBeNull()
+    expect((await client.from('rn_invoice_lines').insert(lines)).error).toBeNull()
+  }
+  const rows = (visit: string) =>
+    backend.sql(
+      `select to_jsonb(i) - '{id,visit_id,document_no,created_at}'::text[] as head,
+         (select jsonb_agg(to_jsonb(l) - '{id,invoice_id,visit_line_id}'::text[] order by sort) from rn_invoice_lines l where invoice_id = i.id) as lines
+       from rn_invoices i where visit_id = $1 order by created_at`,
+      [visit],
+    )
+  expect(await rows(asked.p_visit)).toEqual(await rows(apart.p_visit))
+})
+
+test('sent again, by whomever, it changes nothing and answers the same', async () => {
+  const [shelved] = await backend.sql(
+    `insert into rn_account_products (distributor_id, account_id, part_no, par) values ($1, $2, '002310', 4) returning id`,
+    [at.distributor_id, at.store.id],
+  )
+  const asked = press(at, at.rep, order)
+  const own = { distributor_id: at.distributor_id, account_id: at.store.id, updated_at: now() }
+  const request = {
+    id: randomUUID(),
+    ...own,
+    part_no: 'RARE-1',
+    qty: 2,
+    visit_id: asked.p_visit,
+    requested_by: at.rep.id,
+  }
+  delete (request as Row).updated_at
+  Object.assign(asked.p_save!, {
+    levels: [{ ...own, id: shelved!.id, part_no: '002310', par: 9, active: true }],
+    joining: [{ ...own, part_no: '77A', par: 2, sort: 7, active: true, source: 'visit' }],
+  })
+  asked.p_requests = [
+    request,
+    { ...request, id: randomUUID() },
+    { ...request, id: randomUUID(), part_no: 'RARE-2', qty: 0 },
+  ]
+  const first = await raise(at.rep, asked)
+  expect(first).toMatchObject({
+    shelf: [{ part_no: '77A' }],
+    requests: [
+      { part_no: 'RARE-1', said: 'requested' },
+      { part_no: 'RARE-1', said: 'already requested' },
+      { part_no: 'RARE-2', said: expect.stringContaining('NOT REQUESTED — ') },
+    ],
+  })
+  const after = await everything()
+  expect(after[4]!.map(({ part_no, par }) => `${part_no} ${par}`).sort()).toEqual(['002310 9', '77A 2'])
+  expect(await raise(at.rep, asked)).toEqual(first)
+  expect(await everything()).toEqual(after)
+  // A device sends what it holds under whoever has signed in by then.
+  expect((await raise(at.mate, { ...asked, p_save: null })).docs).toEqual(first.docs)
+  expect(await everything()).toEqual(after)
+})
+
+test('what is refused says why, takes all paper back, and leaves the save', async () => {
+  const cases: [why: string, kind: string, change: (asked: Press) => unknown][] = [
+    [
+      'A new document starts as a draft.',
+      'credit',
+      ({ p_docs }) => Object.assign(p_docs[2]!.head, { status: 'ordered', ordered_at: now() }),
+    ],
+    [
+      'That store is outside your reach.',
+      'oem',
+      ({ p_docs }) => Object.assign(p_docs[1]!.lines[0]!, { distributor_id: randomUUID() }),
+    ],
+    [
+      'Your login may not raise documents for this store.',
+      'product',
+      () => backend.sql(`delete from rn_role_capabilities where distributor_id = $1`, [at.distributor_id]),
+    ],
+    [
+      'This distributor is not set up yet, so its documents cannot be numbered.',
+      'product',
+      () =>
+        backend.sql('update rn_distributor_settings set document_prefix = null where distributor_id = $1', [
+          at.distributor_id,
+        ]),
+    ],
+  ]
+  for (const [why, kind, change] of cases) {
+    at = await aShop(backend)
+    const asked = press(at, at.rep, order)
+    await change(asked)
+    const answer = await raise(at.rep, asked)
+    expect(answer).toMatchObject({ visit: { id: asked.p_visit }, refused: { why, kind } })
+    const [visits, lines, documents] = await everything()
+    expect([visits!.length, lines!.length, documents!.length], why).toEqual([1, 3, 0])
+  }
+
+  at = await aShop(backend)
+  const asked = press(at, at.rep, order)
+  const elsewhere = { distributor_id: at.distributor_id, account_id: randomUUID(), part_no: 'X' }
+  Object.assign(asked.p_save!, { joining: [elsewhere] })
+  expect(await raise(at.rep, asked)).toMatchObject({
+    visit: { id: asked.p_visit },
+    unshelved: { of: 'joining', why: 'That store is outside your reach.' },
+  })
+  expect(await paper(asked.p_visit)).toEqual([])
+
+  const imported = await aCall(backend, at.store, { source: 'import' })
+  const held = press(at, at.rep, order, { p_visit: imported.id, p_docs: [], p_save: null })
+  expect(await raise(at.rep, { ...held, p_save: null })).toMatchObject({
+    refused: { why: 'This visit was imported and invoiced at the time. No document can be raised on it.' },
+  })
+})
+
+test('a call that somebody else has saved since is answered as it stands, and nothing is written', async () => {
+  const first = press(at, at.rep, order)
+  await raise(at.rep, first)
+  const before = await everything()
+  const late = press(at, at.mate, { '002310': 9 }, first)
+  late.p_save!.seen = '2026-01-01T00:00:00Z'
+  const answer = await raise(at.mate, late)
+  expect(Date.parse(answer.visit.updated_at)).toBe(Date.parse(first.p_save!.visit.updated_at))
+  expect(answer.newer).toHaveLength(3)
+  // In the very same instant, too.
+  Object.assign(late.p_save!, { seen: '-infinity' }).visit.updated_at = first.p_save!.visit.updated_at
+  expect((await raise(at.mate, late)).newer).toHaveLength(3)
+  expect(answer.docs).toBeUndefined()
+  expect(await everything()).toEqual(before)
+
+  // A finished call is only looked at, but sales that the van lost come off its order.
+  const [line] = first.p_save!.lines
+  const lost = { id: line.id, ordered: 4, lost_qty: 2, lost_unit_value: 21.25 }
+  const looked = { ...press(at, at.rep, { '002310': 4 }, first), p_docs: [] }
+  const sendLost = (seen: string, lines: Row[]) => raise(at.rep, { ...looked, p_save: { seen, lines } })
+  expect((await sendLost('2026-01-01T00:00:00Z', [lost])).newer).toHaveLength(3)
+  expect((await sendLost(first.p_save!.visit.updated_at, [lost, { ...lost, id: randomUUID() }])).newer).toHaveLength(3)
+  expect(await everything()).toEqual(before)
+  expect(await sendLost(first.p_save!.visit.updated_at, [lost])).toMatchObject({ newer: null, docs: [] })
+  expect((await everything())[1]!.find(({ id }) => id === line.id)).toMatchObject({ ordered: '4', lost_qty: '2' })
+})
+
+/** Changes the call's invoice past all guards. */
+const invoice = (values: Row) => async (visit: string) => {
+  const names = Object.keys(values).map((name, i) => `${name} = $${i + 2}`)
+  await backend.sql(`update rn_invoices set ${names.join(', ')} where visit_id = $1 and kind = 'product'`, [
+    visit,
+    ...Object.values(values),
+  ])
+}
+const signed = { signature: 'data:image/png;base64,AAAA', signed_at: now() }
+const moment = now()
+const slip = 'oem draft 500×12'
+
+interface Standing {
+  /** What became of the invoice since it was raised for 6 × 002310 and 3 × 77A. */
+  meanwhile?: (visit: string) => unknown
+  /** What is sent besides an order of 4 × 002310 and 1 × NEW. */
+  more?: (asked: Press) => unknown
+  paper: string[]
+  doc: Row
+}
+
+test.each<[name: string, standing: Standing]>([
+  [
+    'a draft takes over the order',
+    {
+      paper: ['product draft 002310×4, NEW×1', slip],
+      doc: {
+        made: false,
+        sent: false,
+        changes: [
+          { part_no: '002310', was: 6, now: 4, unpriced: false },
+          { part_no: 'NEW', was: null, now: 1, unpriced: true },
+          { part_no: '77A', was: 3, now: null, unpriced: false },
+        ],
+      },
+    },
+  ],
+  [
+    'a draft takes over the order and goes to the warehouse',
+    {
+      more: ({ p_docs }) => Object.assign(p_docs[0]!.head, { status: 'ordered', ordered_at: moment }),
+      paper: ['product ordered 002310×4, NEW×1', slip],
+      doc: { made: false, sent: true },
+    },
+  ],
+  [
+    'a delivery that the rep pulls himself takes over the order',
+    {
+      meanwhile: visit => invoice({ status: 'ordered', ordered_at: moment, pulled_by: at.rep.id })(visit),
+      paper: ['product ordered 002310×4, NEW×1', slip],
+      doc: { made: false, changes: expect.any(Array) },
+    },
+  ],
+  [
+    'one that somebody else pulls stays as it is',
+    {
+      meanwhile: visit => invoice({ status: 'ordered', ordered_at: moment, pulled_by: at.mate.id })(visit),
+      paper: ['product ordered 002310×6, 77A×3', slip],
+      doc: { made: false, changes: null },
+    },
+  ],
+  [
+    'one that is signed stays as it is',
+    { meanwhile: invoice(signed), paper: ['product draft 002310×6, 77A×3', slip], doc: { made: false, changes: null } },
+  ],
+  [
+    'beside one that was shown a new one is made',
+    {
+      meanwhile: invoice(signed),
+      more: asked => Object.assign(asked, { p_beside: [asked.p_docs[0]!.head.before] }),
+      paper: ['product draft 002310×6, 77A×3', slip, 'product draft 002310×4, NEW×1'],
+      doc: { made: true, changes: null },
+    },
+  ],
+  [
+    'one that is void is none',
+    {
+      meanwhile: invoice({ status: 'void' }),
+      paper: [slip, 'product draft 002310×4, NEW×1'],
+      doc: { made: true },
+    },
+  ],
+  [
+    'what is given away for promotion has an invoice of its own',
+    {
+      more: ({ p_docs }) => Object.assign(p_docs[0]!.head, { product_kind: 'promo' }),
+      paper: ['product draft 002310×6, 77A×3', slip, 'product draft 002310×4, NEW×1'],
+      doc: { made: true },
+    },
+  ],
+  [
+    'what somebody has signed for is made whatever stands',
+    {
+      more: asked => Object.assign(asked, { p_save: null }) && Object.assign(asked.p_docs[0]!, { ink: signed }),
+      paper: ['product draft 002310×6, 77A×3', slip, 'product draft 002310×4, NEW×1'],
+      doc: { made: true },
+    },
+  ],
+  [
+    'held paper may be older than what stands, and only adds to it',
+    {
+      more: asked => Object.assign(asked, { p_save: null }),
+      paper: ['product draft 002310×6, 77A×3, NEW×1', slip],
+      doc: { made: false, changes: [{ part_no: 'NEW', was: null, now: 1, unpriced: true }] },
+    },
+  ],
+  [
+    'a call that orders nothing for a document any more empties it',
+    {
+      more: ({ p_docs }) => p_docs.splice(0, 1, { head: { id: p_docs[0]!.head.before }, lines: [], ink: null }),
+      paper: ['product draft –', slip],
+      doc: { made: false, changes: [{ now: null }, { now: null }] },
+    },
+  ],
+  [
+    'of several drafts of a kind none is written',
+    {
+      meanwhile: visit =>
+        backend.sql(
+          `insert into rn_invoices (distributor_id, account_id, visit_id, kind) select distributor_id, account_id, id, 'product' from rn_visits where id = $1`,
+          [visit],
+        ),
+      paper: ['product draft 002310×6, 77A×3', slip, 'product draft –'],
+      doc: { made: false, changes: null },
+    },
+  ],
+])('%s', async (_, { meanwhile, more, paper: expected, doc }) => {
+  const first = press(at, at.rep, { '002310': 6, '77A': 3, '500': 12 })
+  await raise(at.rep, first)
+  await meanwhile?.(first.p_visit)
+  const asked = press(at, at.rep, { '002310': 4, NEW: 1, '500': 12 }, first)
+  const { head, lines } = asked.p_docs[0]!
+  lines[1]!.unit_price = null
+  // The test's own note of what stood before.
+  Object.defineProperty(head, 'before', { value: first.p_docs[0]!.head.id })
+  await more?.(asked)
+  const answer = await raise(at.rep, asked)
+  expect(answer.refused).toBeUndefined()
+  expect(answer.docs[0]).toMatchObject(doc)
+  expect(await paper(first.p_visit)).toEqual(expected)
+  const after = await everything()
+  expect((await raise(at.rep, asked)).docs[0].id).toBe(answer.docs[0].id)
+  expect(await everything()).toEqual(after)
+})
+
+test('two people at the same instant, twenty times over: each kind of paper once, for the order that was saved last, and each is told the truth', async () => {
+  for (let round = 0; round < 20; round++) {
+    const first = press(at, at.rep, { '002310': 1 })
+    await raise(at.rep, { ...first, p_docs: [] })
+    /** Whoever comes second finds another state, lays the sheet on top and sends once more, as pages do. */
+    const go = async (by: Login, qty: number) => {
+      const asked = press(at, by, { '002310': qty, '500': 12, '77A': -qty }, first)
+      const answer = await raise(by, asked)
+      if (!answer.newer) return { answer, asked }
+      const { visit } = asked.p_save!
+      const updated_at = new Date(Math.max(Date.now(), Date.parse(answer.visit.updated_at) + 1)).toISOString()
+      const ids = new Map(answer.newer.map((line: Row) => [line.part_no, line.id]))
+      const lines = asked.p_save!.lines.map((line: Row) => ({ ...line, id: ids.get(line.part_no) ?? line.id }))
+      for (const line of asked.p_docs.flatMap(doc => doc.lines)) line.visit_line_id = ids.get(line.part_no)
+      asked.p_save = { visit: { ...visit, updated_at }, lines, seen: answer.visit.updated_at, gone: [] }
+      return { answer: await raise(by, asked), asked, late: true }
+    }
+    const both = await Promise.all([go(at.rep, 4), go(at.mate, 7)])
+    const [early, late] = both.sort((a, b) => Number(!!a.late) - Number(!!b.late))
+    const made = early!.asked.p_docs.map(({ head }) => head.id)
+    expect(early!.answer.docs).toEqual(made.map(id => ({ id, made: true, sent: false, changes: null })))
+    expect(late!.answer.docs).toMatchObject(made.map(id => ({ id, made: false, changes: expect.any(Array) })))
+    const qty = late!.asked.p_docs[0]!.lines[0]!.qty
+    expect(await paper(first.p_visit)).toEqual([`product draft 002310×${qty}`, slip, `credit draft 77A×-${qty}`])
+    const [odd] = await backend.sql(
+      `select count(*)::int as n from rn_visit_lines v
+       left join rn_invoice_lines l on l.visit_line_id = v.id where v.visit_id = $1 and l.qty is distinct from v.ordered`,
+      [first.p_visit],
+    )
+    expect(odd!.n).toBe(0)
+  }
+})
