@@ -2,7 +2,9 @@
 import { rnSignPad, type SignPad } from '../session/index.ts'
 import { $, rnConfirm } from '../theme/index.ts'
 import { boxOf, tell, typedIn } from './controls.ts'
-import type { Ink } from './ink.ts'
+
+/** How somebody has signed: on the glass, or on the printed copy. */
+export type Ink = { signature: string } | { signed_on_paper: true }
 
 export interface SignBox {
   /** A clean pad, and whoever signed last. */

@@ -4,7 +4,7 @@ import { boxOf, client, mayDropInk, pressed, tell, typedIn } from '../../page/in
 import {
   closeModal,
   openModal,
-  rnPayWeek,
+  rnBookedWeek,
   rnSignerChips,
   rnSignPad,
   rnToday,
@@ -55,7 +55,7 @@ function paymentFor({ head }: Held): Held['payment'] {
     amount,
     reference: typedIn('hsRef') || null,
     received_on: rnToday(),
-    week_ending: rnPayWeek(),
+    week_ending: rnBookedWeek(),
     received_by: page.ME!.id!,
   }
 }
@@ -70,6 +70,7 @@ async function save(onPaper: boolean): Promise<void> {
   }
   if (!onPaper && !pad.isInked()) return tell('hsMsg', 'Sign in the white box first.')
   const ink = {
+    ink_id: crypto.randomUUID(),
     ...(onPaper ? { signed_on_paper: true } : { signature: pad.image() }),
     signed_at: new Date().toISOString(),
     received_by,
