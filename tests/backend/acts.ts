@@ -53,7 +53,7 @@ export function press(at: Shop, by: Login, order: Record<string, number>, before
   const docs = (['product', 'oem', 'credit'] as const).flatMap(kind => {
     const id = randomUUID()
     const lines = rows
-      .map(line => ({ ...line, product: products.find(product => product.id === line.product_id) ?? {} }) as Row)
+      .map((line): Row => ({ ...line, product: products.find(product => product.id === line.product_id) ?? {} }))
       .filter(line => line.ordered && kindOf(line.product, line.ordered) === kind)
       .map((line, sort) => ({
         id: randomUUID(),

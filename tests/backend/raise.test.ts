@@ -352,10 +352,10 @@ test('two people at the same instant, twenty times over: each kind of paper once
     }
     const both = await Promise.all([go(at.rep, 4), go(at.mate, 7)])
     const [early, late] = both.sort((a, b) => Number(!!a.late) - Number(!!b.late))
-    const made = early!.asked.p_docs.map(({ head }) => head.id)
-    expect(early!.answer.docs).toEqual(made.map(id => ({ id, made: true, sent: false, changes: null })))
-    expect(late!.answer.docs).toMatchObject(made.map(id => ({ id, made: false, changes: expect.any(Array) })))
-    const qty = late!.asked.p_docs[0]!.lines[0]!.qty
+    const made = early.asked.p_docs.map(({ head }) => head.id)
+    expect(early.answer.docs).toEqual(made.map(id => ({ id, made: true, sent: false, changes: null })))
+    expect(late.answer.docs).toMatchObject(made.map(id => ({ id, made: false, changes: expect.any(Array) })))
+    const qty = late.asked.p_docs[0]!.lines[0]!.qty
     expect(await paper(first.p_visit)).toEqual([`product draft 002310×${qty}`, slip, `credit draft 77A×-${qty}`])
     const [odd] = await backend.sql(
       `select count(*)::int as n from rn_visit_lines v

@@ -410,16 +410,16 @@ test('two people at the same instant, twenty times over: one signs, the other he
     }
     const go = async (doc: Row, by: Login) => sign(signing(doc, by), by)
     const [one, two] = await Promise.all([go(invoice, at.rep), go(invoice, at.mate)])
-    const [first, second] = one!.moved.length ? [two, one] : [one, two]
-    expect([first!.moved, second!.moved]).toEqual([[], [invoice.doc.id]])
-    expect(second!.paper).toEqual(first!.paper)
-    expect(first!.paper.payments).toHaveLength(1)
+    const [first, second] = one.moved.length ? [two, one] : [one, two]
+    expect([first.moved, second.moved]).toEqual([[], [invoice.doc.id]])
+    expect(second.paper).toEqual(first.paper)
+    expect(first.paper.payments).toHaveLength(1)
 
     // Ten are there for two calls of six each.
     await load(10)
     const [[here], [there]] = [await paperFor({ '002310': 6 }), await paperFor({ '002310': 6 })]
     const both = await Promise.all([go(here, at.rep), go(there, at.mate)])
-    expect(both.filter(answer => answer!.short).map(answer => answer!.short)).toMatchObject([[{ by: 2 }]])
+    expect(both.filter(answer => answer.short).map(answer => answer.short)).toMatchObject([[{ by: 2 }]])
     expect((await books())[0]).toBe('van 4')
   }
 })
