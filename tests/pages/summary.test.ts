@@ -243,6 +243,23 @@ test('a change that is saved later is written onto paper that is still the repâ€
   ])
 })
 
+test('paper that was pulled while the sheet was open stays as it is, and says so', async () => {
+  await aSavedCall({ A: 6 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  const pull = `update rn_invoices set status = 'ordered', ordered_at = now()`
+  await site.backend.sql(`${pull} where account_id = $1`, [store.id])
+  await onSheet({ A: 8 })
+  const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: store.distributor_id })
+  await site.backend.sql(`${pull}, pulled_by = $2, pulled_at = now() where account_id = $1`, [store.id, warehouse.id])
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(
+    /^Saved.*\. The invoice VOD-000001 \(ordered, pulled\) is fixed and still says A 6\. To add to the fixed lines, start a new order\.$/,
+  )
+})
+
 test('paper that refuses a change is not called up to date, and the next press writes it', async () => {
   await aSavedCall({ A: 6 })
   await onSheet()
