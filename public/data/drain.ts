@@ -4,7 +4,9 @@ import { RN_SB } from './client.ts'
 import { RN_DATA } from './ledger.ts'
 import { withHeld, withoutGone } from './meanwhile.ts'
 import { rnOutbox, setUpOutbox, type Job } from './outbox.ts'
+import type { Raise } from './raise.ts'
 import {
+  raiseFinished,
   sendDocuments,
   sendVisit,
   type DocumentsJob,
@@ -37,7 +39,11 @@ async function alone<T>(visitId: string, patience: number, send: (only: boolean)
 }
 
 /** Sends a count from the screen, or a held one by hand, and takes what was held of the call off the outbox itself. */
-export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<VisitSent | NoAnswer | VisitRefused> =>
+export const rnSendVisitJob = (
+  client: Client,
+  payload: VisitJob,
+  raise?: Raise,
+): Promise<VisitSent | NoAnswer | VisitRefused> =>
   alone(payload.head.id, 2000, async only => {
     const counts = (await rnOutbox.all()).filter(job => job.kind === 'visit-save')
     const older = counts.filter(job => job.payload.head?.id === payload.head.id)
@@ -46,12 +52,15 @@ export const rnSendVisitJob = (client: Client, payload: VisitJob): Promise<Visit
     const whole = older.length
       ? older.reduce((job, held) => (job.known ? withHeld(job, held.payload) : job), payload)
       : withoutGone(payload)
-    const sent = await sendVisit(client, { ...whole, strays })
+    const sent = await sendVisit(client, { ...whole, strays }, raise)
     // An older state that is still on its way may land last: then this one goes once more after it.
     if (!sent.ok) return sent
     for (const job of older) await rnOutbox.sent(job, only ? undefined : whole)
     return { ...sent, merged: sent.merged || whole !== payload }
   })
+
+export const rnRaiseFinished: typeof raiseFinished = (client, head, ...rest) =>
+  alone(head.id, 2000, () => raiseFinished(client, head, ...rest))
 
 export const rnSendInvoiceJob = (client: Client, payload: DocumentsJob): Promise<DocumentsSent | NoAnswer | Refused> =>
   alone(payload.visitId, 2000, () => sendDocuments(client, payload))

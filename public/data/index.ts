@@ -3,8 +3,25 @@ import { RN_DATA } from './ledger.ts'
 import { setUpSignal } from './signal.ts'
 
 export { rnClient, rnGo, rnWrapBuilder, RN_SB } from './client.ts'
-export { RN_CACHEABLE, rnDb, rnFallback, rnKeepStorage, rnKeyFor, rnReads, rnTx, RN_READY_KEY } from './device.ts'
-export { rnOutboxDrain, rnSendInvoiceJob, rnSendVisitJob, rnSentWords, type SentDetail } from './drain.ts'
+export {
+  RN_CACHEABLE,
+  rnAmendCopy,
+  rnDb,
+  rnFallback,
+  rnKeepStorage,
+  rnKeyFor,
+  rnReads,
+  rnTx,
+  RN_READY_KEY,
+} from './device.ts'
+export {
+  rnOutboxDrain,
+  rnRaiseFinished,
+  rnSendInvoiceJob,
+  rnSendVisitJob,
+  rnSentWords,
+  type SentDetail,
+} from './drain.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
 export { afterSending, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {
@@ -18,6 +35,7 @@ export {
   type VisitLabel,
 } from './outbox.ts'
 export { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
+export type { AskedPaper, PaperChange, Raise, Raised } from './raise.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'
 export { rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'
 export {

@@ -2,6 +2,7 @@
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
 import { laidOnto, momentAfter, type KnownCall } from './meanwhile.ts'
 import type { Json } from './database.ts'
+import type { Raise, Raised, RaiseAnswer } from './raise.ts'
 import { rnSign } from './sign.ts'
 import type { Client, Insert, Row } from './types.ts'
 
@@ -73,6 +74,8 @@ export interface VisitSent {
   /** Somebody else had saved the call since it was opened: what stands is more than its sheet shows. */
   merged: boolean
   shelf: { id: string; part_no: string }[]
+  /** What became of the paper that was raised with it. */
+  raised?: Raised
   offline?: undefined
 }
 /** `firstId`: the document that carries the first one's order now. */
@@ -80,6 +83,9 @@ export type DocumentsSent = { ok: true; firstId: string | null; offline?: undefi
 
 /** Ends a send from within a step. */
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
+
+/** A function's argument, as its type has it. */
+const asJson = (value: unknown) => value as Json
 
 interface Answer {
   error: { message: string; code?: string } | null
@@ -110,28 +116,57 @@ async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refu
 interface CallSaved {
   visit: VisitSent['saved']
   newer: Row<'rn_visit_lines'>[] | null
+  /** Where paper was raised with it. */
+  with?: RaiseAnswer
 }
 interface CallMerged extends CallSaved {
   merged: boolean
 }
 
+const goneOf = ({ rows, known }: VisitJob) =>
+  known?.rows.map(({ id }) => String(id)).filter(id => !rows.some(row => row.id === id))
+
 /** At once, or something of an older save that is still on its way could land among the lines of this one. */
-async function saveCall(client: Client, { head, rows, known }: VisitJob): Promise<CallSaved> {
-  const gone = known?.rows.map(({ id }) => String(id)).filter(id => !rows.some(row => row.id === id))
+async function saveCall(client: Client, job: VisitJob): Promise<CallSaved> {
+  const { head, rows, known } = job
   const { data } = await step(
     client.rpc('rn_visit_save', {
       p_visit: head,
       p_lines: rows,
-      ...(known && { p_seen: known.at ?? '-infinity', p_gone: gone }),
+      ...(known && { p_seen: known.at ?? '-infinity', p_gone: goneOf(job) }),
     }),
     'Failed: ',
   )
   return data as unknown as CallSaved
 }
 
+async function saveAndRaise(client: Client, job: VisitJob, { paperOf, beside, requests }: Raise): Promise<CallSaved> {
+  const { head, rows, known, parRows, newShelfRows = [] } = job
+  const { data } = await step(
+    client.rpc('rn_paper_raise', {
+      p_visit: head.id,
+      p_docs: asJson(paperOf(job)),
+      p_beside: beside,
+      p_save: asJson({
+        visit: head,
+        lines: rows,
+        seen: known?.at ?? '-infinity',
+        gone: goneOf(job) ?? null,
+        levels: parRows,
+        joining: newShelfRows,
+      }),
+      p_requests: asJson(requests),
+    }),
+    'Failed: ',
+  )
+  const answer = data as unknown as CallSaved & RaiseAnswer
+  return { ...answer, with: answer }
+}
+
 /** What somebody else has saved of the call since it was opened stays, and this comes on top of it. */
-async function saveOnTop(client: Client, job: VisitJob): Promise<CallMerged> {
-  let answer = await saveCall(client, job)
+async function saveOnTop(client: Client, job: VisitJob, raise?: Raise): Promise<CallMerged> {
+  const send = () => (raise ? saveAndRaise(client, job, raise) : saveCall(client, job))
+  let answer = await send()
   let merged = false
   while (answer.newer && job.known) {
     const { visit, newer } = answer
@@ -139,33 +174,47 @@ async function saveOnTop(client: Client, job: VisitJob): Promise<CallMerged> {
     job = laidOnto(job, { head: visit, rows: newer }, { at: visit.updated_at, head: visit, rows: newer }, isLate)
     job.head.updated_at = momentAfter(visit.updated_at, Date.parse(job.head.updated_at!))
     merged = true
-    answer = await saveCall(client, job)
+    answer = await send()
   }
   return { ...answer, merged }
 }
 
-export async function sendVisit(client: Client, job: VisitJob): Promise<VisitSent | NoAnswer | VisitRefused> {
+/** `raise`: its paper is raised with it, as one act. */
+export async function sendVisit(
+  client: Client,
+  job: VisitJob,
+  raise?: Raise,
+): Promise<VisitSent | NoAnswer | VisitRefused> {
   let call: CallMerged | undefined
   const sent = await outcomeOf(async () => {
-    call = await saveOnTop(client, job)
+    call = await saveOnTop(client, job, raise)
     return sendRest(client, job, call)
   })
   return call && sent.ok === false ? { ...sent, saved: call.visit } : sent
+}
+
+const refusedShelf = {
+  levels: 'Visit saved, but the stock level changes failed: ',
+  joining: 'Visit saved, but the new product could not join the account’s list: ',
 }
 
 /** What the call changes beside itself. */
 async function sendRest(
   client: Client,
   job: VisitJob,
-  { visit: saved, newer, merged }: CallMerged,
+  { visit: saved, newer, merged, with: raised }: CallMerged,
 ): Promise<VisitSent> {
   const { parRows, newShelfRows, strays = [] } = job
   // Only as it was left: a rep may have found it and worked on.
   for (const { id, updated_at } of strays)
     await step(client.from('rn_visits').delete().eq('id', id).eq('updated_at', updated_at))
   if (newer) return { ok: true, saved, merged, shelf: [] }
-  if (parRows.length)
-    await step(client.from('rn_account_products').upsert(parRows), 'Visit saved, but the stock level changes failed: ')
+  if (raised?.unshelved) {
+    const { of, why } = raised.unshelved
+    throw stopped({ ok: false, where: refusedShelf[of], error: why, status: 400 })
+  }
+  if (raised) return { ok: true, saved, merged, shelf: raised.shelf, raised }
+  if (parRows.length) await step(client.from('rn_account_products').upsert(parRows), refusedShelf.levels)
   let shelf: VisitSent['shelf'] = []
   if (newShelfRows?.length) {
     const joined = await step(
@@ -173,12 +222,38 @@ async function sendRest(
         .from('rn_account_products')
         .upsert(newShelfRows, { onConflict: 'account_id,part_no' })
         .select('id, part_no'),
-      'Visit saved, but the new product could not join the account’s list: ',
+      refusedShelf.joining,
     )
     shelf = joined.data ?? []
   }
   return { ok: true, saved, merged, shelf }
 }
+
+/** The paper of a finished call, which is not saved: only what the van could not give comes off its order. */
+export const raiseFinished = (
+  client: Client,
+  head: VisitJob['head'],
+  rows: VisitJob['rows'],
+  lost: VisitJob['rows'],
+  { paperOf, beside, requests }: Raise,
+): Promise<VisitSent | NoAnswer | Refused> =>
+  outcomeOf<VisitSent>(async () => {
+    const { data } = await step(
+      client.rpc('rn_paper_raise', {
+        p_visit: head.id,
+        p_docs: asJson(paperOf({ head, rows })),
+        p_beside: beside,
+        p_save: asJson({
+          seen: head.updated_at,
+          lines: lost.map(({ id, ordered, lost_qty, lost_unit_value }) => ({ id, ordered, lost_qty, lost_unit_value })),
+        }),
+        p_requests: asJson(requests),
+      }),
+      'Failed: ',
+    )
+    const answer = data as unknown as CallSaved & RaiseAnswer
+    return { ok: true, saved: answer.visit, merged: !!answer.newer, shelf: [], raised: answer }
+  })
 
 const nameOf = (kind: string | null | undefined) =>
   kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice'
@@ -203,7 +278,7 @@ interface HeldRaised {
 }
 
 async function raiseHeld(client: Client, visitId: string, docs: HeldDocument[]): Promise<HeldRaised['docs']> {
-  const p_docs = docs.map(({ head, lines, ink }) => ({ head, lines, ink })) as unknown as Json
+  const p_docs = asJson(docs.map(({ head, lines, ink }) => ({ head, lines, ink })))
   const answer = await step(
     client.rpc('rn_paper_raise', { p_visit: visitId, p_docs }),
     `${nameOf(docs[0]?.head.kind)} was refused: `,

@@ -1,7 +1,12 @@
 // What became of a write. Rows that a login may not touch are left alone without an error: only rows that come back count.
+import { isLive } from '../data/index.ts'
+
 interface Answer {
   data: unknown[] | null
   error: { message: string; code?: string } | null
+  /** 0 where nothing answered: it may have landed all the same. */
+  status?: number
+  statusText?: string
 }
 
 const refused = 'this login may not change this'
@@ -19,9 +24,24 @@ export function refusal({ data, error }: Answer, rows = 1): string | null {
 export const creation = (answer: Answer, rows = 1): string | null =>
   answer.error?.code === '23505' ? null : refusal(answer, rows)
 
-/** For a delete: rows that were gone before are no failure, so after fewer than expected `left` looks whether any stand. */
+/**
+ * For a delete: rows that are gone are no failure, whoever took them and whoever heard of it. So without an answer, or after fewer rows than
+ * expected, `left` looks whether any stand.
+ */
 export async function removal(answer: Answer, rows: number, left: () => PromiseLike<Answer>): Promise<string | null> {
-  if (answer.error || (answer.data?.length ?? 0) >= rows) return refusal(answer, 0)
-  const { data, error } = await left()
+  const isHeard = answer.status !== 0
+  if (isHeard && (answer.error || (answer.data?.length ?? 0) >= rows)) return refusal(answer, 0)
+  const { data, error, statusText = '' } = await left()
+  if (!isHeard && (!isLive({ error, statusText }) || data?.length)) return refusal(answer)
   return error ? refusal({ data, error }) : data?.length ? refused : null
+}
+
+/**
+ * For a change: it has landed as well where its answer was lost, or where a browser has sent it twice and the second met no row. `stands`
+ * reads the rows that are as it wanted them.
+ */
+export async function landed<A extends Answer>(answer: A, stands: () => PromiseLike<A>): Promise<A> {
+  if (answer.status !== 0 && (answer.error || answer.data?.length)) return answer
+  const { error, statusText = '', ...read } = await stands()
+  return isLive({ error, statusText }) && read.data?.length ? ({ error, statusText, ...read } as A) : answer
 }

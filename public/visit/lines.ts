@@ -70,6 +70,10 @@ export function linesOf(shelf: ShelfRow[], saved: VisitLine[]): Line[] {
   return lines
 }
 
+/** A finished call as it was saved: one product may stand there under two spellings, and was ordered under both. */
+export const recordOf = (saved: VisitLine[]): Line[] =>
+  saved.map((own, sort) => asSaved(looseLine(own.part_no, own.product_id, null, sort), own))
+
 export function demandFor(line: Line): Demand | null {
   const slots = page.HISTORY.get(keyOf(line.part_no))
   if (!slots) return null

@@ -32,19 +32,20 @@ export interface Press {
   p_requests?: Row[]
 }
 
-const kindOf = (product: Row, qty: number) => (qty < 0 ? 'credit' : product.oem ? 'oem' : 'product')
+const kindOf = (product: Row | undefined, qty: number) => (qty < 0 ? 'credit' : product?.oem ? 'oem' : 'product')
 
 /** `before`: an earlier press on the same call, whose lines keep their ids. */
 export function press(at: Shop, by: Login, order: Record<string, number>, before?: Press): Press {
   const { distributor_id, store, territory, products } = at
   const visit_id = before?.p_visit ?? randomUUID()
   const own = { distributor_id, account_id: store.id }
+  const productOf = (part_no: string) => products.find(product => product.part_no === part_no)
   const rows: Row[] = Object.entries(order).map(([part_no, ordered], sort) => ({
     id: before?.p_save?.lines.find((line: Row) => line.part_no === part_no)?.id ?? randomUUID(),
     visit_id,
     distributor_id,
     part_no,
-    product_id: products.find(product => product.part_no === part_no)?.id ?? null,
+    product_id: productOf(part_no)?.id ?? null,
     counted: 1,
     ordered,
     note: null,
@@ -53,8 +54,7 @@ export function press(at: Shop, by: Login, order: Record<string, number>, before
   const docs = (['product', 'oem', 'credit'] as const).flatMap(kind => {
     const id = randomUUID()
     const lines = rows
-      .map((line): Row => ({ ...line, product: products.find(product => product.id === line.product_id) ?? {} }))
-      .filter(line => line.ordered && kindOf(line.product, line.ordered) === kind)
+      .filter(({ part_no, ordered }) => ordered && kindOf(productOf(part_no), ordered) === kind)
       .map((line, sort) => ({
         id: randomUUID(),
         distributor_id,

@@ -4,7 +4,7 @@ import type { Login } from '../backend/kit.ts'
 import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
-import { refusing } from './line.ts'
+import { losing, refusing } from './line.ts'
 
 const { site, open: openPage } = frame()
 let territory: Row
@@ -128,8 +128,10 @@ describe('the people of a store', () => {
     await lyle.locator('[data-column=phone]').fill('555 0100')
     await lyle.locator('[data-act=retire]').click()
     expect([await text(page, '#removeTitle'), await text(page, '#removeOk')]).toEqual(['Retire this person?', 'Retire'])
+    site.line.by(losing('rn_account_employees', 'PATCH'))
     await page.locator('#removeOk').click()
     await lyle.locator('.pill').waitFor()
+    site.line.by()
     expect([
       await text(page, '#empCount'),
       await people('retired_at is not null, phone'),

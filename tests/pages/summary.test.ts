@@ -5,7 +5,7 @@ import type { Login } from '../backend/kit.ts'
 import { aCall, aDistributor, aDocument, aGrant, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { settles, tablet } from './kit.ts'
-import { gate, refusing, type Call, type Reply } from './line.ts'
+import { gate, losing, type Call, type Reply } from './line.ts'
 
 const { site, device, open } = frame()
 
@@ -207,23 +207,24 @@ test('a van that is short by more than the distributor allows', async () => {
   await settles(() => words('#sheetMsg')).toBe('Everything was zeroed — there is no order left to summarize.')
 })
 
-test('the signal goes between two documents, and the next press makes the other one', async () => {
+test('paper whose answer is lost is held as it was sent, and lands once', async () => {
   await aSavedCall({ A: 6, B: 3, Q: 24 })
   await onSheet()
   await summary()
-  let isGone = false
-  site.line.by(async ({ method, path, body }, pass) => {
-    isGone ||= method === 'POST' && path.startsWith('/rest/v1/rn_invoices?') && body.includes('"kind":"oem"')
-    return isGone ? undefined : pass()
-  })
+  site.line.by(losing('rpc/rn_paper_raise'))
   await page.locator('#sumInvoice').click()
-  await settles(() => words('#sumMsg')).toMatch(/^Could not raise: /)
+  await page.locator('#v-held.on').waitFor()
+  await settles(() => words('#heldDocMsg')).toMatch(/^No signal — made 2 documents on this device\./)
+  const sent = await papers()
+  expect(sent.map(({ kind, part_no, qty }) => [kind, part_no, qty])).toEqual([
+    ['product', 'A', 6],
+    ['product', 'B', 3],
+    ['oem', 'Q', 24],
+  ])
   site.line.by()
-  await page.locator('#sumInvoice').click()
-  expect(await raised()).toBe(
-    'Generated — OEM slip, 1 line. The invoice VOD-000001 already stands for this call (draft), so its 2 lines were not raised again.',
-  )
-  expect(new Set((await papers()).map(({ document_no }) => document_no)).size).toBe(2)
+  await page.locator('#heldSendNow').click()
+  expect(await raised()).toBe('Sent — this is the document as the server holds it, with its number.')
+  expect(await papers()).toEqual(sent)
 })
 
 test('a change that is saved later is written onto paper that is still the rep’s', async () => {
@@ -260,25 +261,34 @@ test('paper that was pulled while the sheet was open stays as it is, and says so
   )
 })
 
-test('paper that refuses a change is not called up to date, and the next press writes it', async () => {
+/** Whether the distributor's documents can be numbered: without that none is raised. */
+const numbering = (isSetUp: boolean) =>
+  site.backend.sql('update rn_distributor_settings set document_prefix = $2 where distributor_id = $1', [
+    distributor_id,
+    isSetUp ? 'VOD' : null,
+  ])
+const unnumbered = 'Could not raise: This distributor is not set up yet, so its documents cannot be numbered.'
+
+test('paper that is refused leaves the call saved, and what stands is brought up to date by the next press', async () => {
   await aSavedCall({ A: 6 })
   await onSheet()
   await summary()
   await page.locator('#sumInvoice').click()
   await raised()
-  await onSheet({ A: 4 })
+  await onSheet({ A: 4, Q: 24 })
   await summary()
-  site.line.by(refusing('rn_invoice_lines', 'PATCH'))
+  await numbering(false)
   await page.locator('#sumInvoice').click()
-  await settles(() => words('#sumMsg')).toBe(
-    'The sheet is saved. Invoice VOD-000001: A could NOT be changed — out of order',
-  )
-  site.line.by()
+  await settles(() => words('#sumMsg')).toBe(unnumbered)
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 4]])
+  await numbering(true)
+  await onSheet({ A: 3, Q: 0 })
+  await summary()
   await page.locator('#sumInvoice').click()
   expect(await raised()).toBe(
-    'The paper already raised on this call now says what the sheet says. Delivery paper updated — Invoice VOD-000001: A 6 → 4.',
+    'The paper already raised on this call now says what the sheet says. Delivery paper updated — Invoice VOD-000001: A 4 → 3.',
   )
-  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 4]])
+  expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([['A', 3]])
 })
 
 test('a whole call without signal: made, signed, paid and submitted here, and sent once', async () => {
@@ -629,6 +639,28 @@ test('on a finished call a document whose lines never landed makes way for a who
   ])
 })
 
+test('a finished call on which a product stands under two spellings is billed for what its summary says', async () => {
+  const { id: visit_id } = await aSavedCall({ A: 6 })
+  const { id: product_id } = products.A!
+  await aRow(site.backend, 'rn_visit_lines', {
+    distributor_id,
+    visit_id,
+    part_no: '0A',
+    product_id,
+    ordered: 2,
+    sort: 1,
+  })
+  await site.backend.sql(`update rn_visits set status = 'complete' where id = $1`, [visit_id])
+  page = await open(`visit.html?t=${territory.id}`, { who: rep, now: '2026-10-13T10:00' })
+  await page.locator('#pickRows [data-past]').first().click()
+  await page.locator('#histRows [data-visit]').first().click()
+  await page.locator('#v-sheet.on').waitFor()
+  await summary()
+  expect(await words('#sTotal')).toBe('$180.00')
+  await page.locator('#sumInvoice').click()
+  expect(await raised()).toBe('Generated — invoice, 2 lines, $180.00.')
+})
+
 test('a tap on the main button counts, though the box that it leaves has something to say', async () => {
   await aSavedCall({ A: 6, B: 3, Q: 24 })
   page = await open(`visit.html?t=${territory.id}&a=${store.id}`, { who: rep, now: '2026-10-13T10:00', ...tablet })
@@ -726,20 +758,19 @@ test('two tabs that raise the same call at once make its paper once', async () =
 })
 
 test('what is ordered again after a lost sale is what the invoice says', async () => {
-  const { line } = site
   await onVan({ A: 4 })
   await countInTheDark()
   await row('A', '#sheetRows').locator('[data-box=order]').fill('6')
   await page.locator('#saveVisit').click()
   await settles(() => words('#sheetMsg')).toMatch(/not sent yet/)
-  await line.mend()
+  await site.line.mend()
   await summary()
-  line.by(refusing('rn_invoices', 'POST'))
+  await numbering(false)
   await page.locator('#sumInvoice').click()
   await page.locator('#mShort label', { hasText: 'Lost sale' }).click()
   await page.locator('#shortGo').click()
-  await settles(() => words('#sumMsg')).toMatch(/^Could not raise/)
-  line.by()
+  await settles(() => words('#sumMsg')).toBe(unnumbered)
+  await numbering(true)
   expect(await row('A').locator('[data-box]').inputValue()).toBe('4')
   await row('A').locator('[data-box]').fill('6')
   await page.locator('#sumInvoice').click()
@@ -758,12 +789,12 @@ test('who has gone on to another store while paper is written stays there', asyn
   }
   await enter('Main St. Motors')
   await summary()
-  const lines = gate()
+  const paper = gate()
   let isWriting = false
-  site.line.by(async ({ method, path }, pass) => {
-    if (method === 'POST' && path.startsWith('/rest/v1/rn_invoice_lines')) {
+  site.line.by(async ({ path }, pass) => {
+    if (path.startsWith('/rest/v1/rpc/rn_paper_raise')) {
       isWriting = true
-      await lines.opened
+      await paper.opened
     }
     return pass()
   })
@@ -771,7 +802,7 @@ test('who has gone on to another store while paper is written stays there', asyn
   await settles(() => isWriting).toBe(true)
   await page.goBack()
   await enter('Ridge Auto')
-  lines.open()
+  paper.open()
   await settles(async () => (await papers()).map(({ part_no }) => part_no)).toEqual(['A'])
   expect(
     await page.waitForURL('**/invoice.html*', { timeout: 1500 }).then(

@@ -5,7 +5,7 @@ import { aCall, aDocument, aRow } from '../backend/make.ts'
 import { frame } from './frame.ts'
 import { aRound, type Round, type Store } from './held.ts'
 import { copied, loginOf, settles } from './kit.ts'
-import { gate, refusing } from './line.ts'
+import { gate, losing, refusing } from './line.ts'
 
 const { site, open } = frame()
 let round: Round
@@ -242,6 +242,55 @@ test('at every key in the filter the open calls say what is on them by now, and 
   await page.locator('#q').fill('b')
   await settles(() => words('#openList')).toMatch(/1 counted, 4 items to order on 1 line · 1 document not signed yet/)
   expect(await words('#pickRows')).toBe('Birch 2 lines never Start a visit')
+})
+
+test.each(['PATCH rn_invoices', 'DELETE rn_invoices', 'DELETE rn_visits'])(
+  'a call is discarded with its paper whichever answer is lost: %s',
+  async lost => {
+    const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
+    await aDocument(site.backend, alder, { visit_id: call.id })
+    await aDocument(site.backend, alder, { visit_id: call.id, kind: 'oem', status: 'ordered' })
+    const onFile = () =>
+      site.backend.sql(
+        `select (select count(*)::int from rn_visits where id = $1) as calls,
+          (select string_agg(status, ' ') from rn_invoices where account_id = $2) as paper`,
+        [call.id, alder.id],
+      )
+    const press = async (says: string) => {
+      await page.locator('#openList [data-cancel]').click()
+      await page.locator('#askBtns button', { hasText: 'Discard the visit' }).click()
+      await settles(() => words('#pickMsg')).toMatch(says)
+    }
+    const [method, table] = lost.split(' ')
+    await begin()
+    site.line.by(losing(table!, method))
+    await press('Discarded the visit of 2026-10-13. ')
+    expect(await onFile()).toEqual([{ calls: 0, paper: 'void' }])
+  },
+)
+
+test('a call whose discarding was cut off is discarded by the next press, another day, too', async () => {
+  const call = await aCall(site.backend, alder, { visit_date: '2026-10-13' })
+  await aDocument(site.backend, alder, { visit_id: call.id, kind: 'oem', status: 'ordered' })
+  await begin()
+  const discard = async () => {
+    await page.locator('#openList [data-cancel]').click()
+    await page.locator('#askBtns button', { hasText: 'Discard the visit' }).click()
+  }
+  let isDead = false
+  site.line.by(async ({ method }, pass) => {
+    if (isDead) return undefined
+    const reply = await pass()
+    isDead = method === 'PATCH'
+    return isDead ? undefined : reply
+  })
+  await discard()
+  await settles(() => words('#pickMsg')).toMatch('Not discarded — this paper could not be cleared: ')
+  site.line.by()
+  await page.reload()
+  await discard()
+  await settles(() => words('#pickMsg')).toMatch('Discarded the visit of 2026-10-13.')
+  expect(await site.backend.sql('select from rn_visits where id = $1', [call.id])).toEqual([])
 })
 
 test('a key that is held down asks about a visit and answers nothing', async () => {

@@ -1,5 +1,5 @@
 // Written at once, beside what is typed and not saved yet: a save carries neither retiring nor the names on reports.
-import { client, refusal } from '../../page/index.ts'
+import { client, landed, refusal } from '../../page/index.ts'
 import { html, rnSay } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
 import { changed, page } from '../state.ts'
@@ -26,7 +26,12 @@ export async function retirePerson(id: string, retire: boolean): Promise<void> {
   const account = page.CURRENT?.id
   if (!account || !id) return
   const change = retire ? { retired_at: new Date().toISOString(), source: 'manual' } : { retired_at: null }
-  const answer = await table().update(change).eq('id', id).select('id, retired_at, name')
+  const { retired_at } = change
+  const person = 'id, retired_at, name'
+  const answer = await landed(await table().update(change).eq('id', id).select(person), () => {
+    const same = table().select(person).eq('id', id)
+    return retired_at ? same.eq('retired_at', retired_at) : same.is('retired_at', null)
+  })
   const title = `Could not ${retire ? 'retire this person' : 'bring this person back'}`
   if (answer.error) return rnSay(`${title}: ${answer.error.message}`)
   const [row] = answer.data

@@ -1,5 +1,5 @@
 // Which calls an account has open, and what the sheet of one is drawn from. Work that this device holds belongs to them: the server may never have seen it.
-import { isLive, rnFetchAll, type HeldVisit } from '../../data/index.ts'
+import { isLive, rnAmendCopy, rnFetchAll, type HeldVisit, type Row, type VisitJob } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { lastNoteOf, readHistory } from '../history.ts'
@@ -20,11 +20,23 @@ export const readOpenVisits = (account: string) =>
     .order('visit_date', { ascending: false })
     .order('created_at', { ascending: false })
 
-export const readLines = (visit: string) =>
-  rnFetchAll(() => client.from('rn_visit_lines').select('*').eq('visit_id', visit).order('sort'))
+const linesOn = (visit: string) => client.from('rn_visit_lines').select('*').eq('visit_id', visit).order('sort')
+export const readLines = (visit: string) => rnFetchAll(() => linesOn(visit))
 
 /** After a save: the device's copy would else bring the older count back, once there is no signal. */
 export const freshenCopy = (account: string, visit: string) => Promise.all([readOpenVisits(account), readLines(visit)])
+
+/** The same without asking: the page is left with the save. */
+export const keepCopy = (visit: Row<'rn_visits'>, rows: VisitJob['rows']) =>
+  Promise.all([
+    rnAmendCopy(readOpenVisits(visit.account_id), 'rn_visits', open => [
+      visit,
+      ...open.filter(({ id }) => id !== visit.id),
+    ]),
+    rnAmendCopy(linesOn(visit.id).order('id', { ascending: true }).range(0, 999), 'rn_visit_lines', known =>
+      rows.map(row => ({ ...known.find(({ id }) => id === row.id)!, ...(row as Row<'rn_visit_lines'>) })),
+    ),
+  ])
 
 export interface OpenCall {
   visit: Visit & { id: string }

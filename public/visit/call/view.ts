@@ -5,7 +5,7 @@ import { armDraft } from '../draft.ts'
 import { keyOf } from '../catalogue.ts'
 import { sayHeldDocs } from '../held/screen.ts'
 import { loadHistory, paintLastNote } from '../history.ts'
-import { linesOf } from '../lines.ts'
+import { recordOf } from '../lines.ts'
 import { loadAccountPricing } from '../pricing.ts'
 import { renderSheet } from '../sheet/draw.ts'
 import { accountWith, changed, page } from '../state.ts'
@@ -37,7 +37,7 @@ export async function viewVisit(id: string): Promise<void> {
       PAPER_LIVE_EMPTY: false,
       REQS: new Map(),
       ARRIVED: new Map(),
-      LINES: linesOf([], lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
+      LINES: recordOf(lines.data).map(line => ({ ...line, service_label: labels.get(keyOf(line.part_no)) ?? null })),
     })
     drawHead()
     paintLastNote(null)

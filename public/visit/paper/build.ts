@@ -32,7 +32,7 @@ export interface DocGroup {
 
 /** What all documents of the call have in common. Addresses are written down as they are today: paper doesn't change with the store. */
 export function docHeadOf(
-  { id, visit_date, week_ending }: Visit,
+  { id, visit_date, week_ending }: Pick<Visit, 'id' | 'visit_date' | 'week_ending'>,
   { account, st }: Pick<PaperInputs, 'account' | 'st'>,
 ): DocHead {
   const store = {

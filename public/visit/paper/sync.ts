@@ -16,7 +16,8 @@ type OnDoc = Pick<Row<'rn_invoice_lines'>, 'id' | 'visit_line_id' | 'part_no' | 
 /** Ends the writing; what was written until then stands. */
 const stopped = (why: string) => new Error(why)
 
-const isFree = (doc: Paper) =>
+/** Still the rep's own to change. */
+export const isFree = (doc: Paper) =>
   doc.ordered_at
     ? doc.kind !== 'credit' && !inOthersHands(doc)
     : doc.status === 'draft' && (doc.kind !== 'credit' || !inOthersHands(doc))

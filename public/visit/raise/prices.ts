@@ -4,11 +4,10 @@ import { keyOf } from '../catalogue.ts'
 import { usd } from '../figures.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { forgetPrices } from '../pricing.ts'
-import { page } from '../state.ts'
+import { page, type Line } from '../state.ts'
 import { ended } from './outcome.ts'
-import type { Billable } from './short.ts'
 
-export async function settlePrices(billable: Billable[], { priceBy, prodBy }: PaperInputs): Promise<void> {
+export async function settlePrices(billable: Line[], { priceBy, prodBy }: PaperInputs): Promise<void> {
   const moved = billable.flatMap(({ part_no, product_id }) => {
     // The manufacturer bills it.
     if (prodBy.get(product_id ?? '')?.oem) return []

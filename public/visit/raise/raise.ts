@@ -1,90 +1,62 @@
-// Turns a saved call into its paper. Cut off anywhere, it is finished by pressing again: what stands is not raised twice.
-import { client, removal, tell } from '../../page/index.ts'
-import { isLive } from '../../data/index.ts'
+// Turns a call into its paper. What has to be asked is asked first; then the call is saved and its paper raised as one act.
+import { rnRaiseFinished, type Raise, type VisitJob } from '../../data/index.ts'
+import { boxOf, client, tell } from '../../page/index.ts'
+import { tab } from '../../theme/index.ts'
+import { keyOf } from '../catalogue.ts'
 import { raiseOffline } from '../held/make.ts'
 import { openHeldDocs } from '../held/screen.ts'
+import { tidyQty } from '../figures.ts'
 import { heldInvoiceFor, loadHeld } from '../list/held.ts'
-import { mistypedIn } from '../paper/build.ts'
+import { mistypedIn, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
-import { loadPaper } from '../paper/load.ts'
+import { loadDocuments } from '../paper/load.ts'
 import { loadRequests } from '../requests/load.ts'
 import { persist } from '../save/persist.ts'
-import { isThrowCall, page, type Account, type Paper, type Visit } from '../state.ts'
+import { distributorOf, page, type Account, type Line, type Visit } from '../state.ts'
+import { askToDeliver } from './deliver.ts'
 import { ended, Ended, refuse, type Outcome } from './outcome.ts'
+import { emptied, papers } from './papers.ts'
 import { settlePrices } from './prices.ts'
-import { settleShort, type Billable } from './short.ts'
-import { askForSpecials } from './specials.ts'
+import { settleShort } from './short.ts'
+import { isAsked, requestNote, requestsFor } from './specials.ts'
 import { settleStanding } from './stands.ts'
-import { writeDocuments } from './write.ts'
+import { outcomeOf } from './words.ts'
 
 const isImported =
   'This call came from an imported Runsheet, so it was already invoiced through MAS. Billing it here would charge the account twice. ' +
   'Its counts and orders are kept as history and still feed reporting.'
 
-/** Made from what was saved, never from the sheet: every document line names its line of the call. */
-async function savedOrder(visit: Visit): Promise<Billable[]> {
-  const read = await client
-    .from('rn_visit_lines')
-    .select('id, part_no, product_id, ordered, lost_qty, note')
-    .eq('visit_id', visit.id!)
-    .order('sort')
-  if (read.error || !isLive(read)) throw refuse(`Could not read the lines: ${read.error?.message ?? 'no signal'}`)
-  const billable = read.data
-    .filter(({ ordered }) => Number(ordered))
-    .map(line => ({ ...line, ordered: Number(line.ordered) }))
-  if (!billable.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
-  return billable
-}
+const ordered = (): Line[] => page.LINES.filter(line => line.ordered)
 
 /** Browsers go back at any time. What the page knows then is of another call, whose paper and order this one must not be judged by. */
 function stayOn(visit: Visit): void {
   if (page.VISIT !== visit) throw ended()
 }
 
-/**
- * A document whose lines never landed makes way for a whole one where no save would fill it: a finished call is not saved, and what is thrown
- * away may stand on several documents of one kind.
- */
-async function clearEmpty(): Promise<void> {
-  const ids = page.PAPER.filter(({ status, line_count }) => status === 'draft' && !line_count).map(({ id }) => id)
-  if (!ids.length || !(page.READONLY || isThrowCall())) return
-  const table = () => client.from('rn_invoices')
-  const answer = await table().delete().in('id', ids).eq('status', 'draft').select('id')
-  const why = (await removal(answer, ids.length, () => table().select('id').in('id', ids))) ?? (await loadPaper())
-  if (why) throw refuse(`A document of this call has no lines, and could not be cleared away: ${why}`)
+/** All that the questions and the paper rest on, at once. Unknown paper is not none: the store would be billed twice. */
+async function read(account: Account): Promise<{ inputs: PaperInputs; why: string | null }> {
+  const [unread, inputs] = await Promise.all([loadDocuments(), paperInputs(account, ordered()), loadRequests()])
+  const why =
+    (unread && `Could not read the paper of this call: ${unread}`) ??
+    (inputs.error && `Could not read what the paper is made from: ${inputs.error}`) ??
+    (page.REQS_ERROR && `Could not read the special orders of this store: ${page.REQS_ERROR}`)
+  return { inputs, why }
 }
 
-interface Prepared {
-  /** Their kinds are not to be raised again. */
-  standing: Paper[]
-  /** What stood when that was decided. */
-  seen: Paper[]
-  /** Documents that could not be brought up to date stand beside those that are made now. */
-  unwritten: string
-}
-
-/** Saves the call, and settles what becomes of the paper that it has. */
-async function prepare(visit: Visit, forDelivery: boolean): Promise<Prepared> {
-  const unread = await loadPaper()
+/** What can't be read is read once more behind a save. Where that had to be held, the paper is made on this device. */
+async function readOrSave(visit: Visit, account: Account, forDelivery: boolean): Promise<PaperInputs> {
+  let { inputs, why } = await read(account)
   stayOn(visit)
-  if (!unread) await clearEmpty()
-  stayOn(visit)
-  let seen = page.PAPER
-  const standing = unread ? null : await settleStanding(forDelivery)
-  let unwritten = ''
+  if (!why) return inputs
   if (!page.READONLY) {
     const saved = await persist('open', 'sheetMsg', { noReload: true })
     if (!saved) throw ended()
     if (saved.isHeld) throw new Ended(await raiseOffline(forDelivery))
-    if (saved.paper.failed) unwritten = saved.paper.note
   }
-  if (standing) return { standing, seen, unwritten }
-  // Unknown paper is not none: the store would be billed twice.
-  const why = await loadPaper()
+  ;({ inputs, why } = await read(account))
   stayOn(visit)
-  if (why) throw refuse(`Could not read the paper of this call: ${why}`)
-  seen = page.PAPER
-  return { standing: await settleStanding(forDelivery), seen, unwritten }
+  if (why) throw refuse(why)
+  return inputs
 }
 
 /** The manufacturer bills it, and takes it back. */
@@ -97,21 +69,48 @@ function refuseOemReturns(parts: string[]): void {
   )
 }
 
-/** A finished call that is billed anew is open until its paper is signed. */
-async function reopen(visit: Visit): Promise<void> {
-  if (visit.status !== 'complete') return
-  const { data } = await client
-    .from('rn_visits')
-    .update({ status: 'open' })
-    .eq('id', visit.id!)
-    .eq('status', 'complete')
-    .select('id')
-  if (data?.length) visit.status = 'open'
+/** What no paper may be made of. */
+function check(lines: Line[], inputs: PaperInputs): void {
+  if (!lines.length) throw refuse('Nothing was ordered or returned on this call, so there is nothing to invoice.')
+  const mistyped = mistypedIn(
+    lines.map(line => ({ ...line, id: line.id ?? '' })),
+    inputs,
+  )
+  if (mistyped) throw refuse(mistyped)
+  refuseOemReturns(
+    lines
+      .filter(({ ordered: qty, product_id }) => qty! < 0 && inputs.prodBy.get(product_id ?? '')?.oem)
+      .map(({ part_no }) => part_no),
+  )
 }
 
-/** Another tab may be raising the same call: its paper is on file before this one looks. */
-const oneByOne = <T>(visit: Visit, write: () => Promise<T>): Promise<T> =>
-  navigator.locks.request(`rn-raise-${visit.id}`, write)
+/** What the van can't give is lost, or invoiced all the same. Answers the lines that are left to bill. */
+async function settleVan(lines: Line[], lost: Line[]): Promise<Line[]> {
+  const { lost: shorts } = await settleShort(lines)
+  const gone = new Set(shorts.map(({ part_no }) => keyOf(part_no)))
+  lost.push(...lines.filter(({ part_no }) => gone.has(keyOf(part_no))))
+  const billable = lines.filter(line => line.ordered)
+  if (shorts.length && !billable.length) {
+    throw ended(
+      `Recorded as lost sales: ${shorts.map(({ part_no, by }) => `${part_no} ×${tidyQty(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
+    )
+  }
+  return billable
+}
+
+/** A finished call is only looked at: nothing of it is saved but what the van could not give. */
+async function raiseFinished(visit: Visit, lost: Line[], raise: Raise) {
+  const distributor_id = distributorOf(page.ACCOUNT!)
+  const row = (line: Line): VisitJob['rows'][number] => ({ ...line, id: line.id!, visit_id: visit.id!, distributor_id })
+  const { account_id, visit_date, week_ending } = visit
+  const head = { id: visit.id!, account_id, distributor_id, visit_date, week_ending, updated_at: visit.updated_at! }
+  const answer = await rnRaiseFinished(client, head, page.LINES.map(row), lost.map(row), raise)
+  if (answer.offline) throw refuse('Could not raise: no signal.')
+  if (!answer.ok) throw refuse(`${answer.where ?? ''}${answer.error}`)
+  if (answer.merged)
+    throw refuse('This call changed while this was open, so no paper was raised. Reopen the call and try again.')
+  return answer.raised!
+}
 
 async function raise(visit: Visit, account: Account, forDelivery: boolean): Promise<Outcome> {
   await loadHeld()
@@ -120,44 +119,57 @@ async function raise(visit: Visit, account: Account, forDelivery: boolean): Prom
     throw ended('This call already has documents held on this device.')
   }
   if (visit.source === 'import') throw refuse(isImported)
-  const { standing, seen, unwritten } = await prepare(visit, forDelivery)
-  let billable = await savedOrder(visit)
-  tell('sumMsg', 'Raising…', 'busy')
-  const inputs = await paperInputs(account, billable)
-  if (inputs.error) throw refuse(`Could not read what the paper is made from: ${inputs.error}`)
-  const mistyped = mistypedIn(billable, inputs)
-  if (mistyped) throw refuse(mistyped)
-  refuseOemReturns(
-    billable
-      .filter(({ ordered, product_id }) => ordered! < 0 && inputs.prodBy.get(product_id ?? '')?.oem)
-      .map(({ part_no }) => part_no),
-  )
-  if (page.REQS_ERROR || [...inputs.prodBy.values()].some(({ special_order }) => special_order)) await loadRequests()
-  if (page.REQS_ERROR) throw refuse(`Could not read the special orders of this store: ${page.REQS_ERROR}`)
-  const specials = await askForSpecials(visit, billable, inputs)
-  billable = specials.billable
-  if (!forDelivery) {
-    const why = await loadPaper()
-    if (why) throw refuse(`Could not read the paper of this call: ${why}`)
-    stayOn(visit)
-    billable = await settleShort(billable)
+  if (!page.READONLY && !boxOf('visitDate').value) {
+    tell('sheetMsg', 'A date of call is needed.')
+    throw ended()
   }
-  await settlePrices(billable, inputs)
+  const inputs = await readOrSave(visit, account, forDelivery)
+  if (forDelivery) await askToDeliver(inputs)
+  const beside = await settleStanding()
   stayOn(visit)
-  const { made, said } = await oneByOne(visit, async () => {
-    const why = await loadPaper()
-    if (why) throw refuse(`Could not read the paper of this call: ${why}`)
-    stayOn(visit)
-    const since = page.PAPER.filter(doc => !seen.some(({ id }) => id === doc.id))
-    return writeDocuments(
-      { visit, billable, standing: [...standing, ...since], forDelivery, specialNote: specials.note },
-      inputs,
-    )
-  })
-  if (!made.length) return { said: said + unwritten, isGood: !unwritten }
-  await reopen(visit)
-  const first = made.find(({ kind }) => kind === 'product') ?? made.find(({ kind }) => kind === 'credit') ?? made[0]!
-  return { said: said + unwritten, isGood: true, doc: first.id }
+  const before = page.PAPER
+
+  // Whoever thinks better of it from here on has the call saved all the same, and its requests filed.
+  let stopped: Ended | null = null
+  let asked: Line[] = []
+  let billable: Line[] = []
+  const lost: Line[] = []
+  try {
+    const lines = ordered()
+    check(lines, inputs)
+    asked = lines.filter(line => isAsked(inputs, line))
+    billable = lines.filter(line => !asked.includes(line))
+    if (!forDelivery) billable = await settleVan(billable, lost)
+    await settlePrices(billable, inputs)
+  } catch (error) {
+    if (!(error instanceof Ended)) throw error
+    stopped = error
+  }
+  stayOn(visit)
+  tell('sumMsg', 'Raising…', 'busy')
+  const requests = requestsFor(visit, asked, inputs)
+  const make = papers({ inputs, asked: asked.map(({ part_no }) => part_no), forDelivery })
+  const press: Raise = {
+    beside,
+    requests,
+    paperOf(job) {
+      if (stopped) return []
+      const made = make(job)
+      return [...made, ...emptied(made, beside)]
+    },
+  }
+  const saved = page.READONLY ? null : await persist('open', 'sheetMsg', { noReload: true, raise: press })
+  if (!page.READONLY && !saved) throw ended()
+  if (saved?.isHeld) throw stopped ?? new Ended(await raiseOffline(forDelivery, { inputs, paperOf: make }))
+  const isChanged = !stopped || lost.length > 0 || requests.length > 0
+  const raised = saved?.raised ?? (isChanged ? await raiseFinished(visit, lost, press) : null)
+  if (stopped || !raised) throw stopped ?? ended()
+  const note = requestNote(requests, raised)
+  if (raised.refused) throw refuse(`Could not raise: ${raised.refused.why}${note}`)
+  if (!billable.length) throw ended(`Only special orders were on this call, so there is no invoice to raise.${note}`)
+  // Its page draws it at once, and reads it again behind that.
+  tab.write('rn.paper', JSON.stringify({ at: Date.now(), paper: raised.paper }))
+  return outcomeOf(raised, { forDelivery, billable, before, note })
 }
 
 /** Null when the person declined, or was told on the sheet's own line. */

@@ -1,49 +1,34 @@
 // Parts that no van carries are asked for, not billed, until they have arrived.
-import { client } from '../../page/index.ts'
-import { rnRaiseSpecialOrder } from '../../session/index.ts'
+import type { Insert, Raised } from '../../data/index.ts'
+import { rnCanonRow } from '../../session/index.ts'
 import { tidyQty } from '../figures.ts'
-import { type PaperInputs } from '../paper/build.ts'
+import type { PaperInputs } from '../paper/build.ts'
 import { arrivedFor } from '../requests/known.ts'
-import { loadRequests } from '../requests/load.ts'
-import { distributorOf, page, type Visit } from '../state.ts'
-import { ended } from './outcome.ts'
-import type { Billable } from './short.ts'
+import { distributorOf, page, type Line, type Visit } from '../state.ts'
 
-/** Answers what is left to bill, and what was asked for. */
-export async function askForSpecials(
-  visit: Visit,
-  billable: Billable[],
-  { account, prodBy }: PaperInputs,
-): Promise<{ billable: Billable[]; note: string }> {
-  const isAsked = (line: Billable) =>
-    line.ordered! > 0 && !!prodBy.get(line.product_id ?? '')?.special_order && !arrivedFor(line)
-  const asked = billable.filter(isAsked)
-  if (!asked.length) return { billable, note: '' }
-  const said: string[] = []
-  for (const { part_no, ordered } of asked) {
-    const answer = await rnRaiseSpecialOrder(client, {
+export const isAsked = ({ prodBy }: PaperInputs, line: Line): boolean =>
+  line.ordered! > 0 && !!prodBy.get(line.product_id ?? '')?.special_order && !arrivedFor(line)
+
+export const requestsFor = (visit: Visit, lines: Line[], { account }: PaperInputs): Insert<'rn_special_orders'>[] =>
+  lines.map(({ part_no, ordered }) => {
+    const product = rnCanonRow(part_no)
+    return {
+      id: crypto.randomUUID(),
       distributor_id: distributorOf(account),
       account_id: account.id,
+      product_id: product?.id ?? null,
       part_no,
+      description: product?.description ?? null,
       qty: ordered!,
-      visit_id: visit.id,
+      visit_id: visit.id ?? visit.newId!,
       requested_by: page.ME!.id!,
-    })
-    said.push(
-      `${tidyQty(Number(ordered))} × ${part_no} ${
-        answer.ok
-          ? 'requested'
-          : answer.dup
-            ? 'already requested'
-            : answer.offline
-              ? 'NOT REQUESTED — no connection; request it from the summary when there is signal'
-              : `NOT REQUESTED — ${answer.error}`
-      }`,
-    )
-  }
-  await loadRequests()
-  const note = ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.`
-  const left = billable.filter(line => !isAsked(line))
-  if (!left.length) throw ended(`Only special orders were on this call, so there is no invoice to raise.${note}`)
-  return { billable: left, note }
+    }
+  })
+
+export function requestNote(asked: Insert<'rn_special_orders'>[], { requests }: Pick<Raised, 'requests'>): string {
+  if (!asked.length) return ''
+  const said = asked.map(
+    ({ part_no, qty }) => `${tidyQty(qty)} × ${part_no} ${requests.find(one => one.part_no === part_no)?.said ?? ''}`,
+  )
+  return ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.`
 }

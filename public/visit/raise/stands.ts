@@ -1,14 +1,11 @@
 // The call may have its paper already: then it is brought up to date and opened, and nothing is billed twice.
-import { client, refusal } from '../../page/index.ts'
 import { rnDocTitle, rnKindWord } from '../../session/index.ts'
 import { counted, rnConfirm } from '../../theme/index.ts'
 import { usd } from '../figures.ts'
-import { raiseOffline } from '../held/make.ts'
 import { goToDoc, inOthersHands, kindOfLine } from '../paper/standing.ts'
 import { isAwaited } from '../requests/known.ts'
-import { persist } from '../save/persist.ts'
 import { page, type Paper } from '../state.ts'
-import { ended, Ended, refuse } from './outcome.ts'
+import { ended, refuse } from './outcome.ts'
 
 /** Invoice VOD-000012 — 3 lines, $120.00 */
 const described = (doc: Paper): string =>
@@ -36,42 +33,6 @@ async function askForAnother(docs: Paper[]): Promise<void> {
     { ok: 'Generate new invoice', cancel: 'Keep them', costs: true },
   )
   if (!goes) throw ended()
-}
-
-async function sendDrafts(drafts: Paper[]): Promise<void> {
-  for (const doc of drafts) {
-    const table = () => client.from('rn_invoices')
-    const ordered_at = new Date().toISOString()
-    const answer = await table()
-      .update({ status: 'ordered', ordered_at })
-      .eq('id', doc.id)
-      .eq('status', 'draft')
-      .select('id')
-    if (answer.error)
-      throw refuse(`The sheet is saved, but ${described(doc)} could not be sent to the warehouse: ${refusal(answer)}`)
-    if (answer.data.length) continue
-    // Moved by this very request, perhaps: browsers send one again when its connection breaks.
-    const { data: own } = await table().select('id').eq('id', doc.id).eq('ordered_at', ordered_at)
-    if (!own?.length)
-      throw refuse(`${described(doc)} changed while this was open, so it was not sent. Reopen the call and try again.`)
-  }
-}
-
-/** What the sheet says goes onto the paper, and the rep to the paper. */
-async function bringUpToDate(open: Paper[], first: Paper, forDelivery: boolean): Promise<never> {
-  const saved = await persist('open', 'sheetMsg', { noReload: true })
-  if (!saved) throw ended()
-  if (saved.isHeld) throw new Ended(await raiseOffline(forDelivery))
-  // The warehouse would pull, and the customer sign for, an older order.
-  if (saved.paper.failed) throw refuse(`The sheet is saved.${saved.paper.note}`)
-  const drafts = forDelivery ? open.filter(({ status, kind }) => status === 'draft' && kind !== 'credit') : []
-  await sendDrafts(drafts)
-  throw ended(
-    drafts.length
-      ? `Submitted for delivery — ${drafts.map(rnDocTitle).join(' and ')} ${drafts.length > 1 ? 'are' : 'is'} with the warehouse now, and says what the sheet says.`
-      : `The paper already raised on this call now says what the sheet says.${saved.paper.note || ' Nothing on it needed changing.'}`,
-    first.id,
-  )
 }
 
 async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise<never> {
@@ -105,17 +66,20 @@ async function askToOpen(open: Paper[], first: Paper, withOem: boolean): Promise
   )
 }
 
-/** Answers the documents that keep their kind from being raised once more. */
-export async function settleStanding(forDelivery: boolean): Promise<Paper[]> {
+/**
+ * Where all that is ordered stands on paper already. Answers the documents that stay as they are, with new ones beside them: none, where the
+ * standing ones can take over what the sheet says.
+ */
+export async function settleStanding(): Promise<string[]> {
   const docs = page.PAPER
   const wanted = [...new Set(page.LINES.filter(line => line.ordered && !isAwaited(line)).map(kindOfLine))]
-  if (!wanted.length || !wanted.every(kind => docs.some(doc => doc.kind === kind))) return docs
+  if (!wanted.length || !wanted.every(kind => docs.some(doc => doc.kind === kind))) return []
   const open = docs.filter(isOpen)
   if (!open.length) {
     await askForAnother(docs)
-    return []
+    return docs.map(({ id }) => id)
   }
+  if (!page.READONLY && !open.some(inOthersHands)) return []
   const first = open.find(({ status }) => status === 'draft') ?? open[0]!
-  if (!page.READONLY && !open.some(inOthersHands)) return bringUpToDate(open, first, forDelivery)
   return askToOpen(open, first, wanted.includes('oem') || open.some(({ kind }) => kind === 'oem'))
 }

@@ -5,8 +5,6 @@ import { isHanded } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { page, type Arrival, type SpecialOrder } from '../state.ts'
 
-const nothing = { data: [], error: null, status: 200, statusText: '' }
-
 const byPart = <T extends { part_no: string }>(rows: T[]): Map<string, T> =>
   new Map([...rows].reverse().map(row => [keyOf(row.part_no), row]))
 
@@ -23,41 +21,36 @@ export interface Requests {
 }
 
 export async function readRequests(account: string, visit: string | null): Promise<Requests> {
-  const orders = () => client.from('rn_special_orders')
-  const [filled, asked, turned] = await Promise.all([
-    orders()
-      .select(
-        'id, part_no, description, qty, status, fulfilled_at, invoiced_at, invoice_id, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at)',
-      )
-      .eq('account_id', account)
-      .eq('status', 'fulfilled')
-      .is('refused_at', null)
-      .order('fulfilled_at')
-      .order('id'),
-    visit
-      ? orders()
-          .select(
-            'id, part_no, description, qty, status, requested_at, requested_by, raised_by, needed_by, note, account_name',
-          )
-          .eq('visit_id', visit)
-          .order('requested_at', { ascending: false })
-      : nothing,
+  const orders = client
+    .from('rn_special_orders')
+    .select(
+      `id, part_no, description, qty, status, requested_at, requested_by, raised_by, needed_by, note, account_name, visit_id, fulfilled_at,
+      refused_at, invoiced_at, invoice_id, rn_invoices(visit_id, status, signed_at, signed_on_paper, delivered_at)`,
+    )
+    .eq('account_id', account)
+    .order('fulfilled_at')
+    .order('id')
+  const [all, turned] = await Promise.all([
+    visit ? orders.or(`status.eq.fulfilled,visit_id.eq.${visit}`) : orders.eq('status', 'fulfilled'),
     client
       .from('rn_special_order_turndowns')
       .select('special_order_id, status')
       .eq('account_id', account)
       .eq('status', 'requested'),
   ])
-  const failed = [filled, asked, turned].find(answer => !isLive(answer))
-  const arrived = (filled.data ?? []).filter(
-    ({ invoiced_at, invoice_id, rn_invoices: doc }) => !invoiced_at || !invoice_id || isStillHere(doc, visit),
+  const failed = [all, turned].find(answer => !isLive(answer))
+  const arrived = (all.data ?? []).filter(
+    ({ status, refused_at, invoiced_at, invoice_id, rn_invoices: doc }) =>
+      status === 'fulfilled' && !refused_at && (!invoiced_at || !invoice_id || isStillHere(doc, visit)),
   )
   return {
     arrived: arrived.map(order => ({
       ...order,
       turndown: turned.data?.find(one => one.special_order_id === order.id) ?? null,
     })),
-    requests: asked.data ?? [],
+    requests: (all.data ?? [])
+      .filter(({ visit_id }) => visit && visit_id === visit)
+      .sort((a, b) => b.requested_at.localeCompare(a.requested_at)),
     error: failed ? (failed.error?.message ?? 'No signal.') : null,
   }
 }

@@ -1,6 +1,6 @@
 // Cancel: closes a finished call, throws away one that was never saved, or decides about a saved one. Goods that changed hands stay on file.
 import { acting, askChoice, client, removal, tell, type Choice } from '../../page/index.ts'
-import { counted, html, rnConfirm, rnSay } from '../../theme/index.ts'
+import { counted, device, html, parsed, rnConfirm, rnSay } from '../../theme/index.ts'
 import { openAccount } from '../call/open.ts'
 import { draftClear, dropDraft, sheetChanged } from '../draft.ts'
 import { laterThan } from '../figures.ts'
@@ -45,9 +45,17 @@ const sayer =
 const isOnlyHere = (id: string, fromSheet: boolean) =>
   (fromSheet && page.VISIT?.id === id && page.BORN_HERE) || !!heldVisitJob(id)?.payload.born
 
+/** Calls whose discarding was begun: paper that was voided for it does not keep them when an answer was lost on the way. */
+const begun = {
+  all: () => parsed<string[]>(device.read('rn.discarding')) ?? [],
+  note: (id: string) => device.write('rn.discarding', JSON.stringify([...begun.all().filter(one => one !== id), id])),
+  forget: (id: string) => device.write('rn.discarding', JSON.stringify(begun.all().filter(one => one !== id))),
+}
+
 async function discardVisit(visit: Cancelled, place: Place, live: Doc[]): Promise<void> {
   const { id, visit_date } = visit
   const say = sayer(visit, place)
+  if (live.length) begun.note(id)
   const { gone, kept } = await clearPaper(live)
   if (kept.length) {
     await loadAll()
@@ -63,6 +71,7 @@ async function discardVisit(visit: Cancelled, place: Place, live: Doc[]): Promis
       `Could not discard the visit${gone.length ? `, though its paper was cleared: ${gone.join(', ')}. ` : ': '}${problem}`,
     )
   }
+  begun.forget(id)
   // Last: while the server may still have the call, its held count is the newest that there is.
   const wasHeld = await forgetHeld(id, true)
   await leave(visit, place)
@@ -130,7 +139,7 @@ function askAbout(
       ],
     )
   }
-  if (docs.length) {
+  if (docs.length && !begun.all().includes(visit.id)) {
     return askChoice(
       'Nothing is outstanding on this call',
       html`${counted(docs.length, 'document')} on file, all voided — nothing is waiting. The paper stays on

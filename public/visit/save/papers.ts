@@ -1,6 +1,6 @@
 // The documents that a call stands on, and what may become of them when it goes.
 import { isHanded } from '../../session/index.ts'
-import { client, refusal } from '../../page/index.ts'
+import { client, landed, refusal, removal } from '../../page/index.ts'
 import type { HeldDocuments, Row } from '../../data/index.ts'
 import { heldInvoiceFor, loadHeld } from '../list/held.ts'
 import { docNamed } from '../paper/standing.ts'
@@ -62,22 +62,39 @@ export async function clearPaper(live: Doc[]): Promise<{ gone: string[]; kept: s
   const [gone, kept]: string[][] = [[], []]
   // What is held goes with its call.
   for (const doc of live.filter(({ isHeld }) => !isHeld)) {
-    const table = client.from('rn_invoices')
     const isDraft = doc.status === 'draft'
-    const change = isDraft
-      ? table.delete().eq('status', 'draft')
-      : table.update({ status: 'void', voided_at: new Date().toISOString() }).in('status', ['issued', 'ordered'])
-    const answer = await change
-      .eq('id', doc.id)
-      .is('signed_at', null)
-      .not('signed_on_paper', 'is', true)
-      .is('delivered_at', null)
-      .select('id')
-    if (!answer.error && answer.data?.length) gone!.push(`${docNamed(doc)} ${isDraft ? 'deleted' : 'voided'}`)
-    else
-      kept!.push(
-        answer.error ? `${docNamed(doc)}: ${refusal(answer)}` : `${docNamed(doc)} — it moved on before this ran`,
-      )
+    const why = await (isDraft ? deleteDraft(doc) : voidPaper(doc))
+    if (why === null) gone!.push(`${docNamed(doc)} ${isDraft ? 'deleted' : 'voided'}`)
+    else kept!.push(docNamed(doc) + why)
   }
   return { gone: gone!, kept: kept! }
+}
+
+const table = () => client.from('rn_invoices')
+const movedOn = ' — it moved on before this ran'
+
+async function deleteDraft({ id }: Doc): Promise<string | null> {
+  const answer = await table()
+    .delete()
+    .eq('id', id)
+    .eq('status', 'draft')
+    .is('signed_at', null)
+    .not('signed_on_paper', 'is', true)
+    .is('delivered_at', null)
+    .select('id')
+  const why = await removal(answer, 1, () => table().select('id').eq('id', id))
+  return why && (answer.error ? `: ${why}` : movedOn)
+}
+
+async function voidPaper({ id }: Doc): Promise<string | null> {
+  const sent = await table()
+    .update({ status: 'void', voided_at: new Date().toISOString() })
+    .eq('id', id)
+    .in('status', ['issued', 'ordered'])
+    .is('signed_at', null)
+    .not('signed_on_paper', 'is', true)
+    .is('delivered_at', null)
+    .select('id')
+  const answer = await landed(sent, () => table().select('id').eq('id', id).eq('status', 'void'))
+  return answer.error ? `: ${refusal(answer)}` : answer.data?.length ? null : movedOn
 }

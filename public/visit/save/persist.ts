@@ -1,7 +1,15 @@
 // The one way in which a call is saved.
-import { afterSending, rnOutbox, rnSendVisitJob, withHeld, type HeldVisit } from '../../data/index.ts'
+import {
+  afterSending,
+  rnOutbox,
+  rnSendVisitJob,
+  withHeld,
+  type HeldVisit,
+  type Raise,
+  type Raised,
+} from '../../data/index.ts'
 import { boxOf, client, tell, type Tone } from '../../page/index.ts'
-import { freshenCopy } from '../call/read.ts'
+import { freshenCopy, keepCopy } from '../call/read.ts'
 import { keyOf } from '../catalogue.ts'
 import { draftFlush, draftSave, markSheetSaved, markSent, settleDraft, sheetChanged, sheetSnapshot } from '../draft.ts'
 import { orderDiffers } from '../held/order.ts'
@@ -20,12 +28,16 @@ export interface Saved {
   isHeld: boolean
   /** What became of the call's paper, to be said after the save's own words. */
   paper: Synced
+  /** And of that which was raised with the save. */
+  raised?: Raised
 }
 
 interface Options {
   noReload?: boolean
   /** The call is opened again behind the save, which reads the same anew. */
   reopens?: boolean
+  /** Its paper is raised with it, and the page left for that. */
+  raise?: Raise
 }
 type Say = (words: string, tone?: Tone) => void
 
@@ -101,7 +113,7 @@ function settleShelf(lines: Line[], job: VisitJob, shelf: { id: string; part_no:
 async function save(
   status: 'open' | 'complete',
   msg: string,
-  { noReload = false, reopens = false }: Options,
+  { noReload = false, reopens = false, raise }: Options,
 ): Promise<Saved | null> {
   // A rep may be somewhere else by the time of the answer.
   const { ACCOUNT: account, VISIT: visit, LINES: lines } = page
@@ -129,7 +141,7 @@ async function save(
   // What is typed from now on is newer than this save.
   markSent(visit, sentAt)
   Object.assign(visit, { known: afterSending(job), updated_at: sentAt })
-  const answer = await rnSendVisitJob(client, job)
+  const answer = await rnSendVisitJob(client, job, raise)
   if (!answer.offline && !answer.ok) {
     if (answer.saved) {
       Object.assign(visit, answer.saved)
@@ -151,7 +163,7 @@ async function save(
     settleShelf(lines, job, answer.shelf)
     if (isSame) saved = sheetSnapshot()
     if (isHere()) page.BORN_HERE = false
-    if (hasFreePaper && status !== 'complete') paper = await syncPaper(visit, account)
+    if (hasFreePaper && status !== 'complete' && !answer.raised?.docs?.length) paper = await syncPaper(visit, account)
     say(`${visit.status === 'complete' ? 'Completed.' : 'Saved.'}${paper.note}`, paper.failed ? 'bad' : 'ok')
   }
   const again = page.VISIT
@@ -164,8 +176,10 @@ async function save(
   settleDraft(visit, sentAt)
   if (isHere() && sheetChanged()) draftSave()
   if (isHere() && isShowing('sheet')) redrawRows()
-  if (!answer.offline && !reopens) await readBehind(visit, noReload)
-  return { isHeld: !!answer.offline, paper }
+  if (answer.offline) return { isHeld: true, paper }
+  if (raise) await keepCopy(answer.saved, job.rows)
+  else if (!reopens) await readBehind(visit, noReload)
+  return { isHeld: false, paper, raised: answer.raised }
 }
 
 /** The device's copy of the call, and the list that tells of it, follow a save. */

@@ -1,0 +1,44 @@
+// A call's paper, raised as one act with its save: all of it or none, and the same request again changes nothing.
+import type { VisitJob } from './replay.ts'
+import type { Paper } from './sign.ts'
+import type { Insert } from './types.ts'
+
+/** A document to make. A head with nothing but an id is one that stands, and for which the call orders nothing any more. */
+export interface AskedPaper {
+  head: { id: string } & Partial<Insert<'rn_invoices'>>
+  lines?: Insert<'rn_invoice_lines'>[]
+}
+
+export interface Raise {
+  /** Made from the rows that are really sent: on its way a save may be laid onto another one. */
+  paperOf: (job: Pick<VisitJob, 'head' | 'rows'>) => AskedPaper[]
+  /** Documents that somebody was shown and wants left as they are, with new ones beside them. */
+  beside: string[]
+  /** Special orders to ask for. */
+  requests: Insert<'rn_special_orders'>[]
+}
+
+export interface PaperChange {
+  part_no: string
+  /** Null when it was added. */
+  was: number | null
+  /** Null when it was taken off. */
+  now: number | null
+  unpriced: boolean
+}
+
+export interface Raised {
+  requests: { part_no: string; said: string }[]
+  /** Why no paper at all was raised; the call is saved. */
+  refused?: { kind: string; why: string }
+  /** One for each that was asked for. `changes`: the standing one says what the call orders; null where it was left as it is. */
+  docs?: { id: string; made: boolean; sent: boolean; changes: PaperChange[] | null }[]
+  /** The document to go to, as its own page shows it. */
+  paper?: Paper | null
+}
+
+/** What the function answers besides what a save answers. */
+export interface RaiseAnswer extends Raised {
+  shelf: { id: string; part_no: string }[]
+  unshelved?: { of: 'levels' | 'joining'; why: string }
+}

@@ -1,0 +1,58 @@
+// Submitting an order hands it to the warehouse: the rep hears first what goes, and to whom.
+import { rnDocTitle } from '../../session/index.ts'
+import { counted, rnConfirm } from '../../theme/index.ts'
+import type { PaperInputs } from '../paper/build.ts'
+import { inOthersHands } from '../paper/standing.ts'
+import { page } from '../state.ts'
+import { declined, refuse } from './outcome.ts'
+
+/** What pressing will send, and to whom. */
+export async function askToDeliver({ prodBy }: PaperInputs): Promise<void> {
+  const orders = page.LINES.filter(({ ordered }) => (ordered ?? 0) > 0)
+  const back = page.LINES.filter(({ ordered }) => (ordered ?? 0) < 0).length
+  if (!orders.length) {
+    throw refuse(
+      back
+        ? 'Only returns are on this call — nothing for the warehouse to deliver. Invoice raises the credit memo.'
+        : 'Nothing was ordered on this call, so there is nothing to submit.',
+    )
+  }
+  const oem = orders.filter(({ product_id }) => prodBy.get(product_id ?? '')?.oem).length
+  const product = orders.length - oem
+  const own = page.PAPER.filter(doc =>
+    doc.ordered_at ? !inOthersHands(doc) && doc.status !== 'signed' : doc.status === 'draft' && doc.kind !== 'credit',
+  )
+  const wanted = [oem && 'oem', product && 'product'].filter(Boolean)
+  if (wanted.every(kind => own.some(doc => doc.kind === kind))) {
+    const isDraft = own.some(({ status }) => status === 'draft')
+    const goes = await rnConfirm(
+      [
+        isDraft
+          ? 'Send the paper already raised on this call to the warehouse?'
+          : 'Update the paper already raised on this call?',
+        own.map(doc => `  ${rnDocTitle(doc)} — ${doc.status}`).join('\n'),
+        `What the sheet says now is written onto it, ${isDraft ? 'it goes to the warehouse to be pulled, ' : ''}and you are taken to it.`,
+      ].join('\n\n'),
+    )
+    if (goes) return
+    throw declined()
+  }
+  const isTwo = oem > 0 && product > 0
+  const goes = await rnConfirm(
+    [
+      `Submit ${counted(orders.length, 'line')} for delivery?`,
+      isTwo
+        ? `This raises TWO documents — an invoice for ${counted(product, 'line')} and an OEM slip for ${oem} and hands them to the warehouse.`
+        : 'This raises a document and hands it to the warehouse.',
+      back &&
+        `The ${counted(back, 'line')} coming back ${back > 1 ? 'go' : 'goes'} on a CREDIT MEMO raised as a draft for you to sign — nothing for the warehouse.`,
+      `The lines can still be changed here until somebody else pulls them; after that, changing anything means voiding ${
+        isTwo ? 'BOTH documents and raising them again' : 'the document and raising it again'
+      }.`,
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
+    { ok: 'Yes' },
+  )
+  if (!goes) throw declined()
+}

@@ -1,0 +1,106 @@
+// What became of a call's paper, for whoever pressed the button.
+import type { CallPaper, PaperChange, Raised } from '../../data/index.ts'
+import { rnDocName, rnDocTitle, rnKindWord } from '../../session/index.ts'
+import { capital, counted } from '../../theme/index.ts'
+import { keyOf } from '../catalogue.ts'
+import { tidyQty, usd } from '../figures.ts'
+import { page, type Line, type Paper } from '../state.ts'
+import type { Outcome } from './outcome.ts'
+
+/** Invoice, 3 lines, $120.00 (1 with no price: P12) */
+function described({ kind, product_kind, lines }: CallPaper): string {
+  const n = counted(lines.length, 'line')
+  if (kind === 'oem') return `OEM slip, ${n}`
+  const unpriced = lines.filter(({ unit_price }) => unit_price === null)
+  const total = lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0)
+  const book = product_kind && product_kind !== 'product' ? `${product_kind} write-off` : rnKindWord(kind)
+  return `${book}, ${n}, ${usd(Math.abs(total))}${
+    unpriced.length ? ` (${unpriced.length} with no price: ${unpriced.map(({ part_no }) => part_no).join(', ')})` : ''
+  }`
+}
+
+/** A 6 → 7; B added, 3 */
+export const changeWords = ({ part_no, was, now, unpriced }: PaperChange): string =>
+  now === null
+    ? `${part_no} taken off`
+    : was === null
+      ? `${part_no} added, ${tidyQty(now)}${unpriced ? ' (no price on file)' : ''}`
+      : `${part_no} ${tidyQty(was)} → ${tidyQty(now)}`
+
+interface Press {
+  forDelivery: boolean
+  /** What was to be billed. */
+  billable: Line[]
+  /** The call's paper before. */
+  before: Paper[]
+  /** What became of the special orders on it. */
+  note: string
+}
+
+export function outcomeOf({ docs = [], paper }: Raised, { forDelivery, billable, before, note }: Press): Outcome {
+  const call = new Map(paper?.call.map(doc => [doc.id, doc]))
+  const all = docs.flatMap(one => {
+    const doc = call.get(one.id)
+    return doc ? { ...one, doc } : []
+  })
+  // One that stood without lines had been cut off on its way here.
+  const isMade = ({ id, made }: { id: string; made: boolean }) =>
+    made || before.some(doc => doc.id === id && !doc.line_count)
+  const [made, stood] = [all.filter(isMade), all.filter(one => !isMade(one))]
+  const changed = stood.filter(({ changes }) => changes?.length)
+  const updated = changed.length
+    ? ` Delivery paper updated — ${changed
+        .map(
+          ({ doc, changes }) =>
+            `${rnDocTitle(doc)}: ${changes!.map(changeWords).join(', ')}${doc.lines.length ? '' : ' — it now carries NOTHING; void it on the Invoices tab'}`,
+        )
+        .join('; ')}.`
+    : ''
+  const stands = stood
+    .filter(one => !changed.includes(one))
+    .map(({ doc }) => {
+      const were = doc.lines.length === 1 ? 'was' : 'were'
+      return `the ${rnDocName(doc)} already stands for this call (${doc.status}), so its ${counted(doc.lines.length, 'line')} ${were} not raised again`
+    })
+  const rest = `${stands.length ? ` ${capital(stands.join('; '))}.` : ''}${updated}${note}`
+  const to = paper?.doc.id
+
+  if (made.length) {
+    const credit =
+      forDelivery && made.some(({ doc }) => doc.kind === 'credit')
+        ? ' The credit memo was NOT sent to the warehouse — it is a draft on the Invoices tab; issue and sign it when the product is taken back.'
+        : ''
+    const how = forDelivery ? 'Sent to the warehouse' : 'Generated'
+    return {
+      said: `${how} — ${made.map(({ doc }) => described(doc)).join(' · ')}.${credit}${rest}${arrivedWords(billable)}`,
+      isGood: true,
+      doc: to,
+    }
+  }
+  if (!stood.length || stood.some(({ changes }) => !changes))
+    return { said: `Nothing new to raise.${rest}`, isGood: true }
+  const sent = stood.filter(one => one.sent)
+  if (sent.length) {
+    return {
+      said: `Submitted for delivery — ${sent.map(({ doc }) => rnDocTitle(doc)).join(' and ')} ${
+        sent.length > 1 ? 'are' : 'is'
+      } with the warehouse now, and says what the sheet says.${note}`,
+      isGood: true,
+      doc: to,
+    }
+  }
+  return {
+    said: `The paper already raised on this call now says what the sheet says.${updated || ' Nothing on it needed changing.'}${note}`,
+    isGood: true,
+    doc: to,
+  }
+}
+
+/** Arrived special orders are billed by now; the database marks them with their paper. */
+function arrivedWords(billable: Line[]): string {
+  const arrived = billable
+    .filter(({ ordered }) => ordered! > 0)
+    .flatMap(line => page.ARRIVED.get(keyOf(line.part_no)) ?? [])
+  if (!arrived.length) return ''
+  return ` Special order delivered off the request: ${arrived.map(({ qty, part_no }) => `${tidyQty(Number(qty))} × ${part_no}`).join('; ')}.`
+}
