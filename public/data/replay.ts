@@ -1,10 +1,9 @@
 // Writes held work to the backend. Every row carries an id made on the device and every step first asks what exists or
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
 import { laidOnto, momentAfter, type KnownCall } from './meanwhile.ts'
-import type { Json } from './database.ts'
 import type { Raise, Raised, RaiseAnswer } from './raise.ts'
 import { rnSign } from './sign.ts'
-import type { Client, Insert, Row } from './types.ts'
+import { asJson, type Client, type Insert, type Row } from './types.ts'
 
 export interface VisitJob {
   head: Insert<'rn_visits'> & { id: string }
@@ -83,9 +82,6 @@ export type DocumentsSent = { ok: true; firstId: string | null; offline?: undefi
 
 /** Ends a send from within a step. */
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
-
-/** A function's argument, as its type has it. */
-const asJson = (value: unknown) => value as Json
 
 interface Answer {
   error: { message: string; code?: string } | null

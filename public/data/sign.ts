@@ -1,7 +1,6 @@
 // A document as its screen shows it, and its signature as one act: purchase orders, ink, money and handover, all of it or nothing.
-import type { Database } from './database.ts'
 import type { Signer } from './signers.ts'
-import type { Client, Row } from './types.ts'
+import { asJson, type Client, type Row } from './types.ts'
 
 /** One of a call's documents. */
 export type CallPaper = Pick<
@@ -112,7 +111,11 @@ export interface Signed extends Partial<VanCheck> {
 }
 
 export async function rnSign(client: Client, { docs, ink, payment, submit }: Signature) {
-  const asked = { p_docs: docs, p_ink: ink ?? null, p_payment: payment ?? null, p_submit: submit ?? null }
-  const answer = await client.rpc('rn_sign', asked as unknown as Database['public']['Functions']['rn_sign']['Args'])
+  const answer = await client.rpc('rn_sign', {
+    p_docs: asJson(docs),
+    p_ink: asJson(ink ?? null),
+    p_payment: asJson(payment ?? null),
+    p_submit: asJson(submit ?? null),
+  })
   return { ...answer, data: answer.data as unknown as Signed | null }
 }

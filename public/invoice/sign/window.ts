@@ -25,7 +25,7 @@ import {
   usDate,
 } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
-import { openDoc, say, showPaper } from '../doc/open.ts'
+import { acting, openDoc, say, showPaper } from '../doc/open.ts'
 import { page } from '../state.ts'
 import { goOn } from '../submit/after.ts'
 import { submit } from '../submit/send.ts'
@@ -133,7 +133,9 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
     received_by,
     signed_on_paper: how === 'paper',
   }))
-  const answer = await still('mSign', () => (submits ? submit(papers, signature) : rnSign(client, signature)))
+  const answer = await still('mSign', () =>
+    acting(() => (submits ? submit(papers, signature) : rnSign(client, signature))),
+  )
   // Somebody went back, to the window as it was.
   if (!answer) return
   const { data: signed, error, status } = answer
