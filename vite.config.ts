@@ -1,6 +1,6 @@
 // Builds the application: each folder of `public/` with an `index.ts` becomes one script of that name, each library
-// one file, each page is copied with its shared parts (`<!-- part: head -->`). Names carry no hashes, so that the file
-// worker can list them.
+// one file, each page is copied with its shared parts (`<!-- part: head -->`), whose `{{blanks}}` it may fill in. Names
+// carry no hashes, so that the file worker can list them.
 import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { defineConfig, type Plugin } from 'vite'
@@ -20,10 +20,15 @@ const pdfMaker = join(import.meta.dirname, 'node_modules/html2pdf.js/dist/html2p
 const isStatic = (name: string) => /\.(webmanifest|png|ico|jpg|svg)$/.test(name)
 
 const markup = (file: string): string =>
-  readFileSync(file, 'utf8').replace(/^([ \t]*)<!-- part: ([\w/-]+) -->$/gm, (_, indent: string, name: string) =>
-    markup(join(pub, 'parts', `${name}.html`))
-      .trimEnd()
-      .replace(/^(?=.)/gm, indent),
+  readFileSync(file, 'utf8').replace(
+    /^([ \t]*)<!-- part: ([\w/-]+)((?:\s+\w+="[^"]*")*) -->$/gm,
+    (_, indent: string, name: string, given: string) => {
+      const words = new Map([...given.matchAll(/(\w+)="([^"]*)"/g)].map(([, blank, word]) => [blank, word]))
+      return markup(join(pub, 'parts', `${name}.html`))
+        .trimEnd()
+        .replace(/\{\{(\w+)\}\}/g, (_, blank: string) => words.get(blank) ?? '')
+        .replace(/^(?=.)/gm, indent)
+    },
   )
 
 /** The shared look, then what each page adds for itself: the style that bears its folder's name. */

@@ -2,6 +2,8 @@ import { defineConfig } from 'vitest/config'
 
 export default defineConfig({
   test: {
+    // A file of the pages, its backend and its browser keep one and a half cores busy.
+    maxWorkers: '60%',
     projects: [
       { test: { name: 'rules', include: ['tests/rules/**/*.test.ts'] } },
       {
@@ -9,6 +11,7 @@ export default defineConfig({
           name: 'backend',
           include: ['tests/backend/**/*.test.ts'],
           globalSetup: 'tests/backend/setup.ts',
+          isolate: false,
           testTimeout: 240_000,
           hookTimeout: 300_000,
         },
@@ -18,11 +21,9 @@ export default defineConfig({
           name: 'pages',
           include: ['tests/pages/**/*.test.ts'],
           globalSetup: 'tests/pages/setup.ts',
+          isolate: false,
           testTimeout: 90_000,
           hookTimeout: 180_000,
-          // A file, its backend and its browser keep one and a half cores busy. A limit of its own asks for a group of its own.
-          maxWorkers: '50%',
-          sequence: { groupOrder: 1 },
         },
       },
     ],

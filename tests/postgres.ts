@@ -1,11 +1,10 @@
 // A Postgres server of the tests' own, in a folder that goes away with them.
 import { execFileSync } from 'node:child_process'
 import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
-import { createServer } from 'node:net'
-import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { install } from './install.ts'
+import { freePort } from './port.ts'
 
 const isRoot = process.getuid?.() === 0
 
@@ -14,14 +13,6 @@ function binaries(): string | undefined {
   const versions = existsSync(home) ? readdirSync(home).sort((a, b) => Number(b) - Number(a)) : []
   return versions.map(version => join(home, version, 'bin')).find(bin => existsSync(join(bin, 'initdb')))
 }
-
-const freePort = () =>
-  new Promise<number>(found => {
-    const probe = createServer().listen(0, '127.0.0.1', () => {
-      const { port } = probe.address() as AddressInfo
-      probe.close(() => found(port))
-    })
-  })
 
 /** Installs Postgres where it is missing and can be installed. */
 export const readyPostgres = () => !!binaries() || install('postgresql')

@@ -19,7 +19,8 @@ export function ask(title: string, body: Markup, act: string, run: () => unknown
     // The question stands outside of the record, where no press tells of a change.
     saveState()
   }
-  openModal('mRemove', $('removeCancel'))
+  // A word that was typed to confirm is nobody's work.
+  openModal('mRemove', $('removeCancel'), () => true)
 }
 
 /** For a refusal: there is nothing to do but to leave. */

@@ -1,12 +1,14 @@
 // Boxes, message lines and buttons, found by their ids.
 import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
+import { refocus } from './focus.ts'
 
 export type Tone = 'bad' | 'ok' | 'busy'
 
 /** Writes a message line: bad news unless it says otherwise. */
-export function tell(id: string, message: Markup | string, tone: Tone = 'bad'): void {
-  $(id).className = tone === 'bad' ? 'msg' : `msg ${tone}`
-  draw($(id), html`${message}`)
+export function tell(line: string | HTMLElement, message: Markup | string, tone: Tone = 'bad'): void {
+  const host = typeof line === 'string' ? $(line) : line
+  host.className = tone === 'bad' ? 'msg' : `msg ${tone}`
+  draw(host, html`${message}`)
 }
 
 export const boxOf = (id: string): HTMLInputElement => $<HTMLInputElement>(id)
@@ -39,7 +41,7 @@ export async function whileOff<T>(
     return await work()
   } finally {
     for (const control of off) control.disabled = false
-    if (document.activeElement === document.body) last?.focus({ preventScroll: true })
+    if (last) refocus(last)
   }
 }
 
@@ -60,16 +62,19 @@ export const working = <T>(id: string, work: () => PromiseLike<T>): Promise<T> =
 /** A dialog at work takes no key either: what is written is what stands there. */
 export async function still<T>(dialog: string, work: () => PromiseLike<T>): Promise<T> {
   const body = $(dialog).querySelector<HTMLElement>('.body')!
+  const last = document.activeElement
   body.inert = true
   try {
     return await working(dialog, work)
   } finally {
     body.inert = false
+    refocus(last)
   }
 }
 
 /** While an act runs its view is out of reach: the answer belongs to what stands there now. */
 export async function acting<T>(view: string, work: () => Promise<T>): Promise<T> {
+  const last = document.activeElement
   $(view).inert = true
   rnLoading(true)
   try {
@@ -77,5 +82,6 @@ export async function acting<T>(view: string, work: () => Promise<T>): Promise<T
   } finally {
     $(view).inert = false
     rnLoading(false)
+    refocus(last)
   }
 }

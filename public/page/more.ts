@@ -9,6 +9,8 @@ export function moreMenu(wrap: string): () => void {
     button.setAttribute('aria-expanded', String(on))
   }
   button.addEventListener('click', () => open(!!menu.hidden))
+  // What an entry opens gives the focus back to the button: the entry is hidden by then.
+  menu.addEventListener('click', () => button.focus({ preventScroll: true }), true)
   // An entry's own act starts first.
   menu.addEventListener('click', () => queueMicrotask(() => open(false)))
   document.addEventListener('click', ({ target }) => {

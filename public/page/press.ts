@@ -11,11 +11,11 @@ export function afterPress(row: Element, act: () => void): void {
   else act()
 }
 
-/** What is pressed in a row itself says what becomes of it: that row is settled afterwards. */
+/** What is pressed in a row itself says what becomes of it: that row is settled afterwards, if it is still there. */
 function settle(pressed: Node | null): void {
   const ready = waiting.filter(({ row }) => !row.contains(pressed))
   waiting = waiting.filter(one => !ready.includes(one))
-  for (const { act } of ready) act()
+  for (const { row, act } of ready) if (row.isConnected) act()
 }
 
 // On a touch screen a box is left only when the finger has gone: the browser plays the mouse then.

@@ -12,6 +12,7 @@ import {
 import { $, draw, element, html, rnLoading, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { boxOf, pressed, tell, typedIn } from './controls.ts'
+import { refocus } from './focus.ts'
 import { followViews } from './titles.ts'
 
 export interface Beginning {
@@ -47,6 +48,7 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     if (error) return startLater('who you are', error.message)
     await open(page.ME, session)
     sayArrival()
+    refocus()
   }
 
   async function boot(): Promise<void> {

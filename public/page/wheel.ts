@@ -1,10 +1,9 @@
 // Over the box in use the wheel counts by ones, and nobody counts below none with it. Over any other it scrolls the page.
 import { tidy } from '../session/index.ts'
-import { $ } from '../theme/index.ts'
 import { numberIn } from './controls.ts'
 
-export function wheelCounts(body: string): void {
-  $(body).addEventListener(
+export function wheelCounts(body: HTMLElement): void {
+  body.addEventListener(
     'wheel',
     event => {
       const box = event.target

@@ -1,6 +1,6 @@
 // The one bar that says what is not right with a page. It listens, and trusts no browser's word on being online.
 import type { OutboxSummary } from '../data/index.ts'
-import { addStyle, element, html } from '../theme/index.ts'
+import { addStyle, element, html, layAbove } from '../theme/index.ts'
 import css from './bar.css?inline'
 import { heldRemark, offlineRemark, sentRemark, staleRemark, type Remark } from './words.ts'
 
@@ -23,7 +23,7 @@ function theBar(): HTMLElement {
   if (made) return made
   addStyle('rnOfflineCss', css)
   const bar = element(html`<div id="rnOffline" role="status" hidden></div>`)
-  document.body.append(bar)
+  layAbove(bar)
   // Words wrap differently on a turned tablet, so the page follows the bar's own height.
   new ResizeObserver(() => document.documentElement.style.setProperty('--rn-status', `${bar.offsetHeight}px`)).observe(
     bar,

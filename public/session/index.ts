@@ -76,7 +76,7 @@ export {
 } from './login/guard.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
-export { isNoted, isTyped, markClean, mayCancel, mayDiscard } from './dialogs/leaving.ts'
+export { isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
 export {
   callAdmin,
   isOther,

@@ -62,7 +62,6 @@ export const page = {
   /** The stock order that the sheet receives. */
   ORDER_DOC: null as { id: string } | null,
   /** Whoever counted has chosen to leave: the browser shall not ask again. */
-  COUNT_LEAVING: false,
 
   /** The load ticket that is worked on, and its lines as they stand on the screen. */
   LOAD: null as Load | null,

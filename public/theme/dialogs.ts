@@ -1,94 +1,81 @@
 // One message that must be dismissed, and one question: the app's own, in place of the browser's boxes.
-import { rnBackLayer } from './back.ts'
+import { hideDialog, showDialog } from './dialog.ts'
 import { draw, element, html, type Markup } from './html.ts'
 import { paragraphs, readQuestion, type QuestionOptions } from './question.ts'
 
-interface Showing {
-  answer: (yes: boolean) => void
-  focusBefore: Element | null
+const answers = new Map<HTMLDialogElement, (answer: string) => void>()
+
+function close(dialog: HTMLDialogElement, answer: string): void {
+  const settle = answers.get(dialog)
+  answers.delete(dialog)
+  void hideDialog(dialog)
+  settle?.(answer)
 }
 
-const showing = new Map<HTMLElement, Showing>()
-
-function close(dialog: HTMLElement, yes: boolean): void {
-  const call = showing.get(dialog)
-  if (!call) return
-  showing.delete(dialog)
-  dialog.style.display = 'none'
-  if (call.focusBefore instanceof HTMLElement) call.focusBefore.focus({ preventScroll: true })
-  call.answer(yes)
-}
-
-function make(id: string): HTMLElement {
-  const dialog = element(html`<div id="${id}" class="ask noprint" style="display:none">
-    <div class="box" role="alertdialog" aria-modal="true" aria-labelledby="${id}Title" aria-describedby="${id}Text" tabindex="-1"></div>
-  </div>`)
-  rnBackLayer(
-    () => showing.has(dialog),
-    () => close(dialog, false),
-    false,
-  )
-  dialog.addEventListener('keydown', event => {
-    if (event.key === 'Escape') {
-      event.stopPropagation()
-      close(dialog, false)
-    }
-    if (event.key === 'Tab') {
-      event.preventDefault()
-      const buttons = [...dialog.querySelectorAll('button')]
-      const at = buttons.indexOf(document.activeElement as HTMLButtonElement)
-      buttons.at((at + (event.shiftKey ? -1 : 1)) % buttons.length)!.focus()
-    }
-  })
+function make(id: string): HTMLDialogElement {
+  const dialog = element<HTMLDialogElement>(html`<dialog id="${id}" class="ask noprint" role="alertdialog"
+    aria-labelledby="${id}Title" aria-describedby="${id}Text"><div class="box"></div></dialog>`)
   dialog.addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
-    if (button) close(dialog, !button.matches('[data-no]'))
+    if (button) close(dialog, button.value)
   })
-  // Pressing beside the box leaves the focus where Escape and Enter find it.
-  dialog.addEventListener('mousedown', event => {
-    if (event.target === dialog) event.preventDefault()
-  })
+  document.body.append(dialog)
   return dialog
 }
 
-function ask(id: string, title: string, body: string[], buttons: Markup, first = '[data-yes]'): Promise<boolean> {
-  const dialog = document.getElementById(id) ?? make(id)
-  // A call that finds the last one still showing takes its place.
-  close(dialog, false)
+interface Asked {
+  title: string
+  body: Markup
+  buttons: Markup
+  /** The value of the button that has the focus. */
+  first: string
+  /** Escape does nothing. */
+  isFirm?: boolean
+}
+
+/** Answers the value of the button that was pressed. Escape and Back answer nothing, as does another call for the same dialog. */
+export function rnAsk(id: string, { title, body, buttons, first, ...ways }: Asked): Promise<string> {
+  const dialog = (document.getElementById(id) as HTMLDialogElement | null) ?? make(id)
+  close(dialog, '')
   draw(
     dialog.firstElementChild!,
     html`
     <h2 id="${id}Title">${title}</h2>
-    <div id="${id}Text">${body.map(text => html`<p>${text}</p>`)}</div>
+    <div id="${id}Text">${body}</div>
     <div class="row end">${buttons}</div>`,
   )
-  const focusBefore = document.activeElement
-  // The latest one lies on top.
-  document.body.append(dialog)
-  dialog.style.display = ''
-  dialog.querySelector<HTMLElement>(first)!.focus({ preventScroll: true })
-  return new Promise(answer => showing.set(dialog, { answer, focusBefore }))
+  return new Promise(answer => {
+    answers.set(dialog, answer)
+    showDialog(dialog, {
+      ...ways,
+      leave: () => close(dialog, ''),
+      first: dialog.querySelector<HTMLElement>(`[value=${first}]`),
+      hasEntry: false,
+    })
+  })
 }
 
+const written = (texts: string[]) => html`${texts.map(text => html`<p>${text}</p>`)}`
+
 export async function rnSay(title: string, body?: string): Promise<void> {
-  await ask(
-    'rnSay',
+  await rnAsk('rnSay', {
     title,
-    paragraphs(body),
-    html`<button type="button" id="rnSayOk" class="btn go" data-yes>OK</button>`,
-  )
+    body: written(paragraphs(body)),
+    buttons: html`<button type="button" id="rnSayOk" class="btn go" value="ok">OK</button>`,
+    first: 'ok',
+  })
 }
 
 /** The first paragraph is the heading; write it so that its first word is the act. */
-export function rnConfirm(message?: string, options?: QuestionOptions): Promise<boolean> {
+export async function rnConfirm(message?: string, options?: QuestionOptions): Promise<boolean> {
   const { title, body, ok, cancel, danger, costs } = readQuestion(message, options)
-  return ask(
-    'rnConfirm',
+  const answer = await rnAsk('rnConfirm', {
     title,
-    body,
-    html`
-    <button type="button" id="rnConfNo" class="btn" data-no>${cancel}</button>
-    <button type="button" id="rnConfYes" class="btn ${danger ? 'danger' : 'go'}" data-yes>${ok}</button>`,
-    costs ? '[data-no]' : '[data-yes]',
-  )
+    body: written(body),
+    buttons: html`
+    <button type="button" id="rnConfNo" class="btn" value="no">${cancel}</button>
+    <button type="button" id="rnConfYes" class="btn ${danger ? 'danger' : 'go'}" value="yes">${ok}</button>`,
+    first: costs ? 'no' : 'yes',
+  })
+  return answer === 'yes'
 }

@@ -1,9 +1,11 @@
 import { start } from './start.ts'
 
+export { layAbove } from './above.ts'
 export { rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from './back.ts'
 export { rnMakeCollapsible } from './cards.ts'
 export { rnContrast, rnHexToRgb, rnInkOn, rnRelLum, rnShade } from './colours.ts'
-export { rnConfirm, rnSay } from './dialogs.ts'
+export { hideDialog, isCovered, layerOf, showDialog } from './dialog.ts'
+export { rnAsk, rnConfirm, rnSay } from './dialogs.ts'
 export { grouped } from './grouped.ts'
 export { $, addStyle, draw, element, esc, html, redraw, type Markup } from './html.ts'
 export { scrollAround, scrollersOf } from './in-sight.ts'

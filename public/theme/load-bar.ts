@@ -1,4 +1,5 @@
 // A thin bar under the header says that reads are out. It shows only for a load that lasts, and spans a change of page.
+import { layAbove } from './above.ts'
 import { addStyle, element, html } from './html.ts'
 import css from './load-bar.css?inline'
 import { parsed, tab } from './storage.ts'
@@ -35,7 +36,7 @@ const progress = (bar: HTMLElement) =>
 function makeBar(): HTMLElement {
   addStyle('rnLoadCss', css)
   const bar = element(html`<div id="rnLoadBar"><div class="fill"></div></div>`)
-  document.body.append(bar)
+  layAbove(bar)
   return bar
 }
 

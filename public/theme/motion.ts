@@ -44,7 +44,7 @@ const style = ({ pages, dialogs }: Pieces) => `
   @keyframes rnRise { from { transform: translateY(26px); opacity: 0; } }
   .view.rnViewIn, .wrap.rnViewIn { animation: rnSlideIn ${RN_MOTION_MS}ms ${RN_MOTION_EASE}; }
   :root:has(.rnViewIn), body:has(.rnViewIn) { overflow-x: clip; }
-  .rnRiseIn${dialogs ? ', .modal.on > *' : ''} { animation: rnRise ${Math.round(RN_MOTION_MS * 0.85)}ms ${RN_MOTION_EASE}; }
+  .rnRiseIn${dialogs ? ', :is(.modal, .ask).on > :first-child' : ''} { animation: rnRise ${Math.round(RN_MOTION_MS * 0.85)}ms ${RN_MOTION_EASE}; }
   ${
     pages
       ? `

@@ -1,4 +1,5 @@
 // What a mouse reads by hovering, a finger reads by tapping.
+import { layerOf } from './dialog.ts'
 import { element, html } from './html.ts'
 import { device } from './storage.ts'
 
@@ -18,7 +19,7 @@ function putAway(): void {
 function show(of: HTMLElement, isFact: boolean): void {
   putAway()
   const box = element(html`<div class="rnTip noprint" role="tooltip">${of.title.trim()}</div>`)
-  document.body.append(box)
+  layerOf(of).append(box)
   tip = { box, of, isFact, timer: window.setTimeout(putAway, isFact ? 12_000 : 7000) }
   place()
 }

@@ -1,4 +1,4 @@
-// What moves inside a page: a view that is shown, content under a new address, a dialog that is no `modal`.
+// What moves inside a page: a view that is shown, content under a new address, a full-window overlay.
 import { isOurs } from './history.ts'
 
 /** How long an element keeps the class that moves it: the slide and a little more. */
@@ -75,13 +75,12 @@ export function watchDialogs(): void {
     for (const { addedNodes } of changes) for (const node of addedNodes) if (node instanceof HTMLElement) rise(node)
   }).observe(document.body, { childList: true })
   new MutationObserver(changes => {
-    for (const { target, oldValue } of changes)
-      if (wasHidden(oldValue) && !(target as Element).matches('.modal')) rise(target as Element)
+    for (const { target, oldValue } of changes) if (wasHidden(oldValue)) rise(target as Element)
   }).observe(document.body, { subtree: true, attributeFilter: ['style'], attributeOldValue: true })
 }
 
 function rise(overlay: Element): void {
-  if (overlay.matches('.rn-keypad, .card, #rnLoadBar') || !overlay.firstElementChild) return
+  if (overlay.matches('.modal, .ask, .rn-keypad, .card, #rnLoadBar') || !overlay.firstElementChild) return
   const { position, display } = getComputedStyle(overlay)
   if (position !== 'fixed' || display === 'none' || overlay.getBoundingClientRect().width < innerWidth * 0.9) return
   play(overlay.firstElementChild, 'rnRiseIn')

@@ -1,6 +1,6 @@
 // From the person who has signed in to the territory's list, or to the store that the address names.
 import { client, isForReps, settleTerritory, yourLogin } from '../page/index.ts'
-import { rnLoadWeekEnd, rnParam, type Profile } from '../session/index.ts'
+import { rnLoadWeekEnd, rnParam, rnViewUrl, type Profile } from '../session/index.ts'
 import { html } from '../theme/index.ts'
 import { openAccount } from './call/open.ts'
 import { loadCanon } from './catalogue.ts'
@@ -50,6 +50,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   await Promise.all([loadStock(), loadAll()])
   const a = rnParam('a')
   const fresh = rnParam('new') === '1'
-  if (accountWith(a)) await openAccount(a!, { named: !fresh, fresh })
+  // Asked for once: at the next reload it would throw away what was typed since.
+  if (fresh) history.replaceState(history.state, '', rnViewUrl({ t: page.TERR.id, a }))
+  if (accountWith(a)) await openAccount(a!, { named: true, fresh })
   else show('pick')
 }

@@ -50,12 +50,6 @@ let DRAFT_OWN: string | null = null
 let DRAFT_ARMED = false
 /** How the sheet read when it was last filled or saved. */
 let SHEET_SAVED: string | null = null
-/** The person has chosen to leave without saving: the browser shall not ask again. */
-let LEAVING = false
-
-export const setLeaving = (on: boolean): void => {
-  LEAVING = on
-}
 
 /** What a rep can change here. The marks that the page sets for itself are left out: a value typed back is no change. */
 export const sheetSnapshot = (): string =>
@@ -276,7 +270,4 @@ export function wireDraft(): void {
   for (const view of ['v-sheet', 'v-sum'])
     for (const type of ['input', 'change']) $(view).addEventListener(type, draftSave)
   addEventListener('pagehide', draftFlush)
-  addEventListener('beforeunload', event => {
-    if (!LEAVING && sheetDirty()) event.preventDefault()
-  })
 }

@@ -151,7 +151,7 @@ language sql stable security definer set search_path = public, pg_temp as $$
 create function private.guard_stock_doc() returns trigger
 language plpgsql set search_path = public, pg_temp as $$
 declare
-  -- Stamps are ignored as they come.
+  -- Whatever comes of these is ignored, or compared and gone.
   stamped constant text[] := '{posted_at,sent_by,received_by,pulled_at,verified_at,discard_requested_at,discard_requested_by_name,seen}';
   kind text := coalesce(old.kind, new.kind);
   no_more text := format('This %s can no longer be changed.', kind);

@@ -96,7 +96,7 @@ language sql stable set search_path = public, pg_temp set jit = off as $$
   select l.part_no, l.product_id, l.counted, coalesce((select sum(on_hand) from shown s where s.part_no = l.part_no), 0),
          coalesce(h.qty, 0), coalesce(h.own, 0)
   from line l left join held h using (part_no)
-  where l.counted is not null $$;
+  where l.counted < 'Infinity' $$;
 
 -- Looks at all movements of a statement together, after they are written: of two devices that receive one load at once, the second waits
 -- here for the ticket and then finds the first one's movements.

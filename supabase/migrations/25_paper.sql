@@ -249,6 +249,11 @@ begin
   return jsonb_build_object('visit', stands, 'newer', null);
 end $$;
 
+-- Documents are numbered in turn.
+create function private.await_number() returns void
+language sql security definer set search_path = public, pg_temp as $$
+  select from rn_distributor_settings where distributor_id = private.my_distributor() for update $$;
+
 -- Saves a call and raises all of its paper. What is refused takes the paper back, never the save, which is the rep's work.
 --   p_docs      in the order in which they are made, each with `head`, `lines` and `ink` as a device holds them. A head with nothing but an id
 --               is a standing document for which the call orders nothing any more
@@ -267,8 +272,9 @@ declare
   raised jsonb := '[]';
 begin
   perform pg_advisory_xact_lock(hashtextextended(p_visit::text, 0));
-  -- Before the call itself, as whoever signs or voids takes them.
+  -- The call's paper and the next number before the call itself, as single requests take them: else one would wait for the other.
   perform from rn_invoices where visit_id = p_visit order by id for no key update;
+  if jsonb_array_length(p_docs) > 0 then perform private.await_number(); end if;
 
   if p_save ? 'visit' then
     answer := rn_visit_save(p_save -> 'visit', p_save -> 'lines', (p_save ->> 'seen')::timestamptz,

@@ -109,11 +109,11 @@ export function press(at: Shop, by: Login, order: Record<string, number>, before
 }
 
 /** What a function answered, or was refused with. Whatever the database undid for another act is sent once more, as pages do it. */
-export async function call({ client }: Login, name: string, args: object): Promise<Row> {
-  const ask = () => client.rpc(name, args)
-  let { data, error } = await ask()
-  if (error?.code === '40P01') ({ data, error } = await ask())
+export async function ask({ client }: Login, name: string, args: object): Promise<Row> {
+  const asking = client.rpc(name, args)
+  let { data, error } = await asking
+  if (error?.code === '40P01') ({ data, error } = await asking)
   return (error ?? data) as Row
 }
 
-export const raise = (by: Login, asked: Press) => call(by, 'rn_paper_raise', asked)
+export const raise = (by: Login, asked: Press) => ask(by, 'rn_paper_raise', asked)

@@ -1,6 +1,7 @@
 // Paper from the counter to the books, by the requests that the pages make: whoever acts, and however often an act is sent.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { ask } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aCall, aCounter, aRow, draftPaper, type Counter, type Row } from './make.ts'
 
@@ -268,6 +269,30 @@ test('three people at one call’s paper, all at once: stock, machines and the c
         .select('id'),
     )
   }
+  /** Both as single requests and as the functions that do a whole act. */
+  const whole = async (by: Login, name: string, asked: Row) => (await ask(by, name, asked)).message ?? 1
+  const raiseWhole = (_: Row, by: Login) => {
+    const { distributor_id, store, call } = at
+    const p_docs = ['product', 'oem', 'credit'].map(kind => {
+      const [id, qty] = [randomUUID(), kind === 'credit' ? -1 : any([1, 2, 3])]
+      const line = { id: randomUUID(), distributor_id, invoice_id: id, part_no: '002310', qty, unit_price: 20 }
+      return { head: { id, distributor_id, account_id: store.id, visit_id: call.id, kind }, lines: [line], ink: null }
+    })
+    return whole(by, 'rn_paper_raise', { p_visit: call.id, p_docs, p_save: { lines: [] } })
+  }
+  const signWhole = async ({ id }: Row, by: Login) => {
+    const { data: paper } = await by.client.rpc('rn_paper', { p_id: id }, { get: true })
+    if (!paper) return 0
+    const p_ink = {
+      ink_id: randomUUID(),
+      signature: 'data:image/png;base64,AAAA',
+      signed_at: now(),
+      received_by: 'Pat',
+    }
+    const p_submit = { delivered_at: now(), delivered_by: by.id, doc_date: '2026-10-19', short: paper.short }
+    const p_docs = paper.call.map((doc: Row) => ({ id: doc.id, mark: doc.mark }))
+    return whole(by, 'rn_sign', { p_docs, p_ink, p_submit })
+  }
   const signOne = (doc: Row, by: Login) => sign([doc], by)
   const remove = ({ id }: Row, by: Login) => done(papers(by).delete().eq('id', id).eq('status', 'draft').select('id'))
   const recount = ({ id }: Row, by: Login) =>
@@ -291,6 +316,11 @@ test('three people at one call’s paper, all at once: stock, machines and the c
     cancel,
     remove,
     recount,
+    raiseWhole,
+    raiseWhole,
+    signWhole,
+    signWhole,
+    signWhole,
   ]
   for (let round = 0; round < 15; round++) {
     const { data: standing } = await papers(at.rep).select().eq('visit_id', at.call.id)

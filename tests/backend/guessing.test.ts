@@ -1,15 +1,12 @@
 // How many wrong passwords count against whom. Hashing takes its time, so here passwords are stored as they are.
 import { BlockList } from 'node:net'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import * as passwords from '../../backend/auth/passwords.ts'
 import { testBackend, type TestBackend } from './kit.ts'
-
-vi.mock('../../backend/auth/passwords.ts', async original => ({
-  ...(await original<object>()),
-  isPassword: async (password: string, stored?: string | null) => password === stored,
-}))
 
 let backend: TestBackend
 beforeAll(async () => {
+  vi.spyOn(passwords, 'isPassword').mockImplementation(async (password, stored) => password === stored)
   const trustedProxies = new BlockList()
   for (const [network, bits] of [
     ['127.0.0.0', 8],

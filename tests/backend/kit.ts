@@ -1,4 +1,4 @@
-// A backend of its own for each test file: the real server on a fresh database, and logins made at a stroke.
+// A backend of its own for each test file: the real server on an empty database, and logins made at a stroke.
 import { createHash, randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, openAsBlob, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -9,6 +9,7 @@ import { openEngine, type Engine } from '../../backend/engine.ts'
 import { newKeys, type Keys } from '../../backend/keys.ts'
 import { migrate, schemaText, seed, seedText } from '../../backend/migrate.ts'
 import { startBackend, type Backend, type BackendOptions } from '../../backend/server.ts'
+import { emptyEngine } from './spare.ts'
 
 const server = process.env.DATABASE_URL
 const cache = join(import.meta.dirname, '../.cache')
@@ -135,7 +136,7 @@ export async function testBackend({
   seeded = false,
   ...options
 }: Partial<BackendOptions> & { seeded?: boolean } = {}): Promise<TestBackend> {
-  const engine = await freshEngine({ seeded })
+  const engine = await (seeded || server ? freshEngine({ seeded }) : emptyEngine(freshEngine))
   const keys = newKeys()
   const backend = await startBackend({ engine, keys, ...options })
   const client = (token?: string) =>

@@ -1,7 +1,7 @@
 // One signature in one request: purchase orders, ink, money, signer and handover are written together, or nothing is.
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
-import { aShop, call, now, press, raise, type Shop } from './acts.ts'
+import { aShop, ask, now, press, raise, type Shop } from './acts.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aGrant, aRow, type Row } from './make.ts'
 
@@ -60,7 +60,7 @@ interface Signing {
   p_payment?: Row | null
   p_submit?: Row | null
 }
-const sign = (asked: Signing, by: Login = at.rep) => call(by, 'rn_sign', asked)
+const sign = (asked: Signing, by: Login = at.rep) => ask(by, 'rn_sign', asked)
 
 /** The van has so many of the part by now. */
 async function load(qty: number): Promise<void> {

@@ -15,6 +15,7 @@ import { serveFiles } from '../../backend/files.ts'
 import { welcome } from '../../backend/founder.ts'
 import { newKeys } from '../../backend/keys.ts'
 import { takeFolder } from '../../backend/lock.ts'
+import { freePort } from '../port.ts'
 import { freshEngine, testBackend } from './kit.ts'
 
 const root = join(import.meta.dirname, '../..')
@@ -32,10 +33,12 @@ afterAll(() => {
 })
 
 /** Starts with these settings and answers how it ended and what it said. */
-const start = (settings: Record<string, string>) =>
-  new Promise<{ code: number | null; said: string }>(done => {
-    const { PATH, HOME, TMPDIR } = process.env
-    const env = { PATH, HOME, TMPDIR, DATA_DIR: mkdtempSync(join(folder, 'data-')), ...settings }
+async function start(settings: Record<string, string>): Promise<{ code: number | null; said: string }> {
+  const { PATH, HOME, TMPDIR } = process.env
+  const [port, backendPort] = [await freePort(), await freePort()]
+  const own = { PORT: `${port}`, BACKEND_PORT: `${backendPort}`, DATA_DIR: mkdtempSync(join(folder, 'data-')) }
+  return new Promise(done => {
+    const env = { PATH, HOME, TMPDIR, ...own, ...settings }
     const child = spawn(process.execPath, ['--import', 'tsx', 'backend/start.ts'], { cwd: root, env, timeout: 200_000 })
     let said = ''
     child.stdout.on('data', text => {
@@ -46,6 +49,7 @@ const start = (settings: Record<string, string>) =>
     })
     child.on('close', code => done({ code, said }))
   })
+}
 
 test('each wrong setting ends the start with one sentence that names it', async () => {
   const file = join(folder, 'file')

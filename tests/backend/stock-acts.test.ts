@@ -320,6 +320,8 @@ describe('a count', () => {
       { part_no: 'A', counted: 7, expected: 7.5 },
       { part_no: 'C', counted: 2, expected: 0 },
     ])
+    expect(await post(rep, [{ part_no: 'A', counted: 'NaN' }])).toMatchObject({ moved: null })
+    expect(await holds(van)).toEqual({ A: 7, B: 3, C: 2 })
     expect(await post(rep, lines, { p_location: warehouse.id })).toBe('This stock location is outside your reach.')
   })
 

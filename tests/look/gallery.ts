@@ -35,11 +35,11 @@ const states: Record<string, (page: Page) => Promise<void>> = {
   dialog: page =>
     use(page, theme => {
       theme.rnLoading(false)
-      document.getElementById('dialog')!.classList.add('on')
+      theme.showDialog(document.getElementById('dialog') as HTMLDialogElement, {})
     }),
   question: page =>
     use(page, theme => {
-      document.getElementById('dialog')!.classList.remove('on')
+      void theme.hideDialog(document.getElementById('dialog') as HTMLDialogElement)
       void theme.rnConfirm(
         'Discard this load ticket?\n\nNothing has moved, so nothing is lost. The warehouse is told that it need not pull it.',
       )

@@ -427,6 +427,8 @@ test('a part is put on again whose line was taken off before its save was answer
   site.line.by(losing('rn_account_products'))
   expect(await save(page)).toBe('Saved, but the shelf failed: No signal')
   site.line.by()
+  // It has landed, and a call has set its level since.
+  await site.backend.sql('update rn_account_products set par = 8, updated_at = now() where account_id = $1', [store.id])
   await page.locator('[data-remove="0"]').click()
   await page.locator('.modal.on').getByRole('button', { name: 'Remove', exact: true }).click()
   await add()

@@ -1,7 +1,9 @@
 import type { BrowserContextOptions, Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import { tablet } from './kit.ts'
-import { has, open, use, type Trial } from './trial.ts'
+import { has, trial, use, type Trial } from './trial.ts'
+
+const open = trial()
 
 describe('Back', () => {
   /** A page with a list and a store, told apart by its address, as the accounts page is. */

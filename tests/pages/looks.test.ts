@@ -154,6 +154,15 @@ async function open(who: string, address: string): Promise<Page> {
   return page
 }
 
+/** A dialog has the focus while it is open, and gives it back to whatever was pressed. */
+async function comesAndGoes(page: Page, press: string): Promise<void> {
+  expect(await page.evaluate(() => !!document.activeElement!.closest('.modal.on, .ask.on'))).toBe(true)
+  await page.keyboard.press('Escape')
+  await page.locator('.modal.on, .ask.on').waitFor({ state: 'hidden' })
+  const opener = page.locator(press).first()
+  await settles(() => opener.evaluate(button => button === document.activeElement)).toBe(true)
+}
+
 for (const [who, address, ...presses] of sights) {
   test([who, address, ...presses].join(' '), async () => {
     const page = await open(who, address)
@@ -167,6 +176,7 @@ for (const [who, address, ...presses] of sights) {
     await page.evaluate(source)
     await settles(() => page.locator('#rnLoadBar.on').count()).toBe(0)
     expect([...(await faults(page, 'default')), ...(await faults(page, 'light')), ...trouble]).toEqual([])
+    if (await page.locator('.modal.on, .ask.on').count()) await comesAndGoes(page, presses.at(-1)!)
     await page.close()
   })
 }

@@ -497,9 +497,13 @@ describe('a payment on account', () => {
     await start(page)
     await page.fill('[name=amount]', '5')
     site.line.by(async () => {
-      await page.evaluate(() =>
-        document.body.appendChild(Object.assign(document.createElement('input'), { id: 'pass' })).focus(),
-      )
+      await page.evaluate(() => {
+        document.body.insertAdjacentHTML(
+          'beforeend',
+          '<dialog id="login" style="display:flex"><input id="pass"></dialog>',
+        )
+        document.querySelector<HTMLDialogElement>('#login')!.showModal()
+      })
       return undefined
     })
     await press(page, 'record')

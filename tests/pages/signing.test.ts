@@ -448,6 +448,11 @@ test('machines have their serial numbers read before the ink', async () => {
   const owned = () =>
     sql('select serial_no from rn_account_equipment where invoice_id = $1 order by serial_no', sold.id)
   await settles(owned).toEqual([{ serial_no: 'A-1' }, { serial_no: null }])
+
+  const line = { part_no: 'FM-4', product_id: machine.id, qty: 100_000, unit_price: 900 }
+  await open(await another({ visit_id: null }, line))
+  await page.locator('#signDoc').click()
+  await settles(said).toBe('100000 machines on one line? Check the quantity.')
 })
 
 test('goods that are written off keep a note of what became of them', async () => {

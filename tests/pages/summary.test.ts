@@ -677,46 +677,52 @@ test('a tap on the main button counts, though the box that it leaves has somethi
   expect(await raised()).toBe('Generated — invoice, 1 line, $135.00 · OEM slip, 1 line.')
 })
 
-/** Readings of this table get no answer until the door opens. */
-function holdBack(table: string): { open: () => void; isAsked: () => boolean } {
+/** The store's special orders are the last that a summary reads. They wait until the door opens, but for those that a save reads. */
+function holdBack() {
   const door = gate()
   let isAsked = false
   site.line.by(async ({ method, path }, pass) => {
-    if (method !== 'GET' || !path.startsWith(`/rest/v1/${table}`)) return pass()
+    if (method !== 'GET' || !path.startsWith('/rest/v1/rn_special_orders')) return pass()
+    if (await page.locator('#sumSave').isDisabled()) return pass()
     isAsked = true
     await door.opened
     return pass()
   })
-  return { open: door.open, isAsked: () => isAsked }
+  return {
+    asked: () => settles(() => isAsked).toBe(true),
+    async answered() {
+      door.open()
+      await page.locator('.rnBusy').waitFor({ state: 'detached' })
+    },
+  }
 }
 
 test('what is typed while the summary is read, or read again, stands on it and stays in its box', async () => {
   await aSavedCall({ A: 6, B: 3 })
   await onSheet()
-  const paper = holdBack('rn_invoice_summary')
+  const first = holdBack()
   await page.locator('#toSummary').click()
+  await first.asked()
   await row('R', '#sheetRows').locator('[data-box=order]').fill('2')
-  paper.open()
+  await first.answered()
   await page.locator('#v-sum.on').waitFor()
   expect(await row('R').locator('[data-box]').inputValue()).toBe('2')
 
-  const requests = holdBack('rn_special_orders')
+  const again = holdBack()
   await page.locator('#sumSave').click()
-  await settles(requests.isAsked).toBe(true)
+  await again.asked()
   await row('A').locator('[data-box]').click()
   await page.keyboard.type('12')
-  requests.open()
-  await page.waitForLoadState('networkidle')
+  await again.answered()
   await page.keyboard.type('34')
   expect(await row('A').locator('[data-box]').inputValue()).toBe('1234')
 
   // Whoever has gone back to the sheet is not fetched to the summary again.
-  const later = holdBack('rn_special_orders')
+  const later = holdBack()
   await page.locator('#sumSave').click()
-  await settles(later.isAsked).toBe(true)
+  await later.asked()
   await page.locator('#sumBack').click()
-  later.open()
-  await page.waitForLoadState('networkidle')
+  await later.answered()
   expect(await page.locator('#v-sheet.on').count()).toBe(1)
 })
 
@@ -740,6 +746,15 @@ test('a press that leaves a 0 behind counts: the row goes once it has landed', a
   await page.keyboard.type('4')
   await page.locator('#sumInvoice').click()
   expect(await raised()).toBe('Generated — invoice, 1 line, $40.00.')
+})
+
+test('a mistyped number of machines becomes no paper', async () => {
+  await site.backend.sql(`update rn_products set kind = 'equipment' where id = $1`, [products.B!.id])
+  await onSheet({ B: 600 })
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await settles(() => words('#sumMsg')).toBe('600 machines on one line? Check the quantity.')
+  expect(await papers()).toEqual([])
 })
 
 test('two tabs that raise the same call at once make its paper once', async () => {

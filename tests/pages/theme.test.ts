@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import { stopTime } from './kit.ts'
-import { has, open, use, type Trial } from './trial.ts'
+import { has, trial, use, type Trial } from './trial.ts'
+
+const open = trial()
 
 describe('the first frame of a page', () => {
   test('wears the look and the tabs, and holds the content back', async () => {

@@ -1,7 +1,9 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, test } from 'vitest'
 import { stopTime, tablet } from './kit.ts'
-import { has, open } from './trial.ts'
+import { has, trial } from './trial.ts'
+
+const open = trial()
 
 describe('a list', () => {
   const rows = [

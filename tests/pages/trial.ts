@@ -1,4 +1,7 @@
-// Small pages around the real head and header, to try the shared scripts on. Importing this brings the site up.
+// Small pages around the real head and header, to try the shared scripts on.
+//
+//   const open = trial()
+//   const page = await open({ list: '<table>…</table>' }, tablet)
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Page } from 'playwright-core'
@@ -8,26 +11,27 @@ export type Theme = typeof import('../../public/theme/index.ts')
 
 const part = (name: string) => readFileSync(join(import.meta.dirname, `../../public/parts/${name}.html`), 'utf8')
 
-const { device } = frame()
-
 export interface Trial extends Device {
   title?: string
 }
 
-/** A device that knows these pages: the real head and header around some markup. */
-export async function open(
-  pages: Record<string, string>,
-  { title = 'Trial — Fieldhand', ...options }: Trial = {},
-): Promise<Page> {
-  const on = await device(options)
-  for (const [name, body] of Object.entries(pages)) {
-    const page = `<!doctype html><html lang="en"><head><title>${title}</title>${part('head')}</head><body>${part('header')}<div class="wrap">${body}</div></body></html>`
-    await on.route(
-      url => url.pathname === `/${name}.html`,
-      route => route.fulfill({ contentType: 'text/html; charset=utf-8', body: page }),
-    )
+/** Brings the site up. What comes back opens a device that knows these pages: the real head and header around some markup. */
+export function trial() {
+  const { device } = frame()
+  return async (
+    pages: Record<string, string>,
+    { title = 'Trial — Fieldhand', ...options }: Trial = {},
+  ): Promise<Page> => {
+    const on = await device(options)
+    for (const [name, body] of Object.entries(pages)) {
+      const page = `<!doctype html><html lang="en"><head><title>${title}</title>${part('head')}</head><body>${part('header')}<div class="wrap">${body}</div></body></html>`
+      await on.route(
+        url => url.pathname === `/${name}.html`,
+        route => route.fulfill({ contentType: 'text/html; charset=utf-8', body: page }),
+      )
+    }
+    return on.newPage()
   }
-  return on.newPage()
 }
 
 /** Runs something with the page's own theme script. */

@@ -506,6 +506,11 @@ test('a stop where nothing was sold is closed with its reason and what the van l
     await dialog.locator('[data-part]').nth(i).fill('002310')
     await dialog.locator('[data-qty]').nth(i).fill(qty)
   }
+  for (const leave of [() => page.keyboard.press('Escape'), () => page.goBack()]) {
+    await leave()
+    await settles(() => words('#rnConfirm h2')).toBe('Discard what you changed here?')
+    await page.keyboard.press('Enter')
+  }
   await dialog.locator('#saveLost').click()
   await settles(() => words('#pickMsg')).toBe(
     'Main St. Motors: no sale recorded and the call closed. Lost: 5 units, $106.25.',
@@ -518,6 +523,36 @@ test('a stop where nothing was sold is closed with its reason and what the van l
   ).toEqual([
     { status: 'complete', outcome: 'no_sale', outcome_reason: 'Store closed', lost_qty: 5, lost_unit_value: 21.25 },
   ])
+})
+
+test('without signal, a stop where nothing was sold is not in progress any more', async () => {
+  await called('2026-10-13', { 109: [1, null] })
+  await begin()
+  await page.locator('#openList [data-open]').click()
+  await page.locator('#v-sheet.on').waitFor()
+  await site.line.cut()
+  await page.locator('#noSaleBtn').click()
+  await page.locator('#lostWhy').selectOption('Store closed')
+  await page.locator('#saveLost').click()
+  await settles(() => words('#pickMsg')).toContain('no sale recorded and the call closed on this device')
+  expect([await page.locator('#openCard').isVisible(), await words('#pickRows button')]).toEqual([
+    false,
+    'Start a visit',
+  ])
+})
+
+test('a new visit that the address asks for begins once: counts outlast Back and a reload', async () => {
+  await begin()
+  await page.goto(`visit.html?t=${territory.id}&a=${store.id}&new=1`)
+  await page.locator('#v-sheet.on').waitFor()
+  await box('109', 'count').click()
+  await page.keyboard.type('7')
+  page.on('dialog', dialog => void dialog.accept())
+  await page.goBack()
+  await page.reload()
+  await page.goto(`visit.html?a=${store.id}`)
+  await page.locator('#v-sheet.on').waitFor()
+  expect(await box('109', 'count').inputValue()).toBe('7')
 })
 
 test('without signal, a stop where nothing was sold leaves the count that another tab holds', async () => {

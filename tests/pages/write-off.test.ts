@@ -82,4 +82,11 @@ test('what is thrown away is valued at the price that most stores pay, and stays
       distributor_id,
     ]),
   ).toEqual([{ part_no: '109', ordered: 3, note: 'dropped in the van' }])
+
+  // What happened is known before how many it were.
+  await qty.fill('')
+  await page.locator('#saveVisit').click()
+  await settles(() => qty.inputValue()).toBe('')
+  await settles(() => words('#sheetMsg')).toMatch(/^Saved \d/)
+  expect(await note.inputValue()).toBe('dropped in the van')
 })

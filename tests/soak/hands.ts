@@ -62,7 +62,7 @@ export const look = (page: Page): Promise<Sight> =>
       boxes,
       question: words('#mAsk.on h2'),
       answers: [...document.querySelectorAll('#mAsk.on #askBtns button')].map(button => button.textContent),
-      confirms: !!document.querySelector('#rnConfirm:not([style*=none])'),
+      confirms: !!document.querySelector('#rnConfirm[open]'),
       sheet: words('#sheetMsg'),
       list: words('#pickMsg'),
       held: words('#heldMsg'),
@@ -87,7 +87,7 @@ export async function done(page: Page, told = ''): Promise<Sight> {
     lines => {
       const words = (id: string) => document.getElementById(id)?.textContent.trim() ?? ''
       if (document.readyState !== 'complete') return false
-      if (document.querySelector('#mAsk.on, #rnConfirm:not([style*=none])')) return true
+      if (document.querySelector('#mAsk.on, #rnConfirm[open]')) return true
       const isBusy = ['saveVisit', 'saveLost', 'sendHeld'].some(
         id => document.querySelector<HTMLButtonElement>(`#${id}`)!.disabled,
       )
@@ -110,8 +110,7 @@ export async function raised(page: Page): Promise<Sight> {
   await page.waitForFunction(
     () => {
       if (document.readyState !== 'complete') return false
-      if (location.pathname.endsWith('invoice.html') || document.querySelector('#rnConfirm:not([style*=none])'))
-        return true
+      if (location.pathname.endsWith('invoice.html') || document.querySelector('#rnConfirm[open]')) return true
       if (document.querySelector<HTMLElement>('#v-sum')?.inert !== false) return false
       return (
         !!document.querySelector('#v-held.on') ||

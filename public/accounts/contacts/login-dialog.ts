@@ -4,6 +4,7 @@ import {
   callAdmin,
   closeModal,
   isOther,
+  markClean,
   openModal,
   passwordProblem,
   pwCopyHtml,
@@ -44,6 +45,7 @@ function showReset(user: string, email: string): void {
   turnTo('reset')
   $('lgTitle').textContent = `Login: ${email}`
   boxOf('lgNewPw').value = suggestPw()
+  markClean('mLogin')
 }
 
 function sayOthers(email: string): void {
@@ -93,10 +95,12 @@ async function offerRoles(contact: Typed): Promise<void> {
   say('Asking what you may create…', 'busy')
   const roles = await loadGrantableRoles()
   if (LG_FOR !== contact) return
-  draw($('lgRole'), html`${roles.map(({ role, label }) => html`<option value="${role}">${label}</option>`)}`)
+  const proposed = roles.find(({ role }) => role === proposedRole(contact.role_label)) ?? roles[0]
+  draw(
+    $('lgRole'),
+    html`${roles.map(one => html`<option value="${one.role}"${one === proposed && html` selected`}>${one.label}</option>`)}`,
+  )
   if (!roles.length) return say('Your login may not create store logins. A distributor admin can, from Home › Users.')
-  const proposed = proposedRole(contact.role_label)
-  if (roles.some(({ role }) => role === proposed)) boxOf('lgRole').value = proposed
   go().disabled = false
   say('')
   await sayLoginWaiting(contact)

@@ -1,7 +1,7 @@
 // The view of a new account. An admin makes it; anybody else asks for it.
 import { tell, typedIn } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
-import { $, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
+import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
 import { seedContacts } from '../contacts/editor.ts'
 import { sayOnList } from '../list/done.ts'
 import { loadList } from '../load.ts'
@@ -94,5 +94,5 @@ export function wireNew(): void {
     rnBackLayerDone()
   })
   // A question over the form is closed first.
-  rnBackLayer(() => isShowing('new') && !document.querySelector('.modal.on'), leave)
+  rnBackLayer(() => isShowing('new') && !isCovered(), leave)
 }

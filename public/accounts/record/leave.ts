@@ -1,5 +1,5 @@
 // Every way out of a record asks before unsaved work is lost.
-import { linkAway } from '../../page/index.ts'
+import { guard, linkAway } from '../../page/index.ts'
 import { closeModal, openModal, rnParam, rnPushView, rnReturnUrl } from '../../session/index.ts'
 import { $, rnBackLayerLeft } from '../../theme/index.ts'
 import { accountWith, page } from '../state.ts'
@@ -117,10 +117,6 @@ async function followAddress(): Promise<void> {
   show('list')
 }
 
-async function guardLink(link: HTMLAnchorElement): Promise<void> {
-  if (await leaveDetail()) location.assign(link.href)
-}
-
 /** Whether the open card screen may close. */
 async function rnScreenGuard(card: HTMLElement): Promise<boolean> {
   const account = page.CURRENT
@@ -148,21 +144,12 @@ export function wireLeave(): void {
   document.addEventListener(
     'click',
     event => {
-      const link = linkAway(event)
-      if (!link || !isShowing('detail')) return
-      if (link.matches('.toList')) {
-        event.preventDefault()
-        return void leaveToList()
-      }
-      if (!isDirty()) return
+      if (!isShowing('detail') || !linkAway(event)?.matches('.toList')) return
       event.preventDefault()
-      event.stopPropagation()
-      void guardLink(link)
+      void leaveToList()
     },
     true,
   )
+  guard({ isDirty, ask: leaveDetail })
   addEventListener('popstate', () => void followAddress())
-  addEventListener('beforeunload', event => {
-    if (isDirty()) event.preventDefault()
-  })
 }

@@ -2,10 +2,10 @@
 import { boxOf, client, tell, typedIn, working } from '../../page/index.ts'
 import {
   closeModal,
-  isNoted,
   isOther,
   markClean,
   mayDiscard,
+  mayForget,
   openModal,
   passwordProblem,
   pwCopyHtml,
@@ -57,8 +57,8 @@ export function openUserDialog(id: string | null): void {
   $('u_old').hidden = !person
   if (person) showLogin(person)
   else showNew()
-  markClean('mUser')
-  openModal('mUser', person ? undefined : boxOf('u_name'))
+  // Its own way out asks about what is typed, whoever presses it.
+  openModal('mUser', person ? undefined : boxOf('u_name'), mayForget)
 }
 
 function showNew(): void {
@@ -233,10 +233,8 @@ async function deleteLogin(person: Person): Promise<void> {
   if (page.LOGIN === person && !page.PROFS.some(({ id }) => id === person.id)) close()
 }
 
-/** Nobody presses Escape or Back to say that the password is noted. */
-async function leave({ isTrusted }: Event): Promise<void> {
-  const isKept = isTrusted || !$('u_msg').querySelector('[data-copy]') || (await isNoted())
-  if (isKept && (await mayDiscard('mUser'))) close()
+async function leave(): Promise<void> {
+  if (await mayDiscard('mUser')) close()
 }
 
 function close(): void {
@@ -249,7 +247,7 @@ export const loginDialog: Card = {
   wire() {
     wireCopy($('u_msg'))
     $('u_role').addEventListener('change', syncUserScope)
-    $('u_cancel').addEventListener('click', press => void leave(press))
+    $('u_cancel').addEventListener('click', () => void leave())
     $('u_save').addEventListener('click', () => void createLogin())
     for (const [id, act] of Object.entries({ u_reset: setPassword, u_chgemail: changeEmail, u_del: deleteLogin })) {
       $(id).addEventListener('click', () => {

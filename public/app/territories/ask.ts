@@ -27,7 +27,8 @@ export function ask<T>({
   $('cfTitle').textContent = title
   draw($('cfText'), text)
   yes.textContent = act
-  openModal('mConfirm', $('cfNo'))
+  // A word that was typed to confirm is nobody's work.
+  openModal('mConfirm', $('cfNo'), () => true)
   return new Promise(resolve => {
     const close = (outcome: T | null) => {
       yes.textContent = 'Delete'

@@ -1,7 +1,7 @@
 // One territory: its name, its delivery and salesperson, its price lists and its reps.
 import { isLive, NO_SIGNAL, type Row } from '../../data/index.ts'
 import { boxOf, client, enterPresses, refusal, removal, tell, typedIn, working } from '../../page/index.ts'
-import { closeModal, isNoted, markClean, mayCancel, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
+import { closeModal, openModal, rnInternalName, rnIsAdmin } from '../../session/index.ts'
 import { $, counted, html, rnLoading } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
@@ -42,7 +42,6 @@ export async function editTerritory(id: string): Promise<void> {
   deliveryNote()
   showReps()
   offerDelete(id)
-  markClean('mEdit')
   openModal('mEdit', boxOf('editName'))
 }
 
@@ -170,16 +169,11 @@ async function deleteTerritory(): Promise<void> {
   await loadTerritories()
 }
 
-async function cancel(press: Event): Promise<void> {
-  const isKept = press.isTrusted || $('nuResult').hidden || (await isNoted())
-  if (isKept && (await mayCancel(press, 'mEdit'))) closeModal('mEdit')
-}
-
 export const territoryDialog: Card = {
   wire() {
     mode().addEventListener('change', deliveryNote)
     $('editLists').addEventListener('change', listsNote)
-    $('editCancel').addEventListener('click', press => void cancel(press))
+    $('editCancel').addEventListener('click', () => closeModal('mEdit'))
     $('editSave').addEventListener('click', () => void save())
     $('editDel').addEventListener('click', () => void deleteTerritory())
     enterPresses('editName', 'editSave')

@@ -1,6 +1,6 @@
 // A new territory, with its van and the accounts that it has for itself.
 import { boxOf, client, enterPresses, tell, typedIn, working } from '../../page/index.ts'
-import { closeModal, mayCancel, openModal, RN_INTERNAL } from '../../session/index.ts'
+import { closeModal, openModal, RN_INTERNAL } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { Card } from '../card.ts'
 import { loadTerritories } from '../load.ts'
@@ -54,9 +54,7 @@ async function createTerritory(): Promise<void> {
 export const newTerritory: Card = {
   wire() {
     $('terrNew').addEventListener('click', openNew)
-    $('ntCancel').addEventListener('click', async press => {
-      if (await mayCancel(press, 'mNewTerr')) closeModal('mNewTerr')
-    })
+    $('ntCancel').addEventListener('click', () => closeModal('mNewTerr'))
     $('ntCreate').addEventListener('click', () => void createTerritory())
     enterPresses('ntName', 'ntCreate')
   },

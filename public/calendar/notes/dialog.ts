@@ -1,6 +1,6 @@
 // Writes a note on a day, changes it and takes it off.
 import { boxOf, client, refusal, tell, typedIn } from '../../page/index.ts'
-import { closeModal, markClean, mayCancel, openModal } from '../../session/index.ts'
+import { closeModal, openModal } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { lacks, writing } from '../form.ts'
 import { say } from '../message.ts'
@@ -32,7 +32,6 @@ export function openNote(note: Note | null, day: string | null = null): void {
     `On territory ${page.TERR!.name}'s calendar, for whoever plans it. Nothing on the week moves.`
   boxOf('noteDay').value = date
   boxOf('noteBody').value = note?.body ?? ''
-  markClean('mNote')
   tell('noteMsg', '')
   openModal('mNote', $(date ? 'noteBody' : 'noteDay'))
 }
@@ -124,8 +123,7 @@ export function wireNotes(): void {
   })
   $('noteSave').addEventListener('click', () => void saveNote())
   $('noteRemove').addEventListener('click', () => void removeNote())
-  $('noteCancel').addEventListener('click', async press => {
-    if (!(await mayCancel(press, 'mNote'))) return
+  $('noteCancel').addEventListener('click', async () => {
     closeNote()
     // What had no answer may have arrived all the same.
     if (unanswered.size) await loadNotes('draw')

@@ -1,7 +1,7 @@
 // Asks for days off, always in one's own name. It goes to whoever decides such requests.
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, tell, typedIn } from '../../page/index.ts'
-import { closeModal, daysFrom, markClean, mayCancel, openModal, RN_REQ_WORDS, rnToday } from '../../session/index.ts'
+import { closeModal, daysFrom, openModal, RN_REQ_WORDS, rnToday } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { lacks, writing } from '../form.ts'
 import { say } from '../message.ts'
@@ -26,7 +26,6 @@ export function openTimeOff(day: string | null = null): void {
     'Nothing on the week moves until it is approved, and then Move calls… clears the days.'
   for (const id of ['offFrom', 'offTo']) Object.assign(boxOf(id), { min: today, value: first })
   boxOf('offReason').value = ''
-  markClean('mOff')
   tell('offMsg', '')
   openModal('mOff', $(first ? 'offReason' : 'offFrom'))
 }
@@ -101,8 +100,7 @@ export function wireTimeOff(): void {
     if (!to.value || to.value < from.value) to.value = from.value
   })
   $('offSend').addEventListener('click', () => void askTimeOff())
-  $('offCancel').addEventListener('click', async press => {
-    if (!(await mayCancel(press, 'mOff'))) return
+  $('offCancel').addEventListener('click', async () => {
     closeModal('mOff')
     // What had no answer may have arrived all the same.
     if (ask.days) await loadTimeOff('draw')

@@ -1,5 +1,5 @@
 // What is typed on the sheet is not left behind without a word.
-import { typedIn } from '../../page/index.ts'
+import { guard, typedIn } from '../../page/index.ts'
 import { rnConfirm } from '../../theme/index.ts'
 import { boxesTyped } from '../cover/boxes.ts'
 import { miscTyped } from '../cover/misc.ts'
@@ -22,7 +22,4 @@ export async function leavesFor(week: string): Promise<boolean> {
   )
 }
 
-export const wireLeave = (): void =>
-  addEventListener('beforeunload', event => {
-    if (isAtWork()) event.preventDefault()
-  })
+export const wireLeave = (): void => guard({ isDirty: isAtWork })

@@ -1,26 +1,13 @@
 // The window in which a store signs: for the call's paper at once, with its purchase orders and its money.
-import { rnSign, rnSignerNames, type Paper, type Signature, type Signed } from '../../data/index.ts'
-import {
-  boxOf,
-  client,
-  mistypedMachines,
-  pressed,
-  signBox,
-  still,
-  tell,
-  typedIn,
-  type SignBox,
-} from '../../page/index.ts'
+import { rnSign, type Paper, type Signature, type Signed } from '../../data/index.ts'
+import { client, mistypedMachines, pressed, refocus, signBox, still, tell, type SignBox } from '../../page/index.ts'
 import {
   closeModal,
   isInked,
-  markClean,
-  mayCancel,
   money,
   openModal,
   rnBookedWeek,
   rnKindLabel,
-  rnSignerChips,
   rnToday,
   usDate,
 } from '../../session/index.ts'
@@ -71,14 +58,12 @@ export async function openSign(): Promise<void> {
     payment_id: termsOf(paper).taken?.id ?? crypto.randomUUID(),
     isUnheard: false,
   }
-  box.wipe(doc.received_by)
+  box.begin(doc.received_by, paper.signers)
   $('signSub').textContent =
     `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — sign in the white box.`
-  rnSignerChips($('signPeople'), boxOf('signBy'), rnSignerNames(paper.signers))
   drawSignDocs(paper)
   drawPayment(paper)
-  markClean('mSign')
-  openModal('mSign')
+  openModal('mSign', undefined, box.mayLeave)
 }
 
 function close(): void {
@@ -124,7 +109,7 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
   const problem = payProblem()
   if (problem) return tell('signMsg', problem)
 
-  const received_by = typedIn('signBy') || null
+  const received_by = box.signer()
   const chosen = signDocsChosen()
   const signature = signatureOf(signing, chosen, { ...drawn, signed_at: new Date().toISOString(), received_by })
   const papers = chosen.map(({ paper, po }) => ({
@@ -166,10 +151,10 @@ async function save(how: 'pad' | 'paper', submits = false): Promise<void> {
     }`,
     'ok',
   )
+  refocus()
 }
 
-async function cancel(event: MouseEvent): Promise<void> {
-  if (!(await mayCancel(event, 'mSign')) || !(await box.mayLeave(event))) return
+async function cancel(): Promise<void> {
   const signing = SIGNING
   close()
   if (signing?.isUnheard) await lookAfter(signing)
@@ -191,8 +176,8 @@ export function wireSign(): void {
   wirePayment()
   $('signDoc').addEventListener('click', () => void pressed('signDoc', null, openSign))
   $('signClear').addEventListener('click', () => void pressed('signClear', null, () => clearSign(page.SHOWING!)))
-  box = signBox()
-  $('signCancel').addEventListener('click', event => void cancel(event))
+  box = signBox($('mSign'))
+  $('signCancel').addEventListener('click', () => void cancel())
   $('signPaper').addEventListener('click', () => void save('paper'))
   $('signSave').addEventListener('click', () => void save('pad'))
   $('signSubmit').addEventListener('click', () => void save('pad', true))

@@ -1,6 +1,6 @@
 // What is about to become evidence, shown only where Submit has something to ask.
 import { boxOf, missing, signedBy, typedIn } from '../../page/index.ts'
-import { closeModal, markClean, mayCancel, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
+import { closeModal, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
 import type { CallPaper } from '../../data/index.ts'
 import { isWriteoff, page } from '../state.ts'
@@ -37,7 +37,6 @@ export function confirmSubmit(doc: CallPaper, question: string): Promise<string 
   $('submitAsk').textContent = question
   $('submitNoteWrap').hidden = !isWriteoff()
   boxOf('submitNote').value = doc.notes ?? ''
-  markClean('mSubmit')
   // Nothing is on its way while somebody reads.
   rnLoading(false)
   return new Promise(resolve => {
@@ -51,8 +50,6 @@ export function confirmSubmit(doc: CallPaper, question: string): Promise<string 
 }
 
 export function wireCheck(): void {
-  $('submitBack').addEventListener('click', async press => {
-    if (await mayCancel(press, 'mSubmit')) answer(null)
-  })
+  $('submitBack').addEventListener('click', () => answer(null))
   $('submitGo').addEventListener('click', () => answer(typedIn('submitNote')))
 }

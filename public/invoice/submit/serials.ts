@@ -1,7 +1,7 @@
 // The serial numbers of machines that an invoice sells: read off each machine before the ink freezes the lines.
 import { client, mistypedMachines, pressed, still, tell } from '../../page/index.ts'
-import { closeModal, mayCancel, openModal, isInked } from '../../session/index.ts'
-import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { closeModal, openModal, isInked } from '../../session/index.ts'
+import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
 import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
 
 /** Documents whose numbers were asked for without anybody pressing the button. */
@@ -88,7 +88,7 @@ function drawSerials(ask: boolean): void {
   $('serialsBtn').textContent = missing ? 'Serial numbers needed' : 'Serial numbers'
   $('serialsBtn').classList.toggle('go', missing)
   $('serialsBtn').hidden = false
-  if (!ask || !missing || SERIAL_ASKED.has(doc.id) || document.querySelector('.modal.on')) return
+  if (!ask || !missing || SERIAL_ASKED.has(doc.id) || isCovered()) return
   SERIAL_ASKED.add(doc.id)
   void askSerials(sold)
 }
@@ -97,9 +97,7 @@ export function wireSerials(): void {
   whenChanged(['doc'], () => drawSerials(true))
   whenChanged(['paper'], () => drawSerials(false))
   $('serialsBtn').addEventListener('click', () => void askSerials(machinesSold()))
-  $('serialSkip').addEventListener('click', async press => {
-    if (await mayCancel(press, 'mSerial')) settle(false)
-  })
+  $('serialSkip').addEventListener('click', () => settle(false))
   $('serialSave').addEventListener('click', () => void save())
   $('serialRows').addEventListener('keydown', event => {
     if (event.key !== 'Enter') return

@@ -19,7 +19,7 @@ const isChanged = (box: Box) =>
 
 export const isTyped = (part: string): boolean => boxesIn(part).some(box => box.checkVisibility() && isChanged(box))
 
-export const mayDiscard = async (part: string): Promise<boolean> =>
+export const mayDiscard = (part: string): true | Promise<boolean> =>
   !isTyped(part) || rnConfirm('Discard what you changed here?\n\nIt has not been saved.', { cancel: 'Keep editing' })
 
 export const isNoted = (): Promise<boolean> =>
@@ -29,6 +29,11 @@ export const isNoted = (): Promise<boolean> =>
     costs: true,
   })
 
-/** Escape and Back press Cancel, too, but mean nothing by it. */
-export const mayCancel = async ({ isTrusted }: Event, dialog: string): Promise<boolean> =>
-  isTrusted || mayDiscard(dialog)
+export const mayForget = (part: string): true | Promise<boolean> =>
+  !$(part).querySelector('[data-copy]')?.checkVisibility() || isNoted()
+
+/** For Escape and Back, which nobody presses to say that work may go, or that a password is noted. */
+export function mayLeave(part: string): true | Promise<boolean> {
+  const goes = mayForget(part)
+  return goes === true ? mayDiscard(part) : goes.then(yes => yes && mayDiscard(part))
+}

@@ -1,6 +1,6 @@
 // The frame that the shared dialogs stand in: one overlay a kind, made at its first use.
-import { isTyped, markClean, mayDiscard } from './leaving.ts'
-import { draw, element, html, rnBackLayer, rnBackLayerDone, rnBackLayerOpened, type Markup } from '../../theme/index.ts'
+import { markClean, mayDiscard } from './leaving.ts'
+import { draw, element, hideDialog, html, showDialog, type Markup } from '../../theme/index.ts'
 
 export interface Frame<Result> {
   title: string
@@ -32,65 +32,15 @@ export interface Dialog<Result> {
 /** How long a request may keep somebody in a dialog: the wifi of a shop may take it and never answer. */
 export const patience = (seconds = 15): AbortSignal => AbortSignal.timeout(seconds * 1000)
 
-interface Showing {
-  held: boolean
-  isWork: boolean
-  isLeft: boolean
-  close: () => void
-  end: () => void
-}
-const showing = new Map<string, Showing>()
+/** How each kind of dialog that is open makes way for the next. */
+const showing = new Map<string, () => void>()
 
-/** Whether it stays for now: it writes, or holds work that its person is asked about. */
-function stays(id: string, { held, isWork, isLeft, close }: Showing): boolean {
-  const isAsked = !held && !isLeft && isWork && isTyped(id)
-  if (isAsked)
-    void mayDiscard(id).then(goes => {
-      if (goes) close()
-    })
-  return held || isAsked
-}
-
-/** Back has already spent the dialog's history entry, which a dialog that stays gets again. */
-function takeBack(id: string): boolean {
-  const now = showing.get(id)!
-  if (stays(id, now)) return false
-  now.end()
-  return true
-}
-
-function makeOverlay(id: string): HTMLElement {
-  const overlay = element(html`<div id="${id}" class="modal framed">
-    <div class="box" role="dialog" aria-modal="true" aria-labelledby="${id}Title" tabindex="-1"></div>
-  </div>`)
-  rnBackLayer(
-    () => showing.has(id),
-    () => takeBack(id),
+function makeOverlay(id: string): HTMLDialogElement {
+  const overlay = element<HTMLDialogElement>(
+    html`<dialog id="${id}" class="modal framed" aria-labelledby="${id}Title"><div class="box"></div></dialog>`,
   )
-  // Pressing beside the box leaves the focus where Escape finds it.
-  overlay.addEventListener('mousedown', event => {
-    if (event.target === overlay) event.preventDefault()
-  })
-  overlay.addEventListener('keydown', event => {
-    if (event.key !== 'Escape') return
-    event.stopPropagation()
-    const now = showing.get(id)
-    if (now && !stays(id, now)) now.close()
-  })
-  // The sign-in card and the keypad lie at the same height; what comes later in the page covers what comes first.
-  document.body.prepend(overlay)
+  document.body.append(overlay)
   return overlay
-}
-
-/** Keeps the keyboard, and those who listen, out of the page behind; answers what gives it back. */
-function shield(overlay: HTMLElement): () => void {
-  const behind = [...document.querySelectorAll<HTMLElement>('body > :is(header, .wrap, .modal):not([inert])')].filter(
-    part => part !== overlay,
-  )
-  for (const part of behind) part.inert = true
-  return () => {
-    for (const part of behind) part.inert = false
-  }
 }
 
 /** Shows a dialog. One of the same kind that is still open makes way. */
@@ -98,12 +48,9 @@ export function openDialog<Result>(
   id: string,
   { title, content, buttons, result, isWork = false }: Frame<Result>,
 ): Dialog<Result> {
-  const overlay = document.getElementById(id) ?? makeOverlay(id)
+  showing.get(id)?.()
+  const overlay = (document.getElementById(id) as HTMLDialogElement | null) ?? makeOverlay(id)
   const box = overlay.firstElementChild as HTMLElement
-  const before = showing.get(id)
-  before?.end()
-  const focusBefore = document.activeElement
-  const unshield = shield(overlay)
   draw(
     box,
     html`<h2 id="${id}Title">${title}</h2>${content}
@@ -115,26 +62,14 @@ export function openDialog<Result>(
   const closed = new Promise<Result>(resolve => {
     settle = resolve
   })
-  let left = -Infinity
-  const now: Showing = {
-    held: false,
-    isLeft: false,
-    isWork,
-    close() {
-      // The way back takes a moment; a second tap must not go further.
-      if (now.held || !dialog.isOpen() || performance.now() - left < 500) return
-      left = performance.now()
-      now.isLeft = true
-      rnBackLayerDone()
-    },
-    end() {
-      showing.delete(id)
-      overlay.classList.remove('on')
-      draw(box, html``)
-      unshield()
-      if (focusBefore instanceof HTMLElement) focusBefore.focus({ preventScroll: true })
-      settle(dialog.result)
-    },
+  let isHeld = false
+  function end(): void {
+    showing.delete(id)
+    void hideDialog(overlay).then(() => settle(dialog.result))
+    draw(box, html``)
+  }
+  function close(): void {
+    if (!isHeld && dialog.isOpen()) end()
   }
   const line = box.querySelector('.acts > .msg')!
   const dialog: Dialog<Result> = {
@@ -142,21 +77,21 @@ export function openDialog<Result>(
     box,
     result,
     closed,
-    close: now.close,
+    close,
     part: <E extends HTMLElement>(name: string) => box.querySelector<E>(`[name=${name}]`)!,
     say: words => draw(line, html`${words}`),
-    isOpen: () => showing.get(id) === now,
+    isOpen: () => showing.get(id) === end,
     async hold(write) {
       const controls = [
         ...box.querySelectorAll<HTMLButtonElement | HTMLInputElement>(':is(button, input, select, textarea):enabled'),
       ]
       const pressed = document.activeElement
-      now.held = true
+      isHeld = true
       for (const control of controls) control.disabled = true
       try {
         return await write()
       } finally {
-        now.held = false
+        isHeld = false
         for (const control of controls) control.disabled = false
         // A control that is disabled loses the focus. The sign-in card may have taken it since.
         if (pressed instanceof HTMLElement && document.activeElement === document.body)
@@ -164,10 +99,8 @@ export function openDialog<Result>(
       }
     },
   }
-  dialog.part('cancel').addEventListener('click', dialog.close)
-  overlay.classList.add('on')
-  showing.set(id, now)
-  if (!before) rnBackLayerOpened()
-  box.focus({ preventScroll: true })
+  dialog.part('cancel').addEventListener('click', close)
+  showing.set(id, end)
+  showDialog(overlay, { leave: close, mayLeave: () => isHeld || !isWork || mayDiscard(id) })
   return dialog
 }

@@ -1,6 +1,6 @@
 // Number boxes on a touch screen take their input from a keypad of our own: the device's keyboard covers half of the page, and its Next
 // key never reaches the page. This one knows no page: it fires the events that typing would.
-import { addStyle, device, element, html } from '../../theme/index.ts'
+import { addStyle, device, element, html, layerOf } from '../../theme/index.ts'
 import { rnKeepInView } from './keep-in-view.ts'
 import css from './keypad.css?inline'
 import { ERASE, SIGN, typeKey } from './keys.ts'
@@ -73,7 +73,6 @@ function makePad(): HTMLElement {
     const key = (event.target as Element).closest<HTMLElement>('[data-key]')?.dataset.key
     if (key) press(key)
   })
-  document.body.append(made)
   // A tablet that is turned has the keys in another height.
   addEventListener('resize', () => {
     if (!cur) return
@@ -91,6 +90,7 @@ function makeRoom(): void {
 
 function show(box: HTMLInputElement): void {
   pad ??= makePad()
+  if (pad.parentElement !== layerOf(box)) layerOf(box).append(pad)
   clearTimeout(hideTimer)
   hideTimer = undefined
   cur = box
@@ -132,7 +132,11 @@ const keydown = (key: string): boolean =>
 
 function nextOf(box: HTMLInputElement): HTMLInputElement | undefined {
   const boxes = [...document.querySelectorAll<HTMLInputElement>('[data-rn-keypad]:enabled')].filter(
-    other => other.tabIndex >= 0 && other.getClientRects().length && !other.closest('[inert]'),
+    other =>
+      other.tabIndex >= 0 &&
+      other.getClientRects().length &&
+      !other.closest('[inert]') &&
+      layerOf(other) === layerOf(box),
   )
   return boxes.find(other => box.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING)
 }

@@ -1,7 +1,7 @@
 // Watches who is signed in for as long as a page lives: the same person carries on, anybody else gets the page built anew.
 import type { Session } from '@supabase/supabase-js'
 import { RN_DATA, rnKeepStorage, type Client, type Row } from '../../data/index.ts'
-import { device, parsed, rnConfirm, tab } from '../../theme/index.ts'
+import { device, hideDialog, parsed, rnConfirm, showDialog, tab } from '../../theme/index.ts'
 import { rnEyes } from './eyes.ts'
 import { noSignal } from '../figures.ts'
 
@@ -109,13 +109,14 @@ function showLogin(why?: string): void {
   }
   const email = part<HTMLInputElement>('email')
   if (email && !email.value) email.value = storedEmail() ?? lastEmail ?? ''
-  if (email?.value === '') email.focus()
-  else part('pass')?.focus()
+  if (card instanceof HTMLDialogElement)
+    showDialog(card, { first: email?.value === '' ? email : part('pass'), hasEntry: false })
 }
 
 function hideLogin(): void {
   const card = part('login')
   if (card) card.style.display = 'none'
+  if (card instanceof HTMLDialogElement) void hideDialog(card)
   const password = part<HTMLInputElement>('pass')
   if (password) password.value = ''
   const message = part('loginMsg')

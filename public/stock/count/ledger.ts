@@ -25,8 +25,6 @@ interface Answer {
 export const inWords = ({ status, error }: Answer): string =>
   status ? error!.message : `${error!.message}. Press again when you are back in signal: nothing is written twice.`
 
-const here = () => ({ p_id: paper.id, p_location: page.LOC!.id })
-
 /** Answers what the database says of the sheet, or why it is not in the ledger. */
 async function post<Said>(request: PromiseLike<Answer & { data: unknown }>): Promise<Said | string> {
   const answer = await request
@@ -51,7 +49,9 @@ function measureAnew(): void {
 /** Answers why the count is not posted. */
 export async function enterCount(): Promise<string | null> {
   const rows = page.ROWS.map(({ part_no, counted, seen }) => ({ part_no, counted: numberIn(counted), seen }))
-  const said = await post<Counted>(client.rpc('rn_count_post', { ...here(), p_lines: rows, p_told: paper.isTold }))
+  const said = await post<Counted>(
+    client.rpc('rn_count_post', { p_id: paper.id, p_location: page.LOC!.id, p_lines: rows, p_told: paper.isTold }),
+  )
   if (typeof said === 'string') return said
   await showHand(said.hand)
   if (!said.moved) {
@@ -72,7 +72,9 @@ interface Received {
 
 /** Answers what the receipt has brought, or why there is none. */
 export async function enterReceipt(lines: { part_no: string; qty: number }[]): Promise<Received['received'] | string> {
-  const said = await post<Received>(client.rpc('rn_receipt_post', { ...here(), p_lines: lines }))
+  const said = await post<Received>(
+    client.rpc('rn_receipt_post', { p_id: paper.id, p_location: page.LOC!.id, p_lines: lines }),
+  )
   if (typeof said === 'string') return said
   paper = fresh()
   await showHand(said.hand)

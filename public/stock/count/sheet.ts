@@ -68,7 +68,7 @@ function typedIn(box: HTMLInputElement): void {
 
 export function openSheet(mode: CountMode, rows: CountRow[]): void {
   const { title, sub, heads, totals, post, crumb } = MODES[mode]
-  Object.assign(page, { COUNT_MODE: mode, ROWS: rows, COUNT_LEAVING: false })
+  Object.assign(page, { COUNT_MODE: mode, ROWS: rows })
   $('countTitle').textContent = title
   draw($('countSub'), sub)
   for (const [i, id] of ['cHExp', 'cHVal', 'cHDiff'].entries()) $(id).textContent = heads[i]!
@@ -98,7 +98,7 @@ export function exitCount(): void {
 export function wireSheet(): void {
   $('countRows').addEventListener('input', ({ target }) => typedIn(target as HTMLInputElement))
   grid($('countRows'))
-  wheelCounts('countRows')
+  wheelCounts($('countRows'))
   $('q').addEventListener('input', renderCount)
   // Whatever takes the sheet's place, its entry in the history goes with it.
   whenLeaving('count', () => void rnBackLayerLeft())

@@ -66,7 +66,7 @@ export function wireLines(): void {
     if (line) typed(line, (target as HTMLInputElement).value)
   })
   typing(rows, left)
-  wheelCounts('loadRows')
+  wheelCounts(rows)
   rows.addEventListener('click', pressed)
   rows.addEventListener('change', ({ target }) => {
     const line = (target as Element).matches('[data-tick]') && lineAt(target)

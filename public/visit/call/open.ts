@@ -7,6 +7,7 @@ import { armDraft, draftClear, markSheetSaved, restoreDraft, type Restored } fro
 import { sayHeldDocs } from '../held/screen.ts'
 import { keepHistory, paintLastNote } from '../history.ts'
 import { blankLine, markEdited } from '../lines.ts'
+import { callsOf } from '../list/held.ts'
 import { backToPick } from '../list/list.ts'
 import { keepPaper } from '../paper/load.ts'
 import { keepPricing } from '../pricing.ts'
@@ -46,7 +47,7 @@ function goOn(): void {
 
 /** The call that the list has of a store mostly is the one that opens. */
 const expected = ({ id }: Account, { fresh, visit }: How): string | null =>
-  fresh ? null : (visit ?? page.VISITS_BY.get(id)?.find(({ status }) => status === 'open')?.id ?? null)
+  fresh ? null : (visit ?? callsOf(id).find(({ status }) => status === 'open')?.id ?? null)
 
 async function open(account: Account, how: How): Promise<void> {
   const isWanted = asking()

@@ -4,11 +4,12 @@ import { rnBookedWeek, rnToday } from '../../session/index.ts'
 import { $, counted, element, html } from '../../theme/index.ts'
 import { draftSave, markRestored, type Restored } from '../draft.ts'
 import { mdOf, shortDate, timeOf, usDateOf } from '../figures.ts'
+import { callsOf } from '../list/held.ts'
 import { page, type Account } from '../state.ts'
 
 /** A blank sheet would read as though the count were gone. */
 export function sayUnseen({ id }: Account): void {
-  const open = page.VISITS_BY.get(id)?.find(({ status }) => status === 'open')
+  const open = callsOf(id).find(({ status }) => status === 'open')
   if (open)
     tell(
       'sheetMsg',

@@ -1,45 +1,26 @@
 // Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
-import { rnLoadSigners, rnSignerNames } from '../../data/index.ts'
-import { boxOf, client, mayDropInk, pressed, tell, typedIn } from '../../page/index.ts'
-import {
-  closeModal,
-  openModal,
-  rnBookedWeek,
-  rnSignerChips,
-  rnSignPad,
-  rnToday,
-  toCents,
-  type SignPad,
-} from '../../session/index.ts'
+import { boxOf, pressed, signBox, tell, typedIn, type SignBox } from '../../page/index.ts'
+import { closeModal, openModal, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
 import { changeHeld, heldDoc, heldPay, type Held } from './screen.ts'
 
 let HS_DOC = -1
-let pad: SignPad
-
-async function showSigners(): Promise<void> {
-  const i = HS_DOC
-  rnSignerChips($('hsChips'), boxOf('hsBy'), [])
-  const roster = await rnLoadSigners(client, page.ACCOUNT!.id)
-  if (i === HS_DOC && $('mHeldSign').matches('.on')) rnSignerChips($('hsChips'), boxOf('hsBy'), rnSignerNames(roster))
-}
+let box: SignBox
 
 export function openHeldSign(i: number): void {
   const doc = heldDoc(i)
   if (!doc) return
   HS_DOC = i
-  pad.wipe()
+  box.begin(null, page.ACCOUNT!.id)
   $('hsWho').textContent = `${heldLabel(doc.head)} — ${page.ACCOUNT!.name}. Sign in the white box.`
-  boxOf('hsBy').value = boxOf('hsRef').value = ''
-  void showSigners()
+  boxOf('hsRef').value = ''
   const pays = heldPay()
   $('hsPay').hidden = !pays || doc.head.kind !== 'product'
   boxOf('hsMethod').value = pays ?? 'check'
   boxOf('hsAmount').value = heldTotal(doc).toFixed(2)
-  tell('hsMsg', '')
-  openModal('mHeldSign')
+  openModal('mHeldSign', undefined, box.mayLeave)
 }
 
 function paymentFor({ head }: Held): Held['payment'] {
@@ -60,38 +41,26 @@ function paymentFor({ head }: Held): Held['payment'] {
   }
 }
 
-async function save(onPaper: boolean): Promise<void> {
+async function save(how: 'pad' | 'paper'): Promise<void> {
   const doc = heldDoc(HS_DOC)
   if (!doc) return
-  const received_by = typedIn('hsBy') || null
-  if (onPaper && !received_by) {
-    boxOf('hsBy').focus()
-    return tell('hsMsg', 'Who signed it? The paper is the evidence — this records who held the pen.')
-  }
-  if (!onPaper && !pad.isInked()) return tell('hsMsg', 'Sign in the white box first.')
-  const ink = {
-    ink_id: crypto.randomUUID(),
-    ...(onPaper ? { signed_on_paper: true } : { signature: pad.image() }),
-    signed_at: new Date().toISOString(),
-    received_by,
-  }
+  const drawn = box.ink(how)
+  if (!drawn) return
+  const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at: new Date().toISOString(), received_by: box.signer() }
   if (!(await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) }))) {
     return tell('hsMsg', 'This device could not keep the signature. Do not close this page.')
   }
   closeModal('mHeldSign')
-  tell('heldDocMsg', `${onPaper ? 'Recorded — signed on the printed copy.' : 'Signed.'} Submit commits it.`, 'ok')
+  tell(
+    'heldDocMsg',
+    `${how === 'paper' ? 'Recorded — signed on the printed copy.' : 'Signed.'} Submit commits it.`,
+    'ok',
+  )
 }
 
 export function wireHeldSign(): void {
-  pad = rnSignPad($<HTMLCanvasElement>('hsPad'))
-  $('hsClear').addEventListener('click', () => pad.wipe())
-  $('hsCancel').addEventListener(
-    'click',
-    event =>
-      void mayDropInk(pad, event).then(goes => {
-        if (goes) closeModal('mHeldSign')
-      }),
-  )
-  $('hsPaper').addEventListener('click', () => void pressed('hsPaper', null, () => save(true)))
-  $('hsSave').addEventListener('click', () => void pressed('hsSave', null, () => save(false)))
+  box = signBox($('mHeldSign'), 'Sign in the white box first.')
+  $('hsCancel').addEventListener('click', () => closeModal('mHeldSign'))
+  $('hsPaper').addEventListener('click', () => void pressed('hsPaper', null, () => save('paper')))
+  $('hsSave').addEventListener('click', () => void pressed('hsSave', null, () => save('pad')))
 }

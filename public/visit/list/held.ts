@@ -11,6 +11,7 @@ import {
 import { client, tell } from '../../page/index.ts'
 import { $, counted, draw, html, rnConfirm } from '../../theme/index.ts'
 import { clockOf } from '../figures.ts'
+import { page, type PastVisit } from '../state.ts'
 import { isShowing } from '../views.ts'
 
 export let HELD: Job[] = []
@@ -28,6 +29,13 @@ export const heldCounts = (account: string): HeldVisit[] =>
   HELD.filter(isCount).filter(({ payload }) => payload.head.account_id === account)
 export const heldVisitJob = (visit: string | null): HeldVisit | undefined =>
   HELD.filter(isCount).find(({ payload }) => payload.head.id === visit)
+/** An account's calls, newest first. One that was closed on this device is closed, though nobody else knows yet. */
+export const callsOf = (account: string): PastVisit[] =>
+  (page.VISITS_BY.get(account) ?? []).map(visit => ({
+    ...visit,
+    status: heldVisitJob(visit.id)?.payload.head.status ?? visit.status,
+  }))
+
 const isPaper = (job: Job): job is HeldDocuments => job.kind === 'invoice'
 export const heldInvoiceFor = (visit: string | null): HeldDocuments | undefined =>
   HELD.filter(isPaper).find(({ payload }) => payload.visitId === visit)

@@ -2,7 +2,6 @@
 import { rnOutboxDrain } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
 import { rnPushView } from '../../session/index.ts'
-import { setLeaving } from '../draft.ts'
 import { page } from '../state.ts'
 import { asking, show } from '../views.ts'
 import { warmQuietly } from '../warm.ts'
@@ -20,7 +19,6 @@ export async function loadAll(): Promise<void> {
 export function showPick(): void {
   asking()
   page.READONLY = false
-  setLeaving(false)
   tell('pickMsg', '')
   renderPick()
   show('pick')

@@ -4,13 +4,14 @@ import { client } from '../../page/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { tidyQty } from '../figures.ts'
 import { accountWith, page } from '../state.ts'
+import { callsOf } from './held.ts'
 import { asking, crumb, show } from '../views.ts'
 
 export async function showHistory(id: string): Promise<void> {
   const account = accountWith(id)
   if (!account) return
   const isWanted = asking()
-  const visits = page.VISITS_BY.get(id) ?? []
+  const visits = callsOf(id)
   const answers = await Promise.all(
     lots(visits.map(visit => visit.id)).map(some =>
       rnFetchAll(() => client.from('rn_visit_lines').select('visit_id, ordered').in('visit_id', some)),

@@ -5,10 +5,10 @@ import { rnDocName, rnLevel, rnReturnHere } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { clockOf, mdOf, shortDate, tidyQty } from '../figures.ts'
 import { page, type Account, type PastVisit } from '../state.ts'
-import { heldOf, renderHeld } from './held.ts'
+import { callsOf, heldOf, renderHeld } from './held.ts'
 import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
 
-const openOf = (account: string) => (page.VISITS_BY.get(account) ?? []).filter(({ status }) => status === 'open')
+const openOf = (account: string) => callsOf(account).filter(({ status }) => status === 'open')
 
 function arrivedRow(order: Arrived): Markup {
   const { account_id, part_no, description, qty, fulfilled_at, loaded_at, doc } = order
@@ -50,7 +50,7 @@ const ifRead = (isRead: boolean, none: Markup): Markup | string => (isRead ? non
 
 function storeRow({ id, name }: Account): Markup {
   const shelf = page.SHELVES.get(id)?.length ?? 0
-  const visits = page.VISITS_BY.get(id) ?? []
+  const visits = callsOf(id)
   const isThrow = page.THROW.has(id)
   const canOpen = shelf > 0 || isThrow
   const isOpen = visits[0]?.status === 'open'

@@ -16,7 +16,8 @@ import { suggestOf } from '../suggest.ts'
 
 export type VisitJob = HeldVisit['payload']
 
-const isWritten = (line: Line) => line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0
+const isWritten = (line: Line) =>
+  line.counted !== null || line.ordered !== null || (line.lost_qty ?? 0) > 0 || !!line.note?.trim()
 
 const isOff = ({ known }: Visit, { part_no }: Line) =>
   !!known?.shelf?.some(row => row.part_no === part_no && row.active === false)

@@ -1,7 +1,7 @@
 // Every way off a sheet with unsaved work asks first.
-import { askChoice, linkAway } from '../../page/index.ts'
+import { askChoice, guard, linkAway } from '../../page/index.ts'
 import { rnBackLayerLeft, $, counted, html } from '../../theme/index.ts'
-import { setLeaving, sheetDirty } from '../draft.ts'
+import { sheetDirty } from '../draft.ts'
 import { backToPick } from '../list/list.ts'
 import { page } from '../state.ts'
 import { asking, isShowing } from '../views.ts'
@@ -27,28 +27,30 @@ async function leaveSheet(toPick: boolean): Promise<boolean> {
   await rnBackLayerLeft()
   if (answer === 'save')
     return !!(await persist('open', isShowing('sum') ? 'sumMsg' : 'sheetMsg', { noReload: !toPick }))
-  if (answer === 'leave') setLeaving(true)
   return answer === 'leave'
+}
+
+/** The same, unless the screen has become another one meanwhile. */
+async function mayGo(toPick = false): Promise<boolean> {
+  const isWanted = asking()
+  return (await leaveSheet(toPick)) && isWanted()
+}
+
+async function toList(): Promise<void> {
+  if (await mayGo(true)) backToPick()
 }
 
 export function wireLeave(): void {
   document.addEventListener(
     'click',
     event => {
-      const link = linkAway(event)
-      if (!link) return
-      const toPick = link.matches('.toPick')
-      if (!toPick && !sheetDirty()) return
+      if (!linkAway(event)?.matches('.toPick')) return
       event.preventDefault()
       event.stopPropagation()
-      const isWanted = asking()
-      void leaveSheet(toPick).then(goes => {
-        if (!goes || !isWanted()) return
-        if (toPick) backToPick()
-        else location.assign(link.href)
-      })
+      void toList()
     },
     true,
   )
+  guard({ isDirty: sheetDirty, ask: mayGo })
   $('v-sheet').addEventListener('submit', event => event.preventDefault())
 }

@@ -1,6 +1,6 @@
 // The customer signs, on the glass or on the printed copy. The delivery stays open until it is completed.
 import { rnSign } from '../../data/index.ts'
-import { client, signBox, still, tell, typedIn, type SignBox } from '../../page/index.ts'
+import { client, signBox, still, tell, type SignBox } from '../../page/index.ts'
 import { closeModal, openModal } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
 import { page } from '../state.ts'
@@ -25,16 +25,16 @@ export async function openSign(): Promise<void> {
   if (!isToSign(drop)) return moved(id, MOVED)
   isBehind &&= signing.id === id
   signing = { id, mark: drop.mark!, ink_id: isBehind ? signing.ink_id : crypto.randomUUID() }
-  box.wipe(drop.received_by)
+  box.begin(drop.received_by)
   $('signSub').textContent = `${drop.ship_to_name} — ${counted(page.DROPLINES.length, 'line')}. Sign in the white box.`
-  openModal('mSign')
+  openModal('mSign', undefined, box.mayLeave)
 }
 
 async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   const drawn = box.ink(how)
   if (!drawn) return
   const { id, mark, ink_id } = signing
-  const received_by = typedIn('signBy') || null
+  const received_by = box.signer()
   const signed_at = new Date().toISOString()
   const { data, error, status } = await still('mSign', () =>
     rnSign(client, { docs: [{ id, mark }], ink: { ...drawn, ink_id, signed_at, received_by } }),
@@ -52,15 +52,14 @@ async function takeInk(how: 'pad' | 'paper'): Promise<void> {
   say(id, `${how === 'pad' ? 'Signed.' : 'Signed on the printed copy.'} Complete delivery records the handover.`, 'ok')
 }
 
-async function cancel(event: MouseEvent): Promise<void> {
-  if (!(await box.mayLeave(event))) return
+async function cancel(): Promise<void> {
   closeModal('mSign')
   if (isBehind) await again(signing.id)
 }
 
 export function wireSign(): void {
-  box = signBox()
-  $('signCancel').addEventListener('click', event => void cancel(event))
+  box = signBox($('mSign'))
+  $('signCancel').addEventListener('click', () => void cancel())
   $('signPaper').addEventListener('click', () => void takeInk('paper'))
   $('signSave').addEventListener('click', () => void takeInk('pad'))
 }

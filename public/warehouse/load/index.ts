@@ -1,5 +1,5 @@
 // The sheet of a load: counted between the shelves, signed by who pulled it, and by a second person.
-import { grid, wheelCounts } from '../../page/index.ts'
+import { grid, guard, wheelCounts } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import { openDrop } from '../drop/open.ts'
 import { page } from '../state.ts'
@@ -33,12 +33,10 @@ export function wireLoad(): void {
   // The boxes of both tables, one below the other.
   $('pullSheet').addEventListener('input', typed)
   grid($('pullSheet'))
-  wheelCounts('pullSheet')
+  wheelCounts($('pullSheet'))
   for (const wire of [wireUndo, wireStamps, wireDiscard, wireAdditions]) wire()
   $('sheetSave').addEventListener('click', () => void writing(savePulled))
-  addEventListener('beforeunload', event => {
-    if (isAnyTyped()) event.preventDefault()
-  })
+  guard({ isDirty: isAnyTyped })
   $('sheetBack').addEventListener('click', backToQueue)
   $('sheetPrint').addEventListener('click', () => window.print())
   $('crumbSheet').addEventListener('click', event => {

@@ -1,0 +1,71 @@
+// What every window to sign in has: the pad, who held the pen, the store's people to tap, and whether there is anything to write yet. Its
+// markup holds the part `sign`.
+import { rnLoadSigners, rnSignerNames, type Signer } from '../data/index.ts'
+import { mayLeave, rnSignerChips, rnSignPad } from '../session/index.ts'
+import { rnConfirm } from '../theme/index.ts'
+import { client } from './client.ts'
+import { tell } from './controls.ts'
+
+type Drawn = { signature: string } | { signed_on_paper: true }
+
+export interface SignBox {
+  /** A clean pad, whoever signed last, and the store's people where they may be read: themselves, or the store to ask for them. */
+  begin: (name: string | null, people?: Signer[] | string) => void
+  /** Who held the pen, as it stands in the box. */
+  signer: () => string | null
+  /** Null when something is missing: the window says what. */
+  ink: (how: 'pad' | 'paper') => Drawn | null
+  /** Asks before a drawn signature goes: Escape and Back lead out, too, and a hand that signs may brush the edge of the screen. */
+  mayLeave: typeof mayLeave
+}
+
+export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): SignBox {
+  const part = <E extends HTMLElement>(selector: string) => root.querySelector<E>(selector)!
+  const pad = rnSignPad(part<HTMLCanvasElement>('.signpad'))
+  const [by, people, message] = [
+    part<HTMLInputElement>('[name=signer-search]'),
+    part('[data-signers]'),
+    part('.box > .msg'),
+  ]
+  let asked = 0
+  part('[data-wipe]').addEventListener('click', pad.wipe)
+
+  async function offer(store?: Signer[] | string): Promise<void> {
+    const mine = ++asked
+    people.hidden = true
+    if (!store) return
+    const roster = typeof store === 'string' ? await rnLoadSigners(client, store) : store
+    if (mine !== asked) return
+    rnSignerChips(people, by, rnSignerNames(roster))
+    people.hidden = false
+  }
+
+  return {
+    begin(name, store) {
+      pad.wipe()
+      by.value = name ?? ''
+      tell(message, '')
+      void offer(store)
+    },
+    signer: () => by.value.trim() || null,
+    ink(how) {
+      tell(message, '')
+      if (how === 'pad') {
+        if (pad.isInked()) return { signature: pad.image() }
+        tell(message, unsigned)
+        return null
+      }
+      if (by.value.trim()) return { signed_on_paper: true }
+      tell(message, 'Who signed it? The paper is the evidence — this records who held the pen.')
+      by.focus()
+      return null
+    },
+    mayLeave(window) {
+      const goes = mayLeave(window)
+      if (!pad.isInked()) return goes
+      return Promise.resolve(goes).then(
+        yes => yes && rnConfirm('Discard this signature?\n\nIt would have to be drawn again.'),
+      )
+    },
+  }
+}
