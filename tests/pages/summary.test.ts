@@ -583,8 +583,8 @@ test('paper that landed unheard is not made a second time without signal', async
   await line.mend()
   const answers = gate()
   let isGone = false
-  line.by(async ({ path }, pass) => {
-    const isRaising = path.includes('rpc/rn_paper_raise')
+  line.by(async ({ method, path }, pass) => {
+    const isRaising = method === 'POST' && path.includes('rpc/rn_paper_raise')
     isGone ||= isRaising
     if (!isGone) return pass()
     if (isRaising) await pass()
