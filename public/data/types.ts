@@ -1,6 +1,6 @@
 // The client and its rows, as the database has them.
 import type { SupabaseClient } from '@supabase/supabase-js'
-import type { Database } from './database.ts'
+import type { Database, Json } from './database.ts'
 
 export type Client = SupabaseClient<Database>
 
@@ -9,5 +9,5 @@ export type Row<Name extends keyof (Public['Tables'] & Public['Views'])> = (Publ
   Public['Views'])[Name]['Row']
 export type Insert<Name extends keyof Public['Tables']> = Public['Tables'][Name]['Insert']
 
-/** What a function takes as JSON, whose type says nothing of what is in it. */
-export const asJson = (value: unknown) => value as never
+/** A function's argument, as its type has it. */
+export const asJson = (value: unknown): Json => value as Json

@@ -56,6 +56,7 @@ async function open(account: Account, how: How): Promise<void> {
   const early = readSheet(account.id, guess)
   // Whoever goes elsewhere meanwhile waits for none of it.
   early.catch(() => {})
+  void preparePaper(account.id).catch(() => {})
   const chosen = await choose(account, how)
   if (!isWanted()) return
   if (!chosen) return backToPick()
@@ -129,7 +130,6 @@ function lay(
   renderSheet()
   void changed('paper')
   void sayHeldDocs()
-  void preparePaper(account.id).catch(() => {})
   return restored
 }
 

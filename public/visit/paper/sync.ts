@@ -1,9 +1,8 @@
 // Writes the saved sheet onto paper that is still the rep's own, so that nobody pulls or signs for an older order.
 import { isLive, lots, type Row } from '../../data/index.ts'
 import { client, creation, refusal, removal } from '../../page/index.ts'
-import { rnDocTitle, rnKindWord } from '../../session/index.ts'
+import { rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { tidyQty } from '../figures.ts'
 import { keepRequests, readRequests } from '../requests/load.ts'
 import { page, type Account, type Paper, type Visit } from '../state.ts'
 import { docLineOf, type Ordered, type PaperInputs, type Product } from './build.ts'
@@ -60,7 +59,7 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
       )
       if (why) throw stopped(` ${rnDocTitle(doc)}: ${made.part_no} could NOT be added — ${why}`)
       changes.push(
-        `${made.part_no} added, ${tidyQty(qty)}${!made.oem && made.unit_price === null ? ' (no price on file)' : ''}`,
+        `${made.part_no} added, ${tidy(qty)}${!made.oem && made.unit_price === null ? ' (no price on file)' : ''}`,
       )
       continue
     }
@@ -70,7 +69,7 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
       const change = { qty, qty_asked: null, short_note: null, visit_line_id: line.id }
       const why = refusal(await table().update(change).eq('id', there.id).select('id'))
       if (why) throw stopped(` ${rnDocTitle(doc)}: ${there.part_no} could NOT be changed — ${why}`)
-      changes.push(`${there.part_no} ${tidyQty(Number(there.qty))} → ${tidyQty(qty)}`)
+      changes.push(`${there.part_no} ${tidy(Number(there.qty))} → ${tidy(qty)}`)
     }
     if ((there.note ?? '') !== (line.note ?? '')) {
       const why = refusal(await table().update({ note: line.note }).eq('id', there.id).select('id'))
@@ -107,7 +106,7 @@ async function fixedNotes(docs: Paper[], wanted: Ordered[]): Promise<string> {
             Number(line.ordered) !== Number(qty),
         ),
       )
-      const says = others.map(({ part_no, qty }) => `${part_no} ${tidyQty(Number(qty))}`).join(', ')
+      const says = others.map(({ part_no, qty }) => `${part_no} ${tidy(Number(qty))}`).join(', ')
       return says && ` The ${docNamed(doc)} is fixed and still says ${says}.`
     }),
   )
