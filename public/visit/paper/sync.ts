@@ -8,7 +8,7 @@ import { page, type Account, type Paper, type Visit } from '../state.ts'
 import { docLineOf, type Ordered, type PaperInputs, type Product } from './build.ts'
 import { paperInputs } from './inputs.ts'
 import { keepPaper, readPaper } from './load.ts'
-import { inOthersHands } from './standing.ts'
+import { docNamed, inOthersHands } from './standing.ts'
 
 type OnDoc = Pick<Row<'rn_invoice_lines'>, 'id' | 'visit_line_id' | 'part_no' | 'qty' | 'sort' | 'note'>
 
@@ -90,13 +90,37 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
   return changes
 }
 
+/** What documents that are out of the rep's hands go on saying, though the sheet says something else by now. */
+async function fixedNotes(docs: Paper[], wanted: Ordered[]): Promise<string> {
+  const notes = await Promise.all(
+    docs.map(async doc => {
+      const { data, error } = await client
+        .from('rn_invoice_lines')
+        .select('visit_line_id, part_no, qty')
+        .eq('invoice_id', doc.id)
+      if (error) throw stopped(` ${rnDocTitle(doc)} could NOT be read: ${error.message}`)
+      const others = data.filter(({ visit_line_id, part_no, qty }) =>
+        wanted.some(
+          line =>
+            (line.id === visit_line_id || keyOf(line.part_no) === keyOf(part_no)) &&
+            Number(line.ordered) !== Number(qty),
+        ),
+      )
+      const says = others.map(({ part_no, qty }) => `${part_no} ${tidy(Number(qty))}`).join(', ')
+      return says && ` The ${docNamed(doc)} is fixed and still says ${says}.`
+    }),
+  )
+  return notes.some(Boolean) ? `${notes.join('')} To add to the fixed lines, start a new order.` : ''
+}
+
 async function sync(visit: Visit, account: Account): Promise<string> {
   const unchecked = (why: string) => stopped(` The delivery paper could NOT be checked: ${why}`)
   const paper = await readPaper(visit.id)
   if (paper.error) throw unchecked(paper.error)
   if (page.VISIT === visit) keepPaper(paper)
   const free = paper.docs.filter(isFree).sort((a, b) => Number(!a.ordered_at) - Number(!b.ordered_at))
-  if (!free.length) return ''
+  const fixed = paper.docs.filter(inOthersHands)
+  if (!free.length && !fixed.length) return ''
   const read = await client
     .from('rn_visit_lines')
     .select('id, part_no, product_id, ordered, note')
@@ -136,8 +160,10 @@ async function sync(visit: Visit, account: Account): Promise<string> {
     )
   }
   const hasCredit = paper.docs.some(({ kind }) => kind === 'credit')
+  const isFixed = (line: Ordered) => fixed.includes(paper.by.get(line.id) ?? paper.by.get(keyOf(line.part_no))!)
   const stranded = wanted.filter(
-    line => !free.some(({ kind }) => kind === kindOf(line)) && !(hasCredit && kindOf(line) === 'credit'),
+    line =>
+      !isFixed(line) && !free.some(({ kind }) => kind === kindOf(line)) && !(hasCredit && kindOf(line) === 'credit'),
   )
   if (stranded.length) {
     const [are, them] = stranded.length > 1 ? ['are', 'them'] : ['is', 'it']
@@ -145,7 +171,10 @@ async function sync(visit: Visit, account: Account): Promise<string> {
       `${stranded.map(({ part_no }) => part_no).join(', ')} ${are} on no document yet — press Invoice or Submit for delivery to raise ${them}`,
     )
   }
-  return notes.length ? ` Delivery paper updated — ${notes.join('; ')}.` : ''
+  const updated = notes.length ? ` Delivery paper updated — ${notes.join('; ')}.` : ''
+  const stays = await fixedNotes(fixed, wanted.filter(isFixed))
+  if (stays) throw stopped(updated + stays)
+  return updated
 }
 
 export interface Synced {

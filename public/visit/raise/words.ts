@@ -1,5 +1,5 @@
 // What became of a call's paper, for whoever pressed the button.
-import type { CallDocument, PaperChange, Raised } from '../../data/index.ts'
+import type { CallPaper, PaperChange, Raised } from '../../data/index.ts'
 import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
@@ -8,7 +8,7 @@ import { page, type Line, type Paper } from '../state.ts'
 import type { Outcome } from './outcome.ts'
 
 /** Invoice, 3 lines, $120.00 (1 with no price: P12) */
-function described({ kind, product_kind, lines }: CallDocument): string {
+function described({ kind, product_kind, lines }: CallPaper): string {
   const n = counted(lines.length, 'line')
   if (kind === 'oem') return `OEM slip, ${n}`
   const unpriced = lines.filter(({ unit_price }) => unit_price === null)
