@@ -423,7 +423,14 @@ describe('requests', () => {
   })
 
   test('nobody approves what has been changed since they read it', async () => {
-    await ask('rn_spiff_changes', marsh.rae, { account_id: marsh.alder.id, part_no: 'X-1', old_tech: 2, new_tech: 2.5 })
+    await aGrant(site.backend, marsh.id, 'distributor_admin', 'approve_spiff_change')
+    const onShelf = { account_id: marsh.alder.id, part_no: 'X-1' }
+    const { id: account_product_id } = await aRow(site.backend, 'rn_account_products', {
+      distributor_id: marsh.id,
+      tech_incentive: 2,
+      ...onShelf,
+    })
+    await ask('rn_spiff_changes', marsh.rae, { ...onShelf, account_product_id, new_tech: 2.5 })
     await ask('rn_special_orders', marsh.rae, { account_id: marsh.alder.id, part_no: 'X-2', qty: 2 })
     await ask('rn_account_requests', marsh.rae, { name: 'Fern Auto', territory_id: marsh.t12.id })
     const page = await open(marsh.ann, 'orgreq')

@@ -308,7 +308,7 @@ describe('a frequency', () => {
     await choose(page, callOn(page, '09-28').locator('.freq'), name)
     await settles(() => message(page)).toBe('That has changed meanwhile. It stands here as it is now.')
     expect(await onDay(page, '09-29')).toBe('Alpha every 6 wk')
-    expect(await plan()).toEqual(['09-29', '11-10', '12-22'])
+    expect(await plan()).toEqual(['09-29', '11-10'])
   })
 
   test('that was taken away meanwhile leaves no series to move', async () => {

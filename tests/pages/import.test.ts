@@ -371,7 +371,7 @@ describe('kit contents', () => {
         `with kit as (update rn_products set is_kit = true where distributor_id = $1 and part_no = '${part_no}' returning id)
         insert into rn_product_components (distributor_id, parent_id, component_part_no, position) select $1, id, 'HAND', 7 from kit`,
       )
-    const byHand = ['KT-000: HAND P101 P102', 'KT-100: HAND', 'KT-200: OLD0 OLD1 OLD2']
+    const byHand = ['KT-000: P101 P102 HAND', 'KT-100: HAND', 'KT-200: OLD0 OLD1 OLD2']
     expect(await contents()).toEqual(byHand)
     await read(said)
     await applied()

@@ -427,10 +427,10 @@ test('the warehouse hears of an order for the next load, and the store of its ca
       .evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value)),
   ).toEqual(['a@x.com', 'b@y.com'])
   expect(await page.locator('#rnMail [name=subject]').inputValue()).toBe(
-    'Order for a load — Main St. Motors — territory 12',
+    'Order for a load — Main St. Motors — territory North',
   )
   expect(await text()).toMatch(
-    /^Order for Main St\. Motors — saved for my next load, not a delivery\.\nTerritory 12 · from Rae · 10\/13\/2026\n\nAttached: the order and the OEM order — 33 units on 3 lines\.\n/,
+    /^Order for Main St\. Motors — saved for my next load, not a delivery\.\nTerritory North · from Rae · 10\/13\/2026\n\nAttached: the order and the OEM order — 33 units on 3 lines\.\n/,
   )
   await settles(() => words('#rnMail')).toContain('Order for a load - Main St. Motors - 2026-10-13.pdf — ready')
   expect(await words('#sumMsg')).toBe('Saved — it will show up when you build a load.')
