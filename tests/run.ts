@@ -31,7 +31,7 @@ interface Report {
     status: string
     startTime: number
     endTime: number
-    assertionResults: { status: string }[]
+    assertionResults: { status: string; fullName: string }[]
   }[]
 }
 
@@ -39,7 +39,14 @@ interface Outcome {
   good: boolean
   passed: number
   failed: number
-  files: { path: string; passed: number }[]
+  /** Those in which something failed. */
+  files: { path: string; passed: number; broken: string[] }[]
+}
+
+/** The tests of a file that failed. Where it broke before its first one, that is all of them. */
+function brokenIn(path: string, tests: Report['testResults'][number]['assertionResults']): string[] {
+  const names = tests.filter(test => test.status === 'failed').map(test => test.fullName)
+  return (names.length ? names : ['all of it']).map(name => `${path}: ${name}`)
 }
 
 /** Runs these files, or every one when none is named. */
@@ -76,12 +83,16 @@ function vitest(projects: string[], env: NodeJS.ProcessEnv, files: string[], ...
     failed: good ? numFailedTests : Math.max(1, numFailedTests),
     files: testResults
       .filter(file => file.status === 'failed')
-      .map(file => ({
-        path: relative(root, file.name),
-        passed: file.assertionResults.filter(test => test.status === 'passed').length,
+      .map(({ name, assertionResults }) => ({
+        path: relative(root, name),
+        passed: assertionResults.filter(test => test.status === 'passed').length,
+        broken: brokenIn(relative(root, name), assertionResults),
       })),
   }
 }
+
+/** What failed among others and passed by itself. */
+const shaky: string[] = []
 
 /** On a busy machine a test may run out of time, so files that fail go once more by themselves. What is broken fails again. */
 function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): void {
@@ -96,6 +107,8 @@ function tests(what: string, projects: string[], env: NodeJS.ProcessEnv = {}): v
       files.map(file => file.path),
       '--no-file-parallelism',
     )
+    const stillBroken = again.files.flatMap(({ broken }) => broken)
+    shaky.push(...files.flatMap(({ broken }) => broken).filter(test => !stillBroken.includes(test)))
     const kept = files.length ? passed - files.reduce((sum, file) => sum + file.passed, 0) : 0
     outcome = { ...again, passed: kept + again.passed }
   }
@@ -124,5 +137,6 @@ if (postgres) {
 }
 
 rmSync(out, { recursive: true, force: true })
+if (shaky.length) console.log(`\nShaky: these failed first and passed by themselves. Mend them.\n${shaky.join('\n')}`)
 console.log(`\n${count.passed} passed, ${count.failed} failed`)
 process.exitCode = count.failed ? 1 : 0

@@ -3,6 +3,8 @@
 //   const { site, open } = frame()
 //   const page = await open('visit.html', { who: rep, now: '2026-10-13T09:00', ...tablet })
 //   const tab = await open('visit.html', page.context())   // the same device; anything else is another one
+//
+// Called in the test file itself: what several files import is loaded once, and would ready the first of them only.
 import type { BrowserContext, BrowserContextOptions, Page } from 'playwright-core'
 import { afterAll, afterEach, beforeAll, expect } from 'vitest'
 import type { Login } from '../backend/kit.ts'
