@@ -5320,7 +5320,8 @@ Row: {
 "requested_at": string | null,
 "requested_by": string | null,
 "summary": string | null,
-"territory_id": string | null
+"territory_id": string | null,
+"updated_at": string | null
 }
 ComputedFields: never
 Relationships: [
@@ -5416,6 +5417,14 @@ Functions: {
 "norm_account_name":
 { Args: { "": string }; Returns: string
 },
+"rn_account_copy":
+{ Args: { "p_id": string,
+"p_kept": string }; Returns: Json
+},
+"rn_account_delete":
+{ Args: { "p_copy_of"?: string,
+"p_id": string }; Returns: Json
+},
 "rn_can":
 { Args: { "cap": string }; Returns: boolean
 },
@@ -5503,6 +5512,9 @@ Functions: {
 },
 "rn_purge_documents":
 { Args: { "p_ids": (string)[] }; Returns: number
+},
+"rn_reaches_login":
+{ Args: { "p_id": string }; Returns: boolean
 },
 "rn_receipt_post":
 { Args: { "p_id": string,

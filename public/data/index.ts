@@ -23,7 +23,7 @@ export {
   type SentDetail,
 } from './drain.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
-export { afterSending, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
+export { afterSending, isOwn, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {
   rnOutbox,
   type DocumentsLabel,
@@ -35,10 +35,20 @@ export {
   type VisitLabel,
 } from './outbox.ts'
 export { forIds, isLive, lots, NO_SIGNAL, rnFetchAll, type ReadError, type Reading } from './paged.ts'
-export type { AskedPaper, CallDocument, PaperChange, Raise, Raised } from './raise.ts'
+export type { AskedPaper, PaperChange, Raise, Raised } from './raise.ts'
 export type { DocumentsJob, HeldDocument, VisitJob } from './replay.ts'
 export { rnBackOnline, rnLeashedFetch, rnProbe, type OfflineDetail } from './signal.ts'
-export { rnCleanName, rnLoadSigners, rnRememberSigner, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
+export {
+  rnReadPaper,
+  rnSign,
+  type CallPaper,
+  type Paper,
+  type Short,
+  type Signature,
+  type Signed,
+  type VanCheck,
+} from './sign.ts'
+export { rnCleanName, rnKeepSigners, rnLoadSigners, rnSignerNames, rnSignersKey, type Signer } from './signers.ts'
 export type { Database } from './database.ts'
 export type { Client, Insert, Row } from './types.ts'
 

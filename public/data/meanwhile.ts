@@ -50,11 +50,15 @@ const maybe = (known: unknown): unknown[] => (isDoubt(known) ? known.oneOf : [kn
 /** Nobody else has changed it. */
 const isKnown = (there: unknown, known: unknown) => maybe(known).some(one => isSame(there, one))
 
-/** Of each figure the one that was changed here, else the one that stands. Where it was changed there, too, `late` leaves it. */
-function fieldsOf(own: Fields, stands: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields {
-  const isOwn = (name: string) => !isSame(own[name], known[name]) && !(late && !isKnown(stands[name], known[name]))
-  return Object.fromEntries(names.map(name => [name, isOwn(name) ? own[name] : (stands[name] ?? null)]))
-}
+/** Whether a figure was changed here, and is to stand. Where it was changed there, too, `late` leaves that. */
+export const isOwn = (own: unknown, stands: unknown, known: unknown, late: boolean): boolean =>
+  !isSame(own, known) && !(late && !isKnown(stands, known))
+
+/** Of each figure the one that was changed here, else the one that stands. */
+const fieldsOf = (own: Fields, stands: Fields, known: Fields, late: boolean, names = Object.keys(own)): Fields =>
+  Object.fromEntries(
+    names.map(name => [name, isOwn(own[name], stands[name], known[name], late) ? own[name] : (stands[name] ?? null)]),
+  )
 
 const withFill = (row: Fields): Fields => {
   const { par_at_visit: par, counted } = row

@@ -1,6 +1,7 @@
 // A call's paper, raised as one act with its save: all of it or none, and the same request again changes nothing.
 import type { VisitJob } from './replay.ts'
-import type { Insert, Row } from './types.ts'
+import type { Paper } from './sign.ts'
+import type { Insert } from './types.ts'
 
 /** A document to make. A head with nothing but an id is one that stands, and for which the call orders nothing any more. */
 export interface AskedPaper {
@@ -26,12 +27,6 @@ export interface PaperChange {
   unpriced: boolean
 }
 
-/** A document of the call as the answer tells it. */
-export type CallDocument = Pick<
-  Row<'rn_invoices'>,
-  'id' | 'kind' | 'product_kind' | 'status' | 'document_no' | 'signed_at' | 'pulled_at' | 'created_at'
-> & { lines: { part_no: string; qty: number; unit_price: number | null; amount: number | null }[] }
-
 export interface Raised {
   requests: { part_no: string; said: string }[]
   /** Why no paper at all was raised; the call is saved. */
@@ -39,7 +34,7 @@ export interface Raised {
   /** One for each that was asked for. `changes`: the standing one says what the call orders; null where it was left as it is. */
   docs?: { id: string; made: boolean; sent: boolean; changes: PaperChange[] | null }[]
   /** The document to go to, as its own page shows it. */
-  paper?: { doc: Row<'rn_invoices'>; call: CallDocument[] } | null
+  paper?: Paper | null
 }
 
 /** What the function answers besides what a save answers. */

@@ -2,9 +2,8 @@
 // names the state it moves from, so a job can be sent any number of times, and cut off anywhere, and lands the same rows.
 import { laidOnto, momentAfter, type KnownCall } from './meanwhile.ts'
 import type { Raise, Raised, RaiseAnswer } from './raise.ts'
-import { rnLoadSigners, rnRememberSigner } from './signers.ts'
-import type { Json } from './database.ts'
-import type { Client, Insert, Row } from './types.ts'
+import { rnSign } from './sign.ts'
+import { asJson, type Client, type Insert, type Row } from './types.ts'
 
 export interface VisitJob {
   head: Insert<'rn_visits'> & { id: string }
@@ -24,14 +23,20 @@ export interface VisitJob {
 export interface HeldDocument {
   head: Insert<'rn_invoices'> & { id: string }
   lines: Insert<'rn_invoice_lines'>[]
-  ink: { signature?: string; signed_on_paper?: boolean; signed_at: string; received_by: string | null } | null
+  ink: {
+    ink_id?: string
+    signature?: string
+    signed_on_paper?: boolean
+    signed_at: string
+    received_by: string | null
+  } | null
   payment: (Insert<'rn_payments'> & { id: string }) | null
   submit: {
     status: 'signed'
     delivered_at: string
     delivered_by: string | null
     doc_date: string
-    week_ending?: string
+    week_ending?: string | null
   } | null
 }
 
@@ -72,22 +77,17 @@ export interface VisitSent {
   raised?: Raised
   offline?: undefined
 }
-export type DocumentsSent = { ok: true; numbers: string[]; firstId: string | null; offline?: undefined }
+/** `firstId`: the document that carries the first one's order now. */
+export type DocumentsSent = { ok: true; firstId: string | null; offline?: undefined }
 
 /** Ends a send from within a step. */
 const stopped = (outcome: NoAnswer | Refused) => Object.assign(new Error('The send stopped.'), { outcome })
-
-/** A function's argument, as its type has it. */
-const asJson = (value: unknown) => value as Json
 
 interface Answer {
   error: { message: string; code?: string } | null
   status: number
   statusText: string
 }
-
-/** The id exists: the row landed before, from another page or with an answer that got lost. */
-const landed = ({ error }: Answer) => error?.code === '23505'
 
 /** The answer, when there is one; a refused step stops the send when it has words for it. A copy does not know what is on file. */
 async function step<A extends Answer>(request: PromiseLike<A>, where?: string): Promise<A> {
@@ -99,13 +99,6 @@ async function step<A extends Answer>(request: PromiseLike<A>, where?: string): 
 
 const refusal = ({ error, status }: Answer, where = '') =>
   stopped({ ok: false, where, error: error?.message ?? '', status })
-
-/** A new row with an id of the device's making: that it exists already is as good as writing it. */
-async function insert<A extends Answer>(request: PromiseLike<A>, where: string): Promise<A> {
-  const answer = await step(request)
-  if (answer.error && !landed(answer)) throw refusal(answer, where)
-  return answer
-}
 
 async function outcomeOf<T>(send: () => Promise<T>): Promise<T | NoAnswer | Refused> {
   try {
@@ -261,94 +254,49 @@ export const raiseFinished = (
 const nameOf = (kind: string | null | undefined) =>
   kind === 'oem' ? 'the OEM slip' : kind === 'credit' ? 'the credit memo' : 'the invoice'
 
-const asked = 'id, status, signature, signed_on_paper, signed_at, document_no'
-type Standing = Pick<
-  Row<'rn_invoices'>,
-  'id' | 'status' | 'signature' | 'signed_on_paper' | 'signed_at' | 'document_no'
->
-
+/** All of a call's paper at once, then what was signed of it, one after another. */
 export async function sendDocuments(
   client: Client,
-  { docs = [] }: DocumentsJob,
+  { visitId, docs = [], pay = null }: DocumentsJob,
 ): Promise<DocumentsSent | NoAnswer | Refused> {
   const sent = await outcomeOf<DocumentsSent>(async () => {
-    const numbers: string[] = []
-    for (const doc of docs) numbers.push((await sendDocument(client, doc)).document_no ?? '')
-    return { ok: true, numbers, firstId: docs[0]?.head.id ?? null }
+    const raised = await raiseHeld(client, visitId, docs)
+    for (const [i, doc] of docs.entries()) await signHeld(client, raised[i]!.id, doc, pay)
+    return { ok: true, firstId: raised[0]?.id ?? null }
   })
-  if (sent.offline) return sent
-  if (!sent.ok) return { ...sent, error: (sent.where ?? '') + sent.error, where: undefined }
-  await rememberSigners(client, docs)
-  return sent
+  return sent.ok === false ? { ...sent, error: (sent.where ?? '') + sent.error, where: undefined } : sent
 }
 
-async function sendDocument(client: Client, { head, lines, ink, payment, submit }: HeldDocument): Promise<Standing> {
-  const name = nameOf(head.kind)
-  const table = () => client.from('rn_invoices')
-  const stands = async () => (await step(table().select(asked).eq('id', head.id).maybeSingle(), '')).data
-  let doc = (await stands()) ?? (await raise())
+interface HeldRaised {
+  /** Of each document the one that carries its order now: somebody may have raised it meanwhile. */
+  docs: { id: string }[]
+  refused?: { kind: string; why: string }
+}
 
-  const { count } = await step(
-    client.from('rn_invoice_lines').select('id', { count: 'exact', head: true }).eq('invoice_id', head.id),
+async function raiseHeld(client: Client, visitId: string, docs: HeldDocument[]): Promise<HeldRaised['docs']> {
+  const p_docs = asJson(docs.map(({ head, lines, ink }) => ({ head, lines, ink })))
+  const answer = await step(
+    client.rpc('rn_paper_raise', { p_visit: visitId, p_docs }),
+    `${nameOf(docs[0]?.head.kind)} was refused: `,
   )
-  if (!count && lines.length)
-    await insert(client.from('rn_invoice_lines').insert(lines), `the lines of ${name} were refused: `)
-
-  const move = async (change: Partial<Insert<'rn_invoices'>>, from: string[], where: string) => {
-    if (!from.includes(doc.status)) return
-    const moved = await step(
-      table().update(change).eq('id', head.id).in('status', from).select(asked).maybeSingle(),
-      where,
-    )
-    // No row: it moved before, perhaps by this very request, which browsers repeat when a connection breaks.
-    doc = moved.data ?? (await stands()) ?? doc
-  }
-  const inked = () => !!doc.signature || doc.signed_on_paper
-
-  // What was signed last stands: an earlier signature makes way, and its payment takes on the new figures.
-  const refusedInk = `the signature on ${name} was refused: `
-  if (ink && inked() && Date.parse(doc.signed_at ?? '') < Date.parse(ink.signed_at)) {
-    await move({ signature: null, signed_on_paper: false }, ['draft', 'issued', 'ordered', 'signed'], refusedInk)
-  }
-  const signs = ink && !inked() && doc.status !== 'void'
-  const refusedMoney = `the payment on ${name} was refused: `
-  const payments = () => client.from('rn_payments')
-  const paid =
-    payment &&
-    (await step(payments().select('id').or(`id.eq.${payment.id},invoice_id.eq.${head.id}`).order('created_at')))
-      .data?.[0]
-  if (signs && paid) {
-    const { method, amount, reference = null, notes = null } = payment
-    await step(payments().update({ method, amount, reference, notes }).eq('id', paid.id), refusedMoney)
-  }
-  if (signs) await move(ink, ['draft', 'issued', 'ordered'], refusedInk)
-  if (payment && !paid) await insert(payments().insert(payment), refusedMoney)
-  if (submit && inked()) {
-    // Two moves, as the screens make them: the van's stock moves on the first.
-    await move({ status: 'issued' }, ['draft'], `Submit on ${name} was refused: `)
-    await move(submit, ['issued', 'ordered'], `marking ${name} signed was refused: `)
-  }
-  return doc
-
-  async function raise(): Promise<Standing> {
-    const where = `${name} was refused: `
-    const made = await insert(table().insert(head).select(asked).single(), where)
-    const raised = made.data ?? (await stands())
-    if (!raised) throw refusal(made, where)
-    return raised
-  }
+  const { docs: raised, refused } = answer.data as unknown as HeldRaised
+  if (refused)
+    throw stopped({ ok: false, where: `${nameOf(refused.kind)} was refused: `, error: refused.why, status: 400 })
+  return raised
 }
 
-/** Who signed joins the store's parts people, as when signing with signal. The paper is sent whatever comes of it. */
-async function rememberSigners(client: Client, docs: HeldDocument[]): Promise<void> {
-  const [first] = docs
-  const names = docs.map(doc => doc.ink?.received_by).filter(name => !!name)
-  if (!first || !names.length) return
-  try {
-    const roster = await rnLoadSigners(client, first.head.account_id)
-    for (const name of names)
-      await rnRememberSigner(client, roster, first.head.account_id, first.head.distributor_id, name)
-  } catch {
-    // The next signature offers the name again.
-  }
+async function signHeld(
+  client: Client,
+  id: string,
+  { head, ink, payment, submit }: HeldDocument,
+  pay: string | null,
+): Promise<void> {
+  if (!ink && !payment && !submit) return
+  const name = nameOf(head.kind)
+  // Where the store was asked for money and gave none, an earlier signature's payment goes.
+  const nothing = ink && pay && head.kind === 'product' ? { id: crypto.randomUUID(), amount: null } : null
+  const answer = await step(rnSign(client, { docs: [{ id }], ink, payment: payment ?? nothing, submit }))
+  if (!answer.error) return
+  const steps: Record<string, string> = { payment: `the payment on ${name}`, submit: `Submit on ${name}` }
+  throw refusal(answer, `${steps[answer.error.details] ?? `the signature on ${name}`} was refused: `)
 }

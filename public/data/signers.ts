@@ -19,8 +19,6 @@ export const rnCleanName = (name: string | null | undefined): string =>
 
 export const rnSignersKey = (accountId: string): string => `rn.signers.${accountId}`
 
-const sameName = (name: string | null | undefined) => rnCleanName(name).toLowerCase()
-
 export function rnSignerNames(roster: Signer[] | null | undefined): string[] {
   const seen = new Set<string>()
   const parts = (roster ?? []).filter(person => person.kind === 'parts' && !person.retired_at)
@@ -33,9 +31,13 @@ export function rnSignerNames(roster: Signer[] | null | undefined): string[] {
     })
 }
 
+/** Known from now on without signal, too. */
+export function rnKeepSigners(accountId: string, roster: Signer[]): void {
+  device.write(rnSignersKey(accountId), JSON.stringify(rnSignerNames(roster)))
+}
+
 export async function rnLoadSigners(client: Client, accountId: string | null | undefined): Promise<Signer[]> {
   if (!accountId) return []
-  const key = rnSignersKey(accountId)
   try {
     const { data, error, status } = await client
       .from('rn_account_employees')
@@ -43,48 +45,14 @@ export async function rnLoadSigners(client: Client, accountId: string | null | u
       .eq('account_id', accountId)
       .order('sort')
     if (!error && data && status) {
-      device.write(key, JSON.stringify(rnSignerNames(data)))
+      rnKeepSigners(accountId, data)
       return data
     }
   } catch {
     // The device's list stands in.
   }
-  const names = parsed<unknown>(device.read(key))
+  const names = parsed<unknown>(device.read(rnSignersKey(accountId)))
   return Array.isArray(names)
     ? names.map((name, sort) => ({ name: String(name), kind: 'parts', retired_at: null, sort }))
     : []
-}
-
-/** Adds who signed to the store's parts people. Null when there is nothing to add, '' when added, else the sentence why not. */
-export async function rnRememberSigner(
-  client: Client,
-  roster: Signer[],
-  accountId: string | null | undefined,
-  distributorId: string,
-  name: string | null | undefined,
-): Promise<string | null> {
-  const typed = (name ?? '').trim().replace(/\s+/g, ' ')
-  if (!typed || !accountId || !sameName(typed) || roster.some(person => sameName(person.name) === sameName(typed)))
-    return null
-  const sort = roster.length ? Math.max(...roster.map(person => Number(person.sort) || 0)) + 1 : 0
-  const { data, error } = await client
-    .from('rn_account_employees')
-    .insert({
-      id: crypto.randomUUID(),
-      account_id: accountId,
-      distributor_id: distributorId,
-      name: typed,
-      kind: 'parts',
-      sort,
-      source: 'signature',
-      active: true,
-    })
-    .select('id')
-    .maybeSingle()
-  // Browsers send a request once more when its answer is lost: the first one has landed then.
-  const isThere = error?.code === '23505'
-  if (!data && !isThere)
-    return `${typed} was not added to this account's parts people${error?.message ? `: ${error.message}` : '.'}`
-  roster.push({ name: typed, kind: 'parts', retired_at: null, sort })
-  return ''
 }

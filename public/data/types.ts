@@ -1,6 +1,6 @@
 // The client and its rows, as the database has them.
 import type { SupabaseClient } from '@supabase/supabase-js'
-import type { Database } from './database.ts'
+import type { Database, Json } from './database.ts'
 
 export type Client = SupabaseClient<Database>
 
@@ -8,3 +8,6 @@ type Public = Database['public']
 export type Row<Name extends keyof (Public['Tables'] & Public['Views'])> = (Public['Tables'] &
   Public['Views'])[Name]['Row']
 export type Insert<Name extends keyof Public['Tables']> = Public['Tables'][Name]['Insert']
+
+/** A function's argument, as its type has it. */
+export const asJson = (value: unknown): Json => value as Json

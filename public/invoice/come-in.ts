@@ -2,7 +2,7 @@
 import { isForReps, settleTerritory, tell, yourLogin } from '../page/index.ts'
 import { rnParam, rnTakeArrivalMessage, rnUndoTake, type Profile } from '../session/index.ts'
 import { $, html } from '../theme/index.ts'
-import { openDoc, say } from './doc/open.ts'
+import { drawHanded, openDoc, paperRead, say } from './doc/open.ts'
 import { undoSubmit } from './doc/undo.ts'
 import { loadLetterhead } from './letterhead.ts'
 import { listRead, load } from './list/read.ts'
@@ -26,6 +26,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const letterhead = distributor_id && loadLetterhead(distributor_id)
   // The address names a territory before anybody knows whether it is one.
   if (wanted) listRead.begin(wanted)
+  const document = rnParam('i')
+  if (document) paperRead.begin(document)
   page.TERR = await settleTerritory(me, wanted, {
     page: 'invoice.html',
     what: 'Invoices are raised against the calls of one territory',
@@ -33,10 +35,9 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   })
   if (!page.TERR) return
   await letterhead
-  await load()
-  const document = rnParam('i')
-  if (document) await openDoc(document)
-  else show('list')
+  if (document) await drawHanded(document)
+  await Promise.all([load(), document && openDoc(document)])
+  if (!document) show('list')
   if (mayUndo && page.SHOWING?.id === document) await undoSubmit((rnParam('more') ?? '').split(',').filter(Boolean))
   else if (mayUndo) say('Nothing was undone: the document could not be opened. Void it from its own page.')
   const message = rnTakeArrivalMessage()

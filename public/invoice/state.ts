@@ -1,6 +1,7 @@
 // What the Invoices page knows: a territory's documents, and the one that shows.
-import type { Row } from '../data/index.ts'
+import type { Paper, Row } from '../data/index.ts'
 import { changes, views } from '../page/index.ts'
+import type { PaidWith } from '../paper/index.ts'
 import { rnParam, rnPayWeek, type Profile } from '../session/index.ts'
 
 export type Doc = Row<'rn_invoices'>
@@ -45,9 +46,11 @@ export const page = {
   UNREAD: '',
   DIST: {} as Distributor,
 
-  /** The document on screen with its lines; nothing while the list shows. */
-  SHOWING: null as Doc | null,
+  /** The document on screen; nothing while the list shows. */
+  SHOWING: null as (Doc & PaidWith) | null,
   LINES: [] as Line[],
+  /** All that was read with it, as it was read. */
+  PAPER: null as Paper | null,
   /** The list's groups that somebody has opened. */
   OPEN: new Set<string>(),
 
@@ -58,6 +61,9 @@ export const page = {
   /** The way back to where the call began belongs to that document, and is spent once the list was shown. */
   ORIGIN_SPENT: false,
 }
+
+/** Whether the document on screen is of the account on which the territory writes goods off. */
+export const isWriteoff = (): boolean => page.PAPER?.store?.internal_kind === 'writeoff'
 
 /** The list or one document. */
 export const { show } = views<'list' | 'doc'>()

@@ -2,6 +2,7 @@
 import { client, tell, whileOff } from '../page/index.ts'
 import { exactly, rnCanonRow, rnKeyOf, rnToday, tidy, usDay } from '../session/index.ts'
 import { $, counted, rnConfirm } from '../theme/index.ts'
+import { settle, typedLines } from './leave.ts'
 import { ordered, partOf, type Special } from './lines.ts'
 import { page } from './state.ts'
 import { totals } from './table.ts'
@@ -12,6 +13,7 @@ interface Press {
   lines: number
   units: number
   riding: Special[]
+  typed: string
 }
 
 /** One that got no answer. */
@@ -19,8 +21,9 @@ let lost: Press | null = null
 
 const refused = (why: string): void => tell('orderMsg', `Not placed: ${why}`)
 
-function placed({ lines, units, riding }: Press): void {
+function placed({ lines, units, riding, typed }: Press): void {
   lost = null
+  settle(typed)
   // They are bought now, also for whoever places a second order from the same table.
   page.SOS = page.SOS.filter(special => !riding.includes(special))
   tell(
@@ -58,6 +61,7 @@ async function place(): Promise<void> {
     lines: lines.length,
     units: exactly(p_lines.reduce((sum, { qty }) => sum + qty, 0)),
     riding,
+    typed: typedLines(),
   }
   const p_notes = `Placed ${usDay(rnToday())} at ${page.STOP} padding`
   const isAgreed = await rnConfirm(

@@ -1,7 +1,7 @@
 // What every window to sign in has: the pad, who held the pen, the store's people to tap, and whether there is anything to write yet. Its
 // markup holds the part `sign`.
-import { rnCleanName, rnLoadSigners, rnRememberSigner, rnSignerNames, type Signer } from '../data/index.ts'
-import { mayLeave, norm, rnSignerChips, rnSignPad } from '../session/index.ts'
+import { rnLoadSigners, rnSignerNames, type Signer } from '../data/index.ts'
+import { mayLeave, rnSignerChips, rnSignPad } from '../session/index.ts'
 import { rnConfirm } from '../theme/index.ts'
 import { client } from './client.ts'
 import { tell } from './controls.ts'
@@ -9,19 +9,15 @@ import { tell } from './controls.ts'
 type Drawn = { signature: string } | { signed_on_paper: true }
 
 export interface SignBox {
-  /** A clean pad, whoever signed last, and the parts people of the store where they may be read. */
-  begin: (name: string | null, account?: string) => void
+  /** A clean pad, whoever signed last, and the store's people where they may be read: themselves, or the store to ask for them. */
+  begin: (name: string | null, people?: Signer[] | string) => void
   /** Who held the pen, as it stands in the box. */
   signer: () => string | null
   /** Null when something is missing: the window says what. */
   ink: (how: 'pad' | 'paper') => Drawn | null
   /** Asks before a drawn signature goes: Escape and Back lead out, too, and a hand that signs may brush the edge of the screen. */
   mayLeave: typeof mayLeave
-  /** Puts a new name among the store's parts people. Answers what is to be said about it, if anything: the ink stands whatever comes of it. */
-  remember: (account: string, distributor: string, name: string) => Promise<string>
 }
-
-const sameName = (one: string | null, other: string) => norm(rnCleanName(one)) === norm(rnCleanName(other))
 
 export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): SignBox {
   const part = <E extends HTMLElement>(selector: string) => root.querySelector<E>(selector)!
@@ -31,28 +27,25 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
     part('[data-signers]'),
     part('.box > .msg'),
   ]
-  let roster: Signer[] = []
   let asked = 0
   part('[data-wipe]').addEventListener('click', pad.wipe)
 
-  async function offer(account?: string): Promise<void> {
+  async function offer(store?: Signer[] | string): Promise<void> {
     const mine = ++asked
-    roster = []
     people.hidden = true
-    if (!account) return
-    const read = await rnLoadSigners(client, account)
+    if (!store) return
+    const roster = typeof store === 'string' ? await rnLoadSigners(client, store) : store
     if (mine !== asked) return
-    roster = read
     rnSignerChips(people, by, rnSignerNames(roster))
     people.hidden = false
   }
 
   return {
-    begin(name, account) {
+    begin(name, store) {
       pad.wipe()
       by.value = name ?? ''
       tell(message, '')
-      void offer(account)
+      void offer(store)
     },
     signer: () => by.value.trim() || null,
     ink(how) {
@@ -73,17 +66,6 @@ export function signBox(root: HTMLElement, unsigned = 'Nothing signed yet.'): Si
       return Promise.resolve(goes).then(
         yes => yes && rnConfirm('Discard this signature?\n\nIt would have to be drawn again.'),
       )
-    },
-    async remember(account, distributor, name) {
-      if (roster.some(person => sameName(person.name, name))) return ''
-      try {
-        // The list may not have come, and somebody may have added the name since.
-        const now = await rnLoadSigners(client, account)
-        const why = await rnRememberSigner(client, now, account, distributor, name)
-        return why === '' ? `${name} is now on this account's parts people.` : (why ?? '')
-      } catch (error) {
-        return `The name was not added to the parts people: ${error instanceof Error ? error.message : String(error)}`
-      }
     },
   }
 }

@@ -9,7 +9,7 @@ function patchCell(cell: Element, next: Element): void {
     return
   }
   box.checked = nextBox.checked
-  box.className = nextBox.className
+  Object.assign(box, { className: nextBox.className, title: nextBox.title })
   // What is being typed counts once the box is left.
   if (box === document.activeElement) return
   // As written: a number box of its own would drop the "3." that is being typed.

@@ -9,7 +9,7 @@ import { rnPaperStyle } from './style.ts'
 
 export type { PaperDocument, PaperLine, PaperOptions, PaperPayment, PayMethod } from './document.ts'
 export type { Letterhead } from './letterhead.ts'
-export { rnPaperPayments, rnPayMethodOf, type PaidWith } from './payments.ts'
+export { paidWith, rnPaperPayments, rnPayMethodOf, type PaidWith } from './payments.ts'
 export { rnPaperPdf, rnPdfLib, rnPdfName } from './pdf.ts'
 export type { Receipt } from './receipt.ts'
 export { rnPaperDate } from './sheet.ts'

@@ -25,6 +25,16 @@ export function rnPayMethodOf(
     : (termsWords[(terms ?? '').trim().toUpperCase()] ?? 'net30')
 }
 
+/** What was said at the counter beats the account's terms. */
+export const paidWith = (
+  { paid_by }: Pick<Payable, 'paid_by'>,
+  way: PayMethod = 'net30',
+  payments?: PaperPayment[],
+): PaidWith => ({
+  pay_method: paid_by ? rnPayMethodOf({ pay_method: paid_by === 'charge' ? null : paid_by }) : way,
+  ...(payments && { payments }),
+})
+
 /** Lays payments and the way to pay onto the documents themselves. Without an answer they have no `payments`. */
 export async function rnPaperPayments<Doc extends Payable>(
   client: Client,
@@ -47,12 +57,13 @@ export async function rnPaperPayments<Doc extends Payable>(
   const ways = new Map(settings.flatMap(({ data }) => data ?? []).map(row => [row.account_id, rnPayMethodOf(row)]))
   const taken = payments.some(({ error }) => error) ? null : payments.flatMap(({ data }) => data ?? [])
   return papers.map(doc =>
-    Object.assign(doc, {
-      // What was said at the counter beats the account's terms.
-      pay_method: doc.paid_by
-        ? rnPayMethodOf({ pay_method: doc.paid_by === 'charge' ? null : doc.paid_by })
-        : (ways.get(doc.account_id ?? '') ?? 'net30'),
-      ...(taken && { payments: taken.filter(({ invoice_id }) => invoice_id === doc.id) }),
-    }),
+    Object.assign(
+      doc,
+      paidWith(
+        doc,
+        ways.get(doc.account_id ?? ''),
+        taken?.filter(({ invoice_id }) => invoice_id === doc.id),
+      ),
+    ),
   )
 }

@@ -31,6 +31,7 @@ export {
   RN_WEEK_END,
   RN_WEEK_END_ERROR,
   rnAddDays,
+  rnBookedWeek,
   rnCheckinWeek,
   rnDayAfter,
   rnIsoOf,

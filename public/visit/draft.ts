@@ -1,5 +1,5 @@
 // What was typed and never saved: kept on this device per account, and laid back onto the call that it was typed on.
-import type { KnownCall } from '../data/index.ts'
+import { isOwn, type KnownCall } from '../data/index.ts'
 import { boxOf } from '../page/index.ts'
 import { rnToday } from '../session/index.ts'
 import { $, device, parsed } from '../theme/index.ts'
@@ -15,6 +15,8 @@ interface DraftLine {
   edited: boolean
   par: number | null
   parChanged: boolean
+  /** What the shelf said of it. */
+  shelfPar?: number | null
   deactivate: boolean
   note: string | null
   /** Joins the shelf. */
@@ -90,6 +92,7 @@ const asDrafted = (line: Line): DraftLine => ({
   edited: line.edited,
   par: line.par_at_visit,
   parChanged: line.parChanged,
+  shelfPar: page.SHELVES.get(page.VISIT?.account_id ?? '')?.find(({ id }) => id === line.shelf_id)?.par,
   deactivate: line.deactivate,
   note: line.note,
   ...(!line.shelf_id && {
@@ -212,14 +215,17 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   const byKey = new Map(lines.map(line => [keyOf(line.part_no), line]))
   let entries = Object.entries(draft.lines)
   const savedAt = Date.parse(visit.updated_at ?? '')
-  if (Date.parse(draft.at) <= savedAt) {
+  const isSent = Date.parse(draft.sentAt ?? '') === savedAt
+  /** Somebody has saved the call since: where they wrote into the same box, theirs is the later figure. */
+  const isLate = !isSent && Date.parse(draft.at) <= savedAt
+  if (isLate && !draft.known) return null
+  if (isSent && Date.parse(draft.at) <= savedAt) {
     // Of its own save, the shelf may still lack what was changed of it.
     const shelf = page.SHELVES.get(account) ?? []
-    const isLeft = ([key, { par, parChanged, deactivate, added }]: (typeof entries)[number]) => {
+    entries = entries.filter(([key, { par, parChanged, deactivate, added }]) => {
       const row = shelf.find(({ part_no }) => keyOf(part_no) === key)
       return row ? deactivate || (parChanged && row.par !== par) : !!added
-    }
-    entries = Date.parse(draft.sentAt ?? '') === savedAt ? entries.filter(isLeft) : []
+    })
   }
   if (!entries.length) {
     // All of it is on file, though nobody heard of the save.
@@ -229,37 +235,39 @@ export function restoreDraft(account: string, visit: Visit, lines: Line[]): Rest
   if (!visit.id) visit.newId = draft.newId ?? visit.newId
   let n = 0
   for (const [key, entry] of entries) {
-    let line = byKey.get(keyOf(entry.part_no ?? key))
-    if (!line) {
-      // The shelf has dropped it since.
-      if (!entry.part_no) continue
-      line = {
-        ...looseLine(entry.part_no, entry.product_id ?? null, entry.service_label ?? null, lines.length),
-        par_at_visit: entry.par,
-        newShelf: !!entry.added,
-      }
-      lines.push(line)
+    const there = byKey.get(keyOf(entry.part_no ?? key))
+    // The shelf has dropped it since.
+    if (!there && !entry.part_no) continue
+    const line = there ?? {
+      ...looseLine(entry.part_no!, entry.product_id ?? null, entry.service_label ?? null, lines.length),
+      par_at_visit: entry.par,
+      newShelf: !!entry.added,
     }
     // Another tab may have saved the rest of the line since this one was opened.
-    const was = draft.known?.rows.find(row => keyOf(String(row.part_no)) === key) ?? {}
-    const isTyped = (name: string, figure: number | null) => !draft.known || (was[name] ?? null) !== figure
-    if (isTyped('counted', entry.counted)) line.counted = entry.counted
-    if (isTyped('ordered', entry.ordered)) line.ordered = entry.ordered
+    const was = draft.known?.rows.find(row => keyOf(String(row.part_no)) === key) ?? {
+      par_at_visit: isLate ? entry.shelfPar : undefined,
+    }
+    const isTyped = (name: 'counted' | 'ordered' | 'par_at_visit' | 'note', figure: number | string | null) =>
+      !draft.known || isOwn(figure, line[name], was[name], isLate)
+    const typed = {
+      ...(isTyped('counted', entry.counted) && { counted: entry.counted }),
+      ...(isTyped('ordered', entry.ordered) && { ordered: entry.ordered }),
+      ...(entry.parChanged && isTyped('par_at_visit', entry.par) && { par_at_visit: entry.par, parChanged: true }),
+      ...(entry.note && isTyped('note', entry.note) && { note: entry.note }),
+      ...((entry.deactivate || !isLate) && { deactivate: !!entry.deactivate }),
+    }
+    if (isLate && !Object.keys(typed).length) continue
+    Object.assign(line, typed, { newShelf: !!entry.added && !line.shelf_id })
     if (line.ordered === entry.ordered) line.edited = entry.edited
-    if (entry.parChanged && isTyped('par_at_visit', entry.par))
-      Object.assign(line, { par_at_visit: entry.par, parChanged: true })
-    Object.assign(line, {
-      deactivate: !!entry.deactivate,
-      note: entry.note ?? line.note,
-      newShelf: !!entry.added && !line.shelf_id,
-    })
+    if (!there) lines.push(line)
     n += 1
   }
+  if (!n) return null
   DRAFT_OWN = draft.at
   const day = rnToday(draft.at)
   const head = visit.id ? draft.known?.head : null
   for (const name of ['visit_date', 'week_ending', 'notes'] as const)
-    if (draft[name] && draft[name] !== head?.[name]) visit[name] = draft[name]
+    if (draft[name] && isOwn(draft[name], visit[name], head?.[name], isLate)) visit[name] = draft[name]
   return { n, at: draft.at, date: draft.visit_date || day, isOld: !visit.id && day < rnToday() }
 }
 

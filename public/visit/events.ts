@@ -10,7 +10,7 @@ import { clockOf, timeOf } from './figures.ts'
 import { showMoreHistory } from './history.ts'
 import { wireHeld } from './list/held.ts'
 import { loadAll, showPick } from './list/list.ts'
-import { isListWhole, loadStock } from './list/load.ts'
+import { isListWhole, loadList, loadStock } from './list/load.ts'
 import { showHistory } from './list/past.ts'
 import { filterStores, renderPick } from './list/pick.ts'
 import { goToDoc } from './paper/standing.ts'
@@ -35,7 +35,8 @@ async function save(): Promise<void> {
     return void readBehind(visit!)
   const [inBox, onPage] = [$('sheetBox').scrollTop, scrollY]
   const { note, failed } = saved.paper
-  await openAccount(visit.account_id, { fromHistory: true, visit: visit.id, list: loadAll() })
+  // The list is drawn on the way back to it.
+  await openAccount(visit.account_id, { fromHistory: true, visit: visit.id, list: loadList() })
   $('sheetBox').scrollTop = inBox
   scrollTo(0, onPage)
   tell('sheetMsg', `Saved ${timeOf(Date.now())}.${note}`, failed ? 'bad' : 'ok')

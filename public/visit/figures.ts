@@ -1,12 +1,9 @@
 // How this page writes days, quantities and money.
 import { money, rnToday } from '../session/index.ts'
 
-const shortest = (n: number, places: number) =>
-  String(Number((Math.round(n * 10 ** places) / 10 ** places).toFixed(places)))
-
-/** A count or a fill; nothing for none. */
-export const tidyCount = (n: number | null | undefined): string => (n === null || n === undefined ? '' : shortest(n, 2))
-export const tidyQty = (n: number): string => shortest(n, 3)
+/** A count or a fill, to the hundredth; nothing for none. */
+export const tidyCount = (n: number | null | undefined): string =>
+  n === null || n === undefined ? '' : String(Math.round(n * 100) / 100)
 
 export const usd = (amount: number): string => money(amount)
 

@@ -1,9 +1,9 @@
 // What the van did not have, on a call that goes on or on a stop where nothing was sold.
 import { boxOf, still, tell, typedIn } from '../page/index.ts'
-import { closeModal, openModal, rnCanonRow } from '../session/index.ts'
+import { closeModal, openModal, rnCanonRow, tidy } from '../session/index.ts'
 import { $, draw, element, html } from '../theme/index.ts'
 import { keyOf, unreadWords } from './catalogue.ts'
-import { tidyQty, usd } from './figures.ts'
+import { usd } from './figures.ts'
 import { looseLine } from './lines.ts'
 import { backToPick } from './list/list.ts'
 import { loadAccountPricing, unitValueOf } from './pricing.ts'
@@ -132,9 +132,7 @@ async function saveLost(): Promise<void> {
   closeModal('mLost')
   const units = lost.reduce((sum, { qty }) => sum + qty, 0)
   const value = lost.reduce((sum, { line, qty }) => sum + (unitValueOf(line.part_no) ?? 0) * qty, 0)
-  const said = units
-    ? ` Lost: ${tidyQty(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.`
-    : ''
+  const said = units ? ` Lost: ${tidy(units)} ${units === 1 ? 'unit' : 'units'}${value ? `, ${usd(value)}` : ''}.` : ''
   if (isStop) {
     backToPick()
     if (visit.status !== 'complete') {

@@ -159,14 +159,15 @@ create policy warehouse_reads on rn_account_settings for select using (
   distributor_id = (select private.my_distributor()) and (select private.my_role()) = 'warehouse_manager');
 create policy admins_remove on rn_account_settings as restrictive for delete using ((select private.is_admin()));
 
--- Moved to another store they would bring it terms that nobody approved.
-create function private.keep_settings_with_store() returns trigger language plpgsql as $$
+-- Trigger for rows that stay with their store; its argument says so.
+create function private.keep_store() returns trigger language plpgsql as $$
 begin
-  perform private.check(new.account_id = old.account_id, 'The settings of an account stay with it.');
+  perform private.check(new.account_id = old.account_id, tg_argv[0]);
   return new;
 end $$;
+-- Moved to another store they would bring it terms that nobody approved.
 create trigger rn_account_settings_10_store before update of account_id on rn_account_settings for each row
-  when (private.from_page()) execute function private.keep_settings_with_store();
+  when (private.from_page()) execute function private.keep_store('The settings of an account stay with it.');
 
 -- The first row of a store may carry any terms.
 create function private.guard_terms() returns trigger language plpgsql as $$
@@ -233,3 +234,6 @@ create index on rn_account_employees (account_id);
 
 alter table rn_account_employees enable row level security;
 call private.store_workers_write('rn_account_employees');
+-- Payments name them.
+create trigger rn_account_employees_10_store before update of account_id on rn_account_employees for each row
+  when (private.from_page()) execute function private.keep_store('This person belongs to another store.');

@@ -33,6 +33,9 @@ create index on rn_account_products (distributor_id) where product_id is null;
 
 alter table rn_account_products enable row level security;
 call private.store_workers_write('rn_account_products');
+-- Incentives that were asked for on a line are approved for its store.
+create trigger rn_account_products_10_store before update of account_id on rn_account_products for each row
+  when (private.from_page()) execute function private.keep_store('This part is on another store''s shelf.');
 
 -- While incentive changes wait for approval, a save leaves the three incentives as they stand and writes the rest. Never a refusal: a page
 -- sends the figures it knew, and one approval landing in between must not fail a whole shelf.

@@ -54,6 +54,10 @@ declare
   paper text;
 begin
   new.account_name := coalesce((select name from accounts where id = new.account_id), new.account_name);
+  -- A page that can't tell which day closes the week leaves it out.
+  if new.source = 'app' and private.from_page() then
+    new.week_ending := coalesce(new.week_ending, private.pay_week(new.visit_date, new.distributor_id));
+  end if;
   if tg_op = 'INSERT' then return new; end if;
   -- A save can be on its way for days. One that later ones have overtaken changes nothing, and its sender gets back what stands.
   if private.is_overtaken(new.updated_at, old.updated_at) then return old; end if;

@@ -147,6 +147,8 @@ begin
   new.delivered_at := null; new.delivered_by := null; new.sent_at := null; new.voided_at := null;
   if new.status = 'draft' then new.ordered_at := null; end if;
   new.created_at := clock_timestamp();
+  -- A page that can't tell which day closes the week leaves it out.
+  new.week_ending := coalesce(new.week_ending, private.pay_week(new.doc_date, new.distributor_id));
   return new;
 end $$;
 create trigger rn_invoices_10_guard_insert before insert on rn_invoices
@@ -247,7 +249,8 @@ begin
     new.doc_date := old.doc_date; new.week_ending := old.week_ending;
   elsif new.status = 'signed' then
     -- A delivery booked for a later week stays there, and one without a week gets none.
-    new.week_ending := case when old.week_ending is not null then private.open_week(greatest(old.week_ending, new.week_ending), old.account_id) end;
+    new.week_ending := case when old.week_ending is not null then private.open_week(
+      greatest(old.week_ending, new.week_ending, private.pay_week(new.doc_date, old.distributor_id)), old.account_id) end;
   end if;
   if old.delivered_at is not null or new.status <> 'signed' or old.status = 'signed' then
     new.delivered_at := old.delivered_at; new.delivered_by := old.delivered_by;

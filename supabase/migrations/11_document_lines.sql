@@ -233,6 +233,8 @@ begin
   new.moved_from := null;
   new.created_at := clock_timestamp();
   new.territory_id := private.giving_territory(new.territory_id, new.account_id);
+  -- A page that can't tell which day closes the week leaves it out.
+  new.week_ending := coalesce(new.week_ending, private.pay_week(new.received_on, new.distributor_id));
   -- Money on account counts on the sheet that it was added to.
   if new.invoice_id is not null then
     perform private.check(private.is_paper_of(new.account_id, new.invoice_id), 'This payment names a document that its store does not have.');

@@ -71,6 +71,9 @@ begin
       end if;
     end if;
   end if;
+  -- Who decides sends along the `updated_at` of what they read: it may have been corrected since.
+  perform private.check(act is null or new.updated_at = old.updated_at,
+    'This request has been changed since you read it. Look at it again, then decide.');
   return jsonb_populate_record(old, (select jsonb_object_agg(name, sent -> name) from unnest(written) name));
 end $$;
 
@@ -187,6 +190,8 @@ create trigger rn_so_adjust_guard before update on rn_special_orders
 create function private.special_order_stamp() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
 begin
   if tg_op = 'INSERT' then
+    perform private.check(not exists (select from rn_visits where id = new.visit_id and account_id <> new.account_id),
+      'That visit was at another store.');
     new.is_test := exists (select from rn_distributor_settings where distributor_id = new.distributor_id and proving_mode);
   elsif new.fulfilled_at is distinct from old.fulfilled_at and auth.uid() is not null then
     new.fulfilled_at := now();

@@ -228,39 +228,39 @@ create function private.joined(separator text, variadic pieces text[]) returns t
 
 create view rn_open_requests with (security_invoker = true) as
 select id, 'special_order' as kind, distributor_id, territory_id, account_name,
-       private.joined(' — ', trim_scale(qty) || ' × ' || part_no, description) as summary, needed_by, requested_at, requested_by
+       private.joined(' — ', trim_scale(qty) || ' × ' || part_no, description) as summary, needed_by, requested_at, requested_by, updated_at
 from rn_special_orders where status = 'requested'
 union all
 select id, 'turn_down', distributor_id, territory_id, account_name,
-       private.joined(' — ', trim_scale(qty) || ' × ' || part_no || ' turned down', reason), null, requested_at, requested_by
+       private.joined(' — ', trim_scale(qty) || ' × ' || part_no || ' turned down', reason), null, requested_at, requested_by, updated_at
 from rn_special_order_turndowns where status = 'requested'
 union all
 select id, 'time_off', distributor_id, territory_id, null,
        private.joined(' · ', private.joined(' – ', to_char(from_date, 'MM/DD/YYYY'), to_char(nullif(to_date, from_date), 'MM/DD/YYYY')), reason),
-       null, requested_at, requested_by
+       null, requested_at, requested_by, updated_at
 from rn_time_off where status = 'requested'
 union all
 select id, 'spiff_change', distributor_id, territory_id, account_name,
        private.joined(' · ', part_no, private.figure_change('advisor', old_advisor, new_advisor), private.figure_change('tech', old_tech, new_tech),
-                      private.figure_change('alt', old_alt, new_alt)), null, requested_at, requested_by
+                      private.figure_change('alt', old_alt, new_alt)), null, requested_at, requested_by, updated_at
 from rn_spiff_changes where status = 'requested'
 union all
 select id, 'token_change', distributor_id, territory_id, account_name,
        case when colour in ('black', 'platinum') then 'black/platinum' when colour in ('orange', 'green') then 'orange/green' else colour end
-       || ' tokens ' || private.money(old_value) || ' → ' || private.money(new_value), null, requested_at, requested_by
+       || ' tokens ' || private.money(old_value) || ' → ' || private.money(new_value), null, requested_at, requested_by, updated_at
 from rn_token_changes where status = 'requested'
 union all
 select id, 'term_change', distributor_id, territory_id, account_name,
        'terms ' || coalesce(private.joined('', old_terms), '(none)') || ' → ' || coalesce(private.joined('', new_terms), '(none)'),
-       null, requested_at, requested_by
+       null, requested_at, requested_by, updated_at
 from rn_term_changes where status = 'requested'
 union all
 select id, 'new_account', distributor_id, territory_id, name,
        coalesce(private.joined(' · ', private.joined(', ', settings ->> 'address', settings ->> 'city', settings ->> 'state'),
-                               'terms ' || private.joined('', settings ->> 'terms')), 'name only'), null, requested_at, requested_by
+                               'terms ' || private.joined('', settings ->> 'terms')), 'name only'), null, requested_at, requested_by, updated_at
 from rn_account_requests where status = 'requested'
 union all
 select id, 'login_request', distributor_id, territory_id, account_name,
        case role when 'manager' then 'Account manager' when 'advisor' then 'Advisor' else 'Parts' end || ' login for ' || email,
-       null, requested_at, requested_by
+       null, requested_at, requested_by, updated_at
 from rn_login_requests where status = 'requested';

@@ -5,7 +5,7 @@ create function private.stamp_store() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   store jsonb := (select jsonb_build_object('territory_id', territory_id, 'account_name', name)
-                  from accounts where id = new.account_id and distributor_id = new.distributor_id);
+                  from accounts where id = new.account_id and distributor_id = new.distributor_id for key share);
 begin
   perform private.check(store is not null, 'That store is outside your reach.');
   return jsonb_populate_record(new, store);
@@ -76,11 +76,16 @@ call private.store_workers_write('rn_spiff_lines');
 
 create function private.spiff_line_store() returns trigger language plpgsql as $$
 begin
-  perform private.check(exists (select from rn_spiff_runs r where r.id = new.run_id and r.account_id = new.account_id
-                                and r.distributor_id = new.distributor_id), 'These payouts belong to another store.');
+  perform private.check((tg_op = 'INSERT' or new.account_id = old.account_id)
+    and exists (select from rn_spiff_runs r where r.id = new.run_id and r.account_id = new.account_id and r.distributor_id = new.distributor_id),
+    'These payouts belong to another store.');
+  -- The bank would pay a stranger's card.
+  perform private.check(new.employee_id is null or new.employee_id = old.employee_id
+    or exists (select from rn_account_employees where id = new.employee_id and account_id = new.account_id),
+    'This person belongs to another store.');
   return new;
 end $$;
-create trigger rn_spiff_lines_10_store before insert or update of run_id, account_id, distributor_id on rn_spiff_lines
+create trigger rn_spiff_lines_10_store before insert or update of run_id, account_id, distributor_id, employee_id on rn_spiff_lines
   for each row execute function private.spiff_line_store();
 create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each row execute function private.stamp_store();
 

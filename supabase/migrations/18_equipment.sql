@@ -94,20 +94,25 @@ alter table rn_equipment_returns enable row level security;
 call private.store_workers_write('rn_equipment_returns', outlives => true);
 create policy admins_remove on rn_equipment_returns as restrictive for delete using ((select private.is_admin()));
 
--- Ink is written once and comes off only as a whole; each clearing stays on record.
+-- Ink is written once and comes off only as a whole; each clearing stays on record. Under ink nothing changes but when it was printed.
 create function private.equipment_ink_guard() returns trigger language plpgsql as $$
 declare
-  was_inked boolean := old.signature is not null or old.signed_on_paper;
-  inked boolean := new.signature is not null or new.signed_on_paper;
-  fixed constant text[] := '{signature,signed_on_paper,signed_name,signed_title,signed_at,status,agreement_date,return_date,account_id,
-    customer_no,bill_to_name,bill_to_address,bill_to_city,bill_to_state,bill_to_postal_code}';
+  was_inked constant boolean := old.signature is not null or old.signed_on_paper;
+  inked constant boolean := new.signature is not null or new.signed_on_paper;
+  wording constant text[] := '{jurisdiction,terms_id,terms_title,terms_body}';
+  party constant text[] := '{account_id,agreement_date,customer_no,bill_to_name,bill_to_address,bill_to_city,bill_to_state,bill_to_postal_code}';
+  changed text[];
 begin
+  if tg_table_name = 'rn_equipment_agreements' then new.account_name := old.account_name; end if;
   new.signature_cleared_at := old.signature_cleared_at;
   new.signature_cleared_by := old.signature_cleared_by;
   new.signature_clears := old.signature_clears;
+  changed := array(select key from jsonb_each(to_jsonb(new) - '{printed_at,updated_at}'::text[]) where value <> to_jsonb(old) -> key);
+
+  perform private.check('account_id' <> all (changed) or not exists (select from rn_account_equipment where old.id in (agreement_id, return_id)),
+    'This paper is for machines at another store.');
   if was_inked and inked then
-    perform private.check(not exists (select from unnest(fixed) name where to_jsonb(new) -> name is distinct from to_jsonb(old) -> name),
-                          'This document is already signed. Clear the signature first, then sign again.');
+    perform private.check(changed <@ wording, 'This document is already signed. Clear the signature first, then sign again.');
   elsif was_inked then
     new.signature_cleared_at := now();
     new.signature_cleared_by := auth.uid();
@@ -116,16 +121,11 @@ begin
     -- The next signing starts from the name and title of this one.
     new.signed_name := old.signed_name;
     new.signed_title := old.signed_title;
-    new.status := case old.status when 'signed' then 'issued' else old.status end;
+    new.status := case when old.status in ('draft', 'signed') then 'issued' else old.status end;
   end if;
-  if tg_table_name = 'rn_equipment_agreements' and old.status <> 'draft' then
-    perform private.check(new.status <> 'draft'
-                          and (new.account_id, new.jurisdiction, new.agreement_date, new.terms_id, new.terms_title, new.terms_body,
-                               new.bill_to_name, new.bill_to_address, new.bill_to_city, new.bill_to_state, new.bill_to_postal_code, new.customer_no)
-                          is not distinct from
-                              (old.account_id, old.jurisdiction, old.agreement_date, old.terms_id, old.terms_title, old.terms_body,
-                               old.bill_to_name, old.bill_to_address, old.bill_to_city, old.bill_to_state, old.bill_to_postal_code, old.customer_no),
-                          'This agreement has been issued: its wording and its party can no longer change.');
+  if tg_table_name = 'rn_equipment_agreements' and (old.status <> 'draft' or was_inked) then
+    perform private.check((new.status <> 'draft' or old.status = 'draft') and not changed && (wording || party),
+      'This agreement has been issued: its wording and its party can no longer change.');
   end if;
   return new;
 end $$;
@@ -178,7 +178,26 @@ alter table rn_stock_moves add foreign key (equipment_id) references rn_account_
 alter table rn_account_equipment enable row level security;
 call private.store_workers_write('rn_account_equipment', outlives => true);
 
+-- Whether somebody has signed for the machines on this agreement.
+create function private.is_signed_for(agreement uuid) returns boolean
+language sql stable security definer set search_path = public, pg_temp as $$
+  select exists (select from rn_equipment_agreements where id = agreement and (signature is not null or signed_on_paper)) $$;
+
+-- A machine joins paper of its own store while nobody has signed it. The paper is held until then: somebody may be signing it.
+create function private.join_paper(papers regclass, paper uuid, store uuid) returns void language plpgsql as $$
+declare
+  inked boolean;
+begin
+  execute format('select signature is not null or signed_on_paper from %s where id = $1 and account_id = $2 for share', papers)
+    into inked using paper, store;
+  perform private.check(inked is not null, 'This paper is for machines at another store.');
+  perform private.check(not inked, 'This paper is signed already, so no machine can join it.');
+end $$;
+
 create function private.guard_machine() returns trigger language plpgsql as $$
+declare
+  -- What still changes of a machine that was signed for: its names, and how it comes back.
+  free constant text[] := '{description,serial_no,note,return_id,removed_on,returned_condition,fittings_complete,fittings_missing,removed_note,updated_at}';
 begin
   -- What it is and where it was placed decide what comes back to which van.
   if tg_op = 'UPDATE' then
@@ -187,17 +206,33 @@ begin
   end if;
   -- Whatever names a document as its sale goes when that document is voided, and keeps the machines really sold on it from being written.
   new.invoice_id := old.invoice_id;
-  perform private.check(new.agreement_id is not distinct from old.agreement_id or not exists (
-    select from rn_equipment_agreements where id = old.agreement_id and (signature is not null or signed_on_paper)),
-    'This machine is on a signed agreement and stays on it.');
-  perform private.check(
-    (new.agreement_id is not distinct from old.agreement_id or not exists (
-      select from rn_equipment_agreements where id = new.agreement_id and (signature is not null or signed_on_paper)))
-    and (new.return_id is not distinct from old.return_id or not exists (
-      select from rn_equipment_returns where id = new.return_id and (signature is not null or signed_on_paper))),
-    'This paper is signed already, so no machine can join it.');
+  if tg_op = 'UPDATE' and private.is_signed_for(old.agreement_id) then
+    perform private.check(new.agreement_id is not distinct from old.agreement_id, 'This machine is on a signed agreement and stays on it.');
+    perform private.check(to_jsonb(new) - free = to_jsonb(old) - free, 'This machine is on a signed agreement, so its figures can no longer change.');
+  end if;
+  if new.agreement_id <> old.agreement_id or old.agreement_id is null and new.agreement_id is not null then
+    perform private.join_paper('rn_equipment_agreements', new.agreement_id, new.account_id);
+  end if;
+  if new.return_id <> old.return_id or old.return_id is null and new.return_id is not null then
+    perform private.join_paper('rn_equipment_returns', new.return_id, new.account_id);
+  end if;
   return new;
 end $$;
 create trigger rn_account_equipment_10_guard before insert or update on rn_account_equipment for each row
   when (private.from_page()) execute function private.guard_machine();
+
+-- An admin removes a store with all that hangs on it.
+create function private.keep_signed_machine() returns trigger language plpgsql as $$
+begin
+  perform private.check(private.is_admin() or not private.is_signed_for(old.agreement_id), 'This machine is on a signed agreement and stays on it.');
+  return old;
+end $$;
+create trigger rn_account_equipment_10_delete before delete on rn_account_equipment for each row
+  when (private.from_page()) execute function private.keep_signed_machine();
 create trigger rn_account_equipment_20_stamp before insert on rn_account_equipment for each row execute function private.stamp_store();
+
+-- What a machine cost is asked at every store, whatever lists its territory carries.
+create policy machines on rn_price_list_items for select using (
+  distributor_id = (select private.my_distributor()) and (select private.works())
+  and price_list_id = (select s.equipment_price_list_id from rn_distributor_settings s where s.distributor_id = private.my_distributor())
+  and product_id in (select id from rn_products where kind = 'equipment'));

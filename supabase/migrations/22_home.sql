@@ -1,4 +1,4 @@
--- What the distributor's home page asks in one go, and the clearing of test data.
+-- What the distributor's home page asks in one go, the clearing of test data, and the end of a store.
 
 -- The figures of every territory, counted with the caller's rights, so that each login counts what it may read.
 create function rn_home_rollup(p_week date, p_today date) returns jsonb language plpgsql stable as $$
@@ -41,7 +41,8 @@ begin
 end $$;
 
 -- Deletes documents of any status with the stock that they moved, in one transaction: a document alone would leave its sale
--- counting against the van. Answers how many there were.
+-- counting against the van. Where a part was counted after such a sale, the van stays at what was counted: the count's own difference takes
+-- the sale over. Answers how many there were.
 create function rn_purge_documents(p_ids uuid[]) returns integer
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
@@ -49,7 +50,84 @@ declare
 begin
   perform private.check(private.is_admin(), 'Clearing test data is a distributor admin job.');
   documents := array (select id from rn_invoices where id = any (p_ids) and distributor_id = private.my_distributor());
-  delete from rn_stock_moves where invoice_id = any (documents);
+  with catalogue as materialized (
+    select k, part_no from private.spellings(private.my_distributor())
+  ), gone as (
+    delete from rn_stock_moves where invoice_id = any (documents) returning location_id, part_no, qty, occurred_at
+  ), settled as (
+    select c.id, sum(g.qty) as qty
+    from gone g
+    left join catalogue s on s.k = private.part_key(g.part_no)
+    cross join lateral (
+      select m.id from rn_stock_moves m left join catalogue t on t.k = private.part_key(m.part_no)
+      where m.location_id = g.location_id and m.reason = 'count' and m.occurred_at > g.occurred_at
+        and private.part_name(t.part_no, m.part_no) = private.part_name(s.part_no, g.part_no)
+      order by m.occurred_at limit 1) c
+    group by c.id
+  )
+  update rn_stock_moves m set qty = m.qty + s.qty, expected = m.expected - s.qty from settled s where m.id = s.id;
   delete from rn_invoices where id = any (documents);
   return cardinality(documents);
+end $$;
+
+-- Calls and documents carry no key to their store. What is written while the store is deleted waits here, and is then refused.
+create function private.hold_store() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform from accounts where id = new.account_id for key share;
+  perform private.check(found, 'That store is outside your reach.');
+  return new;
+end $$;
+create trigger rn_visits_05_store before insert on rn_visits for each row execute function private.hold_store();
+create trigger rn_invoices_05_store before insert on rn_invoices for each row execute function private.hold_store();
+
+-- Whether a store is nothing but a copy of the one to keep: `alone` are the days of its calls that are not on file there, too.
+create function rn_account_copy(p_id uuid, p_kept uuid) returns jsonb language sql stable as $$
+  select jsonb_build_object(
+    'calls', count(*),
+    'kept', (select count(*) from rn_visits where account_id = p_kept),
+    'alone', coalesce(jsonb_agg(v.visit_date order by v.visit_date) filter (where p_kept = p_id or not exists (
+      select from rn_visits k
+      where k.account_id = p_kept and k.visit_date = v.visit_date and k.week_ending is not distinct from v.week_ending)), '[]'))
+  from rn_visits v where v.account_id = p_id $$;
+
+-- Deletes a store with all that hangs on it. One with a history goes only as a copy, proven at this very moment: otherwise the proof that
+-- failed comes back, and everything stands. Null when the store is gone, an earlier time included.
+create function rn_account_delete(p_id uuid, p_copy_of uuid default null) returns jsonb language plpgsql as $$
+declare
+  step text;
+  proof jsonb;
+begin
+  perform private.check(private.is_admin(), 'Only a distributor admin can delete an account.');
+  -- Two copies may be deleted for each other's sake at once.
+  perform from accounts where id in (p_id, p_copy_of) order by id for update;
+  if not exists (select from accounts where id = p_id) then return null; end if;
+  if p_copy_of is null then
+    perform private.check(not exists (select from rn_visits where account_id = p_id) and not exists (select from rn_invoices where account_id = p_id)
+      and not exists (select from rn_payments where account_id = p_id) and not exists (select from rn_spiff_runs where account_id = p_id),
+      'Somebody has worked with this account meanwhile. Press Delete again to see what it has by now.');
+  else
+    perform from rn_visits where account_id = p_copy_of order by id for share;
+    proof := rn_account_copy(p_id, p_copy_of);
+    if proof -> 'calls' = '0' or proof -> 'alone' <> '[]' then return proof; end if;
+  end if;
+
+  -- In an order that carries the references between them.
+  step := 'Invoices';
+  perform from rn_invoices where account_id = p_id order by id for update;
+  step := 'Stock movements';
+  delete from rn_stock_moves where invoice_id in (select id from rn_invoices where account_id = p_id);
+  step := 'Invoices';
+  delete from rn_invoices where account_id = p_id;
+  step := 'Visits';
+  delete from rn_visits where account_id = p_id;
+  foreach step in array '{rn_account_products,rn_account_contacts,rn_account_employees,rn_account_spiff_columns,rn_spiff_lines,rn_spiff_runs,
+    rn_spiff_rates,rn_account_equipment,rn_equipment_returns,rn_equipment_agreements,rn_planned_calls,rn_payments,rn_account_settings}'::text[] loop
+    execute format('delete from %I where account_id = $1', step) using p_id;
+  end loop;
+  step := 'The account row';
+  delete from accounts where id = p_id;
+  return null;
+exception when others then
+  raise exception '%', concat_ws(': ', step, sqlerrm) using errcode = sqlstate;
 end $$;

@@ -321,9 +321,12 @@ end $$;
 -- A signature
 
 -- Pages delete no money, but who signs anew states what was handed over: nothing, after all. What had moved here from void paper goes back.
-create function private.take_back(payment rn_payments) returns void
+create function private.take_back(paid uuid) returns void
 language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  payment rn_payments;
 begin
+  select * into payment from rn_payments where id = paid;
   perform private.check(payment.account_id in (select * from private.worked_accounts()), 'That store is outside your reach.');
   perform private.check(private.is_admin() or not private.is_turned_in(payment), 'This week has been turned in, so its money can no longer change.');
   delete from rn_payments where id = payment.id and moved_from is null;
@@ -353,7 +356,7 @@ begin
   elsif paid.amount is not null then
     update rn_payments set invoice_id = document.id, method = paid.method, amount = paid.amount, reference = paid.reference where id = stands.id;
   elsif stands.invoice_id = document.id then
-    perform private.take_back(stands);
+    perform private.take_back(stands.id);
   end if;
   return null;
 end $$;

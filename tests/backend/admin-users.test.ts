@@ -364,6 +364,37 @@ describe('reset, email and delete', () => {
   })
 })
 
+test('nobody signs in as a login that reaches further than they do', async () => {
+  const { id: distributor_id } = await aDistributor(backend)
+  const [south, east] = [await aTerritory(backend, distributor_id), await aTerritory(backend, distributor_id)]
+  const make = (table: string, values: Row) => aRow(backend, table, { distributor_id, ...values })
+  const login = (role: string, person: Person = {}) => backend.login({ role, distributor_id, ...person })
+  const assign = ({ id: person_id }: Login, role: string, scope_kind: string, { id: scope_id }: Row) =>
+    make('role_assignments', { person_id, role, scope_kind, scope_id })
+  await make('role_capabilities', { role: 'sales_manager', capability: 'manage_users' })
+  const chain = await make('account_groups', { name: 'Chain' })
+  const shop = await aStore(backend, south, { group_id: chain.id })
+  const chief = await login('manager', { dealer_id: shop.id })
+  await assign(chief, 'manager', 'group', chain)
+  const [rep, helper] = [
+    await login('fieldhand', { territory_id: south.id }),
+    await login('fieldhand', { territory_id: south.id }),
+  ]
+  const manager = await login('sales_manager', { territory_id: south.id })
+  const owner = await login('admin')
+
+  const code = async (caller: Login, { id: userId }: Login, action = 'reset') =>
+    (await call(caller, action, { userId, ...(action === 'email' && { email: address() }) })).code
+  expect([await code(rep, chief), await code(manager, helper)]).toEqual([undefined, undefined])
+  // From here on one reads a store of another territory, and the other works one.
+  await aStore(backend, east, { group_id: chain.id })
+  await assign(helper, 'fieldhand', 'territory', east)
+  for (const action of ['reset', 'email']) {
+    expect([await code(rep, chief, action), await code(manager, helper, action)]).toEqual(['not_yours', 'not_yours'])
+    expect([await code(owner, chief, action), await code(chief, chief, action)]).toEqual([undefined, undefined])
+  }
+})
+
 describe('the request', () => {
   const post = async (name: string, body: string, token = admin.token) => {
     const headers = { authorization: `Bearer ${token}`, origin: 'http://localhost:1' }

@@ -73,9 +73,11 @@ function reader(checker: Checker) {
   const builder = (type: Type) => eachOf(type).find(one => /^Postgrest\w*Builder$/.test(one.getSymbol()?.name ?? ''))
   const isClient = (type: Type) => type.getSymbol()?.name === 'SupabaseClient'
 
-  const literals = (node: Expression): unknown[] => [
-    ...new Set(eachOf(typeOf(node)).map(type => (type.isLiteralType() ? type.value : anything))),
-  ]
+  const literals = (node: Expression): unknown[] =>
+    // Among what it may be are true and false, and no page sends them.
+    checker.typeToString(typeOf(node)) === 'Json'
+      ? [anything]
+      : [...new Set(eachOf(typeOf(node)).map(type => (type.isLiteralType() ? type.value : anything)))]
 
   /** The values that an argument can have. */
   function values(given: Expression): unknown[] {

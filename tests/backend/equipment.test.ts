@@ -229,6 +229,77 @@ test('a machine stays on its agreement as soon as that carries ink', async () =>
   expect((await update({ agreement_id: paper.id, removed_on: '2026-04-01' })).data.removed_on).toBe('2026-04-01')
 })
 
+test('what was signed for stays as it is, whatever is tried', async () => {
+  const price = { cost: 1200, placed_on: '2026-03-04' }
+  const { data: paper } = await rep.client.from('rn_equipment_agreements').insert(agreement()).select().single()
+  const placed = await aRow(backend, 'rn_account_equipment', machine({ ...price, agreement_id: paper.id }))
+  const sign = (values: Row) =>
+    rep.client.from('rn_equipment_agreements').update(values).eq('id', paper.id).select().maybeSingle()
+  const update = (values: Row) =>
+    rep.client.from('rn_account_equipment').update(values).eq('id', placed.id).select().single()
+  const ink = { signature: 'data:image/png;base64,AA==', signed_name: 'Sam' }
+  // Its status was left behind, but somebody has signed.
+  expect((await sign(ink)).data).toMatchObject({ status: 'draft' })
+
+  for (const figure of [{ cost: 1 }, { placed_on: '2020-01-01' }, { ownership: 'owned' }])
+    expect((await update(figure)).error?.message).toBe(
+      'This machine is on a signed agreement, so its figures can no longer change.',
+    )
+  const left = await rep.client.from('rn_account_equipment').delete().eq('id', placed.id).select('id')
+  expect(left.error?.message).toBe('This machine is on a signed agreement and stays on it.')
+  const back = { serial_no: 'S1', removed_on: '2026-04-01', returned_condition: 'good' }
+  expect((await update(back)).data).toMatchObject({ ...back, ...price })
+
+  // Neither under the ink, nor with the ink off and the same image put back.
+  const issued = 'This agreement has been issued: its wording and its party can no longer change.'
+  expect((await sign({ terms_body: 'Clause two.' })).error?.message).toBe(issued)
+  expect((await sign({ signature: null, terms_body: 'Clause two.' })).error?.message).toBe(issued)
+  expect((await sign({ signature: null })).data).toMatchObject({ status: 'issued', signature_clears: 1 })
+  expect((await sign({ terms_body: 'Clause two.' })).error?.message).toBe(issued)
+})
+
+test("a machine hangs on its own store's paper, and paper stays with its machines", async () => {
+  const other = await aStore(backend, north)
+  const away = await aStore(backend, south)
+  const theirs = 'This paper is for machines at another store.'
+  for (const [column, table, row] of [
+    ['agreement_id', 'rn_equipment_agreements', agreement()],
+    ['return_id', 'rn_equipment_returns', receipt()],
+  ] as const) {
+    for (const place of [other, away]) {
+      const paper = await aRow(backend, table, { ...row, account_id: place.id })
+      const joined = await rep.client.from('rn_account_equipment').insert(machine({ [column]: paper.id }))
+      expect(joined.error?.message, `${column} ${place.id === away.id ? 'out of reach' : ''}`).toBe(theirs)
+    }
+    const own = await aRow(backend, table, row)
+    await aRow(backend, 'rn_account_equipment', machine({ [column]: own.id }))
+    const moved = await rep.client.from(table).update({ account_id: other.id }).eq('id', own.id)
+    expect(moved.error?.message, table).toBe(theirs)
+  }
+})
+
+test('what a machine cost is read at every store, whatever lists its territory carries', async () => {
+  const make = (table: string, values: Row) => aRow(backend, table, { distributor_id: mine.id, ...values })
+  const [machines, others, carried] = [
+    await make('rn_price_lists', { name: 'Machines' }),
+    await make('rn_price_lists', { name: 'Others' }),
+    await make('rn_price_lists', { name: 'Carried' }),
+  ]
+  await make('rn_territory_price_lists', { territory_id: north.id, price_list_id: carried.id })
+  await make('rn_distributor_settings', { equipment_price_list_id: machines.id })
+  const priced = []
+  for (const kind of ['equipment', 'product']) {
+    const { id: product_id } = await make('rn_products', { part_no: `P ${kind}`, kind })
+    for (const { id: price_list_id } of [machines, others])
+      priced.push(
+        await make('rn_price_list_items', { price_list_id, product_id, effective_from: '1900-01-01', price: 9 }),
+      )
+  }
+  const read = async ({ client }: Login) => (await client.from('rn_price_list_items').select('id')).data
+  expect(await read(rep)).toEqual([{ id: priced[0]!.id }])
+  expect(await read(await backend.login({ role: 'driver', distributor_id: mine.id }))).toEqual([])
+})
+
 test('reps delete machines, admins paper as well, and both outlive their store', async () => {
   const tables = ['rn_account_equipment', 'rn_equipment_returns', 'rn_equipment_agreements']
   for (const [i, row] of [machine(), receipt(), agreement()].entries()) await aRow(backend, tables[i]!, row)

@@ -131,6 +131,30 @@ test("the home page's figures arrive counted, each login's own", async () => {
   ).toEqual(nothing)
 })
 
+test('a van stays at what was counted there when an earlier sale is cleared', async () => {
+  const store = await aStore(backend, north)
+  const territory = await aTerritory(backend, distributor)
+  const van = await make('rn_stock_locations', { kind: 'territory', territory_id: territory.id, name: 'Van' })
+  await make('rn_products', { part_no: 'K7-5', part_short: 'K7' })
+  const move = (occurred_at: string, part_no: string, qty: number, values: Row) =>
+    make('rn_stock_moves', { location_id: van.id, occurred_at, part_no, qty, ...values })
+  const sale = await make('rn_invoices', { account_id: store.id, kind: 'product', doc_date: week, status: 'signed' })
+  await move('2026-03-01', 'K7-5', 10, { reason: 'purchase' })
+  await move('2026-03-02', 'K7', -4, { reason: 'sale', invoice_id: sale.id })
+  // The 4 never left, and were found.
+  const found = await move('2026-03-03', 'K7-5', 4, { reason: 'count', counted: 10, expected: 6 })
+  await move('2026-03-04', 'K7-5', -1, { reason: 'sale' })
+  expect((await admin.client.rpc('rn_purge_documents', { p_ids: [sale.id] })).data).toBe(1)
+  expect(
+    await backend.sql('select sum(qty)::float as hand from rn_stock_moves where location_id = $1', [van.id]),
+  ).toEqual([{ hand: 9 }])
+  expect(
+    await backend.sql('select qty::float, counted::float, expected::float from rn_stock_moves where id = $1', [
+      found.id,
+    ]),
+  ).toEqual([{ qty: 0, counted: 10, expected: 10 }])
+})
+
 test('clearing test data takes documents together with the stock they moved', async () => {
   const store = await aStore(backend, north)
   const van = await make('rn_stock_locations', { kind: 'warehouse', name: 'Main' })

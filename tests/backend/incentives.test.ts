@@ -142,6 +142,33 @@ describe('payout runs', () => {
       .eq('id', to.id)
       .select()
     expect(handed.error?.message).toBe('These payouts belong to another store.')
+    const both = admin.client.from('rn_spiff_lines').update({ run_id: other.id, account_id: elsewhere.id }).eq('id', id)
+    expect((await both).error?.message).toBe('These payouts belong to another store.')
+  })
+
+  test("nobody is paid onto the card of another store's person", async () => {
+    const [own, stranger] = await Promise.all(
+      [store, elsewhere].map(({ id: account_id }) =>
+        aRow(backend, 'rn_account_employees', {
+          distributor_id: mine.id,
+          account_id,
+          name: 'Ann',
+          kind: 'advisor',
+          account_number: '0012345678901234',
+        }),
+      ),
+    )
+    const theirs = 'This person belongs to another store.'
+    const week = await aRun(store)
+    const lines = admin.client.from('rn_spiff_lines')
+    expect((await lines.insert(line(week, { employee_id: stranger!.id }))).error?.message).toBe(theirs)
+    const paid = await lines
+      .insert(line(week, { employee_id: own!.id }))
+      .select('id')
+      .single()
+    expect((await lines.update({ employee_id: stranger!.id }).eq('id', paid.data!.id)).error?.message).toBe(theirs)
+    const people = admin.client.from('rn_account_employees')
+    expect((await people.update({ account_id: elsewhere.id }).eq('id', own!.id)).error?.message).toBe(theirs)
   })
 
   test('the pot adds up a store’s payments and says when it last paid', async () => {

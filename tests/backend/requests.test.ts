@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
-import { aDistributor, aGrant, aRow, aStore, aTerritory } from './make.ts'
+import { aCall, aDistributor, aGrant, aRow, aStore, aTerritory } from './make.ts'
 
 type Row = Record<string, any> // oxlint-disable-line typescript/no-explicit-any
 
@@ -212,6 +212,27 @@ test('of two who decide at once the second is told', async () => {
   }
 })
 
+test('who decides for figures that were corrected meanwhile is told', async () => {
+  const corrected = {
+    rn_special_orders: { qty: 40 },
+    rn_spiff_changes: { new_advisor: 25 },
+    rn_token_changes: { new_value: 6 },
+    rn_term_changes: { new_terms: 'Net 90' },
+  }
+  for (const [table, correction] of Object.entries(corrected)) {
+    const { id } = await asked(table, await kinds[table]!.row())
+    const seen = async () =>
+      (await admin.client.from('rn_open_requests').select('updated_at').eq('id', id).single()).data as Row
+    const before = await seen()
+    await change(rep, table, id, correction)
+    expect(await approve(admin, table, id, before), table).toBe(
+      'This request has been changed since you read it. Look at it again, then decide.',
+    )
+    expect(await approve(admin, table, id, await seen()), table).toMatchObject([{ ...correction, status: 'approved' }])
+    expect(await approve(admin, table, id, before), table).toBe('This request has already been decided.')
+  }
+})
+
 test("a request is asked under one's own login, for a store or territory in reach", async () => {
   const order = await kinds.rn_special_orders!.row()
   const off = await kinds.rn_time_off!.row()
@@ -226,6 +247,9 @@ test("a request is asked under one's own login, for a store or territory in reac
   expect(await ask(admin, 'rn_time_off', { ...off, requested_by: rep.id })).toBe(
     'This can only be recorded under your own login.',
   )
+
+  const { id: visit_id } = await aCall(backend, await aStore(backend, south))
+  expect(await ask(rep, 'rn_special_orders', { ...order, visit_id })).toBe('That visit was at another store.')
 
   // An admin enters a special order for a rep, and may then approve it.
   const entered = await asked('rn_special_orders', { ...order, requested_by: rep.id }, admin)

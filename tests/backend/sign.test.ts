@@ -126,8 +126,13 @@ test('one request signs two documents, takes the money and hands the goods over;
 })
 
 test('ink alone, then Submit alone', async () => {
-  const inked = await sign({ p_docs: [shown(invoice)], p_ink: inkBy() })
+  const ink = { p_docs: [shown(invoice)], p_ink: inkBy() }
+  const inked = await sign(ink)
   expect(await books()).toEqual(['van 10', 'product draft Pat', 'oem draft', 'knows Pat'])
+  // Others have emptied the van by the time that this is sent again.
+  await load(1)
+  expect(await sign(ink)).toMatchObject({ moved: [], signer: '', paper: { stops: true } })
+  await load(10)
   const submit = { p_docs: [shown(inked.paper, { notes: 'Left at the desk' })], p_submit: handover() }
   const answer = await sign(submit)
   expect(answer).toMatchObject({ signer: null, paper: { doc: { status: 'signed', notes: 'Left at the desk' } } })
@@ -138,24 +143,39 @@ test('ink alone, then Submit alone', async () => {
 })
 
 test('a refusal names its step and its document, and nothing is written', async () => {
-  const all = () => ({
-    p_docs: [shown(slip), shown(invoice, { customer_po: 'PO 7' })],
-    p_ink: inkBy(),
-    p_submit: handover(),
-  })
+  await backend.sql('update rn_distributor_settings set rep_po_after_close = false where distributor_id = $1', [
+    at.distributor_id,
+  ])
+  const [done] = await paperFor({ '002310': 1 })
+  const { paper: closed } = await sign({ p_docs: [shown(done)], p_ink: inkBy(), p_submit: handover() })
+  const { paper: inked } = await sign({ p_docs: [shown(invoice)], p_ink: inkBy() })
+  const ofNobody = await backend.login({ role: 'fieldhand', distributor_id: null })
   const cases: [details: string, on: Row, message: string, asked: Signing][] = [
+    [
+      'po',
+      closed,
+      'This document is closed. Only a distributor admin can change its PO.',
+      { p_docs: [shown(slip, { customer_po: 'PO 7' }), shown(closed, { customer_po: 'PO 7' })] },
+    ],
+    [
+      'ink',
+      inked,
+      'This document is already signed. Clear the signature first, then sign again.',
+      { p_docs: [shown(slip), shown(inked)], p_ink: inkBy() },
+    ],
+    ['payment', slip, 'new row for relation', { p_docs: [shown(slip)], p_ink: inkBy(), p_payment: check(-1) }],
+    // The first is issued by then, and its stock has moved.
     [
       'submit',
       slip,
       'Capture the signature first — Submit is the last step.',
-      { p_docs: [shown(slip), shown(invoice)], p_submit: handover() },
+      { p_docs: [shown(inked), shown(slip)], p_submit: handover() },
     ],
-    ['payment', slip, 'new row for relation', { ...all(), p_payment: check(-1) }],
     [
       'submit',
       slip,
       'That person does not belong to this distributor.',
-      { ...all(), p_submit: handover(await backend.login({ role: 'fieldhand', distributor_id: null })) },
+      { p_docs: [shown(slip)], p_ink: inkBy(), p_submit: handover(ofNobody) },
     ],
   ]
   const before = await everything()
@@ -385,7 +405,7 @@ test('a driver signs for what stands at the door, prices unseen, and adds nobody
   const queue = async () =>
     (await driver.client.from('rn_delivery_queue').select('mark').eq('id', invoice.doc.id).single()).data as Row
   const asked = async () => ({
-    p_docs: [{ id: invoice.doc.id, ...(await queue()) }],
+    p_docs: [{ id: invoice.doc.id, customer_po: 'PO 7', ...(await queue()) }],
     p_ink: inkBy(),
     p_submit: handover(driver),
   })
@@ -397,7 +417,7 @@ test('a driver signs for what stands at the door, prices unseen, and adds nobody
     signer: null,
     paper: { doc: { status: 'signed' }, lines: [] },
   })
-  expect(await books()).toEqual(['van 10', 'product signed Pat', 'oem draft'])
+  expect(await books()).toEqual(['van 10', 'product signed Pat PO 7', 'oem draft'])
 })
 
 test('two people at the same instant, twenty times over: one signs, the other hears that it changed, and no van gives more than somebody agreed to', async () => {

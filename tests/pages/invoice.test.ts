@@ -226,14 +226,18 @@ test('what a document offers follows its state, and its call shows as steps', as
 test('a document that is opened comes up, though the one before it is read again meanwhile', async () => {
   await begin(`?i=${call.invoice.id}`)
   const slip = gate()
-  site.line.by(async ({ method, path }, pass) => {
-    const isWhole = method === 'GET' && path.startsWith('/rest/v1/rn_invoices?select=*')
-    if (isWhole && path.includes(String(call.invoice.id))) return undefined
-    if (isWhole) await slip.opened
+  let isLost = false
+  site.line.by(async ({ path }, pass) => {
+    const isPaper = path.startsWith('/rest/v1/rpc/rn_paper?')
+    if (isPaper && path.includes(String(call.invoice.id))) {
+      isLost = true
+      return undefined
+    }
+    if (isPaper) await slip.opened
     return pass()
   })
-  await page.locator('#signDoc').click()
-  await page.locator('#signCancel').click()
+  await page.evaluate(() => window.dispatchEvent(new PopStateEvent('popstate')))
+  await settles(() => isLost).toBe(true)
   await page.locator('#callStrip').getByText('OEM slip').click()
   await page.evaluate(() => window.dispatchEvent(new Event('rn-data-again')))
   slip.open()
@@ -475,7 +479,7 @@ test('Undo of several documents names what else of the call went with them, and 
 
 test('Undo says so where it could not open the document', async () => {
   await submitted(call.invoice, call.slip)
-  site.line.by(refusing('rn_invoices'))
+  site.line.by(refusing('rpc/rn_paper'))
   await undo()
   await settles(said).toBe('Nothing was undone: the document could not be opened. Void it from its own page.')
 })

@@ -259,8 +259,13 @@ test('what could not be read is said, and never counts as nothing', async () => 
   await says('Not placed: No signal')
   await site.line.mend()
   await settles(() => page.evaluate(() => window.RN_DATA!.wasOffline)).toBe(false)
+  await page.locator('nav a').first().click()
+  expect(await words('#rnConfirm')).toMatch(/^Leave this stock order without placing it\?/)
+  await page.locator('#rnConfNo').click()
   await press()
   await says(/^Placed — 1 line, 30 units/)
+  await page.locator('nav a').first().click()
+  await page.waitForURL(url => !url.pathname.includes('order'))
 })
 
 test('who may not build it is told so; on a tablet the keypad types', async () => {

@@ -822,7 +822,7 @@ test('a notice whose answer was lost is put up once, as it was written last', as
   ])
 })
 
-test('a store’s parts people are a tap away, without signal too, and whoever signs newly joins them', async () => {
+test('a store’s parts people are a tap away, without signal too', async () => {
   for (const [sort, [name, kind]] of [
     ['Dana Whitlock 4471', 'parts'],
     ['Ana Ruiz', 'advisor'],
@@ -870,29 +870,4 @@ test('a store’s parts people are a tap away, without signal too, and whoever s
   ])
   await page.fill('#who', 'Zoe')
   expect(await names()).toBe('No parts person by that name — it is added when this is signed.')
-  // As browsers do when the first answer is lost.
-  site.line.by(async ({ method }, pass) => {
-    if (method === 'POST') await pass()
-    return pass()
-  })
-
-  const answers = await inPage(
-    page,
-    async ({ data, client }, { account, distributor }) => {
-      const roster = await data.rnLoadSigners(client, account)
-      const answers = []
-      for (const name of ['dana whitlock', 'Ana Ruiz', '77', ' Zoe   Park ', 'zoe park']) {
-        answers.push(await data.rnRememberSigner(client, roster, account, distributor, name))
-      }
-      return answers
-    },
-    { account: alder.id, distributor: marsh.id },
-  )
-  expect(answers).toEqual([null, null, null, '', null])
-  expect(
-    await site.backend.sql(
-      `select name, kind, sort, source, active from rn_account_employees where account_id = $1 and source = 'signature'`,
-      [alder.id],
-    ),
-  ).toEqual([{ name: 'Zoe Park', kind: 'parts', sort: 3, source: 'signature', active: true }])
 })

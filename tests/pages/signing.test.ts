@@ -81,12 +81,16 @@ async function draw(on = page): Promise<void> {
   await on.mouse.up()
 }
 
-/** Only the document that shows. */
-async function sign(button = '#signSave'): Promise<void> {
+/** The window, drawn in, for the document that shows alone. */
+async function drawn(): Promise<void> {
   await openWindow()
   await draw()
   const other = page.locator('#signDocs input[type=checkbox]:enabled')
   if (await other.count()) await other.uncheck()
+}
+
+async function sign(button = '#signSave'): Promise<void> {
+  await drawn()
   await page.locator(button).click()
   await page.locator('#mSign.on').waitFor({ state: 'hidden' })
 }
@@ -141,79 +145,91 @@ test('one signature covers the call, Undo takes it back, and its money moves to 
   expect(await payments()).toEqual([{ invoice_id: again.id, method: 'check', amount: 127.5, reference: '77' }])
 })
 
-test('what was done lands once, though no write is ever answered', async () => {
+test('a signature lands once, however often its answer is lost', async () => {
   await begin({ account: { terms: 'COD' } })
   await open(call.invoice)
   await openWindow()
-  await settles(() => words('#signDocs')).toContain('OEM slip')
   await draw()
-  site.line.by(async ({ method }, pass) => {
-    const reply = await pass()
-    return ['GET', 'HEAD', 'OPTIONS'].includes(method) ? reply : undefined
-  })
+  site.line.by(losing('rpc/rn_sign'))
+  for (let press = 0; press < 2; press++) {
+    await page.locator('#signSubmit').click()
+    await settles(() => words('#signMsg')).toBe('Could not save: No signal')
+    await page.locator('#signMsg').evaluate(line => line.replaceChildren())
+  }
+  // What went out together stays together.
+  expect(await page.locator('#signDocs input[type=checkbox]:enabled').count()).toBe(0)
+  site.line.by()
+  await page.locator('#payAmount').fill('100')
   await page.locator('#signSubmit').click()
-  // Whatever is still to be done is offered, and another press does it.
-  const offers = page.locator('#mSign.on #signSubmit:enabled, #payAgain, #v-doc.on:not([inert]) #issueDoc:enabled')
-  await expect
-    .poll(
-      async () => {
-        if ((await offers.count()) && !(await page.locator('#v-doc[inert]').count()))
-          await offers
-            .first()
-            .click({ timeout: 2000 })
-            .catch(() => {})
-        return statuses()
-      },
-      { timeout: 80_000, interval: 1500 },
-    )
-    .toEqual(['signed', 'signed'])
-  expect(await onVan()).toBe(4)
-  expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, amount: 127.5 }])
-}, 150_000)
+  await settles(() => words('#listSub')).toBe(
+    'Submitted and signed. All of this call’s paper is settled — the visit is complete.',
+  )
+  expect([await statuses(), await onVan()]).toEqual([['signed', 'signed'], 4])
+  expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, amount: 100 }])
+})
 
-test('money that could not be recorded is said, holds back Submit, and is taken with the next press', async () => {
+test('without its money there is no signature, and without its purchase order no money', async () => {
   await begin({ account: { terms: 'Check' } })
   await open(call.invoice)
-  site.line.by(refusing('rn_payments', 'POST'))
-  await sign('#signSubmit')
-  await settles(said).toBe('Signed. The signature saved but the payment did not: out of order Try again')
-  expect(await statuses()).toEqual(['draft', 'draft'])
-  site.line.by()
-  await page.locator('#payAgain').click()
+  await drawn()
+  await page.locator('#payAmount').fill('99999999999')
+  await page.locator('#signDocs .po').first().fill('PO 7')
+  await page.locator('#signSubmit').click()
+  await settles(() => words('#signMsg')).toMatch(/^Could not save: /)
+  const { signature, status } = await stands(call.invoice)
+  expect([signature, status, await payments(), await onVan()]).toEqual([null, 'draft', [], 10])
+  await page.locator('#payAmount').fill('127.5')
+  await page.locator('#signSubmit').click()
   await settles(said).toBe(
     'Submitted. Signed and on file. Email a copy is on the document if the store wants one. Now the OEM slip from the same call.',
   )
   expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, method: 'check', amount: 127.5 }])
+  expect(await sql('select customer_po from rn_invoices where id = $1', call.invoice.id)).toEqual([
+    { customer_po: 'PO 7' },
+  ])
   expect(await statuses()).toEqual(['signed', 'draft'])
 })
 
-test('Submit takes along the money that is still missing: it waits for an answer, and says where it is refused', async () => {
+test('what is signed last stands, in ink and in money', async () => {
   await begin({ account: { terms: 'Check' } })
   await open(call.invoice)
-  site.line.by(refusing('rn_payments', 'POST'))
+  const clear = async () => {
+    await page.locator('#docMore').click()
+    await page.locator('#signClear').click()
+    await page.locator('#rnConfYes').click()
+    await settles(said).toBe('Signature cleared.')
+  }
   await sign()
-  await page.locator('#payAgain').waitFor()
-  site.line.by(losing('rn_payments?select=id', 'GET'))
-  await page.locator('#issueDoc').click()
-  await settles(said).toBe('The signature saved but the payment did not: No signal')
-  expect(await statuses()).toEqual(['draft', 'draft'])
-  site.line.by()
-  await page.locator('#issueDoc').click()
-  await settles(said).toContain('Now the OEM slip from the same call.')
-  expect(await payments()).toMatchObject([{ invoice_id: call.invoice.id, method: 'check', amount: 127.5 }])
-
-  await open(await another({ visit_id: null }, { qty: 1 }))
-  site.line.by(refusing('rn_payments', 'POST'))
-  await sign()
-  await page.locator('#payAgain').waitFor()
-  await page.locator('#issueDoc').click()
-  await settles(() => words('#listSub')).toBe(
-    'Submitted and signed. The signature saved but the payment did not: out of order',
-  )
-  expect((await payments()).length).toBe(1)
+  await settles(said).toBe('Signed. Submit commits it.')
+  await clear()
+  await drawn()
+  expect(await Promise.all(['#payMethod', '#payAmount'].map(value))).toEqual(['check', '127.50'])
+  await page.locator('#payMethod').selectOption('cash')
+  await page.locator('#payAmount').fill('45')
+  await page.locator('#signSave').click()
+  await settles(said).toBe('Signed. Submit commits it.')
+  expect(await payments()).toMatchObject([{ method: 'cash', amount: 45 }])
+  await clear()
+  await drawn()
+  await page.locator('#payAmount').fill('')
+  await page.locator('#signSave').click()
+  await settles(said).toBe('Signed. Submit commits it.')
+  expect(await payments()).toEqual([])
 })
 
-test('a signature is not brushed away, and one that landed unheard is not left without its money', async () => {
+test('money is booked in the distributor’s own week, also where the page could not read when that ends', async () => {
+  await begin({ account: { terms: 'Check' }, settings: { week_ends_on: 0 } })
+  site.line.by(refusing('rn_distributor_settings'))
+  await open(call.invoice)
+  await sign('#signSubmit')
+  await settles(said).toContain('Now the OEM slip')
+  expect(await sql('select week_ending::text from rn_payments where account_id = $1', call.store.id)).toEqual([
+    { week_ending: '2026-10-18' },
+  ])
+  expect(await stands(call.invoice)).toMatchObject({ week_ending: '2026-10-18' })
+})
+
+test('a signature is not brushed away, and one that landed unheard is known', async () => {
   await begin({ account: { terms: 'Cash' } })
   await open(call.invoice)
   await openWindow()
@@ -223,18 +239,12 @@ test('a signature is not brushed away, and one that landed unheard is not left w
   await draw()
   await page.keyboard.press('Escape')
   await page.locator('#rnConfNo').click()
-  const signature = /^\/rest\/v1\/rn_invoices\?(id=in|select=id%2Csigned_at)/
-  site.line.by(async ({ method, path }, pass) => {
-    const reply = await pass()
-    return method !== 'OPTIONS' && signature.test(path) ? undefined : reply
-  })
+  site.line.by(losing('rpc/rn_sign'))
   await page.locator('#signDocs input[type=checkbox]:enabled').uncheck()
   await page.locator('#signSave').click()
   await settles(() => words('#signMsg')).toBe('Could not save: No signal')
   site.line.by()
   await page.locator('#signCancel').click()
-  await settles(said).toBe('Signed. The signature saved but the payment did not. Try again')
-  await page.locator('#payAgain').click()
   await settles(said).toBe('Signed. Submit commits it.')
   expect(await payments()).toEqual([
     { invoice_id: call.invoice.id, method: 'cash', amount: 127.5, reference: 'till 2' },
@@ -279,7 +289,8 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
   }
   await holds(4)
   await open(call.invoice)
-  await sign('#signSubmit')
+  await drawn()
+  await page.locator('#signSubmit').click()
   await page.locator('#mSubmit.on').waitFor()
   expect(await page.locator('#submitAsk').textContent()).toBe(
     'This takes the inventory below zero on 1 line:\n\n  002310 — short 2\n\nSubmit it anyway?',
@@ -288,22 +299,32 @@ test('a short van asks or refuses, one without a count has no opinion, and one t
     'Lines 1 line, 6 units Total $127.50 Customer PO none — you can still add one after submitting ' +
       'Signed by nobody named Date 10/14/2026 · week ending 10/16/2026',
   )
+  // Back to the window, with what was drawn in it.
   await page.locator('#submitBack').click()
+  expect((await stands(call.invoice)).signature).toBeNull()
+  await page.locator('#signSave').click()
+  await settles(said).toBe('Signed. Submit commits it.')
   const submit = page.locator('#issueDoc')
+  const tooLittle =
+    'Not enough on hand for 1 line: 002310 (short 3) — more than the 2 the distributor allows. ' +
+    'Count the inventory first, or the distributor can allow negative stock.'
   await holds(3)
   await submit.click()
-  await settles(said).toBe(
-    'Not enough on hand for 1 line: 002310 (short 3) — more than the 2 the distributor allows. ' +
-      'Count the inventory first, or the distributor can allow negative stock.',
-  )
-  site.line.by(refusing('rn_stock_on_hand'))
-  await submit.click()
-  await settles(said).toBe("Could not read the van's stock: out of order")
+  await page.locator('#submitGo').click()
+  await settles(said).toBe(tooLittle)
   expect([await statuses(), await onVan()]).toEqual([['draft', 'draft'], 3])
-  site.line.by()
   await holds(0)
   await submit.click()
   await settles(statuses).toEqual(['signed', 'draft'])
+
+  // Nobody draws for nothing.
+  await holds(3)
+  const next = await another({ visit_id: null })
+  await open(next)
+  await page.locator('#signDoc').click()
+  await settles(said).toBe(tooLittle)
+  await holds(6)
+  await openWindow()
 })
 
 test('cleared and signed again, a document keeps its first handover and moves nothing', async () => {
@@ -453,18 +474,8 @@ test('machines have their serial numbers read before the ink', async () => {
 test('goods that are written off keep a note of what became of them', async () => {
   await begin({ account: { internal_kind: 'writeoff' } })
   await open(call.invoice)
-  await sign('#signSubmit')
-  await page.locator('#submitNote').fill('Damaged in the van')
-  site.line.by(async ({ method, path, body }, pass) =>
-    method === 'PATCH' && path.startsWith('/rest/v1/rn_invoices?') && String(body).includes('notes')
-      ? refusing('rn_invoices', 'PATCH')({ method, path, body, headers: {} }, pass)
-      : pass(),
-  )
-  await page.locator('#submitGo').click()
-  await settles(said).toBe('The note was not saved, so nothing was submitted: out of order Try Submit again.')
-  expect(await statuses()).toEqual(['draft', 'draft'])
-  site.line.by()
-  await page.locator('#issueDoc').click()
+  await drawn()
+  await page.locator('#signSubmit').click()
   await page.locator('#submitNote').fill('Damaged in the van')
   await page.locator('#submitGo').click()
   await settles(statuses).toEqual(['signed', 'draft'])

@@ -244,6 +244,23 @@ test('a change that is saved later is written onto paper that is still the rep�
   ])
 })
 
+test('paper that was pulled while the sheet was open stays as it is, and says so', async () => {
+  await aSavedCall({ A: 6 })
+  await onSheet()
+  await summary()
+  await page.locator('#sumInvoice').click()
+  await raised()
+  const pull = `update rn_invoices set status = 'ordered', ordered_at = now()`
+  await site.backend.sql(`${pull} where account_id = $1`, [store.id])
+  await onSheet({ A: 8 })
+  const warehouse = await site.backend.login({ role: 'warehouse_manager', distributor_id: store.distributor_id })
+  await site.backend.sql(`${pull}, pulled_by = $2, pulled_at = now() where account_id = $1`, [store.id, warehouse.id])
+  await page.locator('#saveVisit').click()
+  await settles(() => words('#sheetMsg')).toMatch(
+    /^Saved.*\. The invoice VOD-000001 \(ordered, pulled\) is fixed and still says A 6\. To add to the fixed lines, start a new order\.$/,
+  )
+})
+
 /** Whether the distributor's documents can be numbered: without that none is raised. */
 const numbering = (isSetUp: boolean) =>
   site.backend.sql('update rn_distributor_settings set document_prefix = $2 where distributor_id = $1', [
@@ -551,7 +568,7 @@ test('what has arrived since the summary was opened is billed and not asked for 
   ).toEqual([{ n: 1 }])
 })
 
-test('paper that was partly sent when the signal went is not made a second time without signal', async () => {
+test('paper that landed unheard is not made a second time without signal', async () => {
   const { line } = site
   await onVan({ A: 10 })
   await countInTheDark()
@@ -564,12 +581,14 @@ test('paper that was partly sent when the signal went is not made a second time 
   await page.locator('#sumInvoice').click()
   await page.locator('#v-held.on').waitFor()
   await line.mend()
-  const slip = gate()
+  const answers = gate()
   let isGone = false
-  line.by(async ({ method, path, body }, pass) => {
-    isGone ||= method === 'POST' && path.startsWith('/rest/v1/rn_invoices?') && body.includes('"kind":"oem"')
+  line.by(async ({ method, path }, pass) => {
+    const isRaising = method === 'POST' && path.includes('rpc/rn_paper_raise')
+    isGone ||= isRaising
     if (!isGone) return pass()
-    await slip.opened
+    if (isRaising) await pass()
+    await answers.opened
   })
   await page.locator('#heldSendNow').click()
   await settles(() => isGone).toBe(true)
@@ -584,7 +603,7 @@ test('paper that was partly sent when the signal went is not made a second time 
         () => 'out of reach',
       ),
   ).toBe('out of reach')
-  slip.open()
+  answers.open()
   await settles(() => words('#heldDocMsg')).toBe('Still no signal — they are safe here.')
   await page.locator('#heldDiscard').click()
   await page.locator('#rnConfYes').click()
@@ -596,7 +615,7 @@ test('paper that was partly sent when the signal went is not made a second time 
   )
   line.by()
   await page.locator('#sumInvoice').click()
-  expect(await raised()).toMatch(/^Generated — OEM slip, 1 line\. The invoice VOD-000001 already stands/)
+  expect(await raised()).toMatch(/^The paper already raised on this call now says what the sheet says\./)
   expect((await papers()).map(({ part_no, qty }) => [part_no, qty])).toEqual([
     ['A', 2],
     ['Q', 24],

@@ -386,6 +386,22 @@ test('what was typed on a sheet that is older than the last save comes back besi
   await first.close()
 })
 
+test('what was typed before another device saved the call comes back, but where that has written into the same box', async () => {
+  const { id } = await called('2026-10-13', { '002310': [9, 9] }, { updated_at: '2026-10-13T09:00-06:00' })
+  await begin(`?a=${store.id}`)
+  await box('109', 'count').fill('4')
+  await box('109', 'par').fill('8')
+  await box('002310', 'count').fill('5')
+  await page.clock.runFor(1000)
+  await site.backend.sql('update rn_visit_lines set counted = 7 where visit_id = $1', [id])
+  await site.backend.sql(`update rn_visits set updated_at = '2026-10-13T23:00-06:00' where id = $1`, [id])
+  page.on('dialog', dialog => void dialog.accept())
+  await page.reload()
+  await settles(said).toMatch(/^Restored 1 line/)
+  const shown = [box('109', 'count'), box('109', 'par'), box('002310', 'count')]
+  expect(await Promise.all(shown.map(one => one.inputValue()))).toEqual(['4', '8', '7'])
+})
+
 test('what was typed on one call outlives a look at another', async () => {
   await begin()
   await openStore()

@@ -498,6 +498,27 @@ describe('deliveries that ride along', () => {
     await page.locator('#v-drop.on').waitFor()
   })
 
+  test('are pulled for the figures that show', async () => {
+    await aGrant(site.backend, distributor_id, 'warehouse_manager', 'pull_orders', 'deliver')
+    const page = await atSheet(pia)
+    await site.backend.sql(
+      `update rn_invoice_lines set qty = 7 where invoice_id in (select id from rn_invoices where rides_on = $1 and kind = 'product')`,
+      [load],
+    )
+    await page.locator('#sheetPull').click()
+    await says(
+      page,
+      'Pulled — somebody else verifies it. 1 of 2 deliveries riding along marked pulled — the rest changed under you. ' +
+        'Look at them, and mark them pulled again.',
+    )
+    expect([await pulled(), await words(page, '#riderRows')]).toEqual([
+      [null, pia.id],
+      expect.stringContaining('B10 × 7'),
+    ])
+    await page.locator('#sheetPull').click()
+    await says(page, 'Pulled — somebody else verifies it. 1 delivery riding along marked pulled too.')
+  })
+
   test('stay as they are where the role may not record it, and the load is pulled all the same', async () => {
     const page = await atSheet(pia)
     await page.locator('#sheetPull').click()

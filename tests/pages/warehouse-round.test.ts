@@ -332,7 +332,7 @@ test('what is short is said before somebody signs, and the printed copy needs th
   expect(await page.locator('#dropShort, #dropSign').filter({ visible: true }).count()).toBe(0)
 })
 
-test('what landed unheard is no failure, and nothing is booked without knowing its week', async () => {
+test('what landed unheard is no failure', async () => {
   const doc = await order({ pulled_by: null, pulled_at: null })
   const page = await enter()
   await openOrder(page, doc)
@@ -340,38 +340,56 @@ test('what landed unheard is no failure, and nothing is booked without knowing i
   await page.locator('#dropPull').click()
   await settles(() => said(page)).toBe('Marked pulled.')
   await page.locator('#dropPo').fill('4711')
+  site.line.by(losing('rpc/rn_sign'))
   await sign(page)
+  await settles(() => words(page, '#signMsg')).toBe('No signal')
+  site.line.by()
+  await page.locator('#signSave').click()
   await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
 
-  site.line.by(refusing('rn_invoices'))
+  site.line.by(losing('rpc/rn_sign'))
   await complete(page)
-  await settles(() => said(page)).toBe('Could not complete it: out of order')
-  expect(await stands(doc)).toMatchObject({ status: 'ordered', customer_po: '4711', received_by: 'Jo' })
-  site.line.by(losing('rn_invoices', 'PATCH'))
-  await complete(page)
-  await settles(() => said(page)).toBe('Delivered.')
-  expect(await stands(doc)).toMatchObject({ status: 'signed', week_ending: '2026-10-02' })
-})
-
-test('what did not land is not called done, and where nobody could know the screen tells later', async () => {
-  const doc = await order({ signed_on_paper: true, received_by: 'Jo' })
-  const page = await enter()
-  await openOrder(page, doc)
-  site.line.by(async (sent, pass) => (sent.method === 'PATCH' ? undefined : pass()))
-  await complete(page)
-  await settles(() => said(page)).toBe('Could not complete it: No signal')
-  expect(await words(page, '#dropSub')).toContain('Signed. Complete delivery')
-
-  let isGone = false
-  site.line.by(async (sent, pass) => {
-    isGone ||= sent.method === 'PATCH'
-    const reply = await pass()
-    return isGone ? undefined : reply
-  })
-  await complete(page)
-  await settles(() => isGone).toBe(true)
   await settles(() => said(page)).toBe('Could not complete it: No signal')
   site.line.by()
   await settles(() => words(page, '#dropSub')).toBe('Delivered and signed for.')
   await settles(() => said(page)).toBe('')
+  expect(await stands(doc)).toMatchObject({
+    status: 'signed',
+    customer_po: '4711',
+    received_by: 'Jo',
+    week_ending: '2026-10-02',
+  })
+})
+
+test('what did not land is not called done', async () => {
+  const doc = await order({ signed_on_paper: true, received_by: 'Jo' })
+  const page = await enter()
+  await openOrder(page, doc)
+  site.line.by(async (sent, pass) => (sent.path.includes('rn_sign') ? undefined : pass()))
+  await complete(page)
+  await settles(() => said(page)).toBe('Could not complete it: No signal')
+  expect(await words(page, '#dropSub')).toContain('Signed. Complete delivery')
+  site.line.by()
+  await complete(page)
+  await settles(() => said(page)).toBe('Delivered.')
+})
+
+test('nobody pulls or signs for figures that have changed since', async () => {
+  const doc = await order({ pulled_by: null, pulled_at: null })
+  const page = await enter()
+  await openOrder(page, doc)
+  const become = (qty: number) => sql('update rn_invoice_lines set qty = $2 where invoice_id = $1', doc.id, qty)
+  await become(9)
+  await page.locator('#dropPull').click()
+  await settles(() => said(page)).toBe('This order changed under you — reloading it.')
+  await settles(() => words(page, '#dropSheet .lines tbody')).toContain('9')
+  expect((await stands(doc)).pulled_by).toBeNull()
+  await page.locator('#dropPull').click()
+  await settles(() => said(page)).toBe('Marked pulled.')
+  await become(8)
+  await sign(page)
+  await settles(() => said(page)).toBe('This order changed under you — reloading.')
+  expect((await stands(doc)).drawn).toBe(false)
+  await sign(page)
+  await settles(() => said(page)).toBe('Signed. Complete delivery records the handover.')
 })

@@ -20,6 +20,8 @@ interface Sheet {
   isAnew: boolean
   /** Its call may have been merged into another one elsewhere: a save takes its lines back from there, as they are here. */
   isMerged?: boolean
+  /** Boxes that another sheet has saved since they were typed into: its figure is the later one when this sheet is loaded anew. */
+  over: Set<string>
   /** Parts whose place on the shelf was changed there and not saved yet, and whether they stay on it. */
   marks: Map<string, boolean>
 }
@@ -217,12 +219,15 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     // Whatever is saved after the typing wins over a draft of the same store.
     for (const { drafts } of devices) forget(drafts, store, 'either', 'saved since')
     for (const [part, stays] of tab.sheet!.marks) shelves.set(`${store.id} ${part}`, stays)
-    Object.assign(tab.sheet!, { visit, typed: since, marks: new Map() })
+    writtenOver(tab.sheet!, sent.keys())
+    Object.assign(tab.sheet!, { visit, typed: since, over: new Set(), marks: new Map() })
     mustStand(all, store, `after “${words}” in ${tab.name}`)
   }
 
   /** A save was cut off, or refused somewhere on its way: what it writes over may stand or not. */
-  function unheard({ store, visit, marks, isMerged }: Sheet, sent: Map<string, string>): void {
+  function unheard(sheet: Sheet, sent: Map<string, string>): void {
+    const { store, visit, marks, isMerged } = sheet
+    writtenOver(sheet, sent.keys())
     if (isMerged)
       for (const { text, box } of savedOf(store))
         if (!isPar(box)) settle(text, 'either', 'merged elsewhere, and perhaps saved again')
@@ -241,6 +246,12 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     drafts.delete(store.id)
   }
 
+  /** Others have the same boxes in hand. */
+  function writtenOver(own: Sheet, boxes: Iterable<string>): void {
+    for (const { sheet } of tabs)
+      if (sheet && sheet !== own && sheet.store === own.store) for (const box of boxes) sheet.over.add(box)
+  }
+
   /** A sheet is left as it is: what was typed there stays on the device. */
   function leave(tab: Tab): void {
     const {
@@ -248,6 +259,10 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       device: { drafts },
     } = tab
     tab.sheet = null
+    for (const box of sheet?.over ?? []) {
+      const text = sheet!.typed.get(box)
+      if (text && entries.get(text)?.fate === 'typed') settle(text, 'either', 'another sheet has saved that box since')
+    }
     for (const part of sheet?.marks.keys() ?? []) shelves.set(`${sheet!.store.id} ${part}`, 'either')
     if (!sheet?.typed.size) return
     forget(drafts, sheet.store, 'either', 'another draft took its place')
@@ -323,7 +338,15 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       .filter(other => other !== tab && other.device === tab.device && other.sheet?.store === store)
       .map(other => other.sheet!)
     for (const other of beside) other.shares = true
-    tab.sheet = { store, visit, typed: new Map(laid), shares: beside.length > 0, isAnew, marks: new Map() }
+    tab.sheet = {
+      store,
+      visit,
+      typed: new Map(laid),
+      shares: beside.length > 0,
+      isAnew,
+      over: new Set(),
+      marks: new Map(),
+    }
     // It may stand on the sheet of another tab, too. Whoever saves both has two calls, as he sees on the list.
     for (const other of beside)
       for (const text of typed.values()) if ([...other.typed.values()].includes(text)) entries.get(text)!.copies += 1
@@ -442,6 +465,7 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     // A store has one draft: this one takes the place of what was left there.
     forget(tab.device.drafts, store, 'either', 'another draft took its place')
     for (const [box, text] of now) {
+      tab.sheet!.over.delete(box)
       const last = typed.get(box)
       if (last !== undefined && last !== text && entries.get(last)?.fate === 'typed')
         settle(last, 'gone', `typed over by ${text || 'nothing'}`)

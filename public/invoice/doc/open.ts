@@ -1,8 +1,9 @@
 // One document on screen.
-import { acting as actingIn, client, tell, type Tone } from '../../page/index.ts'
-import { rnPaperPayments } from '../../paper/index.ts'
+import { rnKeepSigners, rnReadPaper, type Paper } from '../../data/index.ts'
+import { acting as actingIn, client, early, tell, type Tone } from '../../page/index.ts'
+import { paidWith, rnPayMethodOf } from '../../paper/index.ts'
 import { rnParam, rnPushView } from '../../session/index.ts'
-import type { Markup } from '../../theme/index.ts'
+import { parsed, tab, type Markup } from '../../theme/index.ts'
 import { load } from '../list/read.ts'
 import { changed, page, show, type Doc } from '../state.ts'
 
@@ -13,7 +14,7 @@ let answered = 0
 /** Shows the list as it was last drawn. A document that is still being read no longer comes up. */
 export function closeDoc(): void {
   asked++
-  page.SHOWING = null
+  page.SHOWING = page.PAPER = null
   show('list')
 }
 
@@ -25,28 +26,57 @@ export const say = (...said: Said): void => tell(page.SHOWING ? 'docMsg' : 'list
 /** The document on screen could not be read anew. */
 let isStale = false
 
+export const paperRead = early((id: string) => rnReadPaper(client, id))
+
+async function lay(paper: Paper): Promise<void> {
+  const { doc, lines, payments, store, signers } = paper
+  const SHOWING = { ...doc, ...paidWith(doc, rnPayMethodOf(store), payments) }
+  Object.assign(page, { PAPER: paper, SHOWING, LINES: lines })
+  if (doc.id === page.ARRIVED_I) page.ARRIVED_VISIT_ID ??= doc.visit_id
+  rnKeepSigners(doc.account_id, signers)
+  await changed('doc')
+}
+
 /** Answers whether it is drawn as it is on file. */
 async function read(id: string): Promise<boolean> {
   const mine = ++asked
-  const [doc, lines] = await Promise.all([
-    client.from('rn_invoices').select('*').eq('id', id).maybeSingle(),
-    client.from('rn_invoice_lines').select('*').eq('invoice_id', id).order('sort'),
-  ])
-  if (doc.data) await rnPaperPayments(client, [doc.data]).catch(() => {})
+  const { paper, error } = await paperRead(id)
   if (mine !== asked) return false
   answered = mine
-  const error = doc.error ?? lines.error
   isStale = !!error && page.SHOWING?.id === id
   if (isStale) return false
-  if (error || !doc.data) {
+  if (!paper) {
     closeDoc()
     if (error) say(`Could not open the document: ${error.message}`)
     return false
   }
-  Object.assign(page, { SHOWING: doc.data, LINES: lines.data })
-  if (id === page.ARRIVED_I) page.ARRIVED_VISIT_ID ??= doc.data.visit_id
-  await changed('doc')
+  // What was handed over by the page before is drawn already, and somebody may be at it.
+  const isDrawn = handed === JSON.stringify(paper) && page.SHOWING?.id === id
+  handed = ''
+  if (!isDrawn) await lay(paper)
   return mine === asked
+}
+
+/** The paper that the page before has handed over, as it is drawn. */
+let handed = ''
+
+/** Draws the paper that a call was just left for, without asking anybody. */
+export async function drawHanded(id: string): Promise<void> {
+  const left = parsed<{ at: number; paper: Paper | null }>(tab.read('rn.paper'))
+  tab.remove('rn.paper')
+  if (!left?.paper || left.paper.doc.id !== id || Date.now() - left.at > 60_000) return
+  handed = JSON.stringify(left.paper)
+  await lay(left.paper)
+  show('doc')
+}
+
+/** What an act has answered: the document as it is by now, or the list where it is gone. */
+export async function showPaper(paper: Paper | null | undefined): Promise<void> {
+  answered = ++asked
+  isStale = false
+  if (paper) await lay(paper)
+  else closeDoc()
+  void load()
 }
 
 async function open(id: string): Promise<void> {

@@ -1,25 +1,19 @@
 // The paper of one call as steps, in the order in which the counter works them.
+import type { CallPaper } from '../../data/index.ts'
 import { rnKindLabel, isInked } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
-import { page, whenChanged, type Doc, type ListRow } from '../state.ts'
-import { readCall } from './call.ts'
-
-/** The list's rows know no product kind. */
-type Step = Pick<
-  ListRow,
-  'id' | 'kind' | 'status' | 'document_no' | 'signed_at' | 'signed_on_paper' | 'delivered_at' | 'created_at'
-> & { product_kind?: string | null }
+import { page, whenChanged } from '../state.ts'
 
 const CS_ORDER = ['product', 'oem', 'credit']
-const place = ({ kind }: Step) => (CS_ORDER.includes(kind) ? CS_ORDER.indexOf(kind) : CS_ORDER.length)
+const place = ({ kind }: CallPaper) => (CS_ORDER.includes(kind) ? CS_ORDER.indexOf(kind) : CS_ORDER.length)
 
-function csState(doc: Step): [state: string, words: string] {
+function csState(doc: CallPaper): [state: string, words: string] {
   if (doc.status === 'signed' || (doc.delivered_at && isInked(doc))) return ['done', 'done ✔']
   if (isInked(doc)) return ['next', 'signed — submit it']
   return doc.status === 'ordered' ? ['wait', 'with the warehouse'] : ['todo', 'to sign']
 }
 
-function step(doc: Step, i: number): Markup {
+function step(doc: CallPaper, i: number): Markup {
   const isThis = doc.id === page.SHOWING?.id
   const [state, words] = csState(doc)
   const more = doc.product_kind && doc.product_kind !== 'product' && ` · ${doc.product_kind}`
@@ -29,25 +23,12 @@ function step(doc: Step, i: number): Markup {
       <span><b>${rnKindLabel(doc.kind)}${more}</b> ${doc.document_no}<small>${isThis && 'this one · '}${words}</small></span></button></li>`
 }
 
-function drawCallStrip(docs: Step[]): void {
-  const steps = docs
-    .filter(({ status }) => status !== 'void')
-    .sort((a, b) => place(a) - place(b) || (a.created_at ?? '').localeCompare(b.created_at ?? ''))
+function drawCallStrip(): void {
+  const steps = page
+    .PAPER!.call.filter(({ status }) => status !== 'void')
+    .sort((a, b) => place(a) - place(b) || a.created_at.localeCompare(b.created_at))
   $('callStrip').hidden = steps.length < 2
   draw($('callStrip'), steps.length < 2 ? html`` : html`<li class="muted">This call</li>${steps.map(step)}`)
 }
 
-/** The list knows the call well enough for the first frame, so that nothing moves when the answer comes. */
-function strip(): void {
-  const doc = page.SHOWING!
-  drawCallStrip([doc, ...page.ROWS.filter(row => doc.visit_id && row.visit_id === doc.visit_id && row.id !== doc.id)])
-  void readAgain(doc)
-}
-
-async function readAgain(doc: Doc): Promise<void> {
-  if (!doc.visit_id) return
-  const { data } = await readCall(doc)
-  if (data && page.SHOWING === doc) drawCallStrip(data)
-}
-
-export const wireStrip = (): void => whenChanged(['doc'], strip)
+export const wireStrip = (): void => whenChanged(['doc'], drawCallStrip)

@@ -1,65 +1,45 @@
 // What a signature covers: the document that the window was opened on, and the call's other paper that is still at the counter.
-import { boxOf, writePo } from '../../page/index.ts'
+import type { CallPaper, Paper } from '../../data/index.ts'
+import { boxOf } from '../../page/index.ts'
 import { rnKindLabel, money, isHanded } from '../../session/index.ts'
-import { $, draw, element, html } from '../../theme/index.ts'
-import { callSiblings, type Sibling } from '../doc/call.ts'
-import { page, type Doc } from '../state.ts'
+import { $, draw, html } from '../../theme/index.ts'
 
-interface SignDoc {
-  id: string
-  document_no: string
-  po: string
-  main: boolean
-}
+let SIGN_DOCS: CallPaper[] = []
 
-let SIGN_DOCS: SignDoc[] = []
-
-function add(doc: Doc | Sibling, main: boolean, typed = doc.customer_po ?? ''): void {
-  const { id, kind, document_no, customer_po } = doc
-  SIGN_DOCS.push({ id, document_no: document_no ?? '', po: customer_po ?? '', main })
-  const total = page.ROWS.find(row => row.id === id)?.invoice_total ?? null
-  $('signDocs').append(
-    element(html`<div data-paper="${id}">
+function row({ id, kind, document_no, customer_po, lines }: CallPaper, main: boolean) {
+  const amounts = kind === 'oem' ? [] : lines.flatMap(({ amount }) => amount ?? [])
+  return html`<div data-paper="${id}">
     <label class="tick"><input type="checkbox" checked${main && html` disabled`}> <span>${rnKindLabel(kind)} ${document_no}</span></label>
-    <b>${total !== null && money(Math.abs(total))}</b>
-    <label class="f"><span>Customer PO</span> <input class="po" value="${typed}" placeholder="their PO, if they give one"
-      autocomplete="off" autocapitalize="characters" spellcheck="false"></label></div>`),
-  )
+    <b>${amounts.length > 0 && money(Math.abs(amounts.reduce((sum, amount) => sum + Number(amount), 0)))}</b>
+    <label class="f"><span>Customer PO</span> <input class="po" value="${main ? boxOf('poBox').value.trim() : customer_po}"
+      placeholder="${SIGN_DOCS.length > 1 ? 'Customer PO' : 'their PO, if they give one'}" autocomplete="off" autocapitalize="characters" spellcheck="false"></label></div>`
 }
 
-/** The main document's box stands at once and stays, whatever is typed in it when the others are known. */
-export async function drawSignDocs(doc: Doc): Promise<void> {
-  SIGN_DOCS = []
-  const these = SIGN_DOCS
-  draw($('signDocs'), html``)
-  $('signDocs').className = ''
-  add(doc, true, boxOf('poBox').value.trim())
+export function drawSignDocs({ doc, call }: Paper): void {
+  const own = call.find(({ id }) => id === doc.id)!
   // Paper that is with the warehouse is signed at the door.
-  const others = (await callSiblings(doc)).filter(one => ['draft', 'issued'].includes(one.status) && !isHanded(one))
-  if (SIGN_DOCS !== these || !others.length) return
-  for (const other of others) add(other, false)
-  $('signDocs').className = 'several'
-  for (const box of $('signDocs').querySelectorAll<HTMLInputElement>('.po')) box.placeholder = 'Customer PO'
+  const others = call.filter(one => one !== own && ['draft', 'issued'].includes(one.status) && !isHanded(one))
+  SIGN_DOCS = [own, ...others]
+  $('signDocs').className = others.length ? 'several' : ''
+  draw($('signDocs'), html`${SIGN_DOCS.map((one, i) => row(one, !i))}`)
 }
 
-export type Chosen = SignDoc & { poNew: string }
-
-export function signDocsChosen(): Chosen[] {
-  return SIGN_DOCS.flatMap(doc => {
-    const row = $('signDocs').querySelector(`[data-paper="${doc.id}"]`)!
-    return row.querySelector<HTMLInputElement>('[type=checkbox]')!.checked
-      ? { ...doc, poNew: row.querySelector<HTMLInputElement>('.po')!.value.trim() }
-      : []
-  })
+export interface Chosen {
+  paper: CallPaper
+  /** The purchase order as it is typed there. */
+  po: string | null
 }
 
-/** Before the ink, and for each document its own. Answers what kept one from being written. */
-export async function signPoFirst(chosen: Chosen[]): Promise<string | null> {
-  for (const { id, document_no, po, poNew } of chosen) {
-    if (poNew === po) continue
-    const why = await writePo(id, poNew || null)
-    if (why) return `PO not saved${chosen.length > 1 ? ` on ${document_no || 'a document'}` : ''}: ${why}`
-    SIGN_DOCS.find(doc => doc.id === id)!.po = poNew
-  }
-  return null
+const rowOf = ({ id }: CallPaper) => $('signDocs').querySelector(`[data-paper="${id}"]`)!
+const tickOf = (paper: CallPaper) => rowOf(paper).querySelector<HTMLInputElement>('[type=checkbox]')!
+
+export const signDocsChosen = (): Chosen[] =>
+  SIGN_DOCS.filter(paper => tickOf(paper).checked).map(paper => ({
+    paper,
+    po: rowOf(paper).querySelector<HTMLInputElement>('.po')!.value.trim() || null,
+  }))
+
+/** An answer was lost: what was signed then is signed now. */
+export function keepChosen(): void {
+  for (const paper of SIGN_DOCS) tickOf(paper).disabled = true
 }

@@ -1,9 +1,10 @@
 // The money that changes hands while a store signs: what the window asks, and what of it is on record.
-import { boxOf, tell, type Ink } from '../../page/index.ts'
+import type { Paper } from '../../data/index.ts'
+import { boxOf, tell } from '../../page/index.ts'
 import { toCents, money } from '../../session/index.ts'
 import { $, draw, element, html, type Markup } from '../../theme/index.ts'
-import { page, type Doc } from '../state.ts'
-import type { Payment, Terms } from './terms.ts'
+import { page } from '../state.ts'
+import { termsOf } from './terms.ts'
 
 const PAY_CHOICES = { charge: 'Charge to account', check: 'Check', cash: 'Cash', card: 'Credit Card' }
 type Choice = keyof typeof PAY_CHOICES
@@ -39,9 +40,11 @@ function openFields(method: string, amount: number | string, reference = ''): vo
   sayPayRef()
 }
 
-export function drawPayment({ kind }: Doc, sum: number, { method, cod, shop, taken }: Terms): void {
+export function drawPayment(paper: Paper): void {
+  const { kind } = paper.doc
+  const { method, cod, shop, taken } = termsOf(paper)
   PAY_PICK = null
-  total = toCents(sum)
+  total = toCents(paper.lines.reduce((sum, { amount }) => sum + Number(amount ?? 0), 0))
   $('payWrap').hidden = kind === 'oem'
   $('payFields').hidden = $('payPick').hidden = true
   $('payCard').hidden = kind !== 'product' || !!shop || method !== 'card'
@@ -74,10 +77,11 @@ function sayBilled(offersToPay: boolean): void {
   $('payHow').append(button)
 }
 
-/** The money of a void document counts once: it moves to the one that replaces it. */
-function bringAlong({ invoice_id, method, amount, reference }: Payment): void {
+/** What is on record is stated anew. The money of a void document counts once: it moves to the one that replaces it. */
+function bringAlong({ invoice_id, method, amount, reference }: NonNullable<Paper['taken']>): void {
   if (PAY_PICK) pickPay(method as Choice)
   openFields(method, amount, reference ?? '')
+  if (invoice_id === page.SHOWING?.id) return note(totals())
   const from = page.ROWS.find(({ id }) => id === invoice_id)?.document_no ?? 'the void document'
   note(`${totals()} ${money(amount)} was already taken on ${from}, which is void: it moves to this document.`)
 }
@@ -124,15 +128,18 @@ export function payProblem(): string | null {
   return !$('payFields').hidden && boxOf('payAmount').validity.badInput ? 'How much was handed over?' : null
 }
 
-export const withPaidBy = (ink: Ink): Ink => (PAY_PICK?.choice ? { ...ink, paid_by: PAY_PICK.choice } : ink)
+/** What an independent shop has said. */
+export const paidBy = (): string | null => PAY_PICK?.choice ?? null
 
-export type Paid = Pick<Payment, 'method' | 'amount' | 'reference'>
-
-/** Null where nothing was handed over. */
-export function paidNow(): Paid | null {
-  const amount = toCents(Number(boxOf('payAmount').value))
-  if ($('payWrap').hidden || $('payFields').hidden || !(amount > 0)) return null
-  return { method: boxOf('payMethod').value, amount, reference: boxOf('payRef').value.trim() || null }
+/** What was handed over: nothing, where there is no amount. Null where nobody is asked. */
+export function paidNow(): { method: string; amount: number | null; reference: string | null } | null {
+  if ($('payWrap').hidden || ($('payFields').hidden && !PAY_PICK)) return null
+  const amount = $('payFields').hidden ? 0 : toCents(Number(boxOf('payAmount').value))
+  return {
+    method: boxOf('payMethod').value,
+    amount: amount > 0 ? amount : null,
+    reference: boxOf('payRef').value.trim() || null,
+  }
 }
 
 export function wirePayment(): void {

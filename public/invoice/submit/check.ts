@@ -2,9 +2,13 @@
 import { boxOf, missing, signedBy, typedIn } from '../../page/index.ts'
 import { closeModal, openModal, rnKindLabel, money, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, rnLoading, type Markup } from '../../theme/index.ts'
-import { page, type Doc, type Line } from '../state.ts'
+import type { CallPaper } from '../../data/index.ts'
+import { isWriteoff, page } from '../state.ts'
 
-function facts(doc: Doc, lines: Line[]): Markup {
+type Line = CallPaper['lines'][number]
+
+function facts(doc: CallPaper): Markup {
+  const { lines } = doc
   const sum = (figure: (line: Line) => number) => lines.reduce((total, line) => total + figure(line), 0)
   const total = sum(({ amount, qty, unit_price }) => Number(amount) || Number(qty) * Number(unit_price ?? 0))
   const rows: [string, Markup | string][] = [
@@ -26,12 +30,12 @@ function facts(doc: Doc, lines: Line[]): Markup {
 let answer: (note: string | null) => void = () => {}
 
 /** Answers the note as it then reads, or null when somebody goes back. */
-export function confirmSubmit(doc: Doc, lines: Line[], question: string, writeoff: boolean): Promise<string | null> {
+export function confirmSubmit(doc: CallPaper, question: string): Promise<string | null> {
   const account = page.ROWS.find(({ id }) => id === doc.id)?.account_name ?? 'this account'
   $('submitSub').textContent = `${rnKindLabel(doc.kind)} ${doc.document_no ?? usDate(doc.doc_date)} — ${account}`
-  draw($('submitFacts'), facts(doc, lines))
+  draw($('submitFacts'), facts(doc))
   $('submitAsk').textContent = question
-  $('submitNoteWrap').hidden = !writeoff
+  $('submitNoteWrap').hidden = !isWriteoff()
   boxOf('submitNote').value = doc.notes ?? ''
   // Nothing is on its way while somebody reads.
   rnLoading(false)

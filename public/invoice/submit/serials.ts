@@ -2,11 +2,8 @@
 import { client, mistypedMachines, pressed, still, tell } from '../../page/index.ts'
 import { closeModal, openModal, isInked } from '../../session/index.ts'
 import { $, counted, draw, html, isCovered, type Markup } from '../../theme/index.ts'
-import { changed, page, whenChanged, type Doc, type Line } from '../state.ts'
-import { isWriteoff } from './store.ts'
+import { changed, isWriteoff, page, whenChanged, type Line } from '../state.ts'
 
-/** What each product is, once it was read. */
-const kinds = new Map<string, string | null>()
 /** Documents whose numbers were asked for without anybody pressing the button. */
 const SERIAL_ASKED = new Set<string>()
 
@@ -16,15 +13,10 @@ const serialsOf = (line: Line): string[] =>
 export const serialsMissing = (lines: Line[]): boolean => lines.some(line => serialsOf(line).includes(''))
 
 /** The lines that sell machines. One written off on a throw-away account is not sold. */
-export async function equipLinesOf(doc: Doc, lines: Line[]): Promise<Line[]> {
-  const sold = lines.filter(line => line.product_id && unitsOf(line))
-  if (doc.kind !== 'product' || doc.status === 'void' || !sold.length || (await isWriteoff(doc.account_id))) return []
-  const unknown = sold.map(line => line.product_id!).filter(id => !kinds.has(id))
-  if (unknown.length) {
-    const { data } = await client.from('rn_products').select('id, kind').in('id', unknown)
-    for (const { id, kind } of data ?? []) kinds.set(id, kind)
-  }
-  return sold.filter(line => kinds.get(line.product_id!) === 'equipment')
+export function machinesSold(): Line[] {
+  const { doc, lines, kinds } = page.PAPER!
+  if (doc.kind !== 'product' || doc.status === 'void' || isWriteoff()) return []
+  return lines.filter(line => unitsOf(line) && kinds[line.product_id ?? ''] === 'equipment')
 }
 
 function machineRows(line: Line, at: number): Markup {
@@ -86,26 +78,25 @@ async function save(): Promise<void> {
 }
 
 /** The button, and the question by itself once a document. */
-async function drawSerials(ask: boolean): Promise<void> {
-  const { SHOWING: doc, LINES: lines } = page
+function drawSerials(ask: boolean): void {
+  const doc = page.SHOWING
   $('serialsBtn').hidden = true
   if (!doc || isInked(doc)) return
-  const sold = await equipLinesOf(doc, lines)
-  if (!sold.length || mistypedMachines(sold) || page.SHOWING !== doc) return
+  const sold = machinesSold()
+  if (!sold.length || mistypedMachines(sold)) return
   const missing = serialsMissing(sold)
   $('serialsBtn').textContent = missing ? 'Serial numbers needed' : 'Serial numbers'
   $('serialsBtn').classList.toggle('go', missing)
   $('serialsBtn').hidden = false
   if (!ask || !missing || SERIAL_ASKED.has(doc.id) || isCovered()) return
   SERIAL_ASKED.add(doc.id)
-  await askSerials(sold)
+  void askSerials(sold)
 }
 
 export function wireSerials(): void {
-  // Nobody waits for them: the document is drawn without.
-  whenChanged(['doc'], () => void drawSerials(true))
-  whenChanged(['paper'], () => void drawSerials(false))
-  $('serialsBtn').addEventListener('click', () => void equipLinesOf(page.SHOWING!, page.LINES).then(askSerials))
+  whenChanged(['doc'], () => drawSerials(true))
+  whenChanged(['paper'], () => drawSerials(false))
+  $('serialsBtn').addEventListener('click', () => void askSerials(machinesSold()))
   $('serialSkip').addEventListener('click', () => settle(false))
   $('serialSave').addEventListener('click', () => void save())
   $('serialRows').addEventListener('keydown', event => {

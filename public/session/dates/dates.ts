@@ -6,7 +6,7 @@ export const RN_DAYS = ['Sunday', 'Monday', 'Tuesday', 'Wednesday', 'Thursday', 
 /** The weekday that closes the week, 0 for Sunday; Friday until the distributor's own is loaded. */
 export let RN_WEEK_END = 5
 /** Why it could not be read: what is booked by the week may then land in a week that is none. */
-export let RN_WEEK_END_ERROR: string | null = null
+export let RN_WEEK_END_ERROR: string | null = 'not read yet'
 
 const two = (n: number) => String(n).padStart(2, '0')
 
@@ -42,7 +42,7 @@ export async function rnLoadWeekEnd(
   client: Client | null | undefined,
   distributorId: string | null | undefined,
 ): Promise<number> {
-  if (!client || !distributorId) return RN_WEEK_END
+  if (!client || !distributorId) return rnSetWeekEnd(null)
   try {
     const { data, error } = await client
       .from('rn_distributor_settings')
@@ -75,6 +75,9 @@ export const rnSnapWeekEnd = (date: string): string =>
 
 /** The week that work of this day is booked under: the two days after a week's end still belong to it. */
 export const rnPayWeek = (date = rnToday()): string => bookedWithin(date, 2)
+
+/** What is written as the week of this day's work. While nobody knows which day closes it, that is none: then the database books it. */
+export const rnBookedWeek = (date = rnToday()): string | null => (RN_WEEK_END_ERROR ? null : rnPayWeek(date))
 
 /** The week that ends after today: whoever plans on its last day plans for the next one. */
 export function rnNextWeekEnd(today = rnToday()): string {

@@ -1,7 +1,7 @@
 // Money that a store hands over without a document: recorded for the check-in sheet of its week, with a receipt on the spot.
 import type { Client, Insert, Row } from '../../data/index.ts'
 import { device, draw, html, type Markup } from '../../theme/index.ts'
-import { rnPayWeek, rnToday } from '../dates/dates.ts'
+import { rnBookedWeek, rnToday } from '../dates/dates.ts'
 import { toCents, usDay } from '../figures.ts'
 import { openDialog, patience } from '../dialogs/overlay.ts'
 
@@ -67,7 +67,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     receivedByName,
     from = 'on this call',
   } = options
-  const week = options.week || rnPayWeek()
+  const week = options.week || rnBookedWeek()
   const earlier = rnUnansweredPayment(accountId)
   let id = earlier ?? crypto.randomUUID()
   const dialog = openDialog<PaymentResult | null>('rnRoa', {
@@ -75,7 +75,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
     result: null,
     content: html`
     <p class="sub">Money ${accountName || 'the account'} handed over ${from} that is not against a document.
-      It lands on the check-in sheet for the week ending ${usDay(week)}.</p>
+      It lands on the check-in sheet ${week ? `for the week ending ${usDay(week)}` : 'of its week'}.</p>
     <div class="fields">
       <label class="f">Amount <input name="amount" type="number" inputmode="decimal" min="0.01" step="0.01" placeholder="0.00"></label>
       <label class="f">Paid by <select name="method">
@@ -110,7 +110,7 @@ export function rnRoaDialog(client: Client, options: PaymentOptions): Promise<Pa
       amount: Number(amount),
       how: method,
       ref: reference ?? '',
-      week: week_ending ?? week,
+      week: week_ending ?? '',
       applied: notes ?? '',
     }
   }

@@ -1,5 +1,5 @@
 // The address says which view shows, and where to go back to.
-import { tab } from '../../theme/index.ts'
+import { rnBackLayerLeft, tab } from '../../theme/index.ts'
 
 const arrivalKey = 'rn.sayOnArrival'
 
@@ -49,7 +49,8 @@ export const rnReturnUrl = (): string | null => rnReturnAddress(rnParam('from') 
 /** Leaves for another page; the message is shown there, so that no write goes unacknowledged. */
 export function rnReturnTo(url: string, message?: string): void {
   if (message) tab.write(arrivalKey, message)
-  location.assign(url)
+  // A dialog that has just closed takes its history entry along: that way would break off this one.
+  void rnBackLayerLeft().then(() => location.assign(url))
 }
 
 export function rnTakeArrivalMessage(): string | null {

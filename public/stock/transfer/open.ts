@@ -16,12 +16,9 @@ export let XFER_LINES: Row<'rn_stock_doc_lines'>[] = []
 export const unitsOf = (lines: typeof XFER_LINES): number =>
   exactly(lines.reduce((sum, { qty_requested }) => sum + Number(qty_requested), 0))
 
-/** The names of these locations, by their ids. */
-export async function vanNames(ids: string[]): Promise<(id: string | null) => string> {
-  const { data } = await client
-    .from('rn_stock_locations')
-    .select('id, name')
-    .in('id', [...new Set(ids)])
+/** The names of the distributor's locations, by their ids. */
+export async function vanNames(): Promise<(id: string | null) => string> {
+  const { data } = await rnFetchAll(() => client.from('rn_stock_locations').select('id, name'))
   return id => data?.find(van => van.id === id)?.name ?? '?'
 }
 
@@ -62,11 +59,7 @@ export async function openXfer(id: string): Promise<boolean> {
     return false
   }
   const { location_id, counterparty_location_id, sent_by, received_by } = doc.data
-  const [nameOfVan, sender, receiver] = await Promise.all([
-    vanNames([location_id, counterparty_location_id!]),
-    personName(sent_by),
-    personName(received_by),
-  ])
+  const [nameOfVan, sender, receiver] = await Promise.all([vanNames(), personName(sent_by), personName(received_by)])
   if (!isWanted()) return false
   XFER = doc.data
   XFER_LINES = lines.data

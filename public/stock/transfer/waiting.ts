@@ -8,15 +8,17 @@ import { openXfer, vanNames } from './open.ts'
 async function read() {
   if (page.WH || !page.LOC) return { data: [], error: null, nameOf: () => '' }
   const here = page.LOC.id
-  const { data, error } = await client
-    .from('rn_stock_docs')
-    .select('id, doc_date, notes, location_id, counterparty_location_id, sent_at')
-    .eq('kind', 'transfer')
-    .eq('status', 'draft')
-    .or(`location_id.eq.${here},counterparty_location_id.eq.${here}`)
-    .order('doc_date', { ascending: false })
-  const ends = (data ?? []).flatMap(doc => [doc.location_id, doc.counterparty_location_id!])
-  return { data: data ?? [], error, nameOf: ends.length ? await vanNames(ends) : () => '' }
+  const [{ data, error }, nameOf] = await Promise.all([
+    client
+      .from('rn_stock_docs')
+      .select('id, doc_date, notes, location_id, counterparty_location_id, sent_at')
+      .eq('kind', 'transfer')
+      .eq('status', 'draft')
+      .or(`location_id.eq.${here},counterparty_location_id.eq.${here}`)
+      .order('doc_date', { ascending: false }),
+    vanNames(),
+  ])
+  return { data: data ?? [], error, nameOf }
 }
 
 type Read = Awaited<ReturnType<typeof read>>

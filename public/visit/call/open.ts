@@ -1,7 +1,7 @@
 // Opens a call: the one that was saved, or held on this device, or a new one.
 import { isLive } from '../../data/index.ts'
 import { tell } from '../../page/index.ts'
-import { rnPayWeek, rnPushView, rnToday } from '../../session/index.ts'
+import { rnBookedWeek, rnPushView, rnToday } from '../../session/index.ts'
 import { $, rnBarDone, rnLoading } from '../../theme/index.ts'
 import { armDraft, draftClear, markSheetSaved, restoreDraft, type Restored } from '../draft.ts'
 import { sayHeldDocs } from '../held/screen.ts'
@@ -28,7 +28,7 @@ const newVisit = (account: Account): Visit => ({
   newId: crypto.randomUUID(),
   account_id: account.id,
   visit_date: rnToday(),
-  week_ending: rnPayWeek(rnToday()),
+  week_ending: rnBookedWeek(),
   status: 'open',
   notes: null,
   outcome: null,
@@ -56,6 +56,7 @@ async function open(account: Account, how: How): Promise<void> {
   const early = readSheet(account.id, guess)
   // Whoever goes elsewhere meanwhile waits for none of it.
   early.catch(() => {})
+  void preparePaper(account.id).catch(() => {})
   const chosen = await choose(account, how)
   if (!isWanted()) return
   if (!chosen) return backToPick()
@@ -129,7 +130,6 @@ function lay(
   renderSheet()
   void changed('paper')
   void sayHeldDocs()
-  void preparePaper(account.id).catch(() => {})
   return restored
 }
 

@@ -1,6 +1,6 @@
 // What was typed here and never saved is back on the sheet: the rep is told, and asked where it is old.
 import { askChoice, tell } from '../../page/index.ts'
-import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { rnBookedWeek, rnToday } from '../../session/index.ts'
 import { $, counted, element, html } from '../../theme/index.ts'
 import { draftSave, markRestored, type Restored } from '../draft.ts'
 import { mdOf, shortDate, timeOf, usDateOf } from '../figures.ts'
@@ -52,7 +52,8 @@ async function askWhich({ n, at, date }: Restored, day: string, again: () => voi
   if (answer !== 'keep' || !page.VISIT) return
   const today = rnToday()
   $<HTMLInputElement>('visitDate').value = page.VISIT.visit_date = today
-  $<HTMLInputElement>('weekEnding').value = page.VISIT.week_ending = rnPayWeek(today)
+  page.VISIT.week_ending = rnBookedWeek(today)
+  $<HTMLInputElement>('weekEnding').value = page.VISIT.week_ending ?? ''
   draftSave()
   tell(
     'sheetMsg',

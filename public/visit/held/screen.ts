@@ -2,7 +2,7 @@
 import { rnOutbox, type HeldDocuments } from '../../data/index.ts'
 import { acting, tell } from '../../page/index.ts'
 import { afterPrint, rnPaperStyle, type Letterhead } from '../../paper/index.ts'
-import { rnPayWeek, rnToday } from '../../session/index.ts'
+import { rnBookedWeek, rnToday } from '../../session/index.ts'
 import { $, counted, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
 import { mdOf, usd } from '../figures.ts'
 import { heldInvoiceFor, heldVisitJob, loadHeld, sendHeld } from '../list/held.ts'
@@ -115,14 +115,13 @@ async function submit(i: number): Promise<void> {
     ].join('\n\n'),
   )
   if (!goes) return
-  const week = rnPayWeek()
   const kept = await changeHeld(i, {
     submit: {
       status: 'signed',
       delivered_at: new Date().toISOString(),
       delivered_by: page.ME!.id!,
       doc_date: rnToday(),
-      ...(doc.head.week_ending && doc.head.week_ending < week && { week_ending: week }),
+      week_ending: rnBookedWeek(),
     },
   })
   if (kept) tell('heldDocMsg', 'Submitted on this device — it is committed when the signal returns.', 'ok')
@@ -164,15 +163,17 @@ async function sendNow(): Promise<void> {
   if (!HELD_JOB) return
   const { id, payload } = HELD_JOB
   tell('heldDocMsg', 'Sending…', 'busy')
-  const outcome = await sendHeld(id)
+  let document = ''
+  const outcome = await sendHeld(id, sent => {
+    document = sent
+  })
   await noteSending(payload)
   if (outcome === 'offline') return tell('heldDocMsg', 'Still no signal — they are safe here.')
   if (outcome !== 'sent') return tell('heldDocMsg', 'It would not send — see Visits for the reason.')
   HELD_JOB = null
   // Browsers go back at any time, and by now the rep may be counting at another store.
   if (page.ACCOUNT?.id !== payload.account_id) return
-  const [first] = payload.docs ?? []
-  if (first) goToDoc(first.head.id, 'Sent — this is the document as the server holds it, with its number.')
+  if (document) goToDoc(document, 'Sent — this is the document as the server holds it, with its number.')
   else await toSheet()
 }
 

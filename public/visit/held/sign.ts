@@ -1,6 +1,6 @@
 // Signs a document that waits on this device: the ink, who held the pen, and what was paid, kept for when it is sent.
 import { boxOf, pressed, signBox, tell, typedIn, type SignBox } from '../../page/index.ts'
-import { closeModal, openModal, rnPayWeek, rnToday, toCents } from '../../session/index.ts'
+import { closeModal, openModal, rnBookedWeek, rnToday, toCents } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { heldLabel, heldTotal } from './paper.ts'
@@ -36,7 +36,7 @@ function paymentFor({ head }: Held): Held['payment'] {
     amount,
     reference: typedIn('hsRef') || null,
     received_on: rnToday(),
-    week_ending: rnPayWeek(),
+    week_ending: rnBookedWeek(),
     received_by: page.ME!.id!,
   }
 }
@@ -46,7 +46,7 @@ async function save(how: 'pad' | 'paper'): Promise<void> {
   if (!doc) return
   const drawn = box.ink(how)
   if (!drawn) return
-  const ink = { ...drawn, signed_at: new Date().toISOString(), received_by: box.signer() }
+  const ink = { ...drawn, ink_id: crypto.randomUUID(), signed_at: new Date().toISOString(), received_by: box.signer() }
   if (!(await changeHeld(HS_DOC, { ink, payment: paymentFor(doc) }))) {
     return tell('hsMsg', 'This device could not keep the signature. Do not close this page.')
   }

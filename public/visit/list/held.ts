@@ -74,7 +74,8 @@ export function renderHeld(said = false): void {
 
 type Outcome = 'sent' | 'offline' | 'error' | 'gone'
 
-export async function sendHeld(id: string): Promise<Outcome> {
+/** `sentTo`: hears where the first document of a job stands now. */
+export async function sendHeld(id: string, sentTo?: (document: string) => void): Promise<Outcome> {
   const job = await rnOutbox.get(id)
   if (!job) return 'gone'
   tell('heldMsg', 'Sending…', 'busy')
@@ -85,6 +86,7 @@ export async function sendHeld(id: string): Promise<Outcome> {
     if (first !== 'sent') return first
   }
   const answer = await (isCount(job) ? rnSendVisitJob(client, job.payload) : rnSendInvoiceJob(client, job.payload))
+  if (answer.ok && 'firstId' in answer && answer.firstId) sentTo?.(answer.firstId)
   if (answer.ok) await rnOutbox.sent(job)
   // Whoever is not signed in is refused everything: that says nothing of the job.
   else if (!answer.offline && answer.status !== 401) await rnOutbox.refused(job, [answer.where, answer.error].join(''))

@@ -1,8 +1,8 @@
 // One account's calls, to read or to go on with.
 import { lots, rnFetchAll } from '../../data/index.ts'
+import { tidy } from '../../session/index.ts'
 import { client } from '../../page/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
-import { tidyQty } from '../figures.ts'
 import { accountWith, page } from '../state.ts'
 import { callsOf } from './held.ts'
 import { asking, crumb, show } from '../views.ts'
@@ -31,7 +31,7 @@ export async function showHistory(id: string): Promise<void> {
       const isOpen = visit.status === 'open'
       return html`<tr class="click" data-visit="${visit.id}" data-state="${visit.status}">
       <td><b>${visit.visit_date}</b> ${isOpen && html`<span class="pill gold">open</span>`}</td><td>${visit.week_ending ?? '—'}</td>
-      <td class="n">${isRead ? own.length : '—'}</td><td class="n">${isRead ? tidyQty(items) : '—'}</td>
+      <td class="n">${isRead ? own.length : '—'}</td><td class="n">${isRead ? tidy(items) : '—'}</td>
       <td class="n"><button type="button" class="btn">${isOpen ? 'Resume' : 'View'}</button></td></tr>`
     })}`,
   )

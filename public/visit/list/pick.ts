@@ -1,9 +1,9 @@
 // The Visits list: what waits on this device, what has arrived, what is in progress, and the territory's stores.
 import { lots, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnDocName, rnLevel, rnReturnHere } from '../../session/index.ts'
+import { rnDocName, rnLevel, rnReturnHere, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { clockOf, mdOf, shortDate, tidyQty } from '../figures.ts'
+import { clockOf, mdOf, shortDate } from '../figures.ts'
 import { page, type Account, type PastVisit } from '../state.ts'
 import { callsOf, heldOf, renderHeld } from './held.ts'
 import { ARRIVED_ALL, LIST_UNREAD, type Arrived } from './load.ts'
@@ -21,7 +21,7 @@ function arrivedRow(order: Arrived): Markup {
         delivery on a delivery account</span>`
       : loaded_at && ' · on your load ticket'
   return html`<li>
-    <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidyQty(Number(qty))} × ${part_no}${description && ` — ${description}`}
+    <span class="words"><b>${page.ACCTS.find(({ id }) => id === account_id)?.name}</b> · ${tidy(Number(qty))} × ${part_no}${description && ` — ${description}`}
       ${fulfilled_at && ` · filled ${shortDate(fulfilled_at)}`}${where}</span>
     ${
       doc

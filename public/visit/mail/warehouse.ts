@@ -2,9 +2,9 @@
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, pressed, tell } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
-import { addressesIn, mailText, noWarehouseMail, orderInText, rnMailDialog } from '../../session/index.ts'
+import { addressesIn, mailText, noWarehouseMail, orderInText, rnMailDialog, tidy } from '../../session/index.ts'
 import { $, capital, counted } from '../../theme/index.ts'
-import { tidyQty, usDateOf } from '../figures.ts'
+import { usDateOf } from '../figures.ts'
 import { distReads } from '../held/paper.ts'
 import { customerNo, docLineOf, type DocLine, type Settings } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
@@ -70,7 +70,7 @@ async function compose(): Promise<void> {
   const pages = pagesOf(pulled.map((line, i) => docLineOf(line, i, inputs)))
   const who = page.TERR?.name ? `territory ${page.TERR.name}` : 'the rep'
   const units = pulled.reduce((sum, { ordered }) => sum + Number(ordered), 0)
-  const size = `${tidyQty(units)} ${units === 1 ? 'unit' : 'units'} on ${counted(pulled.length, 'line')}`
+  const size = `${tidy(units)} ${units === 1 ? 'unit' : 'units'} on ${counted(pulled.length, 'line')}`
   const note =
     `Saved for ${who}'s next load. It will be on the load ticket when the load is built and leaves the building on that load; it is invoiced when ` +
     'it is handed over. Pull and stage it ahead if you can.'
@@ -93,7 +93,7 @@ async function compose(): Promise<void> {
   const written = orderInText(
     pages.map(({ name, lines }) => ({
       heading: pages.length > 1 ? capital(name) : '',
-      lines: lines.map(line => ({ ...line, qty: tidyQty(line.qty) })),
+      lines: lines.map(line => ({ ...line, qty: tidy(line.qty) })),
     })),
   )
   const file = rnPdfName(`Order for a load - ${account.name} - ${visit.visit_date}`)

@@ -1,10 +1,7 @@
 // The paper that a call stands on, and what of the call it fixes.
-import { rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl } from '../../session/index.ts'
+import { isInked, rnDocName, rnDocTitle, rnReturnTo, rnReturnUrl } from '../../session/index.ts'
 import { isOem } from '../catalogue.ts'
 import { page, type Line, type Paper } from '../state.ts'
-
-/** `signed_at` comes and goes with the ink itself, which is too heavy to read here. */
-const isInked = ({ signed_at, signed_on_paper }: Paper) => !!signed_at || !!signed_on_paper
 
 /** Somebody else works against it: who stocks, who drives, or who has signed. */
 export const inOthersHands = (doc: Paper): boolean =>

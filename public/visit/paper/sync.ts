@@ -1,15 +1,14 @@
 // Writes the saved sheet onto paper that is still the rep's own, so that nobody pulls or signs for an older order.
 import { isLive, lots, type Row } from '../../data/index.ts'
 import { client, creation, refusal, removal } from '../../page/index.ts'
-import { rnDocTitle, rnKindWord } from '../../session/index.ts'
+import { rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { tidyQty } from '../figures.ts'
 import { keepRequests, readRequests } from '../requests/load.ts'
 import { page, type Account, type Paper, type Visit } from '../state.ts'
 import { docLineOf, type Ordered, type PaperInputs, type Product } from './build.ts'
 import { paperInputs } from './inputs.ts'
 import { keepPaper, readPaper } from './load.ts'
-import { inOthersHands } from './standing.ts'
+import { docNamed, inOthersHands } from './standing.ts'
 
 type OnDoc = Pick<Row<'rn_invoice_lines'>, 'id' | 'visit_line_id' | 'part_no' | 'qty' | 'sort' | 'note'>
 
@@ -60,7 +59,7 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
       )
       if (why) throw stopped(` ${rnDocTitle(doc)}: ${made.part_no} could NOT be added — ${why}`)
       changes.push(
-        `${made.part_no} added, ${tidyQty(qty)}${!made.oem && made.unit_price === null ? ' (no price on file)' : ''}`,
+        `${made.part_no} added, ${tidy(qty)}${!made.oem && made.unit_price === null ? ' (no price on file)' : ''}`,
       )
       continue
     }
@@ -70,7 +69,7 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
       const change = { qty, qty_asked: null, short_note: null, visit_line_id: line.id }
       const why = refusal(await table().update(change).eq('id', there.id).select('id'))
       if (why) throw stopped(` ${rnDocTitle(doc)}: ${there.part_no} could NOT be changed — ${why}`)
-      changes.push(`${there.part_no} ${tidyQty(Number(there.qty))} → ${tidyQty(qty)}`)
+      changes.push(`${there.part_no} ${tidy(Number(there.qty))} → ${tidy(qty)}`)
     }
     if ((there.note ?? '') !== (line.note ?? '')) {
       const why = refusal(await table().update({ note: line.note }).eq('id', there.id).select('id'))
@@ -91,13 +90,37 @@ async function writeOnto(doc: Paper, lines: Ordered[], inputs: PaperInputs): Pro
   return changes
 }
 
+/** What documents that are out of the rep's hands go on saying, though the sheet says something else by now. */
+async function fixedNotes(docs: Paper[], wanted: Ordered[]): Promise<string> {
+  const notes = await Promise.all(
+    docs.map(async doc => {
+      const { data, error } = await client
+        .from('rn_invoice_lines')
+        .select('visit_line_id, part_no, qty')
+        .eq('invoice_id', doc.id)
+      if (error) throw stopped(` ${rnDocTitle(doc)} could NOT be read: ${error.message}`)
+      const others = data.filter(({ visit_line_id, part_no, qty }) =>
+        wanted.some(
+          line =>
+            (line.id === visit_line_id || keyOf(line.part_no) === keyOf(part_no)) &&
+            Number(line.ordered) !== Number(qty),
+        ),
+      )
+      const says = others.map(({ part_no, qty }) => `${part_no} ${tidy(Number(qty))}`).join(', ')
+      return says && ` The ${docNamed(doc)} is fixed and still says ${says}.`
+    }),
+  )
+  return notes.some(Boolean) ? `${notes.join('')} To add to the fixed lines, start a new order.` : ''
+}
+
 async function sync(visit: Visit, account: Account): Promise<string> {
   const unchecked = (why: string) => stopped(` The delivery paper could NOT be checked: ${why}`)
   const paper = await readPaper(visit.id)
   if (paper.error) throw unchecked(paper.error)
   if (page.VISIT === visit) keepPaper(paper)
   const free = paper.docs.filter(isFree).sort((a, b) => Number(!a.ordered_at) - Number(!b.ordered_at))
-  if (!free.length) return ''
+  const fixed = paper.docs.filter(inOthersHands)
+  if (!free.length && !fixed.length) return ''
   const read = await client
     .from('rn_visit_lines')
     .select('id, part_no, product_id, ordered, note')
@@ -137,8 +160,10 @@ async function sync(visit: Visit, account: Account): Promise<string> {
     )
   }
   const hasCredit = paper.docs.some(({ kind }) => kind === 'credit')
+  const isFixed = (line: Ordered) => fixed.includes(paper.by.get(line.id) ?? paper.by.get(keyOf(line.part_no))!)
   const stranded = wanted.filter(
-    line => !free.some(({ kind }) => kind === kindOf(line)) && !(hasCredit && kindOf(line) === 'credit'),
+    line =>
+      !isFixed(line) && !free.some(({ kind }) => kind === kindOf(line)) && !(hasCredit && kindOf(line) === 'credit'),
   )
   if (stranded.length) {
     const [are, them] = stranded.length > 1 ? ['are', 'them'] : ['is', 'it']
@@ -146,7 +171,10 @@ async function sync(visit: Visit, account: Account): Promise<string> {
       `${stranded.map(({ part_no }) => part_no).join(', ')} ${are} on no document yet — press Invoice or Submit for delivery to raise ${them}`,
     )
   }
-  return notes.length ? ` Delivery paper updated — ${notes.join('; ')}.` : ''
+  const updated = notes.length ? ` Delivery paper updated — ${notes.join('; ')}.` : ''
+  const stays = await fixedNotes(fixed, wanted.filter(isFixed))
+  if (stays) throw stopped(updated + stays)
+  return updated
 }
 
 export interface Synced {

@@ -1,11 +1,11 @@
 // Turns a call into its paper. What has to be asked is asked first; then the call is saved and its paper raised as one act.
 import { rnRaiseFinished, type Raise, type VisitJob } from '../../data/index.ts'
+import { tidy } from '../../session/index.ts'
 import { boxOf, client, tell } from '../../page/index.ts'
 import { tab } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
 import { raiseOffline } from '../held/make.ts'
 import { openHeldDocs } from '../held/screen.ts'
-import { tidyQty } from '../figures.ts'
 import { heldInvoiceFor, loadHeld } from '../list/held.ts'
 import { mistypedIn, type PaperInputs } from '../paper/build.ts'
 import { paperInputs } from '../paper/inputs.ts'
@@ -92,7 +92,7 @@ async function settleVan(lines: Line[], lost: Line[]): Promise<Line[]> {
   const billable = lines.filter(line => line.ordered)
   if (shorts.length && !billable.length) {
     throw ended(
-      `Recorded as lost sales: ${shorts.map(({ part_no, by }) => `${part_no} ×${tidyQty(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
+      `Recorded as lost sales: ${shorts.map(({ part_no, by }) => `${part_no} ×${tidy(by)}`).join(', ')}. Nothing was left on the van to invoice.`,
     )
   }
   return billable

@@ -1,8 +1,7 @@
 // The van holds less than was ordered: of each part the rep says whether it is invoiced all the same, or lost.
-import { closeModal, openModal } from '../../session/index.ts'
+import { closeModal, openModal, tidy } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { tidyQty } from '../figures.ts'
 import { loadAccountPricing, unitValueOf } from '../pricing.ts'
 import { page, type Line } from '../state.ts'
 import type { Short } from '../summary/action.ts'
@@ -21,8 +20,8 @@ function askShort(shorts: Short[]): Promise<Map<string, Choice> | null> {
         html`<label class="tick"><input type="radio" name="short${i}" value="${answer}"${
           on && html` checked`
         }><span>${words}</span></label>`
-      return html`<fieldset><legend><b>${part_no}</b> — short ${tidyQty(by)} on the van</legend>
-      ${choice('lost', `Lost sale — take ${tidyQty(by)} off and record it`, !mayGo)}
+      return html`<fieldset><legend><b>${part_no}</b> — short ${tidy(by)} on the van</legend>
+      ${choice('lost', `Lost sale — take ${tidy(by)} off and record it`, !mayGo)}
       ${mayGo ? choice('invoice', 'Invoice it anyway', true) : html`<p class="muted">more than the ${page.ALLOW_SHORT} the distributor allows short — correct the van's count to invoice it</p>`}
     </fieldset>`
     })}`,

@@ -1,7 +1,6 @@
 // Parts that no van carries are asked for, not billed, until they have arrived.
 import type { Insert, Raised } from '../../data/index.ts'
-import { rnCanonRow } from '../../session/index.ts'
-import { tidyQty } from '../figures.ts'
+import { rnCanonRow, tidy } from '../../session/index.ts'
 import type { PaperInputs } from '../paper/build.ts'
 import { arrivedFor } from '../requests/known.ts'
 import { distributorOf, page, type Line, type Visit } from '../state.ts'
@@ -28,7 +27,7 @@ export const requestsFor = (visit: Visit, lines: Line[], { account }: PaperInput
 export function requestNote(asked: Insert<'rn_special_orders'>[], { requests }: Pick<Raised, 'requests'>): string {
   if (!asked.length) return ''
   const said = asked.map(
-    ({ part_no, qty }) => `${tidyQty(qty)} × ${part_no} ${requests.find(one => one.part_no === part_no)?.said ?? ''}`,
+    ({ part_no, qty }) => `${tidy(qty)} × ${part_no} ${requests.find(one => one.part_no === part_no)?.said ?? ''}`,
   )
   return ` Special order — left off the invoice and sent to the distributor as a request: ${said.join('; ')}.`
 }

@@ -1,14 +1,14 @@
 // What became of a call's paper, for whoever pressed the button.
-import type { CallDocument, PaperChange, Raised } from '../../data/index.ts'
-import { rnDocName, rnDocTitle, rnKindWord } from '../../session/index.ts'
+import type { CallPaper, PaperChange, Raised } from '../../data/index.ts'
+import { rnDocName, rnDocTitle, rnKindWord, tidy } from '../../session/index.ts'
 import { capital, counted } from '../../theme/index.ts'
 import { keyOf } from '../catalogue.ts'
-import { tidyQty, usd } from '../figures.ts'
+import { usd } from '../figures.ts'
 import { page, type Line, type Paper } from '../state.ts'
 import type { Outcome } from './outcome.ts'
 
 /** Invoice, 3 lines, $120.00 (1 with no price: P12) */
-function described({ kind, product_kind, lines }: CallDocument): string {
+function described({ kind, product_kind, lines }: CallPaper): string {
   const n = counted(lines.length, 'line')
   if (kind === 'oem') return `OEM slip, ${n}`
   const unpriced = lines.filter(({ unit_price }) => unit_price === null)
@@ -24,8 +24,8 @@ export const changeWords = ({ part_no, was, now, unpriced }: PaperChange): strin
   now === null
     ? `${part_no} taken off`
     : was === null
-      ? `${part_no} added, ${tidyQty(now)}${unpriced ? ' (no price on file)' : ''}`
-      : `${part_no} ${tidyQty(was)} → ${tidyQty(now)}`
+      ? `${part_no} added, ${tidy(now)}${unpriced ? ' (no price on file)' : ''}`
+      : `${part_no} ${tidy(was)} → ${tidy(now)}`
 
 interface Press {
   forDelivery: boolean
@@ -102,5 +102,5 @@ function arrivedWords(billable: Line[]): string {
     .filter(({ ordered }) => ordered! > 0)
     .flatMap(line => page.ARRIVED.get(keyOf(line.part_no)) ?? [])
   if (!arrived.length) return ''
-  return ` Special order delivered off the request: ${arrived.map(({ qty, part_no }) => `${tidyQty(Number(qty))} × ${part_no}`).join('; ')}.`
+  return ` Special order delivered off the request: ${arrived.map(({ qty, part_no }) => `${tidy(Number(qty))} × ${part_no}`).join('; ')}.`
 }

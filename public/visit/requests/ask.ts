@@ -1,7 +1,6 @@
 // On the summary: asks the distributor for a part that no van carries, and changes or withdraws what still waits.
 import { boxOf, client, tell } from '../../page/index.ts'
-import { rnEditSpecialOrder, rnRaiseSpecialOrder } from '../../session/index.ts'
-import { tidyQty } from '../figures.ts'
+import { rnEditSpecialOrder, rnRaiseSpecialOrder, tidy } from '../../session/index.ts'
 import { persist } from '../save/persist.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { renderSummary } from '../summary/draw.ts'
@@ -42,7 +41,7 @@ export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<voi
       : ' The catalogue could not place that part number, so the request carries it as typed.'
     return tell(
       'sumMsg',
-      `Special order requested: ${tidyQty(qty)} × ${part_no} for ${account.name} — waiting for a distributor admin to approve it.${asTyped}`,
+      `Special order requested: ${tidy(qty)} × ${part_no} for ${account.name} — waiting for a distributor admin to approve it.${asTyped}`,
       'ok',
     )
   }
@@ -51,7 +50,7 @@ export async function raiseRequest({ part_no, ordered: qty }: Line): Promise<voi
     offline
       ? 'No connection — a special order request is not held on the device the way a visit is. The order itself is saved; request it again when there is signal.'
       : dup
-        ? `Already requested on this call: ${tidyQty(Number(dup.qty))} × ${dup.part_no} on ${dayOf(dup.requested_at)} — ${wordsFor(dup.status)}. Nothing was raised again.`
+        ? `Already requested on this call: ${tidy(Number(dup.qty))} × ${dup.part_no} on ${dayOf(dup.requested_at)} — ${wordsFor(dup.status)}. Nothing was raised again.`
         : `Could not raise the request: ${error}`,
   )
 }
@@ -66,7 +65,7 @@ export async function editRequest(id: string): Promise<void> {
     'sumMsg',
     'withdrawn' in outcome
       ? `Withdrawn — the special order request for ${request.part_no} is gone.`
-      : `Changed — ${tidyQty(Number(outcome.saved.qty))} × ${request.part_no}, still waiting for approval.`,
+      : `Changed — ${tidy(Number(outcome.saved.qty))} × ${request.part_no}, still waiting for approval.`,
     'ok',
   )
 }

@@ -1,7 +1,7 @@
 // On the sheet: an arrived special order is taken along after all, or the customer does not want it.
 import { client, tell } from '../../page/index.ts'
+import { tidy } from '../../session/index.ts'
 import { $, rnSay } from '../../theme/index.ts'
-import { tidyQty } from '../figures.ts'
 import { redrawRow, rowOf } from '../sheet/draw.ts'
 import { distributorOf, page, type Line } from '../state.ts'
 import { arrivedFor } from './known.ts'
@@ -20,7 +20,7 @@ async function turnDown(line: Line): Promise<void> {
   const [arrival, account] = [arrivedFor(line), page.ACCOUNT!]
   if (!arrival || arrival.turndown) return
   const reason = prompt(
-    `Turn down the special order: ${tidyQty(Number(arrival.qty))} × ${line.part_no}?\n\n` +
+    `Turn down the special order: ${tidy(Number(arrival.qty))} × ${line.part_no}?\n\n` +
       'It comes off this invoice now. Closing the order may need approval in Requests.\n\nWhy? (optional)',
     '',
   )

@@ -1,8 +1,7 @@
 // How a special order reads under its line of the summary.
-import { RN_REQ_WORDS, rnIsAdmin } from '../../session/index.ts'
+import { RN_REQ_WORDS, rnIsAdmin, tidy } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { tidyQty } from '../figures.ts'
 import { page, type Line } from '../state.ts'
 import { arrivedFor } from './known.ts'
 
@@ -15,7 +14,7 @@ export function reqLine(line: Line): Markup {
   const request = page.REQS.get(keyOf(line.part_no))
   if (request) {
     const isMine = [request.requested_by, request.raised_by].includes(page.ME?.id ?? '') || rnIsAdmin(page.ME?.role)
-    return html`Requested ${dayOf(request.requested_at)} — ${tidyQty(Number(request.qty))} — ${wordsFor(request.status)}
+    return html`Requested ${dayOf(request.requested_at)} — ${tidy(Number(request.qty))} — ${wordsFor(request.status)}
       ${
         request.status === 'requested' &&
         !page.READONLY &&
@@ -25,7 +24,7 @@ export function reqLine(line: Line): Markup {
       }`
   }
   if (page.VISIT?.source === 'import' || (line.ordered ?? 0) <= 0) return html``
-  return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${tidyQty(
-    line.ordered!,
+  return html`<button type="button" class="btn sm" data-ask title="Raise a special order request for this quantity — a distributor admin approves it">Request ${tidy(
+    line.ordered,
   )} as a special order</button>`
 }

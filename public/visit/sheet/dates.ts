@@ -1,6 +1,6 @@
 // The call's two days. A year typed wrong hides the store from everything that counts by days.
 import { boxOf } from '../../page/index.ts'
-import { rnMidday, rnPayWeek } from '../../session/index.ts'
+import { rnBookedWeek, rnMidday } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 
 export function checkVisitYears(): void {
@@ -18,7 +18,7 @@ export function checkVisitYears(): void {
 export function wireDates(): void {
   boxOf('visitDate').addEventListener('change', () => {
     const date = boxOf('visitDate').value
-    if (date && !boxOf('weekEnding').value) boxOf('weekEnding').value = rnPayWeek(date)
+    if (date && !boxOf('weekEnding').value) boxOf('weekEnding').value = rnBookedWeek(date) ?? ''
     checkVisitYears()
   })
   boxOf('weekEnding').addEventListener('change', checkVisitYears)

@@ -1,9 +1,9 @@
 // Draws the sheet, and repaints a row in place while somebody types: a table that was built anew would take the cursor and the keypad away.
 import { clipFarRows } from '../../page/index.ts'
-import { rnKeypad } from '../../session/index.ts'
+import { rnKeypad, tidy } from '../../session/index.ts'
 import { $, draw, html, redraw } from '../../theme/index.ts'
 import { draftSave } from '../draft.ts'
-import { tidyQty, usd } from '../figures.ts'
+import { usd } from '../figures.ts'
 import { paintPaperNotes } from '../paper/notes.ts'
 import { eachOf, netOf } from '../pricing.ts'
 import { isThrowCall, page, type Line } from '../state.ts'
@@ -104,7 +104,7 @@ export function totals(): void {
   words('totCounted', `${known} of ${page.LINES.length}`, 'counted')
   words(
     'totItems',
-    tidyQty(items),
+    tidy(items),
     `${items === 1 ? 'item' : 'items'} ${isThrow ? '' : page.READONLY ? 'ordered' : 'to order'}`.trim(),
   )
   words('totLines', String(ordered), ordered === 1 ? 'line' : 'lines')
@@ -114,5 +114,5 @@ export function totals(): void {
   redraw($('totNet'), `${usd(net)} without spiffs`)
   // Unlike the property, it leaves alone what is hidden already.
   $('totBack').toggleAttribute('hidden', !returning)
-  words('totBack', tidyQty(returning), `returning · ${usd(credit)} credit`)
+  words('totBack', tidy(returning), `returning · ${usd(credit)} credit`)
 }

@@ -1,8 +1,8 @@
 // What the van holds of a part, and what the call orders beyond that.
-import { rnToday } from '../../session/index.ts'
+import { rnToday, tidy } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { isSpecial, keyOf } from '../catalogue.ts'
-import { shortDate, tidyQty } from '../figures.ts'
+import { shortDate } from '../figures.ts'
 import { isLocked, isOnPaper } from '../paper/standing.ts'
 import { arrivedFor } from '../requests/known.ts'
 import { page, type Line } from '../state.ts'
@@ -23,7 +23,7 @@ function specialLine(line: Line): Markup {
   if (arrival.turndown) {
     return html`special order turned down — ${arrival.turndown.status === 'approved' ? 'closed' : 'waiting for approval in Requests'}; off this invoice`
   }
-  const qty = tidyQty(Number(arrival.qty))
+  const qty = tidy(Number(arrival.qty))
   const isFixed = page.READONLY || isLocked()
   return html`<span class="good">special order arrived — ${qty} filled ${shortWhen(arrival.fulfilled_at)}, goes on this invoice</span>
     ${!line.ordered && !isFixed && html`<button type="button" class="btn sm" data-arrived>Order ${qty}</button> left at 0, it stays waiting for them`}
@@ -40,5 +40,5 @@ export function availLine(line: Line): Markup {
   const onHand = page.AVAIL.get(keyOf(line.part_no))
   if (onHand === undefined) return html`<i>not counted</i>`
   const short = shortBy(line)
-  return html`van ${tidyQty(onHand)}${short > 0 && html`<span class="gold"> — short ${tidyQty(short)}</span>`}`
+  return html`van ${tidy(onHand)}${short > 0 && html`<span class="gold"> — short ${tidy(short)}</span>`}`
 }

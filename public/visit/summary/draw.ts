@@ -1,9 +1,8 @@
 // Draws the order summary, and repaints one row in place while somebody types.
 import { drawRows } from '../../page/index.ts'
-import { rnDocName, rnKeypad } from '../../session/index.ts'
+import { rnDocName, rnKeypad, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { caseOf, isOem } from '../catalogue.ts'
-import { tidyQty } from '../figures.ts'
 import { inOthersHands, kindOfLine, lockedFor } from '../paper/standing.ts'
 import { reqLine } from '../requests/words.ts'
 import { orderClass } from '../sheet/rows.ts'
@@ -67,8 +66,8 @@ function onPaper(kind: string, lines: Line[]): Markup {
     : html`On ${rnDocName({ kind, document_no: null })}`
   const units = lines.reduce((sum, { ordered }) => sum + Math.abs(ordered!), 0)
   return html`<div class="inset"><p><b>${name}</b> ${doc && html`<span class="good">${stateOf(doc)}${dayOf(doc.delivered_at ?? doc.signed_at)}</span>`}
-    <span class="muted">· ${counted(lines.length, 'line')}, ${tidyQty(units)} units — already billed, not part of the order above</span></p>
-    <ul>${lines.map(line => html`<li><span class="mono">${line.part_no}</span> <span class="muted">× ${tidyQty(Math.abs(line.ordered!))}</span></li>`)}</ul></div>`
+    <span class="muted">· ${counted(lines.length, 'line')}, ${tidy(units)} units — already billed, not part of the order above</span></p>
+    <ul>${lines.map(line => html`<li><span class="mono">${line.part_no}</span> <span class="muted">× ${tidy(Math.abs(line.ordered!))}</span></li>`)}</ul></div>`
 }
 
 /** The customer or the warehouse has these: they are to look at. */

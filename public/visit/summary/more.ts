@@ -1,6 +1,6 @@
 // What else can be done from the summary, behind one button.
 import { client, moreMenu, tell, typedIn } from '../../page/index.ts'
-import { rnPayWeek, rnRoaDialog } from '../../session/index.ts'
+import { rnRoaDialog } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { usd, usDateOf } from '../figures.ts'
 import { distributorOf, page } from '../state.ts'
@@ -38,7 +38,7 @@ async function takePayment(): Promise<void> {
     territoryId: account.territory_id ?? page.TERR?.id,
     receivedBy: me!.id!,
     receivedByName: me!.name,
-    week: typedIn('weekEnding') || rnPayWeek(),
+    week: typedIn('weekEnding'),
     from: 'on this call',
   })
   if (!paid || page.ACCOUNT !== account) return

@@ -1,7 +1,8 @@
 // What the order comes to, recounted after every change, and whether the van can carry it.
 import { $, counted } from '../../theme/index.ts'
+import { tidy } from '../../session/index.ts'
 import { isOem } from '../catalogue.ts'
-import { tidyQty, usd } from '../figures.ts'
+import { usd } from '../figures.ts'
 import { loadPaper } from '../paper/load.ts'
 import { eachOf, netOf } from '../pricing.ts'
 import { totals } from '../sheet/draw.ts'
@@ -16,7 +17,7 @@ const sum = <T>(list: T[], of: (one: T) => number): number => list.reduce((all, 
 export const shortLines = (lines: Pick<Line, 'part_no' | 'ordered'>[] = page.LINES): Short[] =>
   lines.map(line => ({ part_no: line.part_no, by: shortBy(line) })).filter(({ by }) => by > 0)
 
-const named = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (short ${tidyQty(by)})`).join(', ')
+const named = (shorts: Short[]) => shorts.map(({ part_no, by }) => `${part_no} (short ${tidy(by)})`).join(', ')
 
 function vanWords(shorts: Short[], over: Short[]): string {
   if (over.length) {
@@ -26,7 +27,7 @@ function vanWords(shorts: Short[], over: Short[]): string {
     )
   }
   if (!shorts.length) return ''
-  return `Van is short ${tidyQty(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${shorts
+  return `Van is short ${tidy(sum(shorts, ({ by }) => by))} across ${counted(shorts.length, 'line')} (${shorts
     .map(({ part_no }) => part_no)
     .join(', ')}) — within the ${page.ALLOW_SHORT} the distributor allows; you will be asked when you invoice.`
 }
@@ -44,12 +45,12 @@ export function sumTotals(rounded = 0, isFresh = false): void {
   ]
   const billed = sum(sales, line => (eachOf(line) ?? 0) * line.ordered!)
   const net = sum(sales, line => (netOf(line) ?? eachOf(line) ?? 0) * line.ordered!)
-  $('sItems').textContent = tidyQty(sum(sales, ({ ordered }) => ordered!))
+  $('sItems').textContent = tidy(sum(sales, ({ ordered }) => ordered!))
   $('sSkus').textContent = String(sales.length)
   $('sTotal').textContent = usd(billed)
   $('sNet').textContent = usd(net)
   $('sNetWrap').hidden = Math.abs(billed - net) < 0.005
-  $('sRet').textContent = tidyQty(-sum(returns, ({ ordered }) => ordered!))
+  $('sRet').textContent = tidy(-sum(returns, ({ ordered }) => ordered!))
   $('sCredit').textContent = usd(-sum(returns, line => (eachOf(line) ?? 0) * line.ordered!))
   $('sRetWrap').hidden = !returns.length
 

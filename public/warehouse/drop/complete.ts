@@ -1,12 +1,13 @@
 // Complete delivery: somebody reads what is about to become the record, and it does.
-import { client, handOver, missing, signedBy, tell } from '../../page/index.ts'
+import { rnSign } from '../../data/index.ts'
+import { client, handoverOf, missing, signedBy, tell } from '../../page/index.ts'
 import { openDialog } from '../../session/index.ts'
 import { counted, html, type Markup } from '../../theme/index.ts'
 import { momentOf, usd } from '../figures.ts'
 import { page } from '../state.ts'
 import { backToQueue } from '../views.ts'
 import { numberOf } from './draw.ts'
-import { acting, again, isOpen, known, moved, say, sayFailed } from './open.ts'
+import { acting, again, isOpen, known, moved, say, sayFailed, unread } from './open.ts'
 import { savePo } from './po.ts'
 
 async function confirmDrop(): Promise<boolean> {
@@ -40,20 +41,18 @@ async function confirmDrop(): Promise<boolean> {
   return dialog.closed
 }
 
-const weekOf = (id: string) => client.from('rn_invoices').select('week_ending').eq('id', id).maybeSingle()
-
 export async function completeDrop(): Promise<void> {
   const { id, signed } = page.DROP!
   if (!signed) return say(id, 'Take the signature first — Complete delivery is the last step.')
   if (!(await acting(savePo)) || !(await confirmDrop())) return
   const drop = page.DROP!
+  if (!drop.mark) return say(id, unread())
   say(id, '')
-  const held = await acting(async () => {
-    const { data, error } = await weekOf(id)
-    return error ? { why: error.message } : handOver({ ...drop, week_ending: data?.week_ending ?? null }, page.ME!.id!)
-  })
-  if (held?.why) return sayFailed(id, `Could not complete it: ${held.why}`)
-  if (held) return moved(id, 'This order changed under you — reloading.')
+  const { data, error } = await acting(() =>
+    rnSign(client, { docs: [{ id, mark: drop.mark! }], submit: handoverOf(drop, page.ME!.id!) }),
+  )
+  if (!data) return sayFailed(id, `Could not complete it: ${error!.message}`)
+  if (data.moved.length) return moved(id, 'This order changed under you — reloading.')
 
   await known(id, { status: 'signed' })
   await again(id)

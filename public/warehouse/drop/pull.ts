@@ -1,6 +1,7 @@
 // The warehouse's part: a delivery is pulled off the shelf, and what was short is said before anybody signs for it.
 import { client } from '../../page/index.ts'
 import { rnShortPick } from '../../session/index.ts'
+import { pullOf } from '../pulled.ts'
 import { page } from '../state.ts'
 import { nameOf } from './draw.ts'
 import { acting, again, CHANGED, fade, known, say, sayFailed } from './open.ts'
@@ -9,7 +10,11 @@ import { acting, again, CHANGED, fade, known, say, sayFailed } from './open.ts'
 export async function pullDelivery(): Promise<void> {
   const { id, pulled_at, pulled_by: before } = page.DROP!
   const pulled_by = pulled_at ? null : page.ME!.id!
-  const change = client.from('rn_invoices').update({ pulled_by }).eq('id', id).eq('status', 'ordered')
+  const change = client
+    .from('rn_invoices')
+    .update(pulled_by ? pullOf(page.DROPLINES, pulled_by) : { pulled_by })
+    .eq('id', id)
+    .eq('status', 'ordered')
   const { data, error, status } = await acting(async () =>
     (before ? change.eq('pulled_by', before) : change.is('pulled_by', null)).select('id, pulled_at, pulled_by'),
   )

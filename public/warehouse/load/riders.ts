@@ -4,6 +4,7 @@ import { client, tell } from '../../page/index.ts'
 import { rnKindLabel, tidy } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { loadRound } from '../round/read.ts'
+import { pullOf } from '../pulled.ts'
 import { page } from '../state.ts'
 
 const columns =
@@ -22,7 +23,7 @@ type Riding = Pick<
   | 'pulled_at'
   | 'pulled_by_name'
 >
-type RidingLine = Pick<Row<'rn_delivery_queue_lines'>, 'invoice_id' | 'part_no' | 'description' | 'qty' | 'sort'>
+type RidingLine = Pick<Row<'rn_delivery_queue_lines'>, 'id' | 'invoice_id' | 'part_no' | 'description' | 'qty' | 'sort'>
 export interface Rider extends Riding {
   lines: RidingLine[]
 }
@@ -44,7 +45,7 @@ export async function loadLoadRiders(load: string): Promise<{ riders: Rider[]; u
         () =>
           client
             .from('rn_delivery_queue_lines')
-            .select('invoice_id, part_no, description, qty, sort')
+            .select('id, invoice_id, part_no, description, qty, sort')
             .in('invoice_id', some),
         ['sort', 'id'],
       ),
@@ -118,6 +119,9 @@ export async function readRiders(load: string): Promise<void> {
   renderLoadRiders()
 }
 
+const CHANGED = 'the rest changed under you. Look at them, and mark them pulled again.'
+const figuresOf = (lines: RidingLine[]) => JSON.stringify(pullOf(lines, ''))
+
 /** After the load's own pull. Answers what it came to, to be said behind that; nothing where nothing was left to do. */
 export async function pullRiders(load: string): Promise<{ words: string; isAll: boolean }> {
   if (page.RIDERS_UNREAD) await readRiders(load)
@@ -127,24 +131,30 @@ export async function pullRiders(load: string): Promise<{ words: string; isAll: 
       words: ` The deliveries riding along could not be read, so they are not marked pulled: ${page.RIDERS_UNREAD}`,
       isAll: false,
     }
-  const due = new Set(page.RIDERS.filter(isToPull).map(({ id }) => id))
-  if (!due.size) return { words: '', isAll: true }
-  const { data, error } = await client
-    .from('rn_invoices')
-    .update({ pulled_by: page.ME!.id })
-    .in('id', [...due])
-    .eq('status', 'ordered')
-    .is('pulled_at', null)
-    .select('id')
+  const due = page.RIDERS.filter(isToPull)
+  if (!due.length) return { words: '', isAll: true }
+  const answers = await Promise.all(
+    due.map(({ id, lines }) =>
+      client
+        .from('rn_invoices')
+        .update(pullOf(lines, page.ME!.id!))
+        .eq('id', id)
+        .eq('status', 'ordered')
+        .is('pulled_at', null)
+        .select('id'),
+    ),
+  )
   await readRiders(load)
   if (page.CAN.deliver) void loadRound()
   // The deliveries themselves know it best: an answer may be lost, and somebody else may have been faster.
-  const n = page.RIDERS_UNREAD
-    ? (data?.length ?? 0)
-    : due.size - page.RIDERS.filter(rider => due.has(rider.id) && isToPull(rider)).length
-  if (n === due.size)
+  const left = page.RIDERS.filter(rider => isToPull(rider) && due.some(({ id }) => id === rider.id))
+  const n = page.RIDERS_UNREAD ? answers.filter(({ data }) => data?.length).length : due.length - left.length
+  if (n === due.length)
     return { words: ` ${counted(n, 'delivery', 'deliveries')} riding along marked pulled too.`, isAll: true }
-  if (error) unfinished = load
-  const why = error?.message ?? 'the rest could not be; your role may not record a pull on a delivery.'
-  return { words: ` ${n} of ${due.size} deliveries riding along marked pulled — ${why}`, isAll: false }
+  const error = answers.find(answer => answer.error)?.error
+  const isChanged = left.some(({ id, lines }) => figuresOf(lines) !== figuresOf(due.find(one => one.id === id)!.lines))
+  if (error || isChanged) unfinished = load
+  const why =
+    error?.message ?? (isChanged ? CHANGED : 'the rest could not be; your role may not record a pull on a delivery.')
+  return { words: ` ${n} of ${due.length} deliveries riding along marked pulled — ${why}`, isAll: false }
 }

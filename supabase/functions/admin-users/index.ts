@@ -82,7 +82,7 @@ async function create(caller: Caller, body: Body): Promise<Outcome> {
 }
 
 async function reset(caller: Caller, body: Body): Promise<Outcome> {
-  const login = await managed(caller, body.userId)
+  const login = await entrusted(caller, body.userId)
   if (!login) return 'not_yours'
   const read = readPassword(body.password)
   if (typeof read === 'string') return read
@@ -93,7 +93,7 @@ async function reset(caller: Caller, body: Body): Promise<Outcome> {
 }
 
 async function readdress(caller: Caller, body: Body): Promise<Outcome> {
-  const login = await managed(caller, body.userId)
+  const login = await entrusted(caller, body.userId)
   if (!login) return 'not_yours'
   const email = readEmail(body.email)
   if (!email) return 'bad_email'
@@ -164,6 +164,13 @@ async function managed(caller: Caller, userId: unknown): Promise<Login | null> {
       ? login.territory_id && (await holdsTerritory(caller, login.territory_id))
       : login.dealer_id && (await storeInReach(caller, login.dealer_id))
   return reached ? login : null
+}
+
+/** The same for what would let the caller sign in as that login: it reaches no store that the caller doesn't. */
+async function entrusted(caller: Caller, userId: unknown): Promise<Login | null> {
+  const login = await managed(caller, userId)
+  if (!login || login.id === caller.id) return login
+  return (await ask<boolean>(caller.client.rpc('rn_reaches_login', { p_id: login.id }))) ? login : null
 }
 
 const readText = (value: unknown) => (typeof value === 'string' && value.trim()) || null

@@ -1,0 +1,43 @@
+// Submit, the one step that commits: what there is to ask comes first, then everything goes in one request.
+import { rnSign, type CallPaper, type Short, type Signature } from '../../data/index.ts'
+import { client, handoverOf } from '../../page/index.ts'
+import { isWriteoff, page } from '../state.ts'
+import { confirmSubmit } from './check.ts'
+import { belowZero } from './van.ts'
+
+/** `papers`: the documents of the signature as they will read. Answers null when somebody goes back: then nothing was written. */
+export async function submit(papers: CallPaper[], { docs, ...signature }: Signature) {
+  const shown = page.PAPER!
+  const { doc, short, stops } = shown
+  const asked = papers.map((paper, i) => ({ paper, sent: docs[i]! }))
+  const [first] = asked as [(typeof asked)[0]]
+
+  async function ask(one: (typeof asked)[0], question: string): Promise<boolean> {
+    const note = await confirmSubmit(one.paper, question)
+    if (note === null) return false
+    if (isWriteoff() && note !== (one.paper.notes ?? '')) {
+      one.paper = { ...one.paper, notes: note || null }
+      one.sent = { ...one.sent, notes: note || null }
+    }
+    return true
+  }
+
+  // What stops it is for the database to say, which knows the van as it is by now.
+  let agreed: Short[] = stops ? [] : short
+  for (const one of asked) {
+    const question = one === first && agreed.length ? belowZero(agreed) : ''
+    if ((question || isWriteoff()) && !(await ask(one, question))) return null
+  }
+  // One that is signed anew keeps its first handover; what is signed with it has none yet.
+  const handover = handoverOf(signature.ink ? { ...doc, delivered_at: null, delivered_by: null } : doc, page.ME!.id!)
+  for (;;) {
+    const all = { ...signature, docs: asked.map(({ sent }) => sent), submit: { ...handover, short: agreed } }
+    const answer = await rnSign(client, all)
+    if (!answer.data?.short) return answer
+    const { short: lacks, allowed, stops: isStopped } = answer.data
+    Object.assign(shown, { short: lacks, allowed, stops: isStopped })
+    if (isStopped) return answer
+    agreed = lacks
+    if (!(await ask(first, belowZero(agreed)))) return null
+  }
+}

@@ -1,0 +1,131 @@
+// A store is deleted as a whole: alone when nothing has happened there, else only as the proven copy of another.
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { testBackend, type Login, type TestBackend } from './kit.ts'
+import { aCall, aCounter, aRow, aStore, whileUncommitted, type Counter, type Row } from './make.ts'
+
+let backend: TestBackend
+let counter: Counter
+let admin: Login
+/** The store to keep, with the same calls. */
+let kept: Row
+
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+beforeEach(async () => {
+  counter = await aCounter(backend)
+  const { distributor_id, territory, call } = counter
+  admin = await backend.login({ role: 'distributor_admin', distributor_id })
+  kept = await aStore(backend, territory)
+  await aCall(backend, kept, { visit_date: call.visit_date, week_ending: call.week_ending })
+})
+
+const remove = async (who: Login, { id }: Row, copy?: Row) => {
+  const { data, error } = await who.client.rpc('rn_account_delete', { p_id: id, ...(copy && { p_copy_of: copy.id }) })
+  return error?.message ?? data
+}
+const stands = async ({ id }: Row) => (await backend.sql('select id from accounts where id = $1', [id])).length === 1
+const left = async (table: string, { id }: Row) =>
+  (await backend.sql(`select id from ${table} where account_id = $1`, [id])).length
+const proven = { calls: 1, kept: 1, alone: [] }
+
+test('a proven copy goes with all that hangs on it, and is gone when asked again', async () => {
+  const { store, rep, distributor_id, van, slip, invoice } = counter
+  const hung = { distributor_id, account_id: store.id }
+  await aRow(backend, 'rn_account_products', { ...hung, part_no: 'A' })
+  await aRow(backend, 'rn_payments', { ...hung, method: 'check', amount: 5, received_on: '2026-10-14' })
+  const agreement = { jurisdiction: 'CO', agreement_date: '2026-03-04', terms_title: 'Loan', terms_body: 'One.' }
+  const paper = await aRow(backend, 'rn_equipment_agreements', { ...hung, ...agreement, signed_on_paper: true })
+  await aRow(backend, 'rn_account_equipment', { ...hung, part_no: 'EX-1', agreement_id: paper.id })
+  // Its goods went off the van and came back.
+  await backend.sql(`update rn_invoices set status = 'void' where id = $1`, [invoice.id])
+  for (const [reason, qty] of Object.entries({ sale: -6, return: 6 }))
+    await aRow(backend, 'rn_stock_moves', {
+      distributor_id,
+      location_id: van.id,
+      part_no: '002310',
+      invoice_id: invoice.id,
+      reason,
+      qty,
+    })
+
+  expect(await remove(rep, store, kept)).toBe('Only a distributor admin can delete an account.')
+  const worked = 'Somebody has worked with this account meanwhile. Press Delete again to see what it has by now.'
+  expect(await remove(admin, store)).toBe(worked)
+  expect(await remove(admin, store, store)).toEqual({ ...proven, alone: ['2026-10-14'] })
+  await backend.sql(`update rn_visits set week_ending = '2026-10-23' where account_id = $1`, [kept.id])
+  expect(await remove(admin, store, kept)).toEqual({ ...proven, alone: ['2026-10-14'] })
+  await backend.sql(`update rn_visits set week_ending = '2026-10-16' where account_id = $1`, [kept.id])
+  const { data } = await admin.client.rpc('rn_account_copy', { p_id: store.id, p_kept: kept.id })
+  expect([data, await stands(store)]).toEqual([proven, true])
+
+  expect(await remove(admin, store, kept)).toBeNull()
+  expect([await stands(store), await left('rn_visits', store), await left('rn_account_equipment', store)]).toEqual([
+    false,
+    0,
+    0,
+  ])
+  expect(await backend.sql('select id from rn_invoices where id = any ($1)', [[invoice.id, slip.id]])).toEqual([])
+  expect(await backend.sql('select qty::int from rn_stock_moves where location_id = $1', [van.id])).toEqual([
+    { qty: 10 },
+  ])
+  expect(await remove(admin, store, kept)).toBeNull()
+})
+
+test('what happens at the same moment counts: a call, a signature, a payment', async () => {
+  const { store, rep, distributor_id, invoice, van } = counter
+  const later = [
+    randomUUID(),
+    distributor_id,
+    store.id,
+    '2026-10-20',
+    '2026-10-23',
+    'app',
+    'open',
+    '2026-10-20T12:00:00Z',
+  ]
+  const call = `insert into rn_visits (id, distributor_id, account_id, visit_date, week_ending, source, status, updated_at)
+    values ($1, $2, $3, $4, $5, $6, $7, $8)`
+  expect(await whileUncommitted(backend, rep, call, later, () => remove(admin, store, kept))).toEqual({
+    calls: 2,
+    kept: 1,
+    alone: ['2026-10-20'],
+  })
+  await backend.sql('delete from rn_visits where id = $1', [later[0]])
+
+  const issue = `update rn_invoices set status = 'issued' where id = $1`
+  expect(await whileUncommitted(backend, rep, issue, [invoice.id], () => remove(admin, store, kept))).toBe(
+    'Invoices: This document has been submitted. Void it instead of deleting it.',
+  )
+  expect([await left('rn_invoices', store), await left('rn_visits', store)]).toEqual([2, 1])
+  expect(
+    await backend.sql('select qty::int from rn_stock_moves where location_id = $1 order by qty', [van.id]),
+  ).toEqual([{ qty: -6 }, { qty: 10 }])
+
+  const bare = await aStore(backend, counter.territory)
+  const pay = `insert into rn_payments (id, distributor_id, account_id, method, amount, received_on) values ($1, $2, $3, 'cash', 5, '2026-10-14')`
+  const paid = [randomUUID(), distributor_id, bare.id]
+  expect(await whileUncommitted(backend, rep, pay, paid, () => remove(admin, bare))).toMatch(/^Somebody has worked/)
+  expect(await stands(bare)).toBe(true)
+})
+
+test('of two copies deleted for each other one stays, and nothing is written onto the one that goes', async () => {
+  const { store, rep, distributor_id, invoice, slip } = counter
+  await backend.sql('delete from rn_invoices where id = any ($1)', [[invoice.id, slip.id]])
+  const press = 'select rn_account_delete($1, $2)'
+  const other = await backend.login({ role: 'distributor_admin', distributor_id })
+  expect(
+    await whileUncommitted(backend, admin, press, [store.id, kept.id], () => remove(other, kept, store)),
+  ).toMatchObject({ calls: 1, kept: 0 })
+  expect([await stands(store), await stands(kept)]).toEqual([false, true])
+
+  const bare = await aStore(backend, counter.territory)
+  const row = { distributor_id, account_id: bare.id, visit_date: '2026-10-20', source: 'app' }
+  const saved = await whileUncommitted(backend, admin, press, [bare.id, null], () =>
+    rep.client.from('rn_visits').insert(row),
+  )
+  expect(saved.error?.message).toBe('That store is outside your reach.')
+  expect(await left('rn_visits', bare)).toBe(0)
+})
