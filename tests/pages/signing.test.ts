@@ -415,6 +415,22 @@ test('a billed store may pay now, and a credit memo collects nothing', async () 
   expect(await words('#payWrap')).toBe('Payment Credit memo — nothing is collected. $63.75 is credited to the account.')
 })
 
+test('by keys alone: from the page to the window, back, and on to Submit', async () => {
+  await begin()
+  await open(await another({ visit_id: null }))
+  const focused = () => page.evaluate(() => document.activeElement!.id)
+  await settles(focused).toBe('signDoc')
+  await page.keyboard.press('Enter')
+  await page.locator('#mSign.on :focus').waitFor()
+  await page.keyboard.press('Escape')
+  await settles(focused).toBe('signDoc')
+  await page.keyboard.press('Enter')
+  await page.locator('#signBy').fill('Pat Lee')
+  await page.locator('#signPaper').press('Enter')
+  await settles(said).toMatch(/^Recorded/)
+  await settles(focused).toBe('issueDoc')
+})
+
 test('machines have their serial numbers read before the ink', async () => {
   await begin()
   const machine = await aRow(site.backend, 'rn_products', {
