@@ -136,8 +136,8 @@ test('a date that is typed sign by sign is waited for', async () => {
   const page = await open(`checkin.html?t=${north.id}`, { who: rep, now })
   await covers(page).toContain('10/02/2026')
   await page.locator('#week').click({ position: { x: 20, y: 20 } })
-  await page.keyboard.type('12132027', { delay: 40 })
-  await covers(page).toContain('12/10/2027')
+  await page.keyboard.type('09132027', { delay: 40 })
+  await covers(page).toContain('09/10/2027')
 })
 
 test('what could not be read is named, never taken for nothing, and read again', async () => {

@@ -12,6 +12,7 @@ type Row = Record<string, unknown>
 /** Two tables behind the client's own requests. `lose` drops the answer to the next write of that kind, after it has landed. */
 const server = vi.hoisted((): { tables: Record<string, Row[]>; lose: string; longest: number } => {
   vi.stubGlobal('location', new URL('http://localhost/'))
+  vi.stubGlobal('addEventListener', () => {})
   // The client library asks for one, and never opens it.
   vi.stubGlobal('WebSocket', class {})
   return { tables: {}, lose: '', longest: 0 }
