@@ -430,7 +430,7 @@ describe('deleting', () => {
     ])
   })
 
-  test('removes an account without a history, and carries on after a break', async () => {
+  test('removes an account without a history, whole or not at all', async () => {
     await add('rn_account_contacts', { role_label: 'Owner', name: 'Olga', sort: 0 })
     await add('rn_account_employees', { name: 'Lyle', kind: 'advisor' })
     const page = await open()
@@ -438,12 +438,20 @@ describe('deleting', () => {
     expect(await text(page, '#removeBody')).toContain(
       'This removes 1 × account contacts, 1 × account employees, 1 × account settings, and then the account itself.',
     )
-    site.line.by(refusing('rn_account_employees', 'DELETE'))
+    const clerk = await site.backend.login({
+      role: 'parts',
+      distributor_id: territory.distributor_id,
+      dealer_id: acme.id,
+    })
     await page.locator('#removeWord').fill('delete')
     await page.locator('#removeOk').click()
-    await settles(() => said(page)).toBe('Stopped: rn_account_employees: out of order')
-    expect([await isGone(), await contacts()]).toEqual([false, []])
-    site.line.by()
+    await settles(() => said(page)).toBe(
+      'Stopped: The account row: This account still has store logins. Move or remove them first.',
+    )
+    expect([await isGone(), (await contacts()).length]).toEqual([false, 1])
+    await site.backend.sql('delete from profiles where id = $1', [clerk.id])
+    // The second time only the answer is lost.
+    site.line.by(losing('rpc/rn_account_delete'))
     await press(page)
     await page.locator('#removeWord').fill('delete')
     await page.locator('#removeOk').click()
@@ -478,6 +486,18 @@ describe('deleting', () => {
     await (await answered).finished()
     expect(await page.locator('#removeOk').isDisabled()).toBe(true)
 
+    await choose(birch)
+    await settles(() => page.locator('#removeOk').isEnabled()).toBe(true)
+    // Proven, and then somebody calls there.
+    const later = await aCall(site.backend, acme, { visit_date: '2026-03-04' })
+    await page.locator('#removeOk').click()
+    await settles(() => said(page)).toMatch(
+      /^Stopped: Not a duplicate\. 1 call exists here and not on Birch.*: 2026-03-04\. Move them across first/,
+    )
+    expect(await one('select count(*)::int from rn_visits where account_id = $1')).toEqual([2])
+    await site.backend.sql('delete from rn_visits where id = $1', [later.id])
+
+    await press(page)
     await choose(birch)
     await settles(() => page.locator('#removeOk').isEnabled()).toBe(true)
     await page.locator('#removeOk').click()

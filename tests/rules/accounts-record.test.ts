@@ -137,21 +137,20 @@ describe('people', () => {
 })
 
 test('a copy is proven by its calls, each of which the other account must have; none prove nothing', () => {
-  const calls = (...days: number[]) => days.map(day => ({ visit_date: `2026-03-0${day}`, week_ending: '2026-03-06' }))
-  const proof = (doomed: number[], kept: number[], isRetired = false) =>
-    proofOf(calls(...doomed), calls(...kept), 'Birch', isRetired)
-  expect(proof([1, 2], [1, 2, 3])).toEqual({
+  const proof = (calls: number, kept: number, alone: string[] = [], isRetired = false) =>
+    proofOf({ calls, kept, alone }, 'Birch', isRetired)
+  expect(proof(2, 3)).toEqual({
     holds: true,
     words:
       'All 2 calls on this account already exist on Birch (which has 3). Nothing here is unique, so deleting it destroys no history.',
   })
-  expect(proof([1, 2, 3, 4, 5, 6, 7], [9]).words).toMatch(
+  const week = [1, 2, 3, 4, 5, 6, 7].map(day => `2026-03-0${day}`)
+  expect(proof(7, 1, week).words).toMatch(
     /^Not a duplicate\. 7 calls exist here and not on Birch: 2026-03-01, .*2026-03-06, …\. Move them/,
   )
-  expect(proof([], [])).toEqual({
+  expect(proof(0, 0)).toEqual({
     holds: false,
     words: 'There are no calls here to compare, so nothing proves a duplicate. Retire this account instead.',
   })
-  expect(proof([], [], true).words).not.toContain('Retire')
-  expect(proofOf([{ visit_date: '2026-03-01', week_ending: '2026-03-13' }], calls(1), 'Birch', false).holds).toBe(false)
+  expect(proof(0, 0, [], true).words).not.toContain('Retire')
 })

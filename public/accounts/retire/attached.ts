@@ -1,8 +1,8 @@
-// Everything that belongs to an account: counted before it is deleted, and deleted before it.
-import { isLive, lots, rnFetchAll } from '../../data/index.ts'
-import { client, removal } from '../../page/index.ts'
+// Everything that belongs to an account: counted before it is deleted.
+import { isLive, rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
 
-/** In an order that carries the references between them. */
+/** What goes with an account, in the order in which it is named. */
 export const ACCOUNT_CHILDREN = [
   'rn_account_products',
   'rn_account_contacts',
@@ -23,7 +23,7 @@ type Child = (typeof ACCOUNT_CHILDREN)[number]
 export interface Attachments {
   /** Documents that are neither drafts nor void. */
   committed: { document_no: string | null }[]
-  invoiceIds: string[]
+  documents: number
   visits: number
   /** People of the store who can sign in. */
   logins: number
@@ -60,41 +60,11 @@ export async function accountAttachments(id: string): Promise<Attachments> {
   if (!isLive(documents)) throw new Error(documents.error?.message ?? 'No signal')
   return {
     committed: documents.data.filter(({ status }) => status !== 'draft' && status !== 'void'),
-    invoiceIds: documents.data.map(document => document.id),
+    documents: documents.data.length,
     visits,
     logins,
     presentations,
     accountApps,
     counts: Object.fromEntries(ACCOUNT_CHILDREN.map((table, i) => [table, counts[i]!])) as Record<Child, number>,
   }
-}
-
-/** Deletes rows and looks whether any still stand: more may go than one answer names. */
-export async function clear(step: string, table: string, column: string, ids: string[]): Promise<void> {
-  for (const some of lots(ids)) {
-    const left = () =>
-      from(table)
-        .select('id')
-        .in(column as 'id', some)
-        .limit(1)
-    const why = await removal(
-      await from(table)
-        .delete()
-        .in(column as 'id', some)
-        .select('id'),
-      Infinity,
-      left,
-    )
-    if (why !== null) throw new Error(`${step}: ${why}`)
-  }
-}
-
-/** The account goes last: a break leaves it standing, and the next press carries on. */
-export async function deleteAccountCompletely(id: string, { invoiceIds, counts }: Attachments): Promise<void> {
-  // A document would leave its movements behind, pointing nowhere and still moving the van's stock.
-  await clear('Stock movements', 'rn_stock_moves', 'invoice_id', invoiceIds)
-  if (invoiceIds.length) await clear('Invoices', 'rn_invoices', 'account_id', [id])
-  await clear('Visits', 'rn_visits', 'account_id', [id])
-  for (const table of ACCOUNT_CHILDREN) if (counts[table]) await clear(table, table, 'account_id', [id])
-  await clear('The account row', 'accounts', 'id', [id])
 }

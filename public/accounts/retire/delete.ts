@@ -1,13 +1,13 @@
 // Deletes an account for good. One with a history goes only as the proven copy of another.
-import { isLive, rnFetchAll } from '../../data/index.ts'
-import { client, pressed } from '../../page/index.ts'
+import { isLive } from '../../data/index.ts'
+import { client, pressed, removal } from '../../page/index.ts'
 import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
 import { sayOfSave } from '../record/save.ts'
 import { allowOk, ask, confirmRemove, confirmThenTyped, onlyCancel } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { ACCOUNT_CHILDREN, accountAttachments, deleteAccountCompletely, type Attachments } from './attached.ts'
-import { proofOf, type Proof } from './proof.ts'
+import { ACCOUNT_CHILDREN, accountAttachments, type Attachments } from './attached.ts'
+import { proofOf, type Compared, type Proof } from './proof.ts'
 import { archiveAccount, backToList } from './retire.ts'
 
 const stopped = (error: unknown) => sayOfSave(`Stopped: ${(error as Error).message}`)
@@ -15,20 +15,31 @@ const stopped = (error: unknown) => sayOfSave(`Stopped: ${(error as Error).messa
 const bold = (items: string[], between: string): Markup =>
   html`${items.map((item, i) => html`${i > 0 && between}<b>${item}</b>`)}`
 
+const provenBy = (answer: unknown, { archived_at }: Account, survivor: string): Proof =>
+  proofOf(answer as Compared, page.ACCTS.find(other => other.id === survivor)?.name ?? 'it', !!archived_at)
+
+/** Answers why the account still stands, or null. The backend makes the proof again: somebody may have called there meanwhile. */
+async function deleteCompletely(account: Account, copyOf?: string): Promise<string | null> {
+  const answer = await client.rpc('rn_account_delete', { p_id: account.id, p_copy_of: copyOf })
+  if (!answer.error) return answer.data ? provenBy(answer.data, account, copyOf!).words : null
+  return removal({ ...answer, data: null }, 1, () => client.from('accounts').select('id').eq('id', account.id))
+}
+
 async function deleteAccount(): Promise<void> {
   const account = page.CURRENT
   if (!account) return
   const attached = await pressed('delete', 'Checking…', () => accountAttachments(account.id)).catch(stopped)
   if (!attached || page.CURRENT?.id !== account.id) return
   if (attached.committed.length || attached.logins) return refuse(account, attached)
-  const run = () =>
+  const run = (copyOf?: string) =>
     pressed('delete', 'Deleting…', async () => {
-      await deleteAccountCompletely(account.id, attached)
+      const why = await deleteCompletely(account, copyOf)
+      if (why !== null) throw new Error(why)
       backToList('deleted', account.name)
     }).catch(stopped)
   const history = historyOf(attached)
   if (history.length) duplicateDialog(account, history, staysOf(attached), run)
-  else confirmThenTyped(`Delete ${account.name}?`, whatGoes(attached), run)
+  else confirmThenTyped(`Delete ${account.name}?`, whatGoes(attached), () => run())
 }
 
 function refuse({ name }: Account, { committed, logins }: Attachments): void {
@@ -61,10 +72,10 @@ function refuse({ name }: Account, { committed, logins }: Attachments): void {
   onlyCancel()
 }
 
-const historyOf = ({ visits, invoiceIds, counts }: Attachments): string[] =>
+const historyOf = ({ visits, documents, counts }: Attachments): string[] =>
   [
     visits && `${counted(visits, 'call')} with their lines`,
-    invoiceIds.length && counted(invoiceIds.length, 'document'),
+    documents && counted(documents, 'document'),
     counts.rn_payments && `${counts.rn_payments} payments received`,
     counts.rn_spiff_runs && `${counts.rn_spiff_runs} incentive payout runs`,
   ].filter(item => typeof item === 'string')
@@ -88,7 +99,7 @@ function whatGoes(attached: Attachments): Markup {
     } This cannot be undone.</p>`
 }
 
-function duplicateDialog(account: Account, history: string[], stays: string[], run: () => unknown): void {
+function duplicateDialog(account: Account, history: string[], stays: string[], run: (copyOf: string) => unknown): void {
   const { id, name, archived_at } = account
   const others = page.ACCTS.filter(other => other.id !== id).sort((a, b) => a.name.localeCompare(b.name))
   ask(
@@ -110,7 +121,7 @@ function duplicateDialog(account: Account, history: string[], stays: string[], r
       ${others.map(other => html`<option value="${other.id}">${other.name}</option>`)}</select></label>
     <p id="proof" class="msg" role="status"></p>`,
     'Delete',
-    run,
+    () => run($<HTMLSelectElement>('duplicateOf').value),
   )
   allowOk(false)
   $('duplicateOf').addEventListener('change', () => void prove(account))
@@ -121,14 +132,11 @@ function duplicateDialog(account: Account, history: string[], stays: string[], r
   })
 }
 
-const callsOf = (account: string) =>
-  rnFetchAll(() => client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', account))
-
-async function redundancyAgainst({ id, archived_at }: Account, survivor: string): Promise<Proof> {
-  const [doomed, kept] = await Promise.all([callsOf(id), callsOf(survivor)])
-  const unread = [doomed, kept].find(reading => !isLive(reading))
-  if (unread) return { holds: false, words: unread.error?.message ?? 'No signal' }
-  return proofOf(doomed.data, kept.data, page.ACCTS.find(other => other.id === survivor)?.name ?? 'it', !!archived_at)
+async function redundancyAgainst(account: Account, survivor: string): Promise<Proof> {
+  const answer = await client.rpc('rn_account_copy', { p_id: account.id, p_kept: survivor }, { get: true })
+  return isLive(answer)
+    ? provenBy(answer.data, account, survivor)
+    : { holds: false, words: answer.error?.message ?? 'No signal' }
 }
 
 async function prove(account: Account): Promise<void> {

@@ -1,42 +1,36 @@
-// Whether an account is nothing but a copy of another: every call of it must stand there too.
+// Whether an account is nothing but a copy of another, in words: every call of it must stand there too.
 import { counted } from '../../theme/index.ts'
 
-interface Call {
-  visit_date: string
-  week_ending: string | null
+/** What the backend found: the calls here, those on the account to keep, and the days of those that stand here alone. */
+export interface Compared {
+  calls: number
+  kept: number
+  alone: string[]
 }
-
-const keyOf = ({ visit_date, week_ending }: Call) => `${visit_date}|${week_ending}`
 
 export interface Proof {
   holds: boolean
   words: string
 }
 
-export function proofOf(doomed: Call[], survivor: Call[], name: string, isRetired: boolean): Proof {
-  if (!doomed.length) {
+export function proofOf({ calls, kept, alone }: Compared, name: string, isRetired: boolean): Proof {
+  if (!calls) {
     const instead = isRetired ? '' : ' Retire this account instead.'
     return { holds: false, words: `There are no calls here to compare, so nothing proves a duplicate.${instead}` }
   }
-  const known = new Set(survivor.map(keyOf))
-  const unique = doomed.filter(call => !known.has(keyOf(call)))
-  if (!unique.length) {
+  if (!alone.length) {
     return {
       holds: true,
       words:
-        `All ${counted(doomed.length, 'call')} on this account already exist on ${name} (which has ${survivor.length}). ` +
+        `All ${counted(calls, 'call')} on this account already exist on ${name} (which has ${kept}). ` +
         'Nothing here is unique, so deleting it destroys no history.',
     }
   }
-  const days =
-    unique
-      .slice(0, 6)
-      .map(({ visit_date }) => visit_date)
-      .join(', ') + (unique.length > 6 ? ', …' : '')
+  const days = alone.slice(0, 6).join(', ') + (alone.length > 6 ? ', …' : '')
   return {
     holds: false,
     words:
-      `Not a duplicate. ${unique.length === 1 ? '1 call exists' : `${unique.length} calls exist`} here and not on ${name}: ${days}. ` +
+      `Not a duplicate. ${alone.length === 1 ? '1 call exists' : `${alone.length} calls exist`} here and not on ${name}: ${days}. ` +
       `Move them across first${isRetired ? '.' : ', or retire this account instead of deleting it.'}`,
   }
 }

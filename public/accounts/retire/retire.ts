@@ -1,12 +1,12 @@
 // Takes an account off the route, and brings it back. Its history stays and goes on counting.
-import { client, pressed, refusal } from '../../page/index.ts'
+import { client, pressed, refusal, removal } from '../../page/index.ts'
 import { counted, html } from '../../theme/index.ts'
 import { dropSnapshot } from '../record/cards.ts'
 import { leaveDetail } from '../record/leave.ts'
 import { sayOfSave } from '../record/save.ts'
 import { confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
-import { clear, count } from './attached.ts'
+import { count } from './attached.ts'
 
 /** Back to the list, which says what was done. */
 export function backToList(done: 'retired' | 'restored' | 'deleted', name: string): void {
@@ -21,11 +21,13 @@ async function stamp({ id, name }: Account, archived_at: string | null): Promise
 }
 
 async function retire(account: Account, planned: number | null): Promise<void> {
-  try {
-    // A count that failed is no count of none.
-    if (planned !== 0) await clear('Planned calls', 'rn_planned_calls', 'account_id', [account.id])
-  } catch (error) {
-    return sayOfSave((error as Error).message)
+  // A count that failed is no count of none.
+  if (planned !== 0) {
+    const calls = () => client.from('rn_planned_calls')
+    const answer = await calls().delete().eq('account_id', account.id).select('id')
+    // More may go than one answer names.
+    const why = await removal(answer, Infinity, () => calls().select('id').eq('account_id', account.id).limit(1))
+    if (why !== null) return sayOfSave(`Planned calls: ${why}`)
   }
   await stamp(account, new Date().toISOString())
 }
