@@ -476,6 +476,8 @@ begin
   -- Somebody signs for what was shown. Where it bears this very signature already, an answer was lost.
   for asked in select d from jsonb_array_elements(p_docs) with ordinality a (d, nth) order by nth loop
     select * into doc from rn_invoices where id = (asked ->> 'id')::uuid for no key update;
+    -- Somebody else may have signed in on the device while its paper was being sent: the ink stays there.
+    perform private.check(doc.id is not null or not was_held, 'That store is outside your reach.');
     if doc.id is not null and (was_held or doc.status <> 'void' and (private.mark(doc) = asked ->> 'mark' or case when p_ink is null
         then doc.status = 'signed' and (doc.delivered_at, doc.delivered_by) = (handover.delivered_at, handover.delivered_by)
         else doc.ink_id = ink.ink_id end)) then

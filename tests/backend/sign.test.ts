@@ -391,7 +391,22 @@ test('paper that was signed without signal lands whole: what was signed last sta
   await lands(held(late, null), 'van -5', 'product signed Pat')
   await at.rep.client.from('rn_invoices').update({ status: 'void' }).eq('id', invoice.doc.id)
   await lands(held(late, 30), 'van 1', 'product void Pat 30 check')
-  expect(await sign({ ...held(late, 30), p_docs: [{ id: randomUUID() }] })).toMatchObject({ paper: null })
+  expect(await sign({ ...held(late, 30), p_docs: [{ id: randomUUID() }] })).toMatchObject({
+    message: 'That store is outside your reach.',
+  })
+})
+
+test('ink that is not theirs to write waits for whoever it belongs to, and is not taken for written', async () => {
+  const held = { p_docs: [{ id: slip.doc.id }], p_ink: inkBy('Pat') }
+  await aGrant(backend, at.distributor_id, 'driver', 'deliver')
+  const { distributor_id } = at
+  for (const role of ['driver', 'warehouse_manager', 'sales_manager']) {
+    const other = await backend.login({ role, distributor_id })
+    const { data, error } = await other.client.rpc('rn_sign', held)
+    expect([role, data, error?.message]).toEqual([role, null, 'That store is outside your reach.'])
+  }
+  await sign(held)
+  expect((await books()).filter(words => words.startsWith('oem'))).toEqual(['oem draft Pat'])
 })
 
 test('a driver signs for what stands at the door, prices unseen, and adds nobody', async () => {
