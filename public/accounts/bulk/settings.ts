@@ -62,7 +62,7 @@ export interface Conflict {
   now: Value
 }
 
-const trimmed = (value: unknown) => String(value ?? '').trim()
+const trimmed = (value: string | number | boolean | null | undefined) => String(value ?? '').trim()
 
 /** What the card would change on an account that has settings. Filling a blank changes nothing. */
 export function cardConflicts(card: CardSettings, roster: Roster, stored: Partial<Settings> | undefined): Conflict[] {
