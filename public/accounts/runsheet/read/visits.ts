@@ -1,6 +1,7 @@
 // A store's past calls, off the grid of the "Runsheet" tab.
-import { usDate, type VisitDateVerdict } from '../../../session/index.ts'
-import { counted as many } from '../../../theme/index.ts'
+import type { VisitDateVerdict } from '../../../session/dates/visit-date.ts'
+import { usDate } from '../../../session/figures.ts'
+import { counted as many } from '../../../theme/words.ts'
 import { cell, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { CardLine } from './shelf.ts'
 
