@@ -5388,7 +5388,10 @@ Row: {
 "earned": number | null,
 "last_paid_on": string | null,
 "owed": number | null,
-"paid": number | null
+"paid": number | null,
+"paid_oem": number | null,
+"paid_spiff": number | null,
+"people": Json | null
 }
 ComputedFields: never
 Relationships: [
