@@ -5547,6 +5547,16 @@ Functions: {
 { Args: { "p_accounts": (string)[],
 "p_year": number }; Returns: Json
 },
+"rn_spiff_save":
+{ Args: { "p_kept"?: (string)[],
+"p_lines": Json,
+"p_run": Json,
+"p_seen"?: Json }; Returns: Json
+},
+"rn_spiff_week":
+{ Args: { "p_account": string,
+"p_week": string }; Returns: Json
+},
 "rn_stock_order_place":
 { Args: { "p_id"?: string,
 "p_lines": Json,

@@ -153,6 +153,7 @@ export {
   rnNotASheet,
   rowsOf,
   saveWorkbook,
+  textsOf,
   type Cell,
   type NewSheet,
 } from './workbook/workbook.ts'
