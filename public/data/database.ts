@@ -5388,7 +5388,10 @@ Row: {
 "earned": number | null,
 "last_paid_on": string | null,
 "owed": number | null,
-"paid": number | null
+"paid": number | null,
+"paid_oem": number | null,
+"paid_spiff": number | null,
+"people": Json | null
 }
 ComputedFields: never
 Relationships: [
@@ -5573,6 +5576,16 @@ Functions: {
 "rn_sold_vs_restocked_json":
 { Args: { "p_accounts": (string)[],
 "p_year": number }; Returns: Json
+},
+"rn_spiff_save":
+{ Args: { "p_kept"?: (string)[],
+"p_lines": Json,
+"p_run": Json,
+"p_seen"?: Json }; Returns: Json
+},
+"rn_spiff_week":
+{ Args: { "p_account": string,
+"p_week": string }; Returns: Json
 },
 "rn_stock_order_place":
 { Args: { "p_id"?: string,

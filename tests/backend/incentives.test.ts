@@ -171,10 +171,23 @@ describe('payout runs', () => {
     expect((await people.update({ account_id: elsewhere.id }).eq('id', own!.id)).error?.message).toBe(theirs)
   })
 
-  test('the pot adds up a store’s payments and says when it last paid', async () => {
-    await aLine(await aRun(store), { earned: 10, paid: 10 })
-    await aLine(await aRun(store, { week_ending: null, run_date: '2026-03-16' }), { earned: 2.5, paid: 1 })
-    await aLine(await aRun(store, { week_ending: '2026-03-20' }), { earned: 4, paid: 0 })
+  test('the pot adds up a store’s payments and says when it last paid, and whom', async () => {
+    const ann = await aRow(backend, 'rn_account_employees', {
+      distributor_id: mine.id,
+      account_id: store.id,
+      name: 'Ann',
+      kind: 'advisor',
+    })
+    const first = await aRun(store)
+    await aLine(first, { earned: 7, paid: 7, employee_id: ann.id, payout_type: 'Spiff', method: 'card' })
+    // What is handed over at the shelf comes out of no pot.
+    await aLine(first, { earned: 3, paid: 3, payout_type: 'Spiff', method: 'cash' })
+    await aLine(await aRun(store, { week_ending: null, run_date: '2026-03-16' }), {
+      earned: 2.5,
+      paid: 1,
+      payout_type: 'Rebate',
+    })
+    await aLine(await aRun(store, { week_ending: '2026-03-20' }), { earned: 4, paid: 0, employee_id: ann.id })
     const theirs = await aRun(elsewhere)
     await aLine(theirs)
     // It would make every sum that it is part of another.
@@ -183,7 +196,16 @@ describe('payout runs', () => {
     )
     const { data } = await rep.client.from('rn_spiff_pot').select()
     expect(data?.filter(pot => pot.account_id === store.id)).toEqual([
-      { account_id: store.id, earned: 16.5, paid: 11, owed: 5.5, last_paid_on: '2026-03-16' },
+      {
+        account_id: store.id,
+        earned: 16.5,
+        paid: 11,
+        owed: 5.5,
+        last_paid_on: '2026-03-16',
+        paid_spiff: 7,
+        paid_oem: 1,
+        people: { [String(ann.id)]: '2026-03-06' },
+      },
     ])
     expect(data?.map(pot => pot.account_id)).not.toContain(elsewhere.id)
   })
