@@ -5582,6 +5582,11 @@ Functions: {
 "p_pct": number,
 "p_territory": string }; Returns: Json
 },
+"rn_token_set":
+{ Args: { "p_account": string,
+"p_colour": string,
+"p_value": number }; Returns: string
+},
 "rn_visit_save":
 { Args: { "p_gone"?: (string)[],
 "p_lines": Json,
