@@ -195,6 +195,7 @@ insert into rn_price_lists (id, distributor_id, name, oem, source_sheet, importe
   (seed.id(501), seed.id(1), 'Standard', false, 'Standard', seed.ago(150)),
   (seed.id(502), seed.id(1), 'Fleet', false, 'Fleet', seed.ago(150)),
   (seed.id(503), seed.id(1), 'Group A', true, 'Group A', seed.ago(150));
+update rn_distributor_settings set equipment_price_list_id = seed.id(501) where distributor_id = seed.id(1);
 
 insert into rn_price_list_items (distributor_id, price_list_id, product_id, effective_from, price, price_source, advisor_spiff, tech_spiff, incentive)
 select seed.id(1), seed.id(l.list), seed.id('product ' || p.part_no), d.effective_from, round(p.price * l.share * d.share, 2),

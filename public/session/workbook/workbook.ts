@@ -86,6 +86,12 @@ export function rowsOf(sheet: WorkSheet, isName: (column: number) => boolean = (
   return rows.slice(0, rows.findLastIndex(row => row.some(cell => cell !== null)) + 1)
 }
 
+/** A tab's cells as somebody reads them, in the same places; blank cells and errors are empty. The workbook was opened with `dressed`. */
+export function textsOf(sheet: WorkSheet): string[][] {
+  const textOf = (cell: CellObject | undefined) => (!cell || cell.t === 'e' ? '' : (cell.w ?? String(cell.v ?? '')))
+  return Array.from(sheet['!data'] ?? [], row => Array.from(row ?? [], textOf))
+}
+
 /** Has each cell tell how it is shown. */
 export const dressed: ParsingOptions = { cellText: true, cellNF: true }
 
