@@ -17,6 +17,7 @@ export {
   type Tone,
 } from './controls.ts'
 export { missing, mistypedMachines, printDocument, signedBy, writePo } from './documents.ts'
+export { takesFiles } from './drop.ts'
 export { clipFarRows } from './far-rows.ts'
 export { refocus } from './focus.ts'
 export { foldHead, wireFolds, type Fold } from './folds.ts'

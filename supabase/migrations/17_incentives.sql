@@ -89,12 +89,23 @@ create trigger rn_spiff_lines_10_store before insert or update of run_id, accoun
   for each row execute function private.spiff_line_store();
 create trigger rn_spiff_lines_20_stamp before insert on rn_spiff_lines for each row execute function private.stamp_store();
 
+-- What a store's people were paid: from either pot, without what is handed over at the shelf, and the last week of each person. A year of a large
+-- store is 60,000 lines, which no page reads to add them up.
 create view rn_spiff_pot with (security_invoker = true) as
-select l.account_id, sum(l.earned) as earned, sum(l.paid) as paid, sum(l.earned - l.paid) as owed,
-       max(coalesce(r.week_ending, r.run_date)) filter (where l.paid > 0) as last_paid_on
-from rn_spiff_lines l
-join rn_spiff_runs r on r.id = l.run_id
-group by l.account_id;
+select account_id, sum(earned) as earned, sum(paid) as paid, sum(earned - paid) as owed, max(last_paid_on) as last_paid_on,
+       sum(paid_spiff) as paid_spiff, sum(paid_oem) as paid_oem,
+       coalesce(jsonb_object_agg(employee_id, last_paid_on) filter (where employee_id is not null and last_paid_on is not null), '{}') as people
+from (
+  select l.account_id, l.employee_id, sum(l.earned) as earned, sum(l.paid) as paid,
+         max(coalesce(r.week_ending, r.run_date)) filter (where l.paid > 0) as last_paid_on,
+         coalesce(sum(l.paid) filter (where l.method is distinct from 'cash' and l.payout_type = 'Spiff'), 0) as paid_spiff,
+         coalesce(sum(l.paid) filter (where l.method is distinct from 'cash' and l.payout_type is distinct from 'Spiff'), 0) as paid_oem
+  from rn_spiff_lines l
+  join rn_spiff_runs r on r.id = l.run_id
+  group by l.account_id, l.employee_id
+) person
+group by account_id;
+create index on rn_spiff_lines (account_id);
 
 create table rn_spiff_rates (
   id uuid primary key default gen_random_uuid(),
@@ -174,3 +185,110 @@ begin
 end $$;
 create trigger rn_tk_col_gate before insert or update on rn_account_spiff_columns for each row
   when (private.from_page()) execute function private.tk_col_gate();
+
+-- A week's payouts
+
+-- Whoever writes what a store pays waits for those who are at it, and then sees what stands.
+create function private.lock_payouts(store uuid) returns void language sql as $$
+  select pg_advisory_xact_lock(hashtextextended('payouts ' || store, 0)) $$;
+
+-- The runs of one week. After a change of the week-ending day one may stand on another day of it.
+create function private.week_runs(store uuid, week date) returns setof rn_spiff_runs language sql stable as $$
+  select * from rn_spiff_runs where account_id = store and week_ending between week - 6 and week order by created_at desc, id $$;
+
+-- All that a store pays in a week: its runs, the newest first, and their lines.
+create function rn_spiff_week(p_account uuid, p_week date) returns jsonb language sql stable as $$
+  select jsonb_build_object(
+    'runs', (select coalesce(jsonb_agg(r order by created_at desc, id), '[]') from private.week_runs(p_account, p_week) r),
+    'lines', (select coalesce(jsonb_agg(l order by payee_name, id), '[]') from rn_spiff_lines l
+              where run_id in (select id from private.week_runs(p_account, p_week)))) $$;
+
+-- Saves a week of incentives: what its boxes held makes way for what they hold now, and every other line stays. Refuses where the week holds
+-- anything else by now. Answers the week as it stands, and whether it was changed elsewhere (`moved`), so that nothing was written.
+--   p_run    `account_id`, `week_ending`, `run_date`, `basis`, `source_file`, `period_start`, `period_end`
+--   p_lines  what the boxes hold, under ids made on the device; none clears the week
+--   p_seen   a list of ids for each state that the boxes may have left behind: the lines that they were drawn from and, for a save that got no
+--            answer, those that it has sent
+--   p_kept   lines of the week that were read and drawn into no box
+create function rn_spiff_save(p_run jsonb, p_lines jsonb, p_seen jsonb default '[[]]', p_kept uuid[] default '{}') returns jsonb language plpgsql as $$
+declare
+  sent constant rn_spiff_runs := jsonb_populate_record(null::rn_spiff_runs, p_run);
+  written constant uuid[] := array(select (l ->> 'id')::uuid from jsonb_array_elements(p_lines) l order by 1);
+  stands uuid[];
+  left_runs uuid[];
+  run uuid;
+  gone text;
+begin
+  perform private.check(sent.account_id in (select * from private.worked_accounts()), 'That store is outside your reach.');
+  perform private.lock_payouts(sent.account_id);
+  -- Lines that are just being moved here are waited for.
+  perform from rn_spiff_runs where id in (select id from private.week_runs(sent.account_id, sent.week_ending)) order by id for update;
+  stands := array(
+    select id from rn_spiff_lines
+    where run_id in (select id from private.week_runs(sent.account_id, sent.week_ending)) and id <> all (p_kept) order by id);
+
+  -- Else it has landed before.
+  if stands <> written then
+    if not exists (select from jsonb_array_elements(p_seen) s where array(select id::uuid from jsonb_array_elements_text(s) id order by 1) = stands) then
+      return rn_spiff_week(sent.account_id, sent.week_ending) || '{"moved": true}';
+    end if;
+    select string_agg(distinct payee_name, ', ') into gone from jsonb_populate_recordset(null::rn_spiff_lines, p_lines) l
+    where employee_id is not null and not exists (select from rn_account_employees e where e.id = l.employee_id and e.account_id = sent.account_id);
+    perform private.check(gone is null, gone || ': no longer among this account''s people.');
+
+    left_runs := array(select distinct run_id from rn_spiff_lines where id = any (stands));
+    delete from rn_spiff_lines where id = any (stands);
+    if written <> '{}' then
+      select id into run from private.week_runs(sent.account_id, sent.week_ending) limit 1;
+      if run is null then
+        insert into rn_spiff_runs (distributor_id, account_id, run_date, week_ending, basis, source_file, period_start, period_end)
+        values (private.my_distributor(), sent.account_id, sent.run_date, sent.week_ending, coalesce(sent.basis, 'counted'), sent.source_file,
+                sent.period_start, sent.period_end)
+        returning id into run;
+      else
+        update rn_spiff_runs set run_date = sent.run_date, week_ending = sent.week_ending, basis = coalesce(sent.basis, 'counted'),
+          source_file = sent.source_file, period_start = sent.period_start, period_end = sent.period_end
+        where id = run;
+      end if;
+      perform private.write_rows('rn_spiff_lines', (
+        select jsonb_agg(l || jsonb_build_object('run_id', run, 'distributor_id', private.my_distributor(), 'account_id', sent.account_id))
+        from jsonb_array_elements(p_lines) l));
+    end if;
+    delete from rn_spiff_runs r where id = any (left_runs) and not exists (select from rn_spiff_lines where run_id = r.id);
+  end if;
+  return rn_spiff_week(sent.account_id, sent.week_ending) || '{"moved": false}';
+end $$;
+
+-- Moves payouts to another week: a whole run, or some of its lines, which join the run that the store has there. Refuses where the run is no longer
+-- the one that the person saw; sent again, it changes nothing.
+--   p_lines  what goes
+--   p_stay   the run's other lines; without any, the run itself moves
+create function rn_spiff_move(p_run uuid, p_seen timestamptz, p_lines uuid[], p_stay uuid[], p_week date) returns void language plpgsql as $$
+declare
+  store constant uuid := (select account_id from rn_spiff_runs where id = p_run);
+  run rn_spiff_runs;
+  there uuid;
+begin
+  perform private.lock_payouts(store);
+  -- The answer to the first request was lost.
+  if p_lines <> '{}' and p_lines <@ array(select id from rn_spiff_lines where run_id in (select id from private.week_runs(store, p_week))) then return; end if;
+
+  select * into run from rn_spiff_runs where id = p_run for update;
+  perform private.check(run.week_ending = p_week and p_stay = '{}' or run.updated_at = p_seen
+    and array(select id from rn_spiff_lines where run_id = p_run order by id) = array(select unnest(p_lines || p_stay) order by 1),
+    'This week was changed elsewhere meanwhile.');
+  if p_stay = '{}' then
+    update rn_spiff_runs set week_ending = p_week where id = p_run;
+    return;
+  end if;
+
+  select id into there from private.week_runs(store, p_week) order by run_date, id limit 1;
+  if there is null then
+    there := gen_random_uuid();
+    insert into rn_spiff_runs
+    select (jsonb_populate_record(run, jsonb_build_object('id', there, 'week_ending', p_week, 'created_at', now(), 'updated_at', now()))).*;
+  end if;
+  update rn_spiff_lines set run_id = there where id = any (p_lines);
+  -- Whoever still sees them as they were has to look again.
+  update rn_spiff_runs set updated_at = now() where id in (p_run, there);
+end $$;

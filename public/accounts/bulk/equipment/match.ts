@@ -1,0 +1,39 @@
+// Which stores the machines of a tab belong to: a proposal, which a person decides on.
+import { norm } from '../../../session/index.ts'
+import type { Account, Settings } from '../../state.ts'
+import { custKey } from '../customer.ts'
+import type { StoreTab } from './book.ts'
+
+export interface MatchedTab extends StoreTab {
+  /** The tab bills another maker's machines. */
+  oem: boolean
+  matched_on: 'name' | 'customer number' | null
+  /** The accounts that its machines go to, each to all of them. */
+  to: string[]
+  /** Every account that it seems to be lies in another territory. */
+  elsewhere: boolean
+  use: boolean
+}
+
+interface OnFile {
+  accounts: Pick<Account, 'id' | 'name' | 'territory_id'>[]
+  numberOf: (account: string) => Settings['account_no'] | undefined
+  territory: string | undefined
+}
+
+export function matchEquipmentAccount(tab: StoreTab, { accounts, numberOf, territory }: OnFile): MatchedTab {
+  const name = norm(tab.name.replace(/\s[–-]\s*(gm|mo).*$/is, ''))
+  const number = custKey(tab.customer_no)
+  const byName = accounts.filter(account => norm(account.name) === name)
+  const byNumber = number ? accounts.filter(({ id }) => custKey(numberOf(id)) === number) : []
+  const found = byName.length ? byName : byNumber
+  const elsewhere = found.length > 0 && found.every(({ territory_id }) => territory_id && territory_id !== territory)
+  return {
+    ...tab,
+    oem: /\s[–-]\s*(gm|motorcraft|mo)$/i.test(tab.tab),
+    matched_on: byName.length ? 'name' : byNumber.length ? 'customer number' : null,
+    to: found.map(({ id }) => id),
+    elsewhere,
+    use: found.length > 0 && !elsewhere,
+  }
+}

@@ -1,0 +1,29 @@
+// Which price list a card's words mean. Cards write the state and the group's short name; the lists are called after them, with more words.
+import { norm } from '../../session/index.ts'
+
+interface PriceList {
+  id: string
+  name: string
+}
+
+const filler = new Set(['PRODUCT', 'LIST', 'PRICE'])
+
+/** The words in any order, and run together in either. */
+function looseKeys(name: string): string[] {
+  const words = name
+    .toUpperCase()
+    .replace(/[^A-Z0-9\s]+/g, ' ')
+    .split(/\s+/)
+    .filter(word => word && !filler.has(word))
+    .map(word => (word === 'QPA' ? 'QP' : word))
+  return words.length ? [[...words].sort().join(' '), words.join(''), words.toReversed().join('')] : []
+}
+
+/** Two lists that answer are no answer. */
+export function matchList<L extends PriceList>(words: string | null | undefined, lists: L[]): L | null {
+  const same = lists.find(({ name }) => norm(name) === norm(words))
+  if (same || !norm(words)) return same ?? null
+  const wanted = new Set(looseKeys(words!))
+  const [answer, another] = lists.filter(({ name }) => looseKeys(name).some(key => wanted.has(key)))
+  return answer && !another ? answer : null
+}

@@ -1,0 +1,74 @@
+// What a workbook's card says about an account's settings, and what of it the account already answers otherwise.
+import type { Settings } from '../state.ts'
+
+/** What a card can fill, and how messages name it. */
+export const CARD_FIELD_LABEL = {
+  account_no: 'account #',
+  terms: 'terms',
+  manufacturer: 'manufacturer',
+  group_name: 'group',
+  phone: 'phone',
+  address: 'address',
+  city: 'city',
+  state: 'state',
+  postal_code: 'zip',
+  advisor_count: 'advisors',
+  technician_count: 'technicians',
+  labor_rate: 'labor rate',
+  markup: 'markup',
+} as const
+
+export type CardField = keyof typeof CARD_FIELD_LABEL
+type Value = string | number
+export type CardFill = Partial<Record<CardField, Value>>
+/** A card's own record holds more than this. */
+export type CardSettings = Partial<Record<CardField, Value | null>>
+/** What the workbook's tab of people came to. */
+export type Roster = { ok: true; advisors: number; technicians: number } | { ok: false }
+
+const fields = Object.keys(CARD_FIELD_LABEL) as CardField[]
+/** Sold at cost is an answer; elsewhere a spreadsheet shows 0 for a cell that is empty. */
+const mayBeZero = new Set<CardField>(['labor_rate', 'markup'])
+
+const isSaid = (value: Value | null | undefined, field: CardField): value is Value =>
+  value !== null &&
+  value !== undefined &&
+  String(value).trim() !== '' &&
+  (mayBeZero.has(field) || String(value) !== '0')
+
+/** A blank on the card fills nothing and clears nothing. */
+export const cardFill = (card: CardSettings): CardFill =>
+  Object.fromEntries(fields.filter(field => isSaid(card[field], field)).map(field => [field, card[field]!]))
+
+export const settingsFromCard = (
+  card: CardSettings,
+  list?: string | null,
+): CardFill & Partial<Pick<Settings, 'price_list_id'>> => ({
+  ...cardFill(card),
+  ...(list ? { price_list_id: list } : {}),
+})
+
+/** People listed by name count for more than a stated headcount. */
+export function dropCountsCoveredByRoster<S extends CardFill>(settings: S, roster: Roster): S {
+  const left = { ...settings }
+  if (roster.ok && roster.advisors) delete left.advisor_count
+  if (roster.ok && roster.technicians) delete left.technician_count
+  return left
+}
+
+export interface Conflict {
+  k: CardField
+  was: Value
+  now: Value
+}
+
+const trimmed = (value: string | number | boolean | null | undefined) => String(value ?? '').trim()
+
+/** What the card would change on an account that has settings. Filling a blank changes nothing. */
+export function cardConflicts(card: CardSettings, roster: Roster, stored: Partial<Settings> | undefined): Conflict[] {
+  const fill = dropCountsCoveredByRoster(cardFill(card), roster)
+  return fields.flatMap(k => {
+    const [was, now] = [stored?.[k], fill[k]]
+    return now !== undefined && trimmed(was) && trimmed(was) !== trimmed(now) ? [{ k, was: was!, now }] : []
+  })
+}

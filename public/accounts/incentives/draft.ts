@@ -1,0 +1,68 @@
+// What was typed and never saved stays on the device, and is offered again on the week that it was typed for. It is never saved by itself.
+import { device, parsed } from '../../theme/index.ts'
+import { boxKeys, redraw, rosterPeople, spiff, textAt } from './state.ts'
+
+interface Draft {
+  /** When it was written. */
+  at: string
+  week: string
+  counts: Record<string, string>
+}
+
+const slot = (account: string) => `rn.spiffDraft.${account}`
+
+export function readDraft(account: string): Draft | null {
+  const draft = parsed<Partial<Draft>>(device.read(slot(account)))
+  return draft?.counts && draft.week ? (draft as Draft) : null
+}
+
+let writing: number | undefined
+
+/** When a save has landed, or the week on screen is left on purpose. */
+export function dropDraft(account = spiff.FOR): void {
+  clearTimeout(writing)
+  if (account) device.remove(slot(account))
+}
+
+/** Boxes that hold something else than the backend has. */
+export const unsaved = (): string[] => boxKeys().filter(key => textAt(key) !== textAt(key, spiff.BASE))
+
+export function writeDraft(): void {
+  const { FOR, SHOWN_WEEK: week, DIRTY } = spiff
+  if (!FOR || !week || spiff.WEEK_FAILED) return
+  const typed = unsaved()
+  if (!DIRTY || !typed.length) return dropDraft()
+  const counts = Object.fromEntries(typed.map(key => [key, textAt(key)]))
+  device.write(slot(FOR), JSON.stringify({ at: new Date().toISOString(), week, counts }))
+}
+
+/** A quarter of a second after the last key. */
+export function keepDraft(): void {
+  clearTimeout(writing)
+  writing = window.setTimeout(writeDraft, 250)
+}
+
+/** Puts what this device still holds for the week on screen back into its boxes. */
+export function restoreDraft(): void {
+  const draft = readDraft(spiff.FOR ?? '')
+  if (!draft || draft.week !== spiff.SHOWN_WEEK || spiff.WEEK_FAILED) return
+  for (const [key, text] of Object.entries(draft.counts)) spiff.COUNTS.set(key, text)
+  // Somebody retired since may be held by nothing else.
+  rosterPeople()
+  const { length: n } = unsaved()
+  if (!n) return dropDraft()
+  spiff.DIRTY = true
+  spiff.RESTORED = { n, at: draft.at }
+}
+
+/** From here on the card holds something that the payout list does not. */
+export function touched(): void {
+  spiff.DIRTY = true
+  keepDraft()
+}
+
+/** The same for what no key was pressed for: the boxes are brought along. */
+export async function changedValues(): Promise<void> {
+  touched()
+  await redraw('card')
+}

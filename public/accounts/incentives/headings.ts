@@ -1,0 +1,28 @@
+// What stands over a column, and in which order they stand.
+import { page } from '../state.ts'
+import { bandName } from './propose.ts'
+import { isCounted, oemOf, spiff, type Column } from './state.ts'
+
+/** So much is read at a glance, and so much the box for it takes. */
+export const HEADING = 14
+
+/** The heading of a column that nobody has named. */
+export function derivedLabel({ product_id, kind, colour, rate, payout_type }: Column): string {
+  const product = page.PRODUCTS.find(({ id }) => id === product_id)
+  const service = spiff.SERVICE_LABEL.get(product_id ?? '') || product?.description || product?.part_no
+  if (product_id && service) return service.slice(0, HEADING)
+  if (kind === 'token' && colour) return colour.slice(0, 3).toUpperCase()
+  return bandName(rate, oemOf({ payout_type }) ?? 'Spiff')
+}
+
+export const headingOf = (column: Column): string => column.label || derivedLabel(column)
+
+/** Cash tokens, services, then what Ford and GM pay for, tokens first again. */
+export const inOrder = (columns: Column[]): Column[] =>
+  columns.toSorted(
+    (a, b) =>
+      Number(!!oemOf(a)) - Number(!!oemOf(b)) ||
+      Number(isCounted(b)) - Number(isCounted(a)) ||
+      a.ord - b.ord ||
+      a.created_at.localeCompare(b.created_at),
+  )

@@ -1,0 +1,99 @@
+// What an account's grid could be built from: a column for each service that pays an incentive, or one for each amount, and the tokens.
+// Nothing remembers which shape was chosen. A service column names its product and an amount does not, so the columns say it themselves.
+import { money } from '../../session/index.ts'
+import type { Product, ShelfLine } from '../state.ts'
+import { COUNTED, oemBrand, rateRow, type Column, type Counted, type Rate } from './state.ts'
+
+export type Shape = 'service' | 'band'
+export type NewColumn = Omit<Column, 'id' | 'created_at' | 'distributor_id' | 'account_id' | 'ord'>
+
+/** A column, and what the question before the grid calls it. */
+interface Offer {
+  column: NewColumn
+  name: string
+}
+
+export interface Proposal {
+  offers: Record<Counted, Record<Shape, Offer[]>>
+  tokens: Offer[]
+  /** Makers whose tokens the shelf calls for. */
+  brands: string[]
+}
+
+export interface Shelved {
+  line: Pick<ShelfLine, 'part_no' | 'active' | 'advisor_incentive' | 'tech_incentive'>
+  product: Pick<Product, 'id' | 'part_no' | 'description' | 'oem'> | null
+}
+
+/** Each names the same fields: what some rows of one request lack reaches the database as null, and not as the column's default. */
+const newColumn = (staff_group: Counted, values: Partial<NewColumn>): NewColumn => ({
+  staff_group,
+  rate: 0,
+  kind: 'incentive',
+  colour: null,
+  payout_type: 'Spiff',
+  label: null,
+  locked: false,
+  product_id: null,
+  ...values,
+})
+
+export const bandName = (rate: number, type: string): string => `${money(rate)}${type === 'Spiff' ? '' : ` ${type}`}`
+
+function offersFor(group: Counted, shelf: Shelved[]): Record<Shape, Offer[]> {
+  const services = new Map<string, Offer>()
+  const bands = new Map<string, Offer>()
+  for (const { line, product } of shelf) {
+    const rate = Number(group === 'advisor' ? line.advisor_incentive : line.tech_incentive)
+    if (!line.active || !(rate > 0)) continue
+    const payout_type = oemBrand(product?.oem)
+    const band = bandName(rate, payout_type)
+    // The database knows a part that is not in the catalogue by its rate alone: several of one rate are one column to it.
+    const key = product?.id ?? band
+    if (!services.has(key)) {
+      const column = newColumn(group, { rate, payout_type, product_id: product?.id ?? null })
+      services.set(key, { column, name: product?.description || product?.part_no || line.part_no })
+    }
+    if (!bands.has(band)) bands.set(band, { column: newColumn(group, { rate, payout_type, label: band }), name: band })
+  }
+  return { service: [...services.values()], band: [...bands.values()] }
+}
+
+const tokens = [
+  { colour: 'black', label: 'BLK/PLT', brand: null },
+  { colour: 'orange', label: 'ORG/GRN', brand: null },
+  { colour: 'red', label: 'Ford tok', brand: 'Ford' },
+  { colour: 'blue', label: 'GM tok', brand: 'GM' },
+]
+
+export function proposeColumns(shelf: Shelved[], rates: Rate[]): Proposal {
+  const brands = [...new Set(shelf.map(({ product }) => oemBrand(product?.oem)))].filter(brand => brand !== 'Spiff')
+  const offered = tokens.flatMap(({ colour, label, brand }) => {
+    const worth = rateRow('token', colour, rates)
+    // Without a value it would be a column at nothing.
+    if (!worth || (brand && !brands.includes(brand))) return []
+    const column = newColumn('technician', {
+      rate: Number(worth.unit_value),
+      kind: 'token',
+      colour,
+      label,
+      locked: !brand,
+      payout_type: brand ?? worth.payout_type ?? 'Spiff',
+    })
+    return [{ column, name: label }]
+  })
+  return {
+    offers: { advisor: offersFor('advisor', shelf), technician: offersFor('technician', shelf) },
+    tokens: offered,
+    brands,
+  }
+}
+
+/** The columns of the shapes that were chosen, in their order. */
+export const columnsOf = ({ offers, tokens: tokenOffers }: Proposal, shapes: Record<Counted, Shape>) =>
+  COUNTED.flatMap(group =>
+    [...(group === 'technician' ? tokenOffers : []), ...offers[group][shapes[group]]].map(({ column }, ord) => ({
+      ...column,
+      ord,
+    })),
+  )
