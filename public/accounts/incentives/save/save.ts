@@ -5,14 +5,21 @@ import { counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
 import { dropDraft, touched, unsaved } from '../draft.ts'
 import { reloadAfterSave } from '../load.ts'
-import { faceOf, redraw, rosterPeople, savedLines, snap, spiff, textAt, type Line, type Run } from '../state.ts'
-import { textsOf } from '../week.ts'
+import {
+  faceOf,
+  redraw,
+  rosterPeople,
+  savedLines,
+  snap,
+  spiff,
+  textAt,
+  type Line,
+  type Run,
+  type Week,
+} from '../state.ts'
+import { takeWeek } from '../week.ts'
 import { linesNow, type NewLine } from './lines.ts'
 
-interface Week {
-  runs: Run[]
-  lines: Line[]
-}
 /** `moved`: somebody else has written the week since it was read, so that nothing was saved. */
 type Saved = Week & { moved: boolean }
 
@@ -84,10 +91,10 @@ function source(): Partial<Run> {
 }
 
 /** The week as others have left it, with what was typed here on top. */
-async function takeOver({ runs, lines }: Week): Promise<void> {
+async function takeOver(week: Week): Promise<void> {
   const typed = unsaved().map(key => [key, textAt(key)] as const)
-  const BASE = textsOf(lines.filter(({ run_id }) => run_id === runs[0]?.id))
-  Object.assign(spiff, { RUNS: runs, LINES: lines, BASE, COUNTS: new Map([...BASE, ...typed]) })
+  takeWeek(week)
+  for (const [key, text] of typed) spiff.COUNTS.set(key, text)
   rosterPeople()
   touched()
   await redraw('card')
