@@ -111,13 +111,20 @@ test('cards are updated in their folder, and left as they are where that can’t
   await site.line.mend()
   expect(await changedAt()).toBe(before)
 
-  await page.evaluate(() => {
-    const { createWritable } = FileSystemFileHandle.prototype
-    FileSystemFileHandle.prototype.createWritable = async () => {
-      FileSystemFileHandle.prototype.createWritable = createWritable
-      throw new DOMException('An operation is not allowed', 'NoModificationAllowedError')
-    }
-  })
+  // Another program holds the file, as a spreadsheet does on some systems.
+  const program = await page.evaluateHandle(async name => {
+    const holding = `navigator.storage.getDirectory()
+      .then(all => all.getDirectoryHandle('Runsheets'))
+      .then(folder => folder.getFileHandle(${JSON.stringify(name)}))
+      .then(file => file.createSyncAccessHandle())
+      .then(file => {
+        onmessage = () => postMessage(file.close())
+        postMessage('held')
+      })`
+    const worker = new Worker(URL.createObjectURL(new Blob([holding])))
+    await new Promise(held => worker.addEventListener('message', held, { once: true }))
+    return worker
+  }, fileName)
   await update.click()
   await page
     .getByText('NOT saved — it is open in Excel (or another program). Close it and press Update my cards again.')
@@ -127,6 +134,10 @@ test('cards are updated in their folder, and left as they are where that can’t
     '0 cards updated, 0 visits added · 1 left alone',
   ])
 
+  await program.evaluate(async worker => {
+    worker.postMessage('close')
+    await new Promise(closed => worker.addEventListener('message', closed, { once: true }))
+  })
   await update.click()
   await page.getByText('Done. 1 card updated in your folder.').waitFor()
   expect(await words(page, '#cards')).toContain('saved over the card in your folder')
