@@ -24,6 +24,15 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
         buffer: runsheetBook({ name: '', account_no: '' }),
       })),
     ),
+  'choose a bank sheet': async page => {
+    const Payments = [
+      ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
+      ['Dot Fox', '4444333322221111', 46_290, 12, 'Elm Honda'],
+      ['Ida Moss', '123-45-6789', 46_290, 5, 'Nowhere Motors'],
+    ]
+    const buffer = workbook({ Payments })
+    await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
+  },
   'sign on paper': async page => {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()
@@ -85,6 +94,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
+
+  ['joy', 'roster-import.html', 'choose a bank sheet'],
 
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],
