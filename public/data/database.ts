@@ -5577,6 +5577,13 @@ Functions: {
 { Args: { "p_accounts": (string)[],
 "p_year": number }; Returns: Json
 },
+"rn_spiff_move":
+{ Args: { "p_lines": (string)[],
+"p_run": string,
+"p_seen": string,
+"p_stay": (string)[],
+"p_week": string }; Returns: undefined
+},
 "rn_spiff_save":
 { Args: { "p_kept"?: (string)[],
 "p_lines": Json,
@@ -5611,6 +5618,11 @@ Functions: {
 "p_from": string,
 "p_pct": number,
 "p_territory": string }; Returns: Json
+},
+"rn_token_set":
+{ Args: { "p_account": string,
+"p_colour": string,
+"p_value": number }; Returns: string
 },
 "rn_visit_save":
 { Args: { "p_gone"?: (string)[],

@@ -341,4 +341,53 @@ describe('the grid and its tokens', () => {
     expect((await rates(admin).delete().eq('account_id', store.id).select('id')).data).toHaveLength(2)
     await aGrant(backend, mine.id, 'distributor_admin', 'approve_spiff_change')
   })
+
+  test('whoever may approve a token value sets it in one act, which answers what somebody has asked for', async () => {
+    const [token] = (
+      await admin.client
+        .from('rn_account_spiff_columns')
+        .insert([column({ kind: 'token', colour: 'black', rate: 0.5 })])
+        .select()
+    ).data!
+    const set = async (p_value: number, who = admin) => {
+      const { data, error } = await who.client.rpc('rn_token_set', { p_account: store.id, p_colour: 'black', p_value })
+      return error?.message ?? data
+    }
+    const ask = (new_value: number) =>
+      aRow(backend, 'rn_token_changes', {
+        distributor_id: mine.id,
+        account_id: store.id,
+        colour: 'black',
+        new_value,
+        requested_by: rep.id,
+      })
+    const worth = async () => [
+      ...(
+        await backend.sql(
+          'select colour, unit_value::float from rn_spiff_rates where account_id = $1 order by colour',
+          [store.id],
+        )
+      ).map(r => Object.values(r).join(' ')),
+      ...(await backend.sql('select rate::float from rn_account_spiff_columns where id = $1', [token.id])).map(
+        r => r.rate,
+      ),
+    ]
+    const decided = async ({ id }: Row) =>
+      Object.values((await backend.sql('select status, decline_reason from rn_token_changes where id = $1', [id]))[0]!)
+
+    const first = await ask(0.6)
+    expect([await set(0.6, rep), await set(0.6), await worth(), await decided(first)]).toEqual([
+      refusal,
+      'approved',
+      ['black 0.6', 'platinum 0.6', 0.6],
+      ['approved', null],
+    ])
+    const second = await ask(0.7)
+    expect([await set(0.8), await worth(), await decided(second)]).toEqual([
+      'set',
+      ['black 0.8', 'platinum 0.8', 0.8],
+      ['declined', 'Set to $0.80 directly by the distributor'],
+    ])
+    expect([await set(0.5), await worth()]).toEqual(['followed', [0.5]])
+  })
 })

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
+import { runsheetBook } from './runsheet-book.ts'
 import { masterHeadings, workbook } from './workbook.ts'
 
 /** What takes more than a press. */
@@ -14,6 +15,24 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
       mimeType: 'application/zip',
       buffer: workbook({ West: [masterHeadings, ['12-5', '12-5', 'Chain lube', null, 'Chains', 12, 1, 2, 6.5]] }),
     }),
+  'choose cards': page =>
+    page.setInputFiles(
+      '#files',
+      ['Granary Row Garage 2026.xlsx', 'Somebody else.xlsx'].map(name => ({
+        name,
+        mimeType: 'application/zip',
+        buffer: runsheetBook({ name: '', account_no: '' }),
+      })),
+    ),
+  'choose a bank sheet': async page => {
+    const Payments = [
+      ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
+      ['Dot Fox', '4444333322221111', 46_290, 12, 'Elm Honda'],
+      ['Ida Moss', '123-45-6789', 46_290, 5, 'Nowhere Motors'],
+    ]
+    const buffer = workbook({ Payments })
+    await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
+  },
   'sign on paper': async page => {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()
@@ -76,6 +95,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
 
+  ['joy', 'roster-import.html', 'choose a bank sheet'],
+
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],
   ['joy', 'visit.html', '#pickRows [data-open]'],
@@ -92,6 +113,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'stock.html', '#soCard h2'],
   ['joy', 'stock.html', '#loadBtn'],
   ['joy', 'stock.html', '#xferBtn'],
+  ['joy', 'writeback.html'],
+  ['joy', 'writeback.html', 'choose cards'],
   ['joy', 'print-pack.html'],
   ['gil', 'order.html'],
   ['gil', 'order.html', '#orderRows .why', '#orderPlace'],

@@ -14,6 +14,11 @@ export const COUNTED: Counted[] = ['advisor', 'technician']
 export type Column = Row<'rn_account_spiff_columns'>
 export type Run = Row<'rn_spiff_runs'>
 export type Line = Row<'rn_spiff_lines'>
+/** All that an account pays in one week; the newest of its runs first. */
+export interface Week {
+  runs: Run[]
+  lines: Line[]
+}
 export type Rate = Row<'rn_spiff_rates'>
 export type TokenAsk = Pick<
   Row<'rn_token_changes'>,
@@ -95,7 +100,9 @@ const unread = () => ({
   POT_DOCS: [] as PotDocument[],
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
 
-  /** What a commission report put on the card; the pot also holds what is typed into its two boxes. */
+  /** The commission report that values on screen come from. */
+  REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
+  /** What it put on the card; the pot also holds what is typed into its two boxes. */
   DMS_ENTRY: new Map<string, ReportPay>(),
   DMS_POT: emptyPot(),
   DMS_LOOSE: [] as LoosePayee[],
@@ -164,7 +171,7 @@ export function keyOfLine({ employee_id, payee_is_store, staff_group, funded_by,
 
 /** What the card shows under its head. */
 export function faceOf(): 'failed' | 'rebate' | 'build' | 'grids' {
-  if (spiff.FAILED) return 'failed'
+  if (spiff.FAILED || spiff.WEEK_FAILED) return 'failed'
   if (settingsOf(spiff.FOR ?? '')?.spiff_mode === 'rebate') return 'rebate'
   return spiff.SEED ? 'build' : 'grids'
 }

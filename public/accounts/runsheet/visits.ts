@@ -1,6 +1,6 @@
 // Writes a store's past calls, never one twice.
 import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
-import { client, creation } from '../../page/index.ts'
+import { client, creation, refusal } from '../../page/index.ts'
 import { keyOf, resolveProduct } from '../shelf/lines.ts'
 import { accountWith, page } from '../state.ts'
 import { addCounts, type CardVisit } from './read/visits.ts'
@@ -81,6 +81,8 @@ function requestsOf(calls: Call[]): Insert<'rn_visit_lines'>[][] {
   return requests
 }
 
+const once = { onConflict: 'visit_id,part_no', ignoreDuplicates: true }
+
 const insertCalls = (account_id: string, calls: Call[]) =>
   client
     .from('rn_visits')
@@ -104,7 +106,8 @@ const insertCalls = (account_id: string, calls: Call[]) =>
 async function write(account: string, fresh: Call[], refilled: Call[]): Promise<string | null> {
   let why = fresh.length ? creation(await insertCalls(account, fresh), fresh.length) : null
   for (const lines of requestsOf([...fresh, ...refilled])) {
-    why ??= creation(await client.from('rn_visit_lines').insert(lines).select('id'), lines.length)
+    // Of one call that is imported twice at once each line lands once.
+    why ??= refusal(await client.from('rn_visit_lines').upsert(lines, once), 0)
   }
   return why
 }
