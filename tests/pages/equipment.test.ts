@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
+import { aDistributor, aDocument, aRow, aStore, aTerritory, aVan, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
 import { losing, refusing } from './line.ts'
@@ -11,7 +11,6 @@ let distributor: Row
 let north: Row
 let van: Row
 let store: Row
-let admin: Login
 let rep: Login
 
 const add = (table: string, values: Row) => aRow(site.backend, table, { distributor_id: distributor.id, ...values })
@@ -24,7 +23,7 @@ beforeEach(async () => {
   store = await aStore(backend, north, { name: 'Alder Ford' })
   await add('rn_account_settings', { account_id: store.id, state: 'co', address: '1 Main St', account_no: '410' })
   const list = await add('rn_price_lists', { name: 'Machines' })
-  await add('rn_distributor_settings', { equipment_price_list_id: list.id, legal_name: 'Marsh Supply Co' })
+  await add('rn_distributor_settings', { equipment_price_list_id: list.id, document_prefix: 'MS' })
   for (const [part_no, price, description] of [
     ['937', 500, 'Fluid exchanger'],
     ['940', 250, 'Fuel rail tool'],
@@ -33,7 +32,6 @@ beforeEach(async () => {
     await add('rn_price_list_items', { price_list_id: list.id, product_id, effective_from: '1900-01-01', price })
     await add('rn_stock_moves', { location_id: van.id, part_no, product_id, qty: 3, reason: 'count' })
   }
-  admin = await backend.login({ role: 'distributor_admin', distributor_id: distributor.id, name: 'Ann' })
   rep = await backend.login({ role: 'fieldhand', distributor_id: distributor.id, territory_id: north.id, name: 'Rae' })
 })
 
@@ -127,4 +125,70 @@ test('an agreement whose raise failed, or whose answer was lost, is raised once'
     `select part_no from rn_account_equipment join rn_equipment_agreements a on a.id = agreement_id order by part_no`,
   )
   expect(machines).toEqual([{ part_no: '900' }, { part_no: '940' }])
+})
+
+test('a receipt says how machines came back, and is signed, cleared and signed again', async () => {
+  await add('rn_account_equipment', { account_id: store.id, part_no: '937', territory_id: north.id })
+  const page = await openCard()
+  await page.locator('#eqReturn').click()
+  await page.locator('#returnPick [name=back]').check()
+  await page.locator('#returnRaise').click()
+  const message = (id: string) => settles(() => page.locator(`#${id}`).textContent())
+  await message('returnMsg').toBe('How did 937 come back? Condition is what the receipt is for.')
+  await page.locator('#returnPick [value=needs_work]').check()
+  await page.locator('#returnRaise').click()
+  await page.locator('#mPaper.on').waitFor()
+  await says(page, '1 machine collected. Back on the territory North van.')
+  expect(await words(page, '#paperHost .lines')).toBe('Items Serial No. Condition Fittings 937 — Needs work not said')
+
+  await page.locator('#paperSign').click()
+  expect(await page.locator('#agrSignWho').textContent()).toBe('Alder Ford — 1 machine collected.')
+  await page.locator('#agrSignSave').click()
+  await message('agrSignMsg').toBe('Nothing signed yet.')
+  await scribble(page)
+  await page.locator('#agrSignSave').click()
+  await message('agrSignMsg').toBe('Who signed it? The scribble rarely reads — this is the name that prints under it.')
+  await page.locator('#agrSignName').fill('Sam')
+  // The first answer is lost; the ink has landed, and the second press finds it.
+  site.line.by(losing('rpc/rn_equipment_sign'))
+  await page.locator('#agrSignSave').click()
+  await message('agrSignMsg').toMatch(/^Could not save: No signal/)
+  site.line.by()
+  await page.locator('#agrSignSave').click()
+  await message('paperMsg').toBe('Receipt signed.')
+  expect(await page.locator('#paperHost .sigimg').count()).toBe(1)
+
+  await page.locator('#paperClear').click()
+  await page.locator('#removeOk').click()
+  await page.locator('#paperSign').click()
+  expect(await page.locator('#agrSignName').inputValue()).toBe('Sam')
+  await page.locator('#agrSignPaper').click()
+  await message('paperMsg').toBe('Receipt signed.')
+  await page.locator('#paperClose').click()
+  expect(await words(page, '#retList')).toBe('Collected (1) 2026-10-09 · 1 machine signed · Sam Open')
+})
+
+test('what the shop bought is its own: no stock moves, and it goes with its invoice', async () => {
+  const [product] = await site.backend.sql(`select id from rn_products where distributor_id = $1 and part_no = '937'`, [
+    distributor.id,
+  ])
+  const invoice = await aDocument(site.backend, store, { status: 'issued' })
+  const sold = { part_no: '937', product_id: product!.id, qty: 1, unit_price: 600, serials: ['S9'] }
+  await add('rn_invoice_lines', { invoice_id: invoice.id, ...sold })
+  const turn = (status: string) =>
+    site.backend.sql('update rn_invoices set status = $2 where id = $1', [invoice.id, status])
+  await turn('signed')
+
+  const page = await openCard()
+  const row = page.locator('#eqOwned tbody tr')
+  expect(await row.locator('a').textContent()).toMatch(/^MS-/)
+  expect(await row.locator('[name=serial_no]').inputValue()).toBe('S9')
+  expect(await row.getByRole('button').allTextContents()).toEqual(['Gone'])
+  expect(await words(page, '#eqSub')).toBe('Nothing on loan · 1 owned by the shop')
+  await row.getByRole('button', { name: 'Gone' }).click()
+  await says(page, 'Marked gone — nothing moved on stock, since it was the shop’s.')
+  expect(await ledger('937')).toEqual([])
+  await turn('void')
+  await page.reload()
+  await settles(() => page.locator('#eqSub').textContent()).toBe('Nothing recorded yet.')
 })
