@@ -5,6 +5,7 @@ import { page, whenChanged } from '../state.ts'
 import { dropDraft } from './draft.ts'
 import { setSections, wireFace } from './face.ts'
 import { compose, load } from './load.ts'
+import { reportSections, wireReport } from './report/card.ts'
 import { heldCounts, redraw, rosterPeople, spiff } from './state.ts'
 import { wireTyped } from './typed.ts'
 
@@ -30,9 +31,10 @@ export function wireSpiff(): void {
     discard,
     save: () => Promise.resolve(!spiff.DIRTY),
   }
-  setSections([])
+  setSections(reportSections)
   wireFace()
   wireTyped()
+  wireReport()
   whenChanged(['people'], () => {
     rosterPeople()
     return redraw('grids')

@@ -3,8 +3,10 @@
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
 import { sum } from '../../session/index.ts'
+import type { Markup } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
 import type { Proposal } from './propose.ts'
+import type { Review } from './report/review.ts'
 
 export type Counted = 'advisor' | 'technician'
 /** The parts people share a pot in dollars; everybody else is counted. */
@@ -103,6 +105,8 @@ const unread = () => ({
   /** What the report says that each person earned. */
   DMS_SAID: new Map<string, number>(),
   SPLIT: null as { payee: LoosePayee; shares: Map<string, Omit<Pot, 'brand'>> } | null,
+  /** The report that was dropped last and is to be looked at, or what has become of it. */
+  REVIEW: null as Review | Markup | null,
 })
 
 /** One week of it. */
@@ -117,6 +121,8 @@ const noWeek = () => ({
   BASE: new Map<string, string>(),
   /** Values that were typed on this device and never saved, and are on screen again. */
   RESTORED: null as { n: number; at: string } | null,
+  /** The report that the grid was filled from, as the week's run will name it. */
+  REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
 })
 
 export const spiff = {
