@@ -224,13 +224,6 @@ export const rateRow = (kind: string, colour: string | null, rates = spiff.RATES
     .filter(rate => rate.kind === kind && rate.colour === colour)
     .sort((a, b) => Number(!a.account_id) - Number(!b.account_id))[0]
 
-/** The maker that a product's OEM text stands for. */
-export function oemBrand(text: string | null | undefined): string {
-  const brand = text?.trim() ?? ''
-  if (/motorcraft/i.test(brand)) return 'Ford'
-  return /delco/i.test(brand) ? 'GM' : brand || 'Spiff'
-}
-
 /** How the account pays this group whatever the rates say; null where they decide. */
 export function payOf(group: Group): 'card' | 'cash' | null {
   const settings = settingsOf(spiff.FOR ?? '')

@@ -1,6 +1,6 @@
 // What the parts of a report are. Dealers write one part in many ways, with signs, blanks and prefixes of their own.
 import type { Product } from '../../state.ts'
-import { oemBrand } from '../state.ts'
+import { oemBrand } from '../makers.ts'
 
 /** For reports alone: A-12-B, A*12*B and A12B are one part here. */
 export const partKey = (written: string | null | undefined): string =>

@@ -2,7 +2,8 @@
 import { toCents } from '../../../session/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { page, type Employee, type Product } from '../../state.ts'
-import { countKey, oemBrand, spiff, valueAt, type Column, type Counted, type Pot, type ReportLine } from '../state.ts'
+import { oemBrand } from '../makers.ts'
+import { countKey, spiff, valueAt, type Column, type Counted, type Pot, type ReportLine } from '../state.ts'
 import { catalogueOf } from './catalogue.ts'
 
 /** As the page has it at this moment. */

@@ -6,16 +6,10 @@ import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
 import { changedValues, touched } from '../draft.ts'
 import { redraw, shareKey, spiff, type LoosePayee } from '../state.ts'
 import { addPay } from './place.ts'
+import { evenShares } from './shares.ts'
 
 const pots = ['spiff', 'oem'] as const
 export type Half = (typeof pots)[number]
-
-/** In whole cents; the first share takes what is left, so that the money comes out whole. */
-export function evenShares(total: number, people: number): number[] {
-  const cents = Math.round(total * 100)
-  const share = Math.floor(cents / people)
-  return Array.from({ length: people }, (_, i) => (i ? share : cents - share * (people - 1)) / 100)
-}
 
 export async function splitPot(): Promise<void> {
   const people = spiff.PEOPLE.parts

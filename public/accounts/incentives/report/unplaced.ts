@@ -4,7 +4,8 @@ import { money, tidy } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
 import { accountWith, page, type Account, type Product } from '../../state.ts'
 import { changedValues } from '../draft.ts'
-import { oemBrand, redraw, spiff, type Column, type UnplacedLine } from '../state.ts'
+import { oemBrand } from '../makers.ts'
+import { redraw, spiff, type Column, type UnplacedLine } from '../state.ts'
 import { addCount, addPay, shelfRate } from './place.ts'
 
 const table = () => client.from('rn_account_spiff_columns')
