@@ -53,8 +53,8 @@ const sold = (
   part: string,
   qty: number,
   paid: number,
-  name = 'Service',
-) => [...[410, 'Alder Ford', type, code, who, name], ...[qty, paid / qty, part, null, paid]]
+  what = 'Service',
+) => [410, 'Alder Ford', type, code, who, what, qty, paid / qty, part, null, paid] satisfies Cells[number]
 
 async function drop(lines: Cells): Promise<void> {
   const buffer = workbook({
@@ -111,8 +111,30 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
   expect(shares).toEqual(['23.34', '10.00', '23.33', '10.00', '23.33', '10.00'])
   expect(await words(page, '#spPartHint')).toBe('Allocated in full.')
 
+  await page.getByRole('button', { name: 'Save counts' }).click()
+  await settles(said).toBe('Saved 8 lines.')
   await drop(july)
-  expect(await review()).toContain('= Bo Ray, remembered')
+  expect(await review()).toContain('20417 = Bo Ray, remembered')
+  await settles(review).toContain(
+    'This period has already been imported here. 1 run on this account already covers 7/1/2026 - 7/31/2026, the most recent saved 2026-10-09 from july.xlsx.',
+  )
+
+  // A week that is counted by hand is not that report's.
+  await page.locator('#spiffWeek').fill('2026-10-16')
+  await settles(() => cell('Amy Lee', 'fuel')).toBe('0')
+  await page.locator(`#cardSpiff [data-key="${people['Amy Lee']!.id}|${columns.fuel!.id}"]`).fill('1')
+  await page.getByRole('button', { name: 'Save counts' }).click()
+  await settles(said).toBe('Saved 1 line.')
+  expect(
+    await site.backend.sql(
+      `select week_ending::text as week, basis, source_file as file, period_end::text as until, sum(paid)::float as paid
+       from rn_spiff_runs r join rn_spiff_lines l on l.run_id = r.id where r.account_id = $1 group by r.id order by 1`,
+      [store.id],
+    ),
+  ).toEqual([
+    { week: '2026-10-09', basis: 'dms', file: 'july.xlsx', until: '2026-07-31', paid: 128 },
+    { week: '2026-10-16', basis: 'counted', file: null, until: null, paid: 4 },
+  ])
 })
 
 test('money of a payee who should not have it is shared out, and what has no column waits for an answer', async () => {

@@ -16,6 +16,11 @@ export const COUNTED: Counted[] = ['advisor', 'technician']
 export type Column = Row<'rn_account_spiff_columns'>
 export type Run = Row<'rn_spiff_runs'>
 export type Line = Row<'rn_spiff_lines'>
+/** All that an account pays in one week; the newest of its runs first. */
+export interface Week {
+  runs: Run[]
+  lines: Line[]
+}
 export type Rate = Row<'rn_spiff_rates'>
 export type TokenAsk = Pick<
   Row<'rn_token_changes'>,
@@ -97,7 +102,9 @@ const unread = () => ({
   POT_DOCS: [] as PotDocument[],
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
 
-  /** What a commission report put on the card; the pot also holds what is typed into its two boxes. */
+  /** The commission report that values on screen come from. */
+  REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
+  /** What it put on the card; the pot also holds what is typed into its two boxes. */
   DMS_ENTRY: new Map<string, ReportPay>(),
   DMS_POT: emptyPot(),
   DMS_LOOSE: [] as LoosePayee[],
@@ -121,8 +128,6 @@ const noWeek = () => ({
   BASE: new Map<string, string>(),
   /** Values that were typed on this device and never saved, and are on screen again. */
   RESTORED: null as { n: number; at: string } | null,
-  /** The report that the grid was filled from, as the week's run will name it. */
-  REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
 })
 
 export const spiff = {

@@ -1,14 +1,13 @@
 // "Not on this grid": what a report pays somebody for a service that has no column.
-import { client, refusal, tell } from '../../../page/index.ts'
+import { tell } from '../../../page/index.ts'
 import { money, tidy } from '../../../session/index.ts'
 import { html, type Markup } from '../../../theme/index.ts'
-import { accountWith, page, type Account, type Product } from '../../state.ts'
+import { accountWith, page, type Product } from '../../state.ts'
+import { insertColumn, showColumn } from '../columns/columns.ts'
 import { changedValues } from '../draft.ts'
 import { oemBrand } from '../makers.ts'
-import { redraw, spiff, type Column, type UnplacedLine } from '../state.ts'
+import { redraw, spiff, type UnplacedLine } from '../state.ts'
 import { addCount, addPay, shelfRate } from './place.ts'
-
-const table = () => client.from('rn_account_spiff_columns')
 
 const productOf = ({ product_id }: UnplacedLine): Product | undefined =>
   page.PRODUCTS.find(({ id }) => id === product_id)
@@ -53,45 +52,26 @@ export const unplacedSection = (): Markup | false =>
 /** A column has one id, however often it is sent. */
 const ids = new WeakMap<UnplacedLine, string>()
 
-/** Answers the column, or why there is none. */
-async function addColumn(line: UnplacedLine, account: Account): Promise<Column | string> {
-  const { group: staff_group, product_id } = line
-  const rate = rateFor(line)!
-  const id = ids.get(line) ?? crypto.randomUUID()
-  ids.set(line, id)
-  const answer = await table()
-    .insert({
-      id,
-      distributor_id: account.distributor_id,
-      account_id: account.id,
-      staff_group,
-      ord: spiff.COLS[staff_group].length,
-      rate,
-      payout_type: oemBrand(productOf(line)!.oem),
-      kind: 'incentive',
-      product_id,
-      label: null,
-    })
-    .select()
-  // An earlier press may have landed without an answer.
-  const stored = answer.error?.code === '23505' ? await table().select().eq('id', id) : answer
-  return stored.data?.[0] ?? refusal(answer)!
-}
-
 /** Every line that waits for this column goes into it, whoever it is for. */
 async function placeInColumn(line: UnplacedLine): Promise<void> {
   const account = accountWith(spiff.FOR)
-  if (!account || rateFor(line) === null) return
-  const column = await addColumn(line, account)
+  const product = productOf(line)
+  const rate = rateFor(line)
+  if (!account || !product || rate === null) return
+  const id = ids.get(line) ?? crypto.randomUUID()
+  ids.set(line, id)
+  const { group, product_id } = line
+  const values = { id, staff_group: group, rate, payout_type: oemBrand(product.oem), product_id }
+  const { column, why } = await insertColumn(account, values)
   // It belongs to the account that it was made for, which shows it at its next reading.
   if (spiff.FOR !== account.id) return
-  if (typeof column === 'string') {
+  if (!column) {
+    // Another line has brought it meanwhile, and taken this one along.
+    if (!spiff.DMS_UNPLACED.includes(line)) return
     await redraw('card')
-    return tell('spiffMsg', column)
+    return tell('spiffMsg', why)
   }
-  const { group, product_id } = line
-  spiff.COLUMNS.push(column)
-  spiff.COLS[group].push(column)
+  showColumn(column)
   const isFor = (other: UnplacedLine) => other.group === group && other.product_id === product_id
   for (const { person, qty } of spiff.DMS_UNPLACED.filter(isFor)) addCount(person, column, qty)
   spiff.DMS_UNPLACED = spiff.DMS_UNPLACED.filter(other => !isFor(other))
