@@ -12,6 +12,7 @@ export {
   still,
   tell,
   typedIn,
+  whenDated,
   whileOff,
   working,
   type Tone,

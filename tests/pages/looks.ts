@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
+import { runsheetBook } from './runsheet-book.ts'
 import { masterHeadings, workbook } from './workbook.ts'
 
 /** What takes more than a press. */
@@ -14,6 +15,15 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
       mimeType: 'application/zip',
       buffer: workbook({ West: [masterHeadings, ['12-5', '12-5', 'Chain lube', null, 'Chains', 12, 1, 2, 6.5]] }),
     }),
+  'choose cards': page =>
+    page.setInputFiles(
+      '#files',
+      ['Granary Row Garage 2026.xlsx', 'Somebody else.xlsx'].map(name => ({
+        name,
+        mimeType: 'application/zip',
+        buffer: runsheetBook({ name: '', account_no: '' }),
+      })),
+    ),
   'choose a bank sheet': async page => {
     const Payments = [
       ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
@@ -103,6 +113,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'stock.html', '#soCard h2'],
   ['joy', 'stock.html', '#loadBtn'],
   ['joy', 'stock.html', '#xferBtn'],
+  ['joy', 'writeback.html'],
+  ['joy', 'writeback.html', 'choose cards'],
   ['joy', 'print-pack.html'],
   ['gil', 'order.html'],
   ['gil', 'order.html', '#orderRows .why', '#orderPlace'],

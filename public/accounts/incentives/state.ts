@@ -14,6 +14,11 @@ export const COUNTED: Counted[] = ['advisor', 'technician']
 export type Column = Row<'rn_account_spiff_columns'>
 export type Run = Row<'rn_spiff_runs'>
 export type Line = Row<'rn_spiff_lines'>
+/** All that an account pays in one week; the newest of its runs first. */
+export interface Week {
+  runs: Run[]
+  lines: Line[]
+}
 export type Rate = Row<'rn_spiff_rates'>
 export type TokenAsk = Pick<
   Row<'rn_token_changes'>,
@@ -95,7 +100,9 @@ const unread = () => ({
   POT_DOCS: [] as PotDocument[],
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
 
-  /** What a commission report put on the card; the pot also holds what is typed into its two boxes. */
+  /** The commission report that values on screen come from. */
+  REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
+  /** What it put on the card; the pot also holds what is typed into its two boxes. */
   DMS_ENTRY: new Map<string, ReportPay>(),
   DMS_POT: emptyPot(),
   DMS_LOOSE: [] as LoosePayee[],
