@@ -91,6 +91,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'app.html?v=settings'],
   ['ann', 'app.html?v=orgequip'],
   ['ann', 'app.html?v=orgequip', '#eqTree .turn'],
+  ['ann', 'app.html?v=orgequip', '#eqReturned', '#eqExpand'],
+  ['ann', 'app.html?v=orgequip', '#eqTree [data-print]'],
   ['ann', 'app.html?v=orgusers'],
   ['ann', 'app.html?v=orgusers', '#userExpand'],
   ['ann', 'app.html?v=orgusers', '#userAdd'],
@@ -118,6 +120,17 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
+  ...[
+    ['#eqShow', '#eqAdd'],
+    ['#eqReturn', '#returnPick input'],
+    ['#eqAgree'],
+    ['#retList .btn'],
+    ['#agrList .btn', '#paperSign'],
+  ].map((presses): [string, string, ...string[]] => [
+    'joy',
+    `accounts.html?a=00000000-0000-4000-8000-000000000${presses[0] === '#agrList .btn' ? 321 : 325}#equipment`,
+    ...presses,
+  ]),
 
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSpiff h2', 'drop a report'],
   [
