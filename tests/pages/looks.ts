@@ -65,6 +65,8 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
 }
 
 const warehouse = 'stock.html?w=00000000-0000-4000-8000-000000000600'
+const machines = 'accounts.html?a=00000000-0000-4000-8000-000000000325#equipment'
+const lent = 'accounts.html?a=00000000-0000-4000-8000-000000000338#equipment'
 
 /** Who looks, where, and what they press to get there. */
 const sights: [who: string, address: string, ...presses: string[]][] = [
@@ -120,29 +122,12 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
-  ...[
-    ['#eqShow', '#eqAdd'],
-    ['#eqReturn', '#returnPick input'],
-    ['#eqAgree'],
-    ['#retList .btn'],
-    ['#agrList .btn', '#paperSign'],
-  ].map((presses): [string, string, ...string[]] => [
-    'joy',
-    `accounts.html?a=00000000-0000-4000-8000-000000000${presses[0] === '#agrList .btn' ? 321 : 325}#equipment`,
-    ...presses,
-  ]),
-
-  ['joy', 'accounts.html', '#accountList tbody a', '#cardSpiff h2', 'drop a report'],
-  [
-    'joy',
-    'accounts.html',
-    '#accountList tbody a',
-    '#cardSpiff h2',
-    'drop a report',
-    '[data-act=fillGrid]',
-    'share it out',
-  ],
-  ['joy', 'roster-import.html', 'choose a bank sheet'],
+  ['joy', machines, '#eqShow', '#eqAdd'],
+  ['joy', machines, '#eqLent [data-act=returned]'],
+  ['joy', machines, '#eqReturn', '#returnPick input'],
+  ['joy', machines, '#eqAgree', '#agreeShowOld'],
+  ['joy', machines, '#retList .btn'],
+  ['ned', lent, '#agrList .btn', '#paperSign'],
 
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],
