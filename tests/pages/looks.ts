@@ -129,6 +129,19 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'checkin.html', '#pastHead'],
   ['joy', 'checkin.html', '#miscAdd', '#print'],
   ['ann', 'checkin.html', '#orgTbl [aria-expanded]'],
+
+  [
+    'rae',
+    'spiffs.html',
+    '#weekBar button',
+    '#cAccounts h2',
+    '#cMove h2',
+    '#moveRows .opener',
+    '#cSetup h2',
+    '#cRings h2',
+  ],
+  ['rae', 'spiffs.html', '#cMove h2', '[data-move]'],
+  ['ann', 'spiffs.html', '#orgPayTbl [aria-expanded]'],
 ]
 
 /** What the check finds, as lines of a rule and the elements that break it. */
