@@ -33,6 +33,30 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     const buffer = workbook({ Payments })
     await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
   },
+  'drop a report': async page => {
+    const line = (...[type, code, who, qty, paid]: (string | number)[]) => [
+      1,
+      'Elm',
+      type!,
+      code!,
+      who!,
+      'Service',
+      qty!,
+      5,
+      'X',
+      null,
+      paid!,
+    ]
+    const Report = [
+      ['Account'],
+      line('ADV', 7, 'House', 9, 45),
+      line('TEC', 8, '', 2, 10),
+      line('PART', 'Part', '', 1, 30),
+    ]
+    const buffer = workbook({ Report })
+    await page.setInputFiles('#spiffFile', { name: 'july.xlsx', mimeType: 'application/zip', buffer })
+  },
+  'share it out': page => page.getByLabel('Who is House?').selectOption('split'),
   'sign on paper': async page => {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()
@@ -103,6 +127,16 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
     '#cardSpiff [data-act=column]',
   ],
 
+  ['joy', 'accounts.html', '#accountList tbody a', '#cardSpiff h2', 'drop a report'],
+  [
+    'joy',
+    'accounts.html',
+    '#accountList tbody a',
+    '#cardSpiff h2',
+    'drop a report',
+    '[data-act=fillGrid]',
+    'share it out',
+  ],
   ['joy', 'roster-import.html', 'choose a bank sheet'],
 
   ['joy', 'visit.html'],

@@ -6,6 +6,7 @@ import { $ } from '../../theme/index.ts'
 import { tenant } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, type Account } from '../state.ts'
+import { busyWith } from './busy.ts'
 import { dropDraft, readDraft, restoreDraft, touched, unsaved, writeDraft } from './draft.ts'
 import { headingOf, inOrder } from './headings.ts'
 import { proposeColumns } from './propose.ts'
@@ -126,7 +127,7 @@ const reading = newest(read, ({ week, grid, asks, saves, typed }, { id }, atSave
 })
 
 /** Shows an account, or the one that shows as the backend has it now, on the week in the box. */
-export const load = (store: Store): Promise<void> => reading(store, undefined)
+export const load = (store: Store): Promise<void> => busyWith(reading(store, undefined))
 
 /** The page's own copies, which the columns and people come from, may be later than the card's reading. */
 const isKnown = (account: string) =>
@@ -172,6 +173,6 @@ function keepTyped(typed: [string, string][]): void {
 /** Ends a save: shows what stands, and says so once nothing writes over it. Answers how many counts were typed meanwhile. */
 export async function reloadAfterSave(store: Store, atSave: ReadonlyMap<string, string>): Promise<number> {
   dropDraft(store.id)
-  await reading(store, atSave)
+  await busyWith(reading(store, atSave))
   return store.id === spiff.FOR ? unsaved().length : 0
 }

@@ -70,13 +70,13 @@ const linesOf = ({ id: visit_id, lines }: Call): Insert<'rn_visit_lines'>[] =>
     product_id: resolveProduct(line.part_no)?.id ?? null,
   }))
 
-/** In requests of some four hundred lines. None ends within a call: that one would pass for whole. */
-function requestsOf(calls: Call[]): Insert<'rn_visit_lines'>[][] {
-  const requests: Insert<'rn_visit_lines'>[][] = []
-  for (const lines of calls.map(linesOf)) {
+/** Some four hundred lines a request. None ends within a call: that one would pass for whole. */
+export function inRequests<Line>(calls: Line[][]): Line[][] {
+  const requests: Line[][] = []
+  for (const lines of calls) {
     const last = requests.at(-1)
     if (last && last.length + lines.length <= 400) last.push(...lines)
-    else requests.push(lines)
+    else requests.push([...lines])
   }
   return requests
 }
@@ -105,7 +105,7 @@ const insertCalls = (account_id: string, calls: Call[]) =>
 /** Answers why it failed, or null. */
 async function write(account: string, fresh: Call[], refilled: Call[]): Promise<string | null> {
   let why = fresh.length ? creation(await insertCalls(account, fresh), fresh.length) : null
-  for (const lines of requestsOf([...fresh, ...refilled])) {
+  for (const lines of inRequests([...fresh, ...refilled].map(linesOf))) {
     // Of one call that is imported twice at once each line lands once.
     why ??= refusal(await client.from('rn_visit_lines').upsert(lines, once), 0)
   }

@@ -3,6 +3,7 @@ import { askChoice, client, pressed, tell } from '../../../page/index.ts'
 import { money, rnToday, sum } from '../../../session/index.ts'
 import { counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
+import { busyWith } from '../busy.ts'
 import { dropDraft, touched, unsaved } from '../draft.ts'
 import { reloadAfterSave } from '../load.ts'
 import {
@@ -176,7 +177,7 @@ async function saveWeek(): Promise<boolean> {
 
 let saving: Promise<boolean> | null = null
 const begin = () =>
-  (saving ??= saveWeek().finally(() => {
+  (saving ??= busyWith(saveWeek()).finally(() => {
     saving = null
   }))
 
