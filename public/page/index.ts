@@ -12,6 +12,7 @@ export {
   still,
   tell,
   typedIn,
+  whenDated,
   whileOff,
   working,
   type Tone,
@@ -39,4 +40,4 @@ export { drawRows } from './typed-rows.ts'
 export { views, type Views } from './views.ts'
 export { addRemark, weekBox } from './week-box.ts'
 export { wheelCounts } from './wheel.ts'
-export { creation, landed, refusal, removal } from './written.ts'
+export { creation, inWords, landed, refusal, removal } from './written.ts'

@@ -1,6 +1,7 @@
 // The week ending that a page is about: typed, or stepped to.
 import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../session/index.ts'
 import { element, html, type Markup } from '../theme/index.ts'
+import { whenDated } from './controls.ts'
 
 interface Ways {
   load: (week: string) => Promise<unknown>
@@ -56,22 +57,7 @@ export function weekBox(
     addRemark(line, `moved to the ${rnWeekEndName()} — that is when this distributor's week ends.`)
   }
 
-  // Typed sign by sign, a date is another one after each of them.
-  let isTyping = false
-  let pause: number | undefined
-  box.addEventListener('keydown', () => {
-    isTyping = true
-  })
-  box.addEventListener('change', () => {
-    clearTimeout(pause)
-    pause = window.setTimeout(
-      () => {
-        isTyping = false
-        void showTyped()
-      },
-      isTyping ? 800 : 0,
-    )
-  })
+  whenDated(box.id, () => void showTyped())
   before!.addEventListener('click', () => void show(step(asked, -1)))
   after!.addEventListener('click', () => void show(step(asked, 1)))
   // Back from another page, the browser may show this one as it was left: without what was written there.
