@@ -118,6 +118,14 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
+  [
+    'rae',
+    'accounts.html',
+    'text=Sedge Chevrolet',
+    '#cardSpiff h2',
+    '#cardSpiff h3 button',
+    '#cardSpiff [data-act=column]',
+  ],
 
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSpiff h2', 'drop a report'],
   [
