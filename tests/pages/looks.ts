@@ -124,6 +124,14 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
+  [
+    'rae',
+    'accounts.html',
+    'text=Sedge Chevrolet',
+    '#cardSpiff h2',
+    '#cardSpiff h3 button',
+    '#cardSpiff [data-act=column]',
+  ],
 
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSpiff h2', 'drop a report'],
   [
@@ -181,6 +189,19 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'checkin.html', '#pastHead'],
   ['joy', 'checkin.html', '#miscAdd', '#print'],
   ['ann', 'checkin.html', '#orgTbl [aria-expanded]'],
+
+  [
+    'rae',
+    'spiffs.html',
+    '#weekBar button',
+    '#cAccounts h2',
+    '#cMove h2',
+    '#moveRows .opener',
+    '#cSetup h2',
+    '#cRings h2',
+  ],
+  ['rae', 'spiffs.html', '#cMove h2', '[data-move]'],
+  ['ann', 'spiffs.html', '#orgPayTbl [aria-expanded]'],
 ]
 
 /** What the check finds, as lines of a rule and the elements that break it. */
