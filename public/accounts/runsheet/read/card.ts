@@ -1,5 +1,5 @@
 // The store itself, off the two settings tabs.
-import type { WorkBook } from './cells.ts'
+import { cell, figureOf, rowsNamed, type Rows, type WorkBook } from './cells.ts'
 
 /** A text is empty where nothing was read. */
 export interface Card {
@@ -40,6 +40,124 @@ export type CardReading =
     }
   | { ok: false; sheets: string[] }
 
-export function parseCard(_book: WorkBook): CardReading {
-  throw new Error('not built yet')
+/** Templates put their rows in different places: a field is found by its label in the first column. */
+function labelled(rows: Rows, label: RegExp): number[] {
+  return rows.slice(0, 40).flatMap((_, i) => (label.test(cell(rows, i + 1, 1)) ? i + 1 : []))
 }
+
+/** What stands in a column of the first row with this label. */
+const beside = (rows: Rows, label: RegExp, column = 2): string => {
+  const [row] = labelled(rows, label)
+  return row ? cell(rows, row, column) : ''
+}
+
+const first = (...texts: string[]): string => texts.find(Boolean) ?? ''
+
+/** Among the people a 0 is a blank that a formula brought along. */
+const person = (text: string): string => (text === '0' ? '' : text)
+
+function headcount(text: string): number | null {
+  const count = parseInt(text, 10)
+  return count > 0 ? count : null
+}
+
+/** What is above 10 was written as a percentage. */
+const asFraction = (markup: number): number => (markup > 10 ? Math.round(markup * 100) / 10_000 : markup)
+
+function rates(setUp: Rows): Pick<Card, 'labor_rate' | 'markup'> {
+  const top = setUp.slice(0, 20).keys()
+  const at = [...top].find(i => /labor\s*rate/i.test(cell(setUp, i + 1, 1)))
+  const [labor_rate = null, markup = null] =
+    at === undefined ? [] : [3, 4].map(column => figureOf(cell(setUp, at + 1, column)))
+  return { labor_rate, markup: markup === null ? markupBeside(setUp) : asFraction(markup) }
+}
+
+/** The figure to the right of a label: the first thing that stands there decides. */
+function markupBeside(setUp: Rows): number | null {
+  for (let row = 1; row <= 20; row++) {
+    for (let column = 1; column <= 12; column++) {
+      if (!/mark\s*-?\s*up/i.test(cell(setUp, row, column))) continue
+      const figure = figureOf(first(...[1, 2, 3, 4].map(right => cell(setUp, row, column + right))))
+      if (figure !== null) return asFraction(figure)
+    }
+  }
+  return null
+}
+
+export function parseCard(book: WorkBook): CardReading {
+  const [setUpTab, infoTab] = [rowsNamed(book, 'set up sheet'), rowsNamed(book, 'info sheet')]
+  if (!setUpTab && !infoTab) return { ok: false, sheets: book.SheetNames }
+  const [setUp, info] = [setUpTab ?? [], infoTab ?? []]
+
+  const number = beside(info, /^account\s*#/i)
+  // Both are called just "Manager"; their order tells them apart.
+  const [managers, emails] = [labelled(info, /^manager$/i), labelled(info, /^e-?mail$/i)]
+  const contact = (place: number) => ({
+    name: first(person(cell(info, managers[place] ?? 0, 2)), person(cell(setUp, 3 + place, 4))),
+    email: first(person(cell(info, emails[place] ?? 0, 2)), person(cell(setUp, 3 + place, 8))),
+  })
+  const [service, parts, accounting] = [contact(0), contact(1), contact(2)]
+  // On some templates that cell names the shop's own software.
+  const list = cell(setUp, 10, 8)
+
+  return {
+    ok: true,
+    su: !!setUpTab,
+    info: !!infoTab,
+    card: {
+      name: beside(info, /^name of account/i),
+      account_no: /^start with/i.test(number) ? '' : number,
+      address: first(beside(info, /^address/i), beside(setUp, /^address/i)),
+      city: first(beside(info, /^city/i), beside(setUp, /^address/i, 5)),
+      postal_code: first(beside(info, /^zip/i), beside(setUp, /^zip/i)),
+      phone: first(beside(info, /^phone/i), beside(setUp, /^address/i, 8)),
+      state: beside(setUp, /^state$/i),
+      manufacturer: beside(setUp, /^manufactur/i),
+      group_name: beside(setUp, /^group$/i),
+      terms: beside(setUp, /^pay\s*method$/i),
+      price_list: first(
+        beside(info, /^type\s*card/i),
+        /operating system|dms/i.test(list) ? '' : list,
+        cell(info, 18, 2),
+      ),
+      service_manager: service.name,
+      service_manager_email: service.email,
+      parts_manager: parts.name,
+      parts_manager_email: parts.email,
+      accounting_contact: accounting.name,
+      accounting_email: accounting.email,
+      advisor_count: headcount(first(beside(info, /^#\s*advisors/i), cell(setUp, 6, 4))),
+      technician_count: headcount(first(beside(info, /^#\s*technicians/i), cell(setUp, 6, 8))),
+      ...rates(setUp),
+    },
+  }
+}
+
+/** The card's contacts under the titles that every store starts with. */
+export const contactsFromCard = (card: Card): { role_label: string; name: string; email: string }[] => [
+  { role_label: 'Service Manager', name: card.service_manager, email: card.service_manager_email },
+  { role_label: 'Parts Manager', name: card.parts_manager, email: card.parts_manager_email },
+  { role_label: 'Accounting', name: card.accounting_contact, email: card.accounting_email },
+]
+
+/** The blank template's own instruction, left where a name belongs. */
+export const isTemplateText = (text: string): boolean => /fill\s*(this\s*)?in|info\s*sheet/i.test(text)
+
+const withoutEnding = (file: string) => file.replace(/\.xls[xm]$/i, '')
+
+/** What a workbook's file calls the store: without its ending and the year. */
+export const stemOf = (file: string): string =>
+  withoutEnding(file)
+    .replace(/\s*20\d\d\s*$/, '')
+    .trim()
+
+export const cardName = ({ name }: Pick<Card, 'name'>, file: string): string =>
+  name && !isTemplateText(name) ? name : stemOf(file)
+
+const junk = [
+  /revenue report|roll ?up|v&o revenue|all ?accounts|grand total|territory (summary|total)|spiff sheet/i,
+  /template|prototype|zz ?master|master runsheet|runsheet (auto|manual) rev|^(zz|master)\b|^\d+ ?month/i,
+]
+
+/** Sums, reports and templates lie beside the real workbooks. */
+export const isJunk = (file: string): boolean => junk.some(words => words.test(withoutEnding(file)))

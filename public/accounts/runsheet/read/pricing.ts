@@ -1,6 +1,6 @@
 // What a store pays and charges for each part, off the "Pricing" tab.
 import type { Card } from './card.ts'
-import type { KeyOf, Unread, WorkBook } from './cells.ts'
+import { cell, figureOf, rowsNamed, type KeyOf, type Rows, type Unread, type WorkBook } from './cells.ts'
 import type { Shelf } from './shelf.ts'
 
 export interface PricingRow {
@@ -35,21 +35,120 @@ export interface Priced {
   noShelfLine: string[]
 }
 
-export function parsePricing(_book: WorkBook, _keyOf: KeyOf): Pricing | Unread {
-  throw new Error('not built yet')
+/** In this order: the first that fits a heading names its column. */
+const headings: [string, RegExp][] = [
+  ['part', /^part\s*#/i],
+  ['advisor_incentive', /^advisor\s*incentive/i],
+  ['tech_incentive', /^tech\s*incentive/i],
+  ['alt_incentive', /^alt\s*incentive/i],
+  ['additional_parts', /^additional\s*parts/i],
+  ['labor_time', /^time$/i],
+  ['markup', /^parts\s*mark\s*-?\s*up/i],
+]
+/** A later column of the same heading is one that the sheet reckons. */
+const firstStands = ['part', 'markup']
+
+function columnsOf(rows: Rows, row: number): Map<string, number> {
+  const columns = new Map<string, number>()
+  for (const i of rows[row - 1]!.keys()) {
+    const name = headings.find(([, heading]) => heading.test(cell(rows, row, i + 1)))?.[0]
+    if (name && !(firstStands.includes(name) && columns.has(name))) columns.set(name, i + 1)
+  }
+  return columns
+}
+
+/** The first row with such a cell, below another one. */
+function rowWith(rows: Rows, text: RegExp, below: number, last: number): number | null {
+  for (let row = below + 1; row <= Math.min(last, rows.length); row++) {
+    if (rows[row - 1]!.some((_, i) => text.test(cell(rows, row, i + 1)))) return row
+  }
+  return null
+}
+
+const isPart = (text: string) => /^(?=.*\d)[a-z\d][a-z\d/-]*$/i.test(text)
+
+export function parsePricing(book: WorkBook, keyOf: KeyOf): Pricing | Unread {
+  const rows = rowsNamed(book, 'pricing')
+  if (!rows) return { ok: false, why: 'no Pricing tab' }
+  const heads = rowWith(rows, /^part\s*#/i, 0, 12)
+  if (!heads) return { ok: false, why: 'no "Part #" column on the Pricing tab' }
+  const columns = columnsOf(rows, heads)
+  const legendRow = rowWith(rows, /^(name of service|recommended times)$/i, heads, rows.length)
+
+  const pricing: Pricing = {
+    ok: true,
+    byPart: new Map(),
+    repeats: [],
+    skipped: [],
+    legendRow,
+    hasIncentives: ['advisor_incentive', 'tech_incentive', 'alt_incentive'].some(name => columns.has(name)),
+    hasTime: columns.has('labor_time'),
+  }
+  for (let row = heads + 1; row <= rows.length; row++) {
+    const part_no = cell(rows, row, columns.get('part')!)
+    if (!part_no || part_no === '0') continue
+    if (!isPart(part_no)) {
+      pricing.skipped.push(part_no)
+      continue
+    }
+    const key = keyOf(part_no)
+    if (pricing.byPart.has(key)) {
+      pricing.repeats.push(part_no)
+      continue
+    }
+    const figure = (name: string) => figureOf(cell(rows, row, columns.get(name) ?? 0))
+    pricing.byPart.set(key, {
+      part_no,
+      row,
+      advisor_incentive: figure('advisor_incentive'),
+      tech_incentive: figure('tech_incentive'),
+      alt_incentive: figure('alt_incentive'),
+      additional_parts: figure('additional_parts') || null,
+      labor_time: legendRow && row >= legendRow ? null : figure('labor_time'),
+      markup: figure('markup'),
+    })
+  }
+  return pricing.byPart.size ? pricing : { ok: false, why: 'the Pricing tab lists no parts' }
 }
 
 /** Gives the card the markup that most parts have, when it states none itself. Comes before `applyPricing`. */
-export function markupFromPricing(_card: Card, _pricing: Pricing | Unread): void {
-  throw new Error('not built yet')
+export function markupFromPricing(card: Card, pricing: Pricing | Unread): void {
+  if (card.markup !== null || !pricing.ok) return
+  const counts = new Map<number, number>()
+  for (const { markup } of pricing.byPart.values()) {
+    const rounded = Math.round((markup ?? 0) * 10_000) / 10_000
+    if (rounded > 0) counts.set(rounded, (counts.get(rounded) ?? 0) + 1)
+  }
+  const most = Math.max(...counts.values())
+  const found = [...counts].find(([, count]) => count === most)
+  if (found) Object.assign(card, { markup: found[0], markupFrom: 'pricing' })
 }
 
 /** Prices the lines of the shelf in place. `markup` is the card's. */
 export function applyPricing(
-  _shelf: Shelf | Unread,
-  _pricing: Pricing | Unread,
-  _markup: number | null,
-  _keyOf: KeyOf,
+  shelf: Shelf | Unread,
+  pricing: Pricing | Unread,
+  markup: number | null,
+  keyOf: KeyOf,
 ): Priced {
-  throw new Error('not built yet')
+  const priced: Priced = { matched: 0, noPricingRow: [], noShelfLine: [] }
+  if (!shelf.ok || !pricing.ok) return priced
+  const taken = new Set<PricingRow>()
+  for (const line of shelf.items) {
+    const row = pricing.byPart.get(keyOf(line.part_no))
+    if (!row) {
+      priced.noPricingRow.push(line.part_no)
+      continue
+    }
+    taken.add(row)
+    priced.matched++
+    if (pricing.legendRow && row.row >= pricing.legendRow) line.in_revenue = false
+    const { advisor_incentive, tech_incentive, alt_incentive, additional_parts, labor_time } = row
+    Object.assign(line, { advisor_incentive, tech_incentive, alt_incentive, additional_parts, labor_time })
+    // Without one of its own a line follows the store's, whatever that becomes.
+    const own = row.markup ?? 0
+    if (own > 0 && own <= 10 && markup !== null && Math.abs(own - markup) > 0.000_05) line.markup = own
+  }
+  priced.noShelfLine = [...pricing.byPart.values()].filter(row => !taken.has(row)).map(({ part_no }) => part_no)
+  return priced
 }

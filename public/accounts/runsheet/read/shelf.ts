@@ -1,5 +1,5 @@
 // The shelf off the "Set Up Sheet": which parts a store carries, and how deep.
-import type { KeyOf, Unread, WorkBook } from './cells.ts'
+import { cell, figureOf, rowsNamed, type KeyOf, type Unread, type WorkBook } from './cells.ts'
 
 export interface CardLine {
   part_no: string
@@ -30,6 +30,59 @@ export interface Shelf {
   trimmed: string[]
 }
 
-export function parseShelf(_book: WorkBook, _keyOf: KeyOf): Shelf | Unread {
-  throw new Error('not built yet')
+/** A shelf's label is one line; what was cut goes on the list. */
+function labelLine(text: string, trimmed: string[]): string | null {
+  const [line = ''] = text.split(/\r?\n/, 1)
+  if (line !== text) trimmed.push(line.trim())
+  return line.trim() || null
+}
+
+/** Whatever is stocked at all is stocked whole. */
+const stockLevel = (par: number | null): number | null =>
+  par === null ? null : par > 0 ? Math.max(1, Math.round(par)) : Math.round(par) + 0
+
+const aboveZero = (figure: number | null): number | null => (figure !== null && figure > 0 ? figure : null)
+
+export function parseShelf(book: WorkBook, keyOf: KeyOf): Shelf | Unread {
+  const rows = rowsNamed(book, 'set up sheet')
+  if (!rows) return { ok: false, why: 'no Set Up Sheet' }
+  const heads = [8, 9, 10, 11, 12, 13, 14].find(row => /part\s*numbers?/i.test(cell(rows, row, 2))) ?? 11
+  const headings = (rows[heads - 1] ?? []).map((_, i) => cell(rows, heads, i + 1).toLowerCase())
+  // Without its heading a column holds something else.
+  const reader = (isIt: (heading: string) => boolean) => {
+    const at = headings.findIndex(isIt)
+    return (row: number) => (at < 0 ? null : aboveZero(figureOf(cell(rows, row, at + 1))))
+  }
+  const gallons = reader(heading => heading.includes('gallon'))
+  const retail = reader(heading => heading.startsWith('retail'))
+  const quarts = reader(heading => /qts|quarts/.test(heading))
+
+  const shelf: Shelf = { ok: true, items: [], repeats: [], trimmed: [] }
+  const met = new Map<string, CardLine>()
+  for (let row = heads + 1; row <= Math.min(200, rows.length); row++) {
+    const part_no = cell(rows, row, 2)
+    if (!part_no || part_no === '0') continue
+    const par = stockLevel(figureOf(cell(rows, row, 3)))
+    const service_label = labelLine(cell(rows, row, 8), shelf.trimmed)
+    const earlier = met.get(keyOf(part_no))
+    if (earlier) {
+      shelf.repeats.push(part_no)
+      earlier.par ??= par
+      earlier.service_label ??= service_label
+      continue
+    }
+    const line: CardLine = {
+      part_no,
+      in_revenue: true,
+      par,
+      size_gallons: gallons(row),
+      retail_price: retail(row),
+      qts_per_service: quarts(row),
+      service_label,
+      sort: shelf.items.length,
+    }
+    met.set(keyOf(part_no), line)
+    shelf.items.push(line)
+  }
+  return shelf.items.length ? shelf : { ok: false, why: 'Set Up Sheet lists no parts' }
 }

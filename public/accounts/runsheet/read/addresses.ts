@@ -1,0 +1,45 @@
+// Addresses that somebody wrote into one cell.
+
+export interface Address {
+  address: string
+  city: string
+  state: string
+  postal_code: string
+}
+
+const none: Address = { address: '', city: '', state: '', postal_code: '' }
+
+/** A person's hangs on the state and ZIP at its end. Amounts and short notes are none. */
+export function splitAddress(text: string): Address {
+  const whole = text.trim()
+  if (!/[a-z]/i.test(whole) || whole.length < 8 || !/^\d|,/.test(whole)) return none
+  const found = /^(.*?)[,\s]+([a-z]{2})\.?[,\s]*(\d{5})(-?\d{4})?\b/is.exec(whole)
+  if (!found) return { ...none, address: whole }
+  const start = found[1]!.trim().replace(/,$/, '')
+  const comma = start.lastIndexOf(',')
+  return {
+    address: (comma > 0 ? start.slice(0, comma) : start).trim(),
+    city: comma > 0 ? start.slice(comma + 1).trim() : '',
+    state: found[2]!.toUpperCase(),
+    postal_code: found[3]!,
+  }
+}
+
+const ways =
+  'ave|avenue|st|street|rd|road|blvd|boulevard|dr|drive|pkwy|parkway|way|ln|lane|ct|court|pl|place|hwy|highway|cir|circle|trl|trail'
+const afterTheWay = new RegExp(`^(.*\\b(?:${ways})\\.?) ([a-z][a-z .]*?)(?:,? ([a-z]{2}))?\\.?(?: (\\d{5}))?$`, 'i')
+const beforeTheState = /^(.*?\d.*?) ([a-z]+), ?([a-z]{2})\.?(?: (\d{5}))?$/i
+
+/** A store's hangs on the word for its street, for the ZIP is often missing. What it does not say is left out. */
+export function storeAddress(text: string): Partial<Address> {
+  const whole = text.replace(/\s+/g, ' ').trim()
+  if (!whole) return {}
+  const [, address, city, state, postal_code] = afterTheWay.exec(whole) ?? beforeTheState.exec(whole) ?? []
+  if (!address) return { address: whole }
+  return {
+    address: address.trim(),
+    city: city!.trim(),
+    ...(state && { state: state.toUpperCase() }),
+    ...(postal_code && { postal_code }),
+  }
+}
