@@ -1,6 +1,7 @@
 // The stores of a territory, and the record behind each.
 import { startPage } from '../page/index.ts'
 import { budgetCard } from './budget/card.ts'
+import { wireImport } from './bulk/pane.ts'
 import { wireBulkType } from './checks/bulk-type.ts'
 import { wireDateChecks } from './checks/dates.ts'
 import { comeIn } from './come-in.ts'
@@ -28,6 +29,6 @@ import { page } from './state.ts'
 setCards([settingsCard, contactsCard, peopleCard, shelfCard, historyCard, budgetCard])
 
 startPage({ name: 'Accounts', page, open: comeIn })
-for (const wire of [wireDone, wireList, wireOrphans, wireBulkType, wireDateChecks, wireNew]) wire()
+for (const wire of [wireDone, wireList, wireOrphans, wireBulkType, wireDateChecks, wireNew, wireImport]) wire()
 for (const wire of [wireSettings, wireContacts, wireLoginDialog, wirePeople, wireShelf, wireHistory]) wire()
 for (const wire of [wireRemove, wireOpen, wireSave, wireRoa, wireRetire, wireLeave]) wire()

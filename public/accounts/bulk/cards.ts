@@ -34,6 +34,8 @@ export interface Reviewed extends CardReading {
   noTyped: boolean
   /** The card's settings replace those on file. */
   replace: boolean
+  /** What became of it; nothing until then. */
+  done: '' | 'imported' | 'sent for approval' | 'waiting for approval'
 }
 
 export type ReviewRow = Skipped | Reviewed
@@ -87,6 +89,7 @@ export function review(reading: CardReading, file: string, onFile: OnFile): Revi
     secondName,
     noTyped: false,
     replace: false,
+    done: '',
   }
 }
 
@@ -101,4 +104,4 @@ export const conflictsOf = ({ card, spiff, exists }: Reviewed, { settings }: OnF
   exists ? cardConflicts(card, spiff, settings.get(exists.id)) : []
 
 export const isReviewed = (row: ReviewRow): row is Reviewed => row.skip === undefined
-export const ticked = (rows: ReviewRow[]): Reviewed[] => rows.filter(isReviewed).filter(({ use }) => use)
+export const ticked = (rows: ReviewRow[]): Reviewed[] => rows.filter(isReviewed).filter(({ use, done }) => use && !done)

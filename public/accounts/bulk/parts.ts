@@ -59,11 +59,7 @@ export const aliasOwner = (spelling: string, products: Product[]): Product | und
   products.find(({ part_short }) => exactPart(part_short) === exactPart(spelling))
 
 /** The lines of a card as they are to be written. */
-export const applyPartDecisions = (
-  lines: CardLine[],
-  unknown: Map<string, Unknown>,
-  resolve: Resolve,
-): CardLine[] =>
+export const applyPartDecisions = (lines: CardLine[], unknown: Map<string, Unknown>, resolve: Resolve): CardLine[] =>
   lines.flatMap(line => {
     const entry = unknown.get(exactPart(line.part_no))
     if (entry?.action === 'skip') return []
