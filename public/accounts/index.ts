@@ -1,7 +1,6 @@
 // The stores of a territory, and the record behind each.
 import { startPage } from '../page/index.ts'
 import { budgetCard } from './budget/card.ts'
-import { wireImport } from './bulk/pane.ts'
 import { wireBulkType } from './checks/bulk-type.ts'
 import { wireDateChecks } from './checks/dates.ts'
 import { comeIn } from './come-in.ts'
@@ -9,6 +8,7 @@ import { contactsCard } from './contacts/card.ts'
 import { wireContacts } from './contacts/editor.ts'
 import { wireLoginDialog } from './contacts/login-dialog.ts'
 import { historyCard, wireHistory } from './history/card.ts'
+import { spiffCard, wireSpiff } from './incentives/card.ts'
 import { wireList } from './list/card.ts'
 import { wireDone } from './list/done.ts'
 import { wireOrphans } from './list/orphans.ts'
@@ -26,9 +26,9 @@ import { shelfCard, wireShelf } from './shelf/card.ts'
 import { page } from './state.ts'
 
 /** What an account's record consists of, in the order in which it is saved. */
-setCards([settingsCard, contactsCard, peopleCard, shelfCard, historyCard, budgetCard])
+setCards([settingsCard, contactsCard, peopleCard, shelfCard, spiffCard, historyCard, budgetCard])
 
 startPage({ name: 'Accounts', page, open: comeIn })
-for (const wire of [wireDone, wireList, wireOrphans, wireBulkType, wireDateChecks, wireNew, wireImport]) wire()
-for (const wire of [wireSettings, wireContacts, wireLoginDialog, wirePeople, wireShelf, wireHistory]) wire()
+for (const wire of [wireDone, wireList, wireOrphans, wireBulkType, wireDateChecks, wireNew]) wire()
+for (const wire of [wireSettings, wireContacts, wireLoginDialog, wirePeople, wireShelf, wireSpiff, wireHistory]) wire()
 for (const wire of [wireRemove, wireOpen, wireSave, wireRoa, wireRetire, wireLeave]) wire()

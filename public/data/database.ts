@@ -5437,6 +5437,36 @@ Functions: {
 "p_location": string,
 "p_told"?: boolean }; Returns: Json
 },
+"rn_equipment":
+{ Args: { "p_account": string }; Returns: Json
+},
+"rn_equipment_collect":
+{ Args: { "p_account": string,
+"p_machines": Json,
+"p_on": string,
+"p_receipt"?: string }; Returns: Json
+},
+"rn_equipment_delete":
+{ Args: { "p_account": string,
+"p_machine": string }; Returns: Json
+},
+"rn_equipment_place":
+{ Args: { "p_account": string,
+"p_agreement"?: Json,
+"p_from"?: string,
+"p_joining"?: (string)[],
+"p_machines": Json }; Returns: Json
+},
+"rn_equipment_sign":
+{ Args: { "p_ink": Json,
+"p_paper": string,
+"p_seen": Json }; Returns: Json
+},
+"rn_equipment_undo":
+{ Args: { "p_account": string,
+"p_machine": string,
+"p_seen": string }; Returns: Json
+},
 "rn_history_bundle":
 { Args: Record<PropertyKey, never>; Returns: Json
 },
@@ -5581,6 +5611,11 @@ Functions: {
 "p_from": string,
 "p_pct": number,
 "p_territory": string }; Returns: Json
+},
+"rn_token_set":
+{ Args: { "p_account": string,
+"p_colour": string,
+"p_value": number }; Returns: string
 },
 "rn_visit_save":
 { Args: { "p_gone"?: (string)[],

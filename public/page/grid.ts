@@ -7,6 +7,8 @@ interface Options {
   boxes?: string
   /** Several figures a row: Left and Right go along it, and after a run of Tabs Enter goes on below where that began. */
   across?: boolean
+  /** Each table keeps its keys to itself. In a box outside of them they do nothing. */
+  alone?: boolean
   /** Where Enter and Down lead from the last row. */
   atEnd?: () => HTMLInputElement | null
   /** Somebody has typed in a box, and is done with it. */
@@ -22,7 +24,7 @@ function goTo(box: HTMLInputElement): void {
 }
 
 /** `body` stays when its rows are drawn anew. */
-export function grid(body: HTMLElement, { boxes = 'input', across, atEnd, left }: Options = {}): void {
+export function grid(body: HTMLElement, { boxes = 'input', across, alone, atEnd, left }: Options = {}): void {
   /** The box that was typed in and not left yet. */
   let typed: HTMLInputElement | null = null
   /** The place in its row at which a run of Tabs began. */
@@ -35,7 +37,7 @@ export function grid(body: HTMLElement, { boxes = 'input', across, atEnd, left }
   /** The next row, of another table if need be. */
   function rowBeside(row: Element, step: 1 | -1): Element | undefined {
     const beside = step > 0 ? row.nextElementSibling : row.previousElementSibling
-    if (beside) return beside
+    if (beside || alone) return beside ?? undefined
     const rows = [...body.querySelectorAll('tr')]
     return rows[rows.indexOf(row as HTMLTableRowElement) + step]
   }
@@ -51,8 +53,11 @@ export function grid(body: HTMLElement, { boxes = 'input', across, atEnd, left }
   }
 
   function goDown(box: HTMLInputElement, place: number, step: 1 | -1): void {
-    const next = boxBelow(box.closest('tr')!, place, step) ?? (step > 0 ? atEnd?.() : null)
+    const row = box.closest('tr')!
+    const next = boxBelow(row, place, step) ?? (step > 0 ? atEnd?.() : null)
     if (next) return goTo(next)
+    const begun = alone && boxesOf(row)[place]
+    if (begun && begun !== box) return goTo(begun)
     // What was typed counts from here on. The keypad has done its work, a keyboard stays where it is.
     box.blur()
     if (box.isConnected && box.dataset.rnKeypad === undefined) goTo(box)
@@ -61,7 +66,12 @@ export function grid(body: HTMLElement, { boxes = 'input', across, atEnd, left }
   function walk(event: KeyboardEvent): void {
     const { key, target: box } = event
     if (!isBox(box) || event.isComposing || event.ctrlKey || event.altKey || event.metaKey) return
-    const all = boxesOf(box.closest('tr')!)
+    const row = box.closest('tr')
+    if (!row) {
+      if (key === 'Enter' || key.startsWith('Arrow')) event.preventDefault()
+      return
+    }
+    const all = boxesOf(row)
     const place = all.indexOf(box)
     if (key === 'Tab') {
       anchor ??= place

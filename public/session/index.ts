@@ -146,6 +146,8 @@ export { rnTabs } from './nav/tabs.ts'
 export { rnOfferUndo, rnUndoBar, rnUndoPending, rnUndoTake, type UndoOffer } from './nav/undo.ts'
 export { rnVisitDateCheck, type VisitDateVerdict } from './dates/visit-date.ts'
 export { addressesIn, mailText, noWarehouseMail, orderInText, type OrderPage } from './mail/warehouse.ts'
+export { crc32 } from './workbook/archive.ts'
+export { download } from './workbook/download.ts'
 export {
   dressed,
   loadXlsx,

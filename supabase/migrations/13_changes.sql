@@ -83,37 +83,61 @@ begin
     order by account_id limit 1);
   return new;
 end $$;
-create function private.token_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+-- What a token is worth at one store from now on. Null, and what the distributor pays everywhere, let the store follow the distributor.
+create function private.put_token_value(store accounts, token text, worth numeric) returns void language plpgsql as $$
 declare
-  worth numeric := case new.status when 'approved' then new.new_value else new.old_value end;
   -- A technician hands back a mixed handful: the two colours of a pair are worth the same.
   colours text[] := case
-    when new.colour in ('black', 'platinum') then '{black,platinum}'
-    when new.colour in ('orange', 'green') then '{orange,green}'
-    else array[new.colour] end;
+    when token in ('black', 'platinum') then '{black,platinum}'
+    when token in ('orange', 'green') then '{orange,green}'
+    else array[token] end;
   common numeric := (select unit_value from rn_spiff_rates
-    where distributor_id = new.distributor_id and account_id is null and kind = 'token' and colour = new.colour);
+    where distributor_id = store.distributor_id and account_id is null and kind = 'token' and colour = token);
 begin
   if worth is null or worth = common then
-    delete from rn_spiff_rates where account_id = new.account_id and kind = 'token' and colour = any (colours);
+    delete from rn_spiff_rates where account_id = store.id and kind = 'token' and colour = any (colours);
   else
     insert into rn_spiff_rates (distributor_id, account_id, kind, colour, unit_value, payout_type, method, funded_by, note)
-    select new.distributor_id, new.account_id, 'token', c.colour, worth,
+    select store.distributor_id, store.id, 'token', c.colour, worth,
            coalesce(r.payout_type, 'Spiff'), coalesce(r.method, 'cash'), coalesce(r.funded_by, 'account'),
            'set on the account by ' || coalesce((select name from profiles where id = auth.uid()), 'the distributor')
     from unnest(colours) c (colour)
-    left join rn_spiff_rates r on r.distributor_id = new.distributor_id and r.account_id is null and r.kind = 'token' and r.colour = c.colour
-    where c.colour = new.colour or r.id is not null
+    left join rn_spiff_rates r on r.distributor_id = store.distributor_id and r.account_id is null and r.kind = 'token' and r.colour = c.colour
+    where c.colour = token or r.id is not null
     on conflict (distributor_id, account_id, kind, colour) do update set unit_value = excluded.unit_value, updated_at = now();
   end if;
   update rn_account_spiff_columns set rate = coalesce(worth, common, rate)
-  where account_id = new.account_id and kind = 'token' and colour = any (colours);
+  where account_id = store.id and kind = 'token' and colour = any (colours);
+end $$;
+create function private.token_change_effect() returns trigger language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  perform private.put_token_value(a, new.colour, case new.status when 'approved' then new.new_value else new.old_value end)
+  from accounts a where a.id = new.account_id;
   return null;
 end $$;
 create trigger rn_token_changes_15_stamp before insert on rn_token_changes
   for each row execute function private.token_change_stamp();
 create trigger rn_token_changes_30_rates after update on rn_token_changes
   for each row when (new.status <> old.status and new.status in ('approved', 'revoked')) execute function private.token_change_effect();
+
+-- Whoever may approve a value sets it outright. What somebody else has asked for is approved when it is that very value, and declined otherwise.
+-- Answers `approved`, `set`, or `followed` when it is the distributor's own value.
+create function rn_token_set(p_account uuid, p_colour text, p_value numeric) returns text language plpgsql as $$
+declare
+  ask rn_token_changes;
+begin
+  perform private.check(private.may('approve_spiff_change'), 'What a token is worth changes only with the distributor''s approval.');
+  perform private.check(p_account in (select * from private.worked_accounts()), 'That store is outside your reach.');
+  select * into ask from rn_token_changes where account_id = p_account and colour = p_colour and status = 'requested' for update;
+  if ask.new_value = p_value and ask.requested_by <> auth.uid() then
+    update rn_token_changes set approved_at = now() where id = ask.id;
+    return 'approved';
+  end if;
+  perform private.put_token_value(a, p_colour, p_value) from accounts a where a.id = p_account;
+  update rn_token_changes set declined_at = now(), decline_reason = 'Set to ' || private.money(p_value) || ' directly by the distributor'
+  where id = ask.id;
+  return case when exists (select from rn_spiff_rates where account_id = p_account and kind = 'token' and colour = p_colour) then 'set' else 'followed' end;
+end $$;
 
 -- Terms changes: a store's payment terms
 

@@ -199,11 +199,9 @@ create function private.week_runs(store uuid, week date) returns setof rn_spiff_
 -- All that a store pays in a week: its runs, the newest first, and their lines.
 create function rn_spiff_week(p_account uuid, p_week date) returns jsonb language sql stable as $$
   select jsonb_build_object(
-    'runs', (select coalesce(jsonb_agg(r order by created_at desc, id), '[]') from (
-      select id, run_date, week_ending, basis, source_file, period_start, period_end, created_at from private.week_runs(p_account, p_week)) r),
-    'lines', (select coalesce(jsonb_agg(l order by payee_name, id), '[]') from (
-      select id, run_id, employee_id, payee_name, payee_is_store, staff_group, paid_for, payout_type, method, funded_by, column_id, qty, unit_value, paid
-      from rn_spiff_lines where run_id in (select id from private.week_runs(p_account, p_week))) l)) $$;
+    'runs', (select coalesce(jsonb_agg(r order by created_at desc, id), '[]') from private.week_runs(p_account, p_week) r),
+    'lines', (select coalesce(jsonb_agg(l order by payee_name, id), '[]') from rn_spiff_lines l
+              where run_id in (select id from private.week_runs(p_account, p_week)))) $$;
 
 -- Saves a week of incentives: what its boxes held makes way for what they hold now, and every other line stays. Refuses where the week holds
 -- anything else by now. Answers the week as it stands, and whether it was changed elsewhere (`moved`), so that nothing was written.

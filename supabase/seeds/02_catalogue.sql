@@ -90,6 +90,12 @@ insert into seed.service values
   ('310-2',  'Evaporator cleaning',     2.00, 1.00, 0.4, null, null),
   ('312',    'Cabin odor treatment',    1.00, 1.00, 0.2, null, null),
   ('410-1',  'Battery service',         1.00, 0.50, 0.2, null, null);
+-- On the makers' own parts the makers pay.
+insert into seed.service values
+  ('FM105', 'Motorcraft oil change', 0.50, 0.25, 0.4), ('FM505', 'Motorcraft filter',  0.50, 0.50, 0.1),
+  ('FM205', 'Motorcraft coolant',    1.00, 1.00, 0.8), ('GD405', 'ACDelco treatment', 1.00, 0.50, 0.2),
+  ('GD105', 'ACDelco oil change',    0.50, 0.25, 0.4), ('GD505', 'ACDelco filter',    0.50, 0.50, 0.1),
+  ('GD205', 'ACDelco coolant',       1.00, 1.00, 0.8);
 
 -- Blades, filters and bulbs come in series.
 insert into seed.product (part_no, description, category, size, case_qty, price, monthly, peak)

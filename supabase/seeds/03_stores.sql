@@ -100,7 +100,8 @@ select seed.id(1), seed.id(s.n),
             when seed.dice('notes ' || s.n) < 0.4 then seed.pick('{Park behind the building.,Parts window opens at 8.,Closed for lunch from 12 to 1.,
               Ask at the desk for the key to the fluid room.,Counts its own stock on the last Friday of the month.}', 'note ' || s.n) end,
        g.name, g.address, g.city, g.state, g.postal_code, s.make is not null and seed.dice('po ' || s.n) < 0.3, s.now in ('ordered', 'pulled'),
-       case when s.make is not null then 'product' end, case when s.n % 5 = 0 then 'card' end, seed.ago(370)
+       case when s.n = 303 then 'band' when s.n = 313 then 'rebate' when s.make is not null then 'product' end,
+       case when s.n % 5 = 3 then 'card' end, seed.ago(370)
 from seed.store s
 join seed.city c using (city)
 join rn_account_types t on t.distributor_id = seed.id(1) and t.name = case when s.make is null or s.n = 301 then 'Independent' else 'Dealership' end
@@ -135,11 +136,22 @@ cross join lateral (values
 cross join generate_series(1, number) nth
 where s.parts > 0;
 
-insert into rn_account_employees (id, distributor_id, account_id, name, kind, sort, source, account_number, employee_id, created_at)
-select id, seed.id(1), seed.id(store), name, kind, nth - 1, case kind when 'parts' then 'signature' else 'manual' end,
-       case when kind <> 'parts' then '9990' || lpad(floor(seed.dice('card ' || id) * 1e12)::bigint::text, 12, '0') end,
-       1000 + floor(seed.dice('number ' || id) * 9000), seed.ago(300)
-from seed.worker;
+-- Some have yet to say which card they are paid on. Where a commission report knows people by number, the number has been remembered.
+insert into rn_account_employees (id, distributor_id, account_id, name, kind, sort, source, account_number, employee_id, dms_aliases, address, city,
+  state, postal_code, email, phone, dob, created_at)
+select w.id, seed.id(1), a.account_id, w.name, kind, nth - 1, case kind when 'parts' then 'signature' else 'manual' end,
+       case when (nth = 1 or store % 3 > 0) and (kind <> 'parts' or store % 6 = 1) then
+         '9990' || lpad(floor(seed.dice('card ' || w.id) * 1e12)::bigint::text, 12, '0') end,
+       number, case when store = 307 and kind = 'technician' then array[number::text] end,
+       h.address, h.city, h.state, h.postal_code, h.email, h.phone, h.dob, seed.ago(300)
+from seed.worker w
+join rn_account_settings a on a.account_id = seed.id(store)
+cross join lateral (select 1000 + floor(seed.dice('number ' || w.id) * 9000)::integer as number) n
+left join lateral (
+  select number % 900 + 100 || ' ' || seed.pick('{Alder Ct,Mill St,Canyon Rd,W 300 N,Orchard Dr}', 'home ' || w.id) as address,
+         a.city, a.state, a.postal_code, replace(lower(w.name), ' ', '.') || '@example.com' as email,
+         format('(%s) 555-02%s', substr(a.phone, 2, 3), lpad((number % 100)::text, 2, '0')) as phone, date '1966-02-11' + number as dob
+) h on kind <> 'parts';
 
 insert into rn_account_contacts (id, distributor_id, account_id, role_label, name, email, sort, updated_at)
 select seed.id('contact ' || id), seed.id(1), seed.id(store), case kind when 'parts' then 'Parts Manager' else 'Service Manager' end, name,

@@ -69,9 +69,11 @@ join seed.store s on s.n = store join seed.rep r using (territory);
 
 insert into rn_token_changes (id, distributor_id, account_id, colour, new_value, note, requested_by, raised_by, requested_at)
 select seed.id(750 + t.n), seed.id(1), seed.id(store), colour, worth, note, r.id, r.id, seed.ago(asked)
-from (values (1, 309, 'black', 0.60, null, 3), (2, 350, 'orange', 0.35, 'Six technicians, all on fluids', 7))
+from (values (1, 309, 'black', 0.60, null, 3), (2, 350, 'orange', 0.35, 'Six technicians, all on fluids', 7), (3, 301, 'black', 0.75, null, 72))
   t (n, store, colour, worth, note, asked)
 join seed.store s on s.n = store join seed.rep r using (territory);
+-- The store's own value comes with the approval.
+update rn_token_changes set approved_at = seed.ago(71), approved_by = seed.id(201) where id = seed.id(753);
 
 -- New stores, and logins for people at stores.
 insert into rn_account_requests (id, distributor_id, territory_id, name, settings, contacts, note, requested_by, raised_by, requested_at, declined_at,

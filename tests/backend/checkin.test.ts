@@ -237,7 +237,13 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
       for (const [name, value] of Object.entries(numbers(row)))
         all[name] = name === 'unread' ? [] : sum([all[name], value as number])
     }
-    expect(figures(everybody)).toEqual(all)
+    // A store without a territory is on nobody's sheet, but its people were paid.
+    const [{ stray }] = (await demo.sql(
+      `select sum(paid)::float as stray from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id join accounts a on a.id = l.account_id
+       where a.territory_id is null and week_ending = any ($1)`,
+      [list],
+    )) as [{ stray: number }]
+    expect(figures(everybody)).toEqual({ ...all, adp: all.adp + stray })
     expect(
       totOf(
         list.flatMap(week => salesRows(sliceWeek(everybody, week), new Map(), internal).rows),

@@ -171,10 +171,23 @@ describe('payout runs', () => {
     expect((await people.update({ account_id: elsewhere.id }).eq('id', own!.id)).error?.message).toBe(theirs)
   })
 
-  test('the pot adds up a store’s payments and says when it last paid', async () => {
-    await aLine(await aRun(store), { earned: 10, paid: 10 })
-    await aLine(await aRun(store, { week_ending: null, run_date: '2026-03-16' }), { earned: 2.5, paid: 1 })
-    await aLine(await aRun(store, { week_ending: '2026-03-20' }), { earned: 4, paid: 0 })
+  test('the pot adds up a store’s payments and says when it last paid, and whom', async () => {
+    const ann = await aRow(backend, 'rn_account_employees', {
+      distributor_id: mine.id,
+      account_id: store.id,
+      name: 'Ann',
+      kind: 'advisor',
+    })
+    const first = await aRun(store)
+    await aLine(first, { earned: 7, paid: 7, employee_id: ann.id, payout_type: 'Spiff', method: 'card' })
+    // What is handed over at the shelf comes out of no pot.
+    await aLine(first, { earned: 3, paid: 3, payout_type: 'Spiff', method: 'cash' })
+    await aLine(await aRun(store, { week_ending: null, run_date: '2026-03-16' }), {
+      earned: 2.5,
+      paid: 1,
+      payout_type: 'Rebate',
+    })
+    await aLine(await aRun(store, { week_ending: '2026-03-20' }), { earned: 4, paid: 0, employee_id: ann.id })
     const theirs = await aRun(elsewhere)
     await aLine(theirs)
     // It would make every sum that it is part of another.
@@ -183,7 +196,16 @@ describe('payout runs', () => {
     )
     const { data } = await rep.client.from('rn_spiff_pot').select()
     expect(data?.filter(pot => pot.account_id === store.id)).toEqual([
-      { account_id: store.id, earned: 16.5, paid: 11, owed: 5.5, last_paid_on: '2026-03-16' },
+      {
+        account_id: store.id,
+        earned: 16.5,
+        paid: 11,
+        owed: 5.5,
+        last_paid_on: '2026-03-16',
+        paid_spiff: 7,
+        paid_oem: 1,
+        people: { [String(ann.id)]: '2026-03-06' },
+      },
     ])
     expect(data?.map(pot => pot.account_id)).not.toContain(elsewhere.id)
   })
@@ -318,5 +340,54 @@ describe('the grid and its tokens', () => {
     expect((await rates(admin).update({ unit_value: 1 }).eq('id', stands.id)).error?.message).toBe(refusal)
     expect((await rates(admin).delete().eq('account_id', store.id).select('id')).data).toHaveLength(2)
     await aGrant(backend, mine.id, 'distributor_admin', 'approve_spiff_change')
+  })
+
+  test('whoever may approve a token value sets it in one act, which answers what somebody has asked for', async () => {
+    const [token] = (
+      await admin.client
+        .from('rn_account_spiff_columns')
+        .insert([column({ kind: 'token', colour: 'black', rate: 0.5 })])
+        .select()
+    ).data!
+    const set = async (p_value: number, who = admin) => {
+      const { data, error } = await who.client.rpc('rn_token_set', { p_account: store.id, p_colour: 'black', p_value })
+      return error?.message ?? data
+    }
+    const ask = (new_value: number) =>
+      aRow(backend, 'rn_token_changes', {
+        distributor_id: mine.id,
+        account_id: store.id,
+        colour: 'black',
+        new_value,
+        requested_by: rep.id,
+      })
+    const worth = async () => [
+      ...(
+        await backend.sql(
+          'select colour, unit_value::float from rn_spiff_rates where account_id = $1 order by colour',
+          [store.id],
+        )
+      ).map(r => Object.values(r).join(' ')),
+      ...(await backend.sql('select rate::float from rn_account_spiff_columns where id = $1', [token.id])).map(
+        r => r.rate,
+      ),
+    ]
+    const decided = async ({ id }: Row) =>
+      Object.values((await backend.sql('select status, decline_reason from rn_token_changes where id = $1', [id]))[0]!)
+
+    const first = await ask(0.6)
+    expect([await set(0.6, rep), await set(0.6), await worth(), await decided(first)]).toEqual([
+      refusal,
+      'approved',
+      ['black 0.6', 'platinum 0.6', 0.6],
+      ['approved', null],
+    ])
+    const second = await ask(0.7)
+    expect([await set(0.8), await worth(), await decided(second)]).toEqual([
+      'set',
+      ['black 0.8', 'platinum 0.8', 0.8],
+      ['declined', 'Set to $0.80 directly by the distributor'],
+    ])
+    expect([await set(0.5), await worth()]).toEqual(['followed', [0.5]])
   })
 })

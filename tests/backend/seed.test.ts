@@ -57,7 +57,7 @@ const faults: Record<string, string> = {
     select a.name, earned, paid from accounts a
     cross join lateral (select sum(s.incentive_total) as earned from rn_invoice_summary s join rn_invoices i using (id)
                         where s.account_id = a.id and s.status in ('ordered', 'issued', 'signed') and i.spiff_paid_outside_at is null) e
-    cross join lateral (select sum(l.paid) as paid from rn_spiff_lines l where l.account_id = a.id and l.method <> 'cash') p
+    cross join lateral (select sum(l.paid) as paid from rn_spiff_lines l where l.account_id = a.id and l.method <> 'cash' and l.funded_by = 'account') p
     where paid > earned`,
   // Opening the calendar would otherwise write.
   'a call of a series that is not on the calendar': `

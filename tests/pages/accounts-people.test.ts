@@ -91,6 +91,21 @@ describe('the people of a store', () => {
     expect([await save(page), await people()]).toEqual(['Saved.', []])
   })
 
+  test('who were ever paid are retired instead of removed, and keep the account that their money goes to', async () => {
+    const lyle = await aPerson('Lyle', 'advisor', { account_number: '5555444433332222' })
+    await aPerson('Reed')
+    const run = await add('rn_spiff_runs', { run_date: '2026-10-08', week_ending: '2026-10-09' })
+    await add('rn_spiff_lines', { run_id: run.id, employee_id: lyle.id, payee_name: 'Lyle', paid: 8 })
+    const page = await open()
+    for (const name of ['Lyle', 'Reed']) {
+      await (await lineOf(page, name)).locator('[data-act=remove]').click()
+      await page.locator('#removeOk').click()
+    }
+    expect(await save(page)).toBe('Saved. Retired instead of removed, because payouts name them: Lyle.')
+    expect(await people('name, account_number, retired_at is not null')).toEqual(['Lyle 5555444433332222 true'])
+    await (await lineOf(page, 'Lyle')).locator('[data-act=back]').waitFor()
+  })
+
   test('are saved from two tabs, each its own change', async () => {
     await aPerson('Lyle', 'advisor', { phone: '1', email: 'lyle@example.com' })
     const one = await open()

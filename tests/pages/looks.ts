@@ -14,6 +14,15 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
       mimeType: 'application/zip',
       buffer: workbook({ West: [masterHeadings, ['12-5', '12-5', 'Chain lube', null, 'Chains', 12, 1, 2, 6.5]] }),
     }),
+  'choose a bank sheet': async page => {
+    const Payments = [
+      ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
+      ['Dot Fox', '4444333322221111', 46_290, 12, 'Elm Honda'],
+      ['Ida Moss', '123-45-6789', 46_290, 5, 'Nowhere Motors'],
+    ]
+    const buffer = workbook({ Payments })
+    await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
+  },
   'sign on paper': async page => {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()
@@ -75,6 +84,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
+
+  ['joy', 'roster-import.html', 'choose a bank sheet'],
 
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],

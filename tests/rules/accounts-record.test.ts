@@ -91,7 +91,7 @@ describe('people', () => {
   })
 
   test('of a workbook keep their rows, which payouts point at, and leave those alone whom somebody edited', () => {
-    const card = { source: 'spiff-tab', account_number: '1', phone: '555 0100' }
+    const card = { source: 'spiff-tab', account_number: '1', employee_id: '77', phone: '555 0100' }
     const existing = [
       person('Lyle', 'advisor', card),
       person('Kurt', 'technician', card),
@@ -99,23 +99,24 @@ describe('people', () => {
       person('Gone', 'advisor', card),
     ]
     const merged = mergeSpiff(existing, [
-      { name: 'LYLE', kind: 'advisor', account_number: '2' },
+      { name: 'LYLE', kind: 'advisor', account_number: '2', employee_id: '' },
       { name: 'Kurt', kind: 'advisor' },
       { name: ' moved', kind: 'technician' },
     ])
     expect(
-      merged.map(({ id, name, kind, account_number, phone, source }) => [
+      merged.map(({ id, name, kind, account_number, employee_id, phone, source }) => [
         id.length < 9 && id,
         name,
         kind,
         account_number,
+        employee_id,
         phone,
         source,
       ]),
     ).toEqual([
-      ['Moved', 'Moved', 'parts', '', '', 'manual'],
-      ['Lyle', 'LYLE', 'advisor', '2', '555 0100', 'spiff-tab'],
-      [false, 'Kurt', 'advisor', '', '', 'spiff-tab'],
+      ['Moved', 'Moved', 'parts', '', '', '', 'manual'],
+      ['Lyle', 'LYLE', 'advisor', '2', '77', '555 0100', 'spiff-tab'],
+      [false, 'Kurt', 'advisor', '', '', '', 'spiff-tab'],
     ])
   })
 

@@ -1,6 +1,6 @@
 // What was typed and never saved stays on the device, and is offered again on the week that it was typed for. It is never saved by itself.
 import { device, parsed } from '../../theme/index.ts'
-import { boxKeys, redraw, spiff, textAt } from './state.ts'
+import { boxKeys, redraw, rosterPeople, spiff, textAt } from './state.ts'
 
 interface Draft {
   /** When it was written. */
@@ -24,10 +24,13 @@ export function dropDraft(account = spiff.FOR): void {
   if (account) device.remove(slot(account))
 }
 
-function write(): void {
-  const { FOR, SHOWN_WEEK: week, DIRTY, BASE } = spiff
-  if (!FOR || !week) return
-  const typed = boxKeys().filter(key => textAt(key) !== textAt(key, BASE))
+/** Boxes that hold something else than the backend has. */
+export const unsaved = (): string[] => boxKeys().filter(key => textAt(key) !== textAt(key, spiff.BASE))
+
+export function writeDraft(): void {
+  const { FOR, SHOWN_WEEK: week, DIRTY } = spiff
+  if (!FOR || !week || spiff.WEEK_FAILED) return
+  const typed = unsaved()
   if (!DIRTY || !typed.length) return dropDraft()
   const counts = Object.fromEntries(typed.map(key => [key, textAt(key)]))
   device.write(slot(FOR), JSON.stringify({ at: new Date().toISOString(), week, counts }))
@@ -36,18 +39,20 @@ function write(): void {
 /** A quarter of a second after the last key. */
 export function keepDraft(): void {
   clearTimeout(writing)
-  writing = window.setTimeout(write, 250)
+  writing = window.setTimeout(writeDraft, 250)
 }
 
 /** Puts what this device still holds for the week on screen back into its boxes. */
 export function restoreDraft(): void {
   const draft = readDraft(spiff.FOR ?? '')
   if (!draft || draft.week !== spiff.SHOWN_WEEK || spiff.WEEK_FAILED) return
-  const differing = boxKeys().filter(key => key in draft.counts && draft.counts[key] !== textAt(key))
-  if (!differing.length) return dropDraft()
-  for (const key of differing) spiff.COUNTS.set(key, draft.counts[key]!)
+  for (const [key, text] of Object.entries(draft.counts)) spiff.COUNTS.set(key, text)
+  // Somebody retired since may be held by nothing else.
+  rosterPeople()
+  const { length: n } = unsaved()
+  if (!n) return dropDraft()
   spiff.DIRTY = true
-  spiff.RESTORED = { n: differing.length, at: draft.at }
+  spiff.RESTORED = { n, at: draft.at }
 }
 
 /** From here on the card holds something that the payout list does not. */

@@ -164,7 +164,7 @@ export function keyOfLine({ employee_id, payee_is_store, staff_group, funded_by,
 
 /** What the card shows under its head. */
 export function faceOf(): 'failed' | 'rebate' | 'build' | 'grids' {
-  if (spiff.FAILED) return 'failed'
+  if (spiff.FAILED || spiff.WEEK_FAILED) return 'failed'
   if (settingsOf(spiff.FOR ?? '')?.spiff_mode === 'rebate') return 'rebate'
   return spiff.SEED ? 'build' : 'grids'
 }

@@ -1,5 +1,5 @@
 // Sets call frequencies from what is on file.
-import { lots, rnFetchAll } from '../../data/index.ts'
+import { isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { estimateFrequency } from './estimate.ts'
@@ -13,24 +13,25 @@ interface Filled {
 /** Sets what nobody has set, and never replaces what somebody has. */
 export async function fillFrequency(accounts: string[]): Promise<Filled> {
   const [set, thin]: [Filled['set'], string[]] = [[], []]
-  const failed = (error: { message: string }): Filled => ({ set: [], thin, error: error.message })
+  const failed = (error: { message: string } | null): Filled => ({ set: [], thin, error: error?.message ?? NO_SIGNAL })
   const without = new Set<string>()
   for (const some of lots(accounts)) {
-    const { data, error } = await client
+    const settings = await client
       .from('rn_account_settings')
       .select('account_id, call_frequency_weeks')
       .in('account_id', some)
-    if (error) return failed(error)
-    for (const row of data) if (row.call_frequency_weeks === null) without.add(row.account_id)
+    if (!isLive(settings)) return failed(settings.error)
+    for (const row of settings.data ?? []) if (row.call_frequency_weeks === null) without.add(row.account_id)
   }
   const wanted = accounts.filter(id => without.has(id))
   const dates = new Map<string, string[]>()
   for (const some of lots(wanted)) {
-    const { data, error } = await rnFetchAll(() =>
+    const calls = await rnFetchAll(() =>
       client.from('rn_visits').select('id, account_id, visit_date').in('account_id', some),
     )
-    if (error) return failed(error)
-    for (const [id, visits] of grouped(data, visit => visit.account_id))
+    // What is set once stays: no older copy decides it.
+    if (!isLive(calls)) return failed(calls.error)
+    for (const [id, visits] of grouped(calls.data, visit => visit.account_id))
       dates.set(
         id,
         visits.map(({ visit_date }) => visit_date),
@@ -41,15 +42,18 @@ export async function fillFrequency(accounts: string[]): Promise<Filled> {
     if (found) set.push({ id, ...found })
     else thin.push(id)
   }
+  const written = new Set<string>()
   for (const [weeks, those] of grouped(set, one => one.weeks)) {
     for (const some of lots(those.map(({ id }) => id))) {
-      const { error } = await client
+      const { data, error } = await client
         .from('rn_account_settings')
         .update({ call_frequency_weeks: weeks, updated_at: new Date().toISOString() })
         .in('account_id', some)
         .is('call_frequency_weeks', null)
+        .select('account_id')
       if (error) return failed(error)
+      for (const row of data) written.add(row.account_id)
     }
   }
-  return { set, thin }
+  return { set: set.filter(({ id }) => written.has(id)), thin }
 }

@@ -2,7 +2,7 @@
 import { tell, typedIn } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
-import { clearImport, isImporting } from '../bulk/pane.ts'
+import { clearImport, isImporting, wireImport } from '../bulk/pane.ts'
 import { seedContacts } from '../contacts/editor.ts'
 import { sayOnList } from '../list/done.ts'
 import { loadList } from '../load.ts'
@@ -98,6 +98,7 @@ function leave(): false | void {
 }
 
 export function wireNew(): void {
+  wireImport()
   $('newAccount').addEventListener('click', openNew)
   $('create').addEventListener('click', () => void press())
   $('newWays').addEventListener('click', ({ target }) => {

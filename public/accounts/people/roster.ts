@@ -120,10 +120,10 @@ export function mergeSpiff(existing: Person[], listed: CardPerson[]): Person[] {
       const at = earlier.findIndex(({ name, kind }) => norm(name) === norm(given.name) && kind === given.kind)
       const [before = newPerson(given.kind)] = at < 0 ? [] : earlier.splice(at, 1)
       const { name, employee_id, account_number, address, city, state, postal_code } = given
-      const values = Object.entries({ name, employee_id, account_number, address, city, state, postal_code }).map(
-        ([column, value]) => [column, value ?? ''],
-      )
-      return { ...before, ...(Object.fromEntries(values) as Partial<Person>), source: 'spiff-tab' }
+      const values = { name, employee_id, account_number, address, city, state, postal_code }
+      // What the workbook leaves blank may have been filled in since.
+      const said = Object.fromEntries(Object.entries(values).filter(([, value]) => value)) as Partial<Person>
+      return { ...before, ...said, source: 'spiff-tab' }
     })
   return [...kept, ...current]
 }

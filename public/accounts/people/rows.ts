@@ -1,6 +1,6 @@
 // The open account's people as the card holds them, and how they are written.
-import { isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { forIds, isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { client, refusal } from '../../page/index.ts'
 import { wrote } from '../load.ts'
 import { saveList } from '../record/lists.ts'
 import { page, type Employee } from '../state.ts'
@@ -14,6 +14,29 @@ export const setPeople = (people: Person[]): void => {
 
 export const liveEmployees = (): Written[] => liveOf(EMP)
 
+const table = () => client.from('rn_account_employees')
+
+/** Answers why it failed, or null. */
+async function setRetired(people: { id: string }[], retired_at: string | null): Promise<string | null> {
+  for (const some of lots(people.map(({ id }) => id))) {
+    const why = refusal(await table().update({ retired_at }).in('id', some).select('id'), some.length)
+    if (why !== null) return why
+  }
+  return null
+}
+
+/** Whoever was ever paid keeps their row, which names the account that the money goes to: of these people they are retired instead. */
+async function retirePaid(gone: string[]): Promise<{ paid: string[] } | { why: string }> {
+  const payouts = await forIds(gone, some =>
+    rnFetchAll(() => table().select('id, retired_at, rn_spiff_lines(count)').in('id', some)),
+  )
+  if (!isLive(payouts)) return { why: payouts.error?.message ?? NO_SIGNAL }
+  const paid = payouts.data.filter(({ rn_spiff_lines: [lines] }) => lines?.count)
+  const inService = paid.filter(({ retired_at }) => !retired_at)
+  const why = await setRetired(inService, new Date().toISOString())
+  return why === null ? { paid: paid.map(({ id }) => id) } : { why }
+}
+
 /** Answers why it failed, or null. */
 export async function saveEmployees(
   account: string,
@@ -21,8 +44,13 @@ export async function saveEmployees(
   was: Written[],
   people = EMP,
 ): Promise<string | null> {
+  const kept = new Set(now.map(({ id }) => id))
+  const gone = was.filter(({ id }) => !kept.has(id))
+  const retired = await retirePaid(gone.map(({ id }) => id))
+  if ('why' in retired) return retired.why
+  const stay = gone.filter(({ id }) => retired.paid.includes(id))
   const source = new Map(people.map(person => [person.id, person.source]))
-  const saved = await saveList('rn_account_employees', account, now, was, ({ id }) => ({
+  const saved = await saveList('rn_account_employees', account, [...now, ...stay], was, ({ id }) => ({
     source: source.get(id) ?? 'manual',
   }))
   if ('why' in saved) return saved.why
@@ -32,14 +60,13 @@ export async function saveEmployees(
 
 /** Brings the people of a workbook's spiff tab to an account that need not be open. Answers why it failed, or null. */
 export async function importSpiffEmployees(account: string, listed: CardPerson[]): Promise<string | null> {
-  const stored = await rnFetchAll(
-    () => client.from('rn_account_employees').select('*').eq('account_id', account),
-    ['kind', 'sort', 'id'],
-  )
+  const stored = await rnFetchAll(() => table().select('*').eq('account_id', account), ['kind', 'sort', 'id'])
   if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
   const before = stored.data.map(personOf)
   const now = mergeSpiff(before, listed)
-  return saveEmployees(account, liveOf(now), liveOf(before), now)
+  // An earlier workbook had left them out.
+  const back = now.filter(({ source, retired_at }) => source === 'spiff-tab' && retired_at)
+  return (await setRetired(back, null)) ?? saveEmployees(account, liveOf(now), liveOf(before), now)
 }
 
 /** The saved row, which only people have who can be retired. */

@@ -9,7 +9,7 @@ import { openAccount } from './open.ts'
 import { closeDetail, isDirty, rnPaintSaves, saveDetail, saveState, savingDone, spiffDirty } from './save.ts'
 
 /** Answers false when the person stays: by choice, or because something was not saved. */
-async function askUnsaved(what: string, save: () => Promise<boolean>, discard: () => unknown): Promise<boolean> {
+export async function askUnsaved(what: string, save: () => Promise<boolean>, discard: () => unknown): Promise<boolean> {
   $('unsavedWhat').textContent = `You have unsaved changes to ${what}.`
   const button = $<HTMLButtonElement>('unsavedSave')
   openModal('mUnsaved', button)

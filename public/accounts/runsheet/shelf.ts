@@ -1,7 +1,78 @@
-// Brings the shelf of a workbook to a store.
+// Brings the shelf of a workbook to a store. The workbook says what is carried; what people have set on a line since stays.
+import { isLive, lots, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { client, refusal, removal } from '../../page/index.ts'
+import { keyOf, type Line } from '../shelf/lines.ts'
+import { changes, rowOf } from '../shelf/save.ts'
+import { page } from '../state.ts'
 import type { CardLine } from './read/shelf.ts'
 
-/** Answers why it failed, or null. */
-export async function importShelf(_account: string, _lines: CardLine[]): Promise<string | null> {
-  throw new Error('not built yet')
+const figures = [
+  'advisor_incentive',
+  'tech_incentive',
+  'alt_incentive',
+  'additional_parts',
+  'labor_time',
+  'size_gallons',
+  'qts_per_service',
+  'retail_price',
+] as const
+
+/** What the workbook leaves blank stays as it is on file; 0 is no blank. */
+const laidOver = (line: Line, given: CardLine): Line => ({
+  ...line,
+  service_label: given.service_label || line.service_label,
+  ...Object.fromEntries(figures.map(key => [key, given[key] ?? line[key]])),
+  markup: line.markup ?? given.markup ?? null,
+})
+
+/** `lines` are those on file, or as somebody edits them. Those made by hand stay whatever the workbook says; others go that it leaves out. */
+export function mergeShelf(lines: Line[], listed: CardLine[]): Line[] {
+  const before = new Map(lines.map(line => [keyOf(line.part_no), line]))
+  const merged = new Map<string, Line>()
+  for (const given of listed) {
+    const key = keyOf(given.part_no)
+    const line = before.get(key)
+    if (merged.has(key)) continue
+    if (line) merged.set(key, line.source === 'manual' ? line : laidOver(line, given))
+    else merged.set(key, { ...given, sort: undefined })
+  }
+  for (const [key, line] of before) if (line.source === 'manual' && !merged.has(key)) merged.set(key, line)
+
+  // People walk the shelf in this order: what is new stands at its end.
+  const all = [...merged.values()]
+  let last = Math.max(-1, ...all.map(({ sort }) => sort ?? -1))
+  return all
+    .map(line => ({ ...line, sort: line.sort ?? ++last }))
+    .sort((one, other) => one.sort - other.sort)
+    .map((line, sort) => ({ ...line, sort }))
+}
+
+/** For a store that need not be open. Answers why it failed, or null. */
+export async function importShelf(account: string, listed: CardLine[]): Promise<string | null> {
+  const table = () => client.from('rn_account_products')
+  const reading = await rnFetchAll(() => table().select('*').eq('account_id', account), ['sort', 'id'])
+  if (!isLive(reading)) return reading.error?.message ?? NO_SIGNAL
+  const stored = new Map(reading.data.map(row => [row.id, row]))
+  const rows = mergeShelf(reading.data, listed).map((line, sort) =>
+    rowOf({ ...line, id: line.id ?? crypto.randomUUID() }, sort, {
+      id: account,
+      distributor_id: page.ME!.distributor_id!,
+    }),
+  )
+  const changed = rows.filter(row => !stored.has(row.id) || changes(row, stored.get(row.id)!).length)
+  if (changed.length) {
+    const updated_at = new Date().toISOString()
+    const written = await table()
+      .upsert(changed.map(row => ({ ...row, updated_at })))
+      .select('id')
+    const why = refusal(written, changed.length)
+    if (why !== null) return why
+  }
+  const kept = new Set(rows.map(({ id }) => id))
+  for (const gone of lots([...stored.keys()].filter(id => !kept.has(id)))) {
+    const left = () => table().select('id').in('id', gone)
+    const why = await removal(await table().delete().in('id', gone).select('id'), gone.length, left)
+    if (why !== null) return why
+  }
+  return null
 }

@@ -1,5 +1,9 @@
 // Writes a store's past calls, never one twice.
-import type { CardVisit } from './read/visits.ts'
+import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
+import { client, creation } from '../../page/index.ts'
+import { keyOf, resolveProduct } from '../shelf/lines.ts'
+import { accountWith, page } from '../state.ts'
+import { addCounts, type CardVisit } from './read/visits.ts'
 
 export interface Imported {
   added: number
@@ -12,7 +16,123 @@ export interface Imported {
   error?: string
 }
 
+/** A date alone is no call: what is left on the day and what is booked for a later week are two. */
+const visitKey = ({ visit_date, week_ending }: Pick<CardVisit, 'visit_date' | 'week_ending'>): string =>
+  `${visit_date}|${week_ending ?? ''}`
+
+/** Two rows for one call were counted in two places. */
+export function foldVisits(visits: CardVisit[]): CardVisit[] {
+  const calls = new Map<string, CardVisit>()
+  for (const visit of visits) {
+    const call = calls.get(visitKey(visit))
+    if (!call) {
+      calls.set(visitKey(visit), structuredClone(visit))
+      continue
+    }
+    for (const line of visit.lines) {
+      const same = call.lines.find(({ part_no }) => keyOf(part_no) === keyOf(line.part_no))
+      if (same) addCounts(same, line)
+      else call.lines.push({ ...line, sort: call.lines.length })
+    }
+  }
+  return [...calls.values()]
+}
+
+interface OnFile {
+  /** The keys of calls that have lines, and the ids of those that have none. */
+  whole: Set<string>
+  empty: Map<string, string>
+}
+
+async function readOnFile(account: string): Promise<OnFile | { error: string }> {
+  const visits = await rnFetchAll(() =>
+    client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', account),
+  )
+  if (!isLive(visits)) return { error: visits.error?.message ?? NO_SIGNAL }
+  const filled = new Set<string>()
+  for (const some of lots(visits.data.map(({ id }) => id))) {
+    const lines = await rnFetchAll(() => client.from('rn_visit_lines').select('id, visit_id').in('visit_id', some))
+    if (!isLive(lines)) return { error: lines.error?.message ?? NO_SIGNAL }
+    for (const { visit_id } of lines.data) filled.add(visit_id)
+  }
+  const whole = new Set(visits.data.filter(({ id }) => filled.has(id)).map(visitKey))
+  const empty = visits.data.filter(visit => !whole.has(visitKey(visit)))
+  return { whole, empty: new Map(empty.map(visit => [visitKey(visit), visit.id])) }
+}
+
+type Call = CardVisit & { id: string }
+
+const linesOf = ({ id: visit_id, lines }: Call): Insert<'rn_visit_lines'>[] =>
+  lines.map(line => ({
+    ...line,
+    visit_id,
+    distributor_id: page.ME!.distributor_id!,
+    product_id: resolveProduct(line.part_no)?.id ?? null,
+  }))
+
+/** In requests of some four hundred lines. None ends within a call: that one would pass for whole. */
+function requestsOf(calls: Call[]): Insert<'rn_visit_lines'>[][] {
+  const requests: Insert<'rn_visit_lines'>[][] = []
+  for (const lines of calls.map(linesOf)) {
+    const last = requests.at(-1)
+    if (last && last.length + lines.length <= 400) last.push(...lines)
+    else requests.push(lines)
+  }
+  return requests
+}
+
+const insertCalls = (account_id: string, calls: Call[]) =>
+  client
+    .from('rn_visits')
+    .insert(
+      calls.map(({ id, visit_date, week_ending }) => ({
+        id,
+        account_id,
+        distributor_id: page.ME!.distributor_id!,
+        // Workbooks know of none: where the store is now stands for all of its past.
+        territory_id: accountWith(account_id)?.territory_id ?? page.TERR?.id ?? null,
+        visit_date,
+        week_ending,
+        source: 'import',
+        status: 'complete',
+        notes: 'imported from the runsheet',
+      })),
+    )
+    .select('id')
+
+/** Answers why it failed, or null. */
+async function write(account: string, fresh: Call[], refilled: Call[]): Promise<string | null> {
+  let why = fresh.length ? creation(await insertCalls(account, fresh), fresh.length) : null
+  for (const lines of requestsOf([...fresh, ...refilled])) {
+    why ??= creation(await client.from('rn_visit_lines').insert(lines).select('id'), lines.length)
+  }
+  return why
+}
+
 /** Never throws. */
-export async function importVisits(_account: string, _visits: CardVisit[]): Promise<Imported> {
-  throw new Error('not built yet')
+export async function importVisits(account: string, visits: CardVisit[]): Promise<Imported> {
+  const calls = foldVisits(visits)
+  const nothing: Imported = { added: 0, repaired: 0, skipped: 0, lines: 0 }
+  const onFile = await readOnFile(account)
+  if ('error' in onFile) return { ...nothing, error: onFile.error }
+
+  const missing = calls.filter(call => !onFile.whole.has(visitKey(call)))
+  const fresh = missing
+    .filter(call => !onFile.empty.has(visitKey(call)))
+    .map(call => ({ ...call, id: crypto.randomUUID() }))
+  const refilled = missing.flatMap(call => {
+    const id = onFile.empty.get(visitKey(call))
+    return id ? { ...call, id } : []
+  })
+  const error = await write(account, fresh, refilled)
+  if (error !== null) {
+    for (const some of lots(fresh.map(({ id }) => id))) await client.from('rn_visits').delete().in('id', some)
+    return { ...nothing, error }
+  }
+  return {
+    added: fresh.length,
+    repaired: refilled.length,
+    skipped: calls.length - missing.length,
+    lines: missing.reduce((sum, { lines }) => sum + lines.length, 0),
+  }
 }

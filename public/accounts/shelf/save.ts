@@ -43,7 +43,7 @@ const figures = [
 ] as const
 
 /** A line as it is stored; `sort` is its place among those that count. */
-const rowOf = (line: Kept, sort: number, account: Account): Row => ({
+export const rowOf = (line: Kept, sort: number, account: Pick<Account, 'id' | 'distributor_id'>): Row => ({
   id: line.id,
   account_id: account.id,
   distributor_id: account.distributor_id,
@@ -64,7 +64,7 @@ const isSame = (one: unknown, other: unknown): boolean =>
     : JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
 
 /** The columns in which two rows differ. */
-const changes = (row: Row, other: Partial<Row>) =>
+export const changes = (row: Row, other: Partial<Row>) =>
   (Object.keys(row) as (keyof Row)[]).filter(column => !isSame(row[column], other[column]))
 
 interface Ask {

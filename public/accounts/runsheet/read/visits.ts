@@ -94,8 +94,12 @@ function dateColumn(rows: Rows, heads: number): number {
 const dateAt = (rows: Rows, row: number, from: number) =>
   mdyToISO(...[from, from + 1, from + 2].map(column => cell(rows, row, column)))
 
-const suggestion = ({ par_at_visit, counted }: CardVisitLine): number | null =>
-  par_at_visit === null || counted === null ? null : par_at_visit - counted
+/** What was counted in one more place. */
+export function addCounts(line: CardVisitLine, { counted, ordered }: Pick<CardVisitLine, 'counted' | 'ordered'>): void {
+  if (counted !== null) line.counted = (line.counted ?? 0) + counted
+  if (ordered !== null) line.ordered = (line.ordered ?? 0) + ordered
+  if (line.par_at_visit !== null && line.counted !== null) line.suggested = line.par_at_visit - line.counted
+}
 
 /** A call takes two rows: what was counted, and under it what was filled. */
 function linesOf(rows: Rows, row: number, columns: Column[]): CardVisitLine[] {
@@ -111,10 +115,8 @@ function linesOf(rows: Rows, row: number, columns: Column[]): CardVisitLine[] {
       suggested: null,
       sort: lines.size,
     }
-    // A part with two columns was counted in two places.
-    if (counted !== null) line.counted = (line.counted ?? 0) + counted
-    if (ordered !== null) line.ordered = (line.ordered ?? 0) + ordered
-    line.suggested = suggestion(line)
+    // A part may have two columns.
+    addCounts(line, { counted, ordered })
     lines.set(part_no, line)
   }
   return [...lines.values()]

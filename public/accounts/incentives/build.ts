@@ -1,0 +1,80 @@
+// The question in which shape an account's grid is built, while it has none.
+import { client, creation, pressed, tell } from '../../page/index.ts'
+import { $, counted, html, type Markup } from '../../theme/index.ts'
+import { accountWith, settingsOf } from '../state.ts'
+import { load } from './load.ts'
+import { firstOf } from './pot.ts'
+import { columnsOf, type Proposal, type Shape } from './propose.ts'
+import { COUNTED, spiff, type Counted } from './state.ts'
+
+export const TITLE = { advisor: 'Advisors', technician: 'Technicians', parts: 'Parts' }
+const SHAPE: Record<Shape, string> = { service: 'By service', band: 'By spiff amount' }
+
+/** What the account was set to, else what its people are mostly counted by. */
+function usual(group: Counted): Shape {
+  const mode = settingsOf(spiff.FOR ?? '')?.spiff_mode
+  if (mode === 'band' || mode === 'product') return mode === 'band' ? 'band' : 'service'
+  return group === 'advisor' ? 'service' : 'band'
+}
+
+const choices = (group: Counted, offers: Proposal['offers'][Counted]) => html`<fieldset data-group="${group}">
+  <legend>${TITLE[group]}</legend>
+  ${(['service', 'band'] as const).map(
+    shape => html`<label class="tick">
+      <input type="radio" name="shape_${group}" value="${shape}"${usual(group) === shape && html` checked`}>
+      <span>${SHAPE[shape]} — ${counted(offers[shape].length, 'column')}<small>${firstOf(
+        offers[shape].map(({ name }) => name),
+        7,
+      )}</small></span></label>`,
+  )}</fieldset>`
+
+export function seedPrompt({ offers, tokens, brands }: Proposal): Markup {
+  const groups = COUNTED.filter(group => offers[group].service.length)
+  if (!groups.length && !tokens.length) {
+    return html`<h3>Build this grid</h3>
+      <p class="sub">Nothing on this account's price list carries a spiff rate yet, so there is nothing to count. Set an advisor or technician incentive on the Products / Pricing card above and it appears here.</p>`
+  }
+  const names = firstOf(
+    tokens.map(({ name }) => name),
+    7,
+  )
+  return html`<div id="spBuild"><h3>Build this grid</h3>
+    <p class="sub">How should this account be counted? You can change it later, and either way the rates come from its price list.</p>
+    ${groups.map(group => choices(group, offers[group]))}
+    ${
+      tokens.length > 0 &&
+      html`<p class="sub">Technicians also get ${names}${
+        brands.length > 0 && ` — this account carries ${brands.join(' and ')} parts`
+      }.</p>`
+    }
+    <button type="button" id="spBuildGo" class="btn go" data-act="build">Build the grid</button></div>`
+}
+
+/** The id of each column that was sent, by its account and name: sent again, none stands twice. */
+const ids = new Map<string, string>()
+function idOf(name: string): string {
+  const id = ids.get(name) ?? crypto.randomUUID()
+  ids.set(name, id)
+  return id
+}
+
+export async function buildGrid(): Promise<void> {
+  const account = accountWith(spiff.FOR)
+  if (!account || !spiff.SEED) return
+  const shapeOf = (group: Counted): Shape =>
+    $('spBuild').querySelector<HTMLInputElement>(`[name=shape_${group}][value=band]`)?.checked ? 'band' : 'service'
+  const columns = columnsOf(spiff.SEED, { advisor: shapeOf('advisor'), technician: shapeOf('technician') })
+  const rows = columns.map(({ ord, ...column }) => ({
+    ...column,
+    ord,
+    id: idOf([account.id, ...Object.values(column)].join('|')),
+    distributor_id: account.distributor_id,
+    account_id: account.id,
+  }))
+  const insert = () => client.from('rn_account_spiff_columns').insert(rows).select('id')
+  const why = await pressed('spBuildGo', 'Building…', async () => creation(await insert(), rows.length))
+  if (why === null) ids.clear()
+  if (spiff.FOR !== account.id) return
+  if (why !== null) return tell('spiffMsg', why)
+  await load(account)
+}

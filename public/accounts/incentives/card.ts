@@ -1,0 +1,42 @@
+// What a store pays its people, as a card of its record. It has a Save of its own: these counts are the payout list.
+import { tell } from '../../page/index.ts'
+import type { RecordCard } from '../record/cards.ts'
+import { page, whenChanged } from '../state.ts'
+import { dropDraft } from './draft.ts'
+import { setSections, wireFace } from './face.ts'
+import { compose, load } from './load.ts'
+import { heldCounts, redraw, rosterPeople, spiff } from './state.ts'
+import { wireTyped } from './typed.ts'
+
+export const spiffCard: RecordCard = {
+  at: 'spiffBody',
+  read: load,
+  seed: ({ id }) => compose(id),
+}
+
+function discard(): void {
+  dropDraft()
+  spiff.DIRTY = false
+  spiff.COUNTS = new Map(spiff.BASE)
+}
+
+export function wireSpiff(): void {
+  page.SPIFF = {
+    forAccount: () => spiff.FOR,
+    isDirty: () => spiff.DIRTY,
+    held: heldCounts,
+    say: message => tell('spiffMsg', message, 'ok'),
+    load,
+    discard,
+    save: () => Promise.resolve(!spiff.DIRTY),
+  }
+  setSections([])
+  wireFace()
+  wireTyped()
+  whenChanged(['people'], () => {
+    rosterPeople()
+    return redraw('grids')
+  })
+  // Columns are named by it, and hidden where it has lost their part.
+  whenChanged(['catalogue'], () => compose(spiff.FOR ?? ''))
+}

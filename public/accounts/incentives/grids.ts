@@ -1,0 +1,163 @@
+// Who is paid for what: a row a person, a column a service, an amount or a token. Every figure comes from the record, none from the boxes.
+import { money, rnMidday, rnToday, tidy, toCents } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import type { Employee } from '../state.ts'
+import { headingOf } from './headings.ts'
+import {
+  colMethod,
+  countKey,
+  shareKey,
+  spiff,
+  textAt,
+  valueAt,
+  type Column,
+  type Counted,
+  type Group,
+} from './state.ts'
+import { allocated, type Totals } from './totals.ts'
+
+/** An empty cell and one that earns nothing are told apart. */
+export const earned = (count: number, rate: number): string => (count ? money(count * rate) : '—')
+export const orDash = (amount: number): string => (toCents(amount) ? money(amount) : '—')
+
+/** Whether cash and card stand apart: only where some of it is the one and some the other. */
+export function isSplit(group: Counted): boolean {
+  return new Set(spiff.COLS[group].map(column => colMethod(column, group))).size > 1
+}
+
+/** After so many days a week without pay is worth a look. */
+const LONG = 45
+
+export function paidUnder({ id }: Employee): Markup {
+  const last = spiff.LAST_PAID.get(id)
+  if (!last) return html`<i>not yet paid</i>`
+  const days = Math.round((rnMidday(rnToday()).getTime() - rnMidday(last).getTime()) / 86_400_000)
+  const day = `${last.slice(5, 7)}/${last.slice(8, 10)}/${last.slice(2, 4)}`
+  return days > LONG ? html`<span class="gold">${day} · ${days} days</span>` : html`${day}`
+}
+
+function retireButton({ id, name, retired_at }: Employee): Markup {
+  const who = name || 'them'
+  return retired_at
+    ? html`<button type="button" class="btn quiet sm" data-act="back" data-person="${id}" title="Put ${who} back on this account's grid">bring back</button>`
+    : html`<button type="button" class="btn quiet sm" data-act="retire" data-person="${id}"
+        title="Take ${who} off this account's grid -- their payouts keep their name, and they can be brought back">retire</button>`
+}
+
+/** `said` stands beside the name what a commission report says that they earned. */
+export function saidOf(person: string, total: number): Markup | false {
+  const said = spiff.DMS_SAID.get(person)
+  if (said === undefined) return false
+  const differs = Math.abs(said - total) > 0.005
+  const title = differs
+    ? `The report says ${money(said)}; this grid pays ${money(total)} at its own rates`
+    : 'Agrees with the report'
+  return html`<span class="pill${differs && ' gold'}" title="${title}">report ${money(said)}</span>`
+}
+
+const nameCell = (person: Employee, said: Markup | false = false) => html`<th scope="row">
+  <span class="who">${person.name || '(unnamed)'}</span>${retireButton(person)}
+  <small>${paidUnder(person)}</small> <span class="said">${said}</span></th>`
+
+const rowOf = (person: Employee, cells: Markup, said?: Markup | false) =>
+  html`<tr data-id="${person.id}" class="${person.retired_at && 'retired'}">${nameCell(person, said)}${cells}</tr>`
+
+/** `key` is where its text is held. */
+const box = (key: string, label: string): Markup =>
+  html`<td><input type="text" inputmode="decimal" autocomplete="off" class="num${!valueAt(key) && ' nil'}" data-key="${key}" value="${textAt(key)}" aria-label="${label}"></td>`
+
+/** What a press on the heading opens; nothing where its column is fixed. */
+function opens(column: Column): string | null {
+  if (column.kind === 'token' && column.colour) {
+    const ask = spiff.TOKEN_REQ.get(column.colour)
+    return ask
+      ? `${money(ask.new_value)} a token was asked for and is waiting for approval — ${money(column.rate)} is paid until then. Click to change the ask.`
+      : 'Click to change what this token is worth at this account — the change waits for approval'
+  }
+  return column.locked ? null : 'Click to rename this column, change its rate, or remove it'
+}
+
+function heading(column: Column, span: number): Markup {
+  const { id, payout_type: type, locked, kind, colour } = column
+  const name = headingOf(column)
+  const ask = kind === 'token' ? spiff.TOKEN_REQ.get(colour ?? '') : undefined
+  const maker = type === 'Spiff' ? '' : type
+  const words = html`<span class="name" title="${name}">${name || html`<i>untitled</i>`}${locked && ' ·'}</span>
+    <span class="${locked && 'muted'}">${money(column.rate)}</span>
+    <span class="${ask ? 'gold' : ''}">${ask ? `asked ${money(ask.new_value)}` : maker}</span>`
+  const title = opens(column)
+  return html`<th scope="col" class="col${maker && (maker === 'GM' ? ' gm' : ' maker')}"${span > 1 && html` colspan="${span}"`} data-column="${id}">${
+    title === null
+      ? html`<div>${words}</div>`
+      : html`<button type="button" data-act="column" title="${title}">${words}</button>`
+  }</th>`
+}
+
+/** Technicians have what each count earns beside it. */
+export const isPaired = (group: Counted): boolean => group === 'technician'
+
+const nobody = { advisor: 'advisors', technician: 'technicians' }
+
+export function gridOf(group: Counted, totals: Totals): Markup {
+  const [people, columns] = [spiff.PEOPLE[group], spiff.COLS[group]]
+  if (!people.length)
+    return html`<p class="muted">No ${nobody[group]} on this account yet — add them on the People card above.</p>`
+  const [pairs, split] = [isPaired(group), isSplit(group)]
+  const names = columns.map(headingOf)
+  const cells = (person: Employee, i: number) => {
+    const { counts, cash, total } = totals.rows[i]!
+    return html`${columns.map(
+      (column, j) =>
+        html`${box(countKey(person.id, column.id), `${names[j]} of ${person.name}`)}${
+          pairs && html`<td class="n">${earned(counts[j]!, column.rate)}</td>`
+        }`,
+    )}${split && html`<td class="n" title="Counted into their hand at the shelf">${orDash(cash)}</td><td class="n" title="Goes onto their Wisely card through the bank file">${orDash(total - cash)}</td>`}<td class="n sum">${money(total)}</td>`
+  }
+  const ends = split ? ['Cash', 'Card', 'Total'] : ['Total']
+  const widths = [
+    'var(--who)',
+    columns.length && `repeat(${columns.length}, ${pairs ? 'var(--count) var(--money)' : 'var(--col)'})`,
+    `repeat(${ends.length}, var(--sum))`,
+  ]
+  return html`<table style="--columns: ${widths.filter(Boolean).join(' ')}" data-nosort>
+    <thead>
+      <tr><th>Name</th>${columns.map(column => heading(column, pairs ? 2 : 1))}${ends.map(end => html`<th class="n">${end}</th>`)}</tr>
+      ${pairs && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${ends.map(() => html`<td></td>`)}</tr>`}
+    </thead>
+    <tbody>${people.map((person, i) => rowOf(person, cells(person, i), saidOf(person.id, totals.rows[i]!.total)))}</tbody>
+    <tfoot><tr><th scope="row">Counted</th>${footOf(group, totals).map(text => html`<td class="n">${text}</td>`)}</tr></tfoot>
+  </table>`
+}
+
+/** The figures under the columns, in their order. */
+export function footOf(group: Counted, { columns, cash, total }: Totals): string[] {
+  const below = columns.flatMap(({ count, money: amount }) =>
+    isPaired(group) ? [tidy(count), money(amount)] : [tidy(count)],
+  )
+  return [...below, ...(isSplit(group) ? [money(cash), money(total - cash)] : []), money(total)]
+}
+
+export function partsGrid(): Markup {
+  const given = allocated()
+  const cells = ({ id, name }: Employee) =>
+    html`${box(shareKey(id, 'spiff'), `Spiff of ${name}`)}${box(shareKey(id, 'oem'), `OEM of ${name}`)}`
+  return html`<table style="--columns: var(--who) repeat(2, var(--sum))" data-nosort>
+    <thead><tr><th>Name</th><th class="n">Spiff</th><th class="n">OEM</th></tr></thead>
+    <tbody>${spiff.PEOPLE.parts.map(person => rowOf(person, cells(person)))}</tbody>
+    <tfoot><tr><th scope="row">Allocated</th><td class="n">${money(given.spiff)}</td><td class="n">${money(given.oem)}</td></tr></tfoot>
+  </table>`
+}
+
+/** What is left to give out of the parts pot, or was given beyond it. */
+export function partsHint(): string {
+  const given = allocated()
+  const words = (['spiff', 'oem'] as const).flatMap(pot => {
+    const left = toCents(spiff.DMS_POT[pot] - given[pot])
+    const name = pot === 'oem' ? 'OEM' : 'spiff'
+    if (!left) return []
+    return left > 0 ? `${money(left)} ${name} not yet allocated.` : `${money(-left)} ${name} over the pot.`
+  })
+  return words.join(' ') || 'Allocated in full.'
+}
+
+export const peopleIn = (group: Group): number => spiff.PEOPLE[group].length

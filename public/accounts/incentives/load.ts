@@ -1,0 +1,196 @@
+// Reads an account's grid and one week of it, and puts together what the card shows.
+import { rnFetchAll } from '../../data/index.ts'
+import { boxOf, client, newest } from '../../page/index.ts'
+import { RN_WEEK_END_ERROR, rnAddDays, rnLoadWeekEnd, rnPayWeek, rnVoid } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { tenant } from '../load.ts'
+import { resolveProduct } from '../shelf/lines.ts'
+import { page, type Account } from '../state.ts'
+import { dropDraft, readDraft, restoreDraft, touched, unsaved, writeDraft } from './draft.ts'
+import { headingOf, inOrder } from './headings.ts'
+import { proposeColumns } from './propose.ts'
+import {
+  COUNTED,
+  forgetAccount,
+  redraw,
+  rosterPeople,
+  snap,
+  spiff,
+  textAt,
+  type Column,
+  type PotDocument,
+} from './state.ts'
+import { textsOf } from './week.ts'
+
+type Store = Pick<Account, 'id' | 'distributor_id'>
+
+/** Answers the week that is asked for: another account begins with today's, or with the one that this device holds something typed for. */
+function begin(account: string): string {
+  const box = boxOf('spiffWeek')
+  const isAnother = account !== spiff.FOR
+  if (isAnother) {
+    forgetAccount()
+    spiff.SECT_OPEN.clear()
+    spiff.FOR = account
+    $('cardSpiff').hidden = true
+  }
+  if (isAnother || !box.value) box.value = (isAnother && readDraft(account)?.week) || rnPayWeek()
+  return box.value
+}
+
+/** What the grid is made of. */
+const readGrid = ({ id, distributor_id }: Store) =>
+  Promise.all([
+    rnFetchAll(() => client.from('rn_account_spiff_columns').select('*').eq('account_id', id)),
+    client
+      .from('rn_spiff_rates')
+      .select('*')
+      .eq('distributor_id', distributor_id)
+      .or(`account_id.is.null,account_id.eq.${id}`),
+    client.from('rn_spiff_pot').select('*').eq('account_id', id).maybeSingle(),
+    rnFetchAll(() =>
+      client
+        .from('rn_invoice_summary')
+        .select('id, document_no, doc_date, kind, status, voided_at, incentive_total')
+        .eq('account_id', id),
+    ),
+    rnFetchAll(() =>
+      client.from('rn_invoices').select('id').eq('account_id', id).not('spiff_paid_outside_at', 'is', null),
+    ),
+  ])
+
+const readAsks = ({ id }: Store) =>
+  client
+    .from('rn_token_changes')
+    .select('id, colour, old_value, new_value, note, requested_by, requested_at')
+    .eq('account_id', id)
+    .eq('status', 'requested')
+
+/** Its runs and all their lines. Those from before the distributor closed its weeks on another day end within it. */
+function readWeek({ id }: Store, week: string) {
+  const after = rnAddDays(week, -7)
+  return Promise.all([
+    client
+      .from('rn_spiff_runs')
+      .select('*')
+      .eq('account_id', id)
+      .gt('week_ending', after)
+      .lte('week_ending', week)
+      .order('created_at', { ascending: false }),
+    rnFetchAll(() =>
+      client
+        .from('rn_spiff_lines')
+        .select('*, rn_spiff_runs!inner(week_ending)')
+        .eq('account_id', id)
+        .gt('rn_spiff_runs.week_ending', after)
+        .lte('rn_spiff_runs.week_ending', week),
+    ),
+  ])
+}
+
+/** `atSave`: the boxes as they stood when a save began that has landed. What is typed from then on stays, as it does during any reading. */
+async function read(store: Store, atSave?: ReadonlyMap<string, string>) {
+  // Which day closes a week decides which week it is.
+  await tenant
+  if (RN_WEEK_END_ERROR) await rnLoadWeekEnd(client, store.distributor_id)
+  const week = begin(store.id)
+  const before = atSave ?? snap()
+  const [grid, asks, saves] = await Promise.all([readGrid(store), readAsks(store), readWeek(store, week)])
+  return { week, grid, asks, saves, typed: [...snap()].filter(([key, text]) => text !== before.get(key)) }
+}
+
+/** A reading whose boxes do not stand yet, with what was typed while it was under way. */
+let fresh: { typed: [string, string][]; isSaved: boolean } | null = null
+
+const reading = newest(read, ({ week, grid, asks, saves, typed }, { id }, atSave) => {
+  const [columns, rates, pot, documents, outside] = grid
+  const [runs, lines] = saves
+  const FAILED = grid.find(answer => answer.error)?.error?.message ?? RN_WEEK_END_ERROR ?? ''
+  const WEEK_FAILED = (runs.error ?? lines.error)?.message ?? ''
+  // No box is left to hold it.
+  if ((FAILED || WEEK_FAILED) && typed.length) writeDraft()
+  forgetAccount()
+  Object.assign(spiff, { FAILED, WEEK_FAILED })
+
+  spiff.COLUMNS = columns.data
+  spiff.RATES = rates.data ?? []
+  spiff.TOKEN_REQ = new Map(asks.data?.map(ask => [ask.colour, ask]))
+  const { paid_spiff, paid_oem, owed, last_paid_on, people } = pot.data ?? {}
+  spiff.POT_PAID = { spiff: paid_spiff ?? 0, oem: paid_oem ?? 0, owed: owed ?? 0, last: last_paid_on ?? null }
+  spiff.LAST_PAID = new Map(Object.entries((people ?? {}) as Record<string, string>))
+  const left = new Set(outside.data.map(document => document.id))
+  spiff.POT_DOCS = documents.data
+    .filter(document => !rnVoid(document) && ['issued', 'ordered', 'signed'].includes(document.status))
+    .map(({ document_no: no, doc_date: date, incentive_total, ...rest }) => ({
+      id: rest.id,
+      no,
+      date,
+      kind: rest.kind,
+      status: rest.status,
+      inc: Number(incentive_total),
+      outside: left.has(rest.id),
+    }))
+    .sort((a: PotDocument, b: PotDocument) => (b.date ?? '').localeCompare(a.date ?? ''))
+
+  spiff.SHOWN_WEEK = week
+  if (!spiff.WEEK_FAILED) {
+    spiff.RUNS = runs.data ?? []
+    spiff.LINES = lines.data
+    spiff.BASE = textsOf(lines.data.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id))
+    spiff.COUNTS = new Map(spiff.BASE)
+  }
+  fresh = { typed, isSaved: !!atSave }
+  compose(id)
+  return !spiff.FAILED && !spiff.WEEK_FAILED
+})
+
+/** Shows an account, or the one that shows as the backend has it now, on the week in the box. */
+export const load = (store: Store): Promise<void> => reading(store, undefined)
+
+/** The page's own copies, which the columns and people come from, may be later than the card's reading. */
+const isKnown = (account: string) =>
+  page.EMPLOYEES.has(account) &&
+  page.SHELVES.has(account) &&
+  (page.READ.settings.has(account) || page.SETTINGS.has(account)) &&
+  (page.PRODUCTS_READ || page.PRODUCTS.length > 0)
+
+/** From what was read and what the page holds of the account. Whatever is typed stays. */
+export function compose(account: string): void {
+  if (account !== spiff.FOR || !spiff.SHOWN_WEEK || !isKnown(account)) return
+  const shelf = (page.SHELVES.get(account) ?? []).map(line => ({ line, product: resolveProduct(line.part_no) }))
+  const labelled = shelf.filter(({ line, product }) => product && line.service_label)
+  spiff.SERVICE_LABEL = new Map(labelled.map(({ line, product }) => [product!.id, line.service_label!]))
+  const served = new Set(shelf.filter(({ line }) => line.active).map(({ product }) => product?.id))
+  const isTyped = ({ id }: Column) =>
+    [...spiff.COUNTS].some(([key, text]) => key.endsWith(`|${id}`) && text !== textAt(key, spiff.BASE))
+  // A column that something waits in goes when that is saved.
+  const isOff = (column: Column) => !!column.product_id && !served.has(column.product_id) && !isTyped(column)
+  const shown = inOrder(spiff.COLUMNS.filter(column => !isOff(column)))
+  for (const group of COUNTED) spiff.COLS[group] = shown.filter(({ staff_group }) => staff_group === group)
+  spiff.HIDDEN = spiff.COLUMNS.filter(isOff).map(headingOf)
+  spiff.SEED = shown.length ? null : proposeColumns(shelf, spiff.RATES)
+
+  rosterPeople()
+  if (fresh) {
+    const { typed, isSaved } = fresh
+    fresh = null
+    // After a save the payout list has what this device held.
+    if (!isSaved) restoreDraft()
+    if (typed.length) keepTyped(typed)
+  }
+  $('cardSpiff').hidden = false
+  void redraw('card')
+}
+
+function keepTyped(typed: [string, string][]): void {
+  for (const [key, text] of typed) spiff.COUNTS.set(key, text)
+  rosterPeople()
+  touched()
+}
+
+/** Ends a save: shows what stands, and says so once nothing writes over it. Answers how many counts were typed meanwhile. */
+export async function reloadAfterSave(store: Store, atSave: ReadonlyMap<string, string>): Promise<number> {
+  dropDraft(store.id)
+  await reading(store, atSave)
+  return store.id === spiff.FOR ? unsaved().length : 0
+}

@@ -1,0 +1,96 @@
+// The account's two pots: what its documents collected for its people against what they were paid. A document can be taken out of them.
+import { client, landed, refusal, tell } from '../../page/index.ts'
+import { money, rnKindLabel, toCents, usDate } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { potCollected, spiff } from './state.ts'
+
+/** The first few, and how many more. */
+export const firstOf = (names: string[], n: number): string =>
+  names.slice(0, n).join(', ') + (names.length > n ? ` and ${names.length - n} more` : '')
+
+function clause(name: string, collected: number, paid: number): Markup | false {
+  if (!collected && !paid) return false
+  const left = toCents(collected - paid)
+  const state =
+    left > 0
+      ? html`<span class="pill gold">${money(left)} in the pot</span>`
+      : left < 0
+        ? html`<span class="pill bad">${money(-left)} paid beyond it</span>`
+        : html`<span class="pill">settled</span>`
+  return html`${name} collected ${money(collected)} · paid ${money(paid)} ${state}`
+}
+
+function hiddenColumns(): Markup | false {
+  const { length: n } = spiff.HIDDEN
+  return (
+    n > 0 &&
+    html`<b class="gold">${counted(n, 'column')} hidden</b> — ${firstOf(spiff.HIDDEN, 4)} ${n === 1 ? 'is' : 'are'} no longer active on the price list`
+  )
+}
+
+export function potLine(): Markup {
+  const { spiff: ours, oem, docs, outside, outsideN } = potCollected()
+  const { POT_PAID: paid } = spiff
+  const clauses = [clause('Spiff', ours, paid.spiff), clause('OEM', oem, paid.oem)].filter(part => part !== false)
+  const isOpen = !$('potDocList').hidden
+  const documents = html`<button type="button" class="link" data-act="documents" aria-expanded="${String(isOpen)}">${isOpen ? 'hide the documents' : 'which documents'}</button>`
+  const parts = clauses.length
+    ? [
+        ...clauses.slice(0, -1),
+        html`${clauses.at(-1)}${docs > 0 && ` — on ${counted(docs, 'document')} submitted or signed`}`,
+        outsideN > 0 && `${outsideN} paid out before Fieldhand (${money(outside)}), left out`,
+        documents,
+        paid.owed > 0.005 && `${money(paid.owed)} entered and not yet paid`,
+        paid.last && `last paid ${paid.last}`,
+      ]
+    : ['Nothing billed or paid through this system yet.', outsideN > 0 && documents]
+  return html`${[...parts, hiddenColumns()].filter(part => !!part).map((part, i) => html`${i > 0 && ' · '}${part}`)}`
+}
+
+function documentTable(): Markup {
+  if (!spiff.POT_DOCS.length) return html`<p class="muted">No submitted or signed document on this account yet.</p>`
+  return html`<div class="scroll"><table class="fit">
+    <thead><tr><th>Document</th><th>Date</th><th>Kind</th><th>State</th><th class="n">Spiff billed</th><th>Paid out before Fieldhand</th></tr></thead>
+    <tbody>${spiff.POT_DOCS.map(
+      ({ id, no, date, kind, status, inc, outside }) => html`<tr${outside && html` class="muted"`}>
+        <td>${no || '—'}</td><td>${usDate(date)}</td><td>${rnKindLabel(kind)}</td><td>${status}</td><td class="n">${money(inc)}</td>
+        <td><label class="tick"><input type="checkbox" data-outside="${id}"${outside && html` checked`}> <span>${outside ? 'left out of the pot' : 'counts in the pot'}</span></label></td>
+      </tr>`,
+    )}</tbody></table></div>
+    <p class="sub">Tick a document whose spiff was paid out by hand before the app tracked it. It stays on the account; only the pot stops counting it.</p>`
+}
+
+export function drawPot(): void {
+  if (!$('potDocList').hidden) draw($('potDocList'), documentTable())
+  draw($('spiffSub'), spiff.FAILED ? html`` : potLine())
+}
+
+export function toggleDocuments(): void {
+  $('potDocList').hidden = !$('potDocList').hidden
+  drawPot()
+  $('spiffSub').querySelector<HTMLElement>('[data-act=documents]')?.focus()
+}
+
+export async function setPotOutside(id: string, on: boolean): Promise<void> {
+  const account = spiff.FOR
+  const table = () => client.from('rn_invoices')
+  const stands = () => {
+    const same = table().select('id').eq('id', id)
+    return on ? same.not('spiff_paid_outside_at', 'is', null) : same.is('spiff_paid_outside_at', null)
+  }
+  const spiff_paid_outside_at = on ? new Date().toISOString() : null
+  const why = refusal(await landed(await table().update({ spiff_paid_outside_at }).eq('id', id).select('id'), stands))
+  // Another account's documents show by now.
+  if (spiff.FOR !== account) return
+  const document = spiff.POT_DOCS.find(one => one.id === id)
+  if (document && why === null) document.outside = on
+  drawPot()
+  $('potDocList').querySelector<HTMLElement>(`[data-outside="${id}"]`)?.focus()
+  if (why !== null) return tell('spiffMsg', why)
+  const name = document?.no || 'That document'
+  tell(
+    'spiffMsg',
+    on ? `${name} is left out of the pot — its spiff was paid before Fieldhand.` : `${name} counts in the pot again.`,
+    'ok',
+  )
+}

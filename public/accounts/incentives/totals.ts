@@ -1,0 +1,72 @@
+// The card's arithmetic: what each person, each column and each pot comes to. Counts are paid at the column's rate as it stands.
+import { rnPot, toCents } from '../../session/index.ts'
+import {
+  colMethod,
+  countKey,
+  isCounted,
+  rateRow,
+  shareKey,
+  spiff,
+  valueAt,
+  type Column,
+  type Counted,
+  type Pot,
+} from './state.ts'
+
+export type Pots = Omit<Pot, 'brand'>
+
+/** Cash is part of the total. */
+interface Money {
+  cash: number
+  total: number
+}
+export interface Totals extends Money {
+  /** In the order of people and columns on the grid. */
+  rows: (Money & { counts: number[] })[]
+  columns: { count: number; money: number }[]
+}
+
+export function totalsOf(group: Counted): Totals {
+  const columns = spiff.COLS[group]
+  const isCash = columns.map(column => colMethod(column, group) === 'cash')
+  const all: Totals = { rows: [], columns: columns.map(() => ({ count: 0, money: 0 })), cash: 0, total: 0 }
+  for (const { id } of spiff.PEOPLE[group]) {
+    const row = { counts: columns.map(column => valueAt(countKey(id, column.id))), cash: 0, total: 0 }
+    for (const [i, count] of row.counts.entries()) {
+      const money = count * columns[i]!.rate
+      row.total += money
+      if (isCash[i]) row.cash += money
+      all.columns[i]!.count += count
+      all.columns[i]!.money += money
+    }
+    all.total += row.total
+    all.cash += row.cash
+    all.rows.push(row)
+  }
+  return all
+}
+
+/** Tokens of a maker's programme draw on what it has paid in; cash tokens are claimed back, and owed out of no pot. */
+const isFromMaker = ({ kind, colour, payout_type }: Column): boolean => {
+  const worth = rateRow(kind, colour)
+  return worth ? worth.funded_by === 'oem' : rnPot(payout_type) === 'oem'
+}
+
+/** What these counts add to either pot, or take from it. How they are paid has no part in it. */
+export function potOf(group: Counted, { columns }: Totals): Pots {
+  const pots = { spiff: 0, oem: 0 }
+  for (const [i, column] of spiff.COLS[group].entries()) {
+    const { money } = columns[i]!
+    if (isCounted(column)) pots.oem -= isFromMaker(column) ? money : 0
+    else if (column.payout_type === 'Spiff') pots.spiff += money
+    else pots.oem += money
+  }
+  return pots
+}
+
+/** What the parts people have been given of their pot. */
+export function allocated(): Pots {
+  const given = (pot: keyof Pots) =>
+    toCents(spiff.PEOPLE.parts.reduce((total, { id }) => total + valueAt(shareKey(id, pot)), 0))
+  return { spiff: given('spiff'), oem: given('oem') }
+}

@@ -1,0 +1,98 @@
+// What is typed and pressed on the card. Its body is drawn anew at any time, so that the card itself listens.
+import { client, grid, landed } from '../../page/index.ts'
+import { $, rnSay } from '../../theme/index.ts'
+import { askRetire, retirePerson } from '../people/retire.ts'
+import { accountWith, page, settingsOf } from '../state.ts'
+import { buildGrid } from './build.ts'
+import { dropDraft, touched } from './draft.ts'
+import { find } from './face.ts'
+import { load } from './load.ts'
+import { setPotOutside, toggleDocuments } from './pot.ts'
+import { figure, heldCounts, redraw, spiff, type Counted, type Group } from './state.ts'
+
+function typed({ target }: Event): void {
+  const box = target as HTMLInputElement
+  const { key, find: group } = box.dataset
+  if (group) return find(group as Group, box.value)
+  if (key) spiff.COUNTS.set(key, box.value)
+  else if (box.id === 'spPotIn') spiff.DMS_POT.spiff = figure(box.value)
+  else if (box.id === 'spPotOem') spiff.DMS_POT.oem = figure(box.value)
+  else return
+  touched()
+  void redraw('totals')
+}
+
+/** How the account pays a group from now on, whatever the rates say; by them when there is no value. */
+async function setPay(group: Counted, value: string): Promise<void> {
+  const account = accountWith(spiff.FOR)
+  if (!account) return
+  const method = value === 'card' || value === 'cash' ? value : null
+  const column = group === 'advisor' ? 'spiff_pay_advisor' : 'spiff_pay_technician'
+  const change = group === 'advisor' ? { spiff_pay_advisor: method } : { spiff_pay_technician: method }
+  const table = () => client.from('rn_account_settings')
+  const { id: account_id, distributor_id } = account
+  const write = settingsOf(account_id)
+    ? table().update(change).eq('account_id', account_id)
+    : table().insert({ account_id, distributor_id, ...change })
+  const stands = () => {
+    const same = table().select('*').eq('account_id', account_id)
+    return method ? same.eq(column, method) : same.is(column, null)
+  }
+  const { data, error } = await landed(await write.select('*'), stands)
+  const [row] = data ?? []
+  if (row) page.SETTINGS.set(account_id, { ...(settingsOf(account_id) ?? row), ...change })
+  if (spiff.FOR === account_id) await redraw('grids')
+  if (!row)
+    void rnSay(
+      'Could not change how this account is paid',
+      error?.message ?? 'This login may not change this account’s settings.',
+    )
+}
+
+function fold(group: Group): void {
+  if (!spiff.SECT_OPEN.delete(group)) spiff.SECT_OPEN.add(group)
+  void redraw('grids')
+  $('spiffBody').querySelector<HTMLElement>(`[data-group=${group}] h3 button`)?.focus({ preventScroll: true })
+}
+
+async function throwAway(): Promise<void> {
+  const account = accountWith(spiff.FOR)
+  dropDraft()
+  spiff.COUNTS = new Map(spiff.BASE)
+  if (account) await load(account)
+}
+
+function press(event: MouseEvent): unknown {
+  const pressed = (event.target as Element).closest<HTMLElement>('[data-act]')
+  const { act, person: id } = pressed?.dataset ?? {}
+  switch (act) {
+    case 'fold':
+      return fold(pressed!.closest<HTMLElement>('[data-group]')!.dataset.group as Group)
+    case 'documents':
+      return toggleDocuments()
+    case 'build':
+      return buildGrid()
+    case 'dropDraft':
+      return throwAway()
+    case 'back':
+      return retirePerson(id!, false)
+    case 'retire': {
+      const person = page.EMPLOYEES.get(spiff.FOR ?? '')?.find(row => row.id === id)
+      return person && askRetire(person, heldCounts(person.id))
+    }
+    default:
+      return undefined
+  }
+}
+
+export function wireTyped(): void {
+  const card = $('cardSpiff')
+  card.addEventListener('click', event => void press(event))
+  card.addEventListener('change', ({ target }) => {
+    const { dataset, value, checked } = target as HTMLInputElement
+    if (dataset.pay) void setPay(dataset.pay as Counted, value)
+    if (dataset.outside) void setPotOutside(dataset.outside, checked)
+  })
+  $('spiffBody').addEventListener('input', typed)
+  grid($('spiffBody'), { boxes: 'input.num', across: true, alone: true })
+}

@@ -1,0 +1,56 @@
+// A week's saved lines as the texts of the grid's boxes, and what has to be said of those that no box shows.
+import { money, sum, tidy, toCents } from '../../session/index.ts'
+import { counted, grouped, html, type Markup } from '../../theme/index.ts'
+import { keyOfLine, savedLines, spiff, type Line } from './state.ts'
+
+const total = (lines: Line[]) => sum(lines.map(({ paid }) => paid))
+
+/** Lines of one box add up: somebody who was moved into a week brings theirs along. */
+export function textsOf(lines: Line[]): Map<string, string> {
+  const byKey = grouped(lines, line => keyOfLine(line) ?? '')
+  byKey.delete('')
+  const textOf = (some: Line[]) => {
+    // The shares of parts people and a rebate are amounts, everything else is counted.
+    const isAmount = some.some(({ staff_group }) => staff_group === 'parts' || !staff_group)
+    return isAmount ? toCents(total(some)).toFixed(2) : tidy(sum(some.map(({ qty }) => qty)))
+  }
+  return new Map([...byKey].map(([key, some]) => [key, textOf(some)]))
+}
+
+/** Who is paid on another run of the week: their boxes are empty, and whoever counts them again pays them twice. */
+function elsewhere(): string {
+  const others = spiff.LINES.filter(({ run_id, paid }) => run_id !== spiff.RUNS[0]?.id && Number(paid))
+  const people = grouped(others, ({ payee_name }) => payee_name)
+  return [...people].map(([name, some]) => `${name} ${money(total(some))}`).join(', ')
+}
+
+function kept(): string {
+  const { kept: lines } = savedLines()
+  if (!lines.length) return ''
+  const [is, it] = lines.length === 1 ? ['it is', 'it'] : ['they are', 'them']
+  return `${counted(lines.length, 'line')} from an earlier save (${money(total(lines))}) cannot be shown in the grid — ${is} still on the payout list and saving keeps ${it}.`
+}
+
+function restored(): Markup | '' {
+  const { RESTORED } = spiff
+  if (!RESTORED) return ''
+  const at = new Date(RESTORED.at)
+  const day = at.toLocaleDateString('en-US', { month: 'numeric', day: 'numeric' })
+  const time = at.toLocaleTimeString('en-US', { hour: 'numeric', minute: '2-digit' })
+  const when = Number.isNaN(at.getTime()) ? '' : ` on ${day} at ${time}`
+  return html`Restored ${counted(RESTORED.n, 'count')} typed here${when} and never saved — they are not on the payout list until you press Save counts.
+    <button type="button" class="btn quiet sm" data-act="dropDraft">Throw them away</button>`
+}
+
+/** What the week note says, a paragraph each. */
+export function weekNotes(): (Markup | string)[] {
+  if (spiff.WEEK_FAILED) return [`Could not read this week's counts: ${spiff.WEEK_FAILED}`]
+  const runs = spiff.RUNS.length
+  const others = runs > 1 && elsewhere()
+  const several =
+    runs > 1 &&
+    `${runs} separate runs exist for this week — the payout list adds them together. Editing the most recent one.${
+      others && ` Paid on the others: ${others}.`
+    }`
+  return [several || '', kept(), restored()].filter(note => note !== '')
+}

@@ -1,0 +1,41 @@
+// From the workbook in hand to what would happen, anew with every choice that changes it.
+import { boxOf } from '../page/index.ts'
+import { device, parsed } from '../theme/index.ts'
+import { dealersOf, type Choices } from './dealers/match.ts'
+import { gather } from './paid.ts'
+import { planOf, type Kind } from './plan/plan.ts'
+import { changed, page } from './state.ts'
+
+const choicesKey = () => `rn.bankMap.${page.TERR}`
+
+export function readChoices(): void {
+  const stored = parsed<Choices>(device.read(choicesKey()))
+  page.MAP = stored && typeof stored === 'object' ? stored : {}
+}
+
+export function choose(dealer: string, account: string): void {
+  page.MAP[dealer] = account
+  device.write(choicesKey(), JSON.stringify(page.MAP))
+  build()
+}
+
+/** Nothing is offered on the strength of accounts that could not be read. */
+export function build(): void {
+  if (!page.BOOK || !page.TERR) return
+  page.PAID = gather(page.BOOK.tabs, boxOf('since').value, new Date().getFullYear())
+  page.DEALERS = dealersOf(page.PAID.people)
+  void changed('paid')
+  plan()
+}
+
+export function plan(): void {
+  if (!page.PAID) return
+  page.PLAN = planOf(page.PAID.people, {
+    accounts: page.ACCTS,
+    roster: page.ROSTER,
+    choices: page.MAP,
+    kept: page.KEEP,
+    kind: boxOf('kind').value as Kind,
+  })
+  void changed('plan')
+}

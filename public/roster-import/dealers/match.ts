@@ -1,0 +1,70 @@
+// Which account a dealership of the sheet is. The bank spells them its own way.
+import type { Paid } from '../paid.ts'
+import { plain } from '../workbook/cells.ts'
+
+export interface Dealer {
+  key: string
+  /** The first spelling met. */
+  label: string
+  /** How many people were paid there. */
+  n: number
+}
+
+export const dealerKey = (spelling: string): string => plain(spelling) || '(none)'
+
+export function dealersOf(people: Paid[]): Dealer[] {
+  const dealers = new Map<string, Dealer>()
+  for (const { dealers: spellings } of people) {
+    for (const key of new Set(spellings.map(dealerKey))) {
+      const label = spellings.find(spelling => dealerKey(spelling) === key)!
+      const dealer = dealers.get(key) ?? { key, label, n: 0 }
+      dealers.set(key, { ...dealer, n: dealer.n + 1 })
+    }
+  }
+  return [...dealers.values()].sort((a, b) => a.label.localeCompare(b.label))
+}
+
+const inFull: Record<string, string> = {
+  chevy: 'chevrolet',
+  suburu: 'subaru',
+  infinity: 'infiniti',
+  vw: 'volkswagen',
+  mb: 'mercedes',
+  benz: 'mercedes',
+}
+const fillers = new Set(['of', 'the', 'inc', 'llc', 'co', 'and'])
+
+const wordsOf = (name: string): Set<string> =>
+  new Set(
+    plain(name)
+      .split(' ')
+      .map(word => inFull[word] ?? word)
+      .filter(word => word && !fillers.has(word)),
+  )
+
+interface Named {
+  id: string
+  name: string
+}
+
+/** The one account that fits. Two that do are a question for the rep, never a guess. */
+export function autoMatch(label: string, accounts: Named[]): string | null {
+  const words = wordsOf(label)
+  if (!words.size) return null
+  const [only, ...others] = accounts.filter(({ name }) => {
+    const theirs = wordsOf(name)
+    const shared = [...words].filter(word => theirs.has(word)).length
+    return shared > 0 && shared >= Math.min(2, words.size, theirs.size) && [words.size, theirs.size].includes(shared)
+  })
+  return only && !others.length ? only.id : null
+}
+
+/** What the rep has chosen for each dealership: an account, `skip` to leave its people out, or nothing. */
+export type Choices = Record<string, string>
+
+/** An account, `skip`, or null while nobody knows. */
+export function accountOf({ key, label }: Pick<Dealer, 'key' | 'label'>, choices: Choices, accounts: Named[]) {
+  const chosen = choices[key]
+  if (chosen === 'skip' || accounts.some(({ id }) => id === chosen)) return chosen!
+  return autoMatch(label, accounts)
+}

@@ -1,0 +1,38 @@
+// "Which account is each dealership?"
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { choose } from '../build.ts'
+import { page, whenChanged } from '../state.ts'
+import { accountOf, type Dealer } from './match.ts'
+
+function line(dealer: Dealer): Markup {
+  const { key, label, n } = dealer
+  const chosen = accountOf(dealer, page.MAP, page.ACCTS)
+  const option = (value: string, words: string) =>
+    html`<option value="${value}"${value === (chosen ?? '') && html` selected`}>${words}</option>`
+  return html`<tr>
+    <td>${label || html`<span class="muted">(no dealership on the sheet)</span>`}</td>
+    <td class="n">${n}</td>
+    <td><select data-dealer="${key}" aria-label="Account of ${label || 'those without a dealership'}" autocomplete="off">
+      ${option('', '— choose —')}${page.ACCTS.map(({ id, name }) => option(id, name))}${option('skip', 'Leave these people out')}
+    </select>${!chosen && html` <span class="gold">choose one</span>`}</td>
+  </tr>`
+}
+
+const boxes = () => [...$('dealerRows').querySelectorAll('select')]
+
+function drawDealers(): void {
+  const inUse = boxes().find(box => box === document.activeElement)?.dataset.dealer
+  draw($('dealerRows'), html`${page.DEALERS.map(line)}`)
+  boxes()
+    .find(({ dataset }) => dataset.dealer === inUse)
+    ?.focus({ preventScroll: true })
+  $('dealers').hidden = false
+}
+
+export function wireDealers(): void {
+  whenChanged(['paid'], drawDealers)
+  $('dealerRows').addEventListener('change', event => {
+    const { dataset, value } = event.target as HTMLSelectElement
+    choose(dataset.dealer!, value)
+  })
+}

@@ -1,0 +1,70 @@
+// A territory's accounts and their people.
+import { isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
+import { client, newest, tell } from '../page/index.ts'
+import { $, rnLoading } from '../theme/index.ts'
+import { build, readChoices } from './build.ts'
+import { rosterColumns, type Account, type Person } from './plan/plan.ts'
+import { page } from './state.ts'
+
+interface Read {
+  accounts: Account[]
+  roster: Person[]
+}
+
+/** A copy from this device tells nobody who is on file. */
+const unread = (answer: Reading) => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
+
+/** Retired accounts pay nobody any more, and take no dealership from the one that came after them. */
+export async function readTerritory(territory: string): Promise<Read | { why: string }> {
+  rnLoading(true)
+  const [accounts, people] = await Promise.all([
+    rnFetchAll(
+      () =>
+        client
+          .from('accounts')
+          .select('id, name, distributor_id')
+          .eq('territory_id', territory)
+          .is('archived_at', null),
+      ['name', 'id'],
+    ),
+    rnFetchAll(() =>
+      client
+        .from('rn_account_employees')
+        .select(`${rosterColumns}, accounts!inner(territory_id)`)
+        .eq('accounts.territory_id', territory)
+        .is('accounts.archived_at', null),
+    ),
+  ]).finally(() => rnLoading(false))
+  const noAccounts = unread(accounts)
+  const noPeople = unread(people)
+  if (noAccounts) return { why: `Could not read this territory's accounts: ${noAccounts}` }
+  if (noPeople) return { why: `Could not read the people on these accounts: ${noPeople}` }
+  return { accounts: accounts.data, roster: people.data }
+}
+
+export function take({ accounts, roster }: Read): void {
+  page.ACCTS = accounts
+  page.ROSTER = roster
+  build()
+}
+
+/** What stands on the screen belongs to the territory before, and goes before this one is read. */
+export const loadTerritory = newest(
+  (territory: string) => {
+    page.TERR = null
+    page.KEEP.clear()
+    page.PLAN = []
+    for (const card of ['dealers', 'changes']) $(card).hidden = true
+    return readTerritory(territory)
+  },
+  (found, territory) => {
+    if ('why' in found) {
+      tell('message', found.why)
+      return false
+    }
+    tell('message', '')
+    page.TERR = territory
+    readChoices()
+    take(found)
+  },
+)

@@ -1,0 +1,120 @@
+// Who was paid, told by the payments and by what the bank knows of the people.
+import { dateOf, emailOf, payoutOf, phoneOf, plain, tidy, zipOf } from './workbook/cells.ts'
+import type { Line, Tab } from './workbook/tabs.ts'
+
+/** What would be written of a person. */
+export interface Known {
+  name: string
+  account_number: string | null
+  email: string | null
+  phone: string | null
+  dob: string | null
+  address: string | null
+  city: string | null
+  state: string | null
+  postal_code: string | null
+}
+
+export interface Paid {
+  /** The payout account; of somebody who was paid without one, the name. */
+  key: string
+  name: string
+  acct: string | null
+  /** The sheet's own spellings of where they work. */
+  dealers: string[]
+  /** The day of their latest payment, and its place on the sheet: of two on one day the later row counts. */
+  last: string
+  lastRow: number
+  data: Known
+}
+
+export interface Gathered {
+  people: Paid[]
+  payments: number
+  inContacts: number
+  /** Numbers in the column of payout accounts that look like a social security number, and what is none at all. */
+  ssns: number
+  others: number
+  undated: number
+}
+
+type Address = Pick<Known, 'address' | 'city' | 'state' | 'postal_code'>
+
+const addressOf = ({ street, city, state, zip }: Line): Address => ({
+  address: tidy(street) || null,
+  city: tidy(city) || null,
+  state: tidy(state).toUpperCase() || null,
+  postal_code: zipOf(zip),
+})
+
+const nowhere: Address = { address: null, city: null, state: null, postal_code: null }
+
+const payoutAccount = (line: Line): string | null => {
+  const payout = payoutOf(line.acct)
+  return payout && 'account' in payout ? payout.account : null
+}
+
+const linesOf = (tabs: Tab[], kind: Tab['kind']): Line[] =>
+  tabs.filter(tab => tab.kind === kind).flatMap(({ lines }) => lines.filter(({ name }) => tidy(name)))
+
+/** Finds what the contact tabs say of a person. A name that stands there twice tells nobody apart. */
+function contactsIn(tabs: Tab[]): (acct: string | null, name: string) => Line | undefined {
+  const byAccount = new Map<string, Line>()
+  const byName = new Map<string, Line | undefined>()
+  for (const line of linesOf(tabs, 'contact')) {
+    const acct = payoutAccount(line)
+    const name = plain(tidy(line.name))
+    if (acct && !byAccount.has(acct)) byAccount.set(acct, line)
+    byName.set(name, byName.has(name) ? undefined : line)
+  }
+  return (acct, name) => byAccount.get(acct ?? '') ?? byName.get(plain(name))
+}
+
+/** Everybody paid since a day, or ever, in the order in which the sheet first names them. */
+export function gather(tabs: Tab[], since: string, thisYear: number): Gathered {
+  const found = { payments: 0, inContacts: 0, ssns: 0, others: 0, undated: 0 }
+  const people = new Map<string, Omit<Paid, 'data'> & { home: Address }>()
+  for (const [row, line] of linesOf(tabs, 'payments').entries()) {
+    const date = dateOf(line.date, thisYear)
+    if (!date) found.undated += 1
+    if (!date || date < since) continue
+    found.payments += 1
+    const payout = payoutOf(line.acct)
+    if (payout && 'refused' in payout) found[payout.refused === 'ssn' ? 'ssns' : 'others'] += 1
+    const acct = payoutAccount(line)
+    const name = tidy(line.name)
+    const key = acct ?? `n:${plain(name)}`
+    const person = people.get(key) ?? { key, name, acct, dealers: [], last: '', lastRow: 0, home: nowhere }
+    people.set(key, person)
+    if (date >= person.last) Object.assign(person, { name, last: date, lastRow: row })
+    const dealer = tidy(line.dealer)
+    if (dealer && !person.dealers.includes(dealer)) person.dealers.push(dealer)
+    if (!person.home.address) person.home = addressOf(line).address ? addressOf(line) : nowhere
+  }
+
+  const contactOf = contactsIn(tabs)
+  const everybody = [...people.values()].map(({ home, ...person }): Paid => {
+    const contact = contactOf(person.acct, person.name)
+    if (contact) found.inContacts += 1
+    const dealers = person.dealers.length ? person.dealers : [tidy(contact?.dealer)]
+    return { ...person, dealers, data: knownOf(person, contact, home, thisYear) }
+  })
+  return { ...found, people: everybody }
+}
+
+function knownOf(
+  { name, acct }: Pick<Paid, 'name' | 'acct'>,
+  contact: Line = {},
+  home: Address,
+  thisYear: number,
+): Known {
+  const theirs = addressOf(contact)
+  return {
+    name: tidy(contact.name) || name,
+    account_number: acct,
+    email: emailOf(contact.email),
+    phone: phoneOf(contact.phone),
+    dob: dateOf(contact.dob, thisYear),
+    ...(theirs.address ? theirs : home),
+  }
+}

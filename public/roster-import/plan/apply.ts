@@ -1,0 +1,105 @@
+// "Apply": adds whom the accounts lack, and fills what is blank of the others.
+import { guard, refocus, tell } from '../../page/index.ts'
+import { $, html } from '../../theme/index.ts'
+import { readTerritory, take } from '../load.ts'
+import { changed, page } from '../state.ts'
+import { addPeople } from './add.ts'
+import { fillIn } from './fill.ts'
+import type { Entry } from './plan.ts'
+import { ticked } from './table.ts'
+
+interface Written {
+  /** The ids of those who were sent to be added. */
+  added: string[]
+  filled: number
+  refused: number
+}
+
+/** Ticks what was agreed to and nothing else. Whoever was to be filled in and is gone by now was taken off by somebody. */
+function tickAgain(agreed: Map<string, Entry>): void {
+  for (const entry of page.PLAN) {
+    const before = agreed.get(entry.key)
+    entry.on = !!before && (entry.act === 'fill' || (entry.act === 'add' && before.act === 'add'))
+    entry.kind = before?.kind ?? entry.kind
+  }
+  void changed('plan')
+}
+
+/** Answers how far it got, where something stopped it. */
+async function write(adds: Entry[], fills: Entry[], written: Written): Promise<string | null> {
+  const progress = (words: string, done: number, all: number) => tell('applyMsg', `${words}… ${done} of ${all}`, 'busy')
+  try {
+    if (adds.length) progress('Adding people', 0, adds.length)
+    await addPeople(adds, ids => {
+      written.added.push(...ids)
+      progress('Adding people', written.added.length, adds.length)
+    })
+  } catch (error) {
+    return `after ${written.added.length} added: ${(error as Error).message}`
+  }
+  try {
+    for (const [done, entry] of fills.entries()) {
+      progress('Filling in', done, fills.length)
+      written[(await fillIn(entry, entry.row!)) ? 'filled' : 'refused'] += 1
+    }
+  } catch (error) {
+    return `after ${written.added.length} added and ${written.filled} filled in: ${(error as Error).message}`
+  }
+  return null
+}
+
+async function apply(): Promise<void> {
+  const territory = page.TERR!
+  const agreed = new Map([...ticked('add'), ...ticked('fill')].map(entry => [entry.key, entry]))
+  tell('applyMsg', 'Checking the accounts again…', 'busy')
+  const before = await readTerritory(territory)
+  if ('why' in before) return tell('applyMsg', before.why)
+  take(before)
+  tickAgain(agreed)
+  const [adds, fills] = [ticked('add'), ticked('fill')]
+  if (!adds.length && !fills.length) return tell('applyMsg', 'Nothing left to change.', 'ok')
+
+  const written: Written = { added: [], filled: 0, refused: 0 }
+  const stopped = await write(adds, fills, written)
+  const after = await readTerritory(territory)
+  if (!('why' in after)) take(after)
+  if (stopped)
+    tell(
+      'applyMsg',
+      `Stopped ${stopped}. Nothing already saved is undone; open this page again to see where it stands.`,
+    )
+  else if ('why' in after) tell('applyMsg', `Everything was sent, and could not be read back. ${after.why}`)
+  else sayDone(adds, written)
+}
+
+/** The plan made anew from what the accounts hold now is the proof. */
+function sayDone(adds: Entry[], { added, filled, refused }: Written): void {
+  const there = new Set(page.ROSTER.map(({ id }) => id))
+  const stand = added.filter(id => there.has(id)).length
+  const wanted = new Set(adds.map(({ key }) => key))
+  const left = page.PLAN.filter(({ act, key }) => act === 'add' && wanted.has(key)).length
+  const bad = (n: number, words: string) => n > 0 && html` <span class="bad">${n} ${words}</span>`
+  tell(
+    'applyMsg',
+    html`Added <b>${stand}</b> ${stand === 1 ? 'person' : 'people'} and filled in <b>${filled}</b>.${bad(
+      refused,
+      'could not be changed from this login.',
+    )}${bad(added.length - stand, 'were not added.')} Read back from the accounts: ${
+      left ? html`<span class="gold">${left} still to add</span>` : 'everyone chosen is on their account'
+    }.`,
+    'ok',
+  )
+}
+
+export function wireApply(): void {
+  const choices = $<HTMLFieldSetElement>('choices')
+  // Half of them would be on their accounts.
+  guard({ isDirty: () => choices.disabled && !!page.PLAN.length })
+  $('apply').addEventListener('click', () => {
+    choices.disabled = true
+    void apply().finally(() => {
+      choices.disabled = false
+      refocus($('apply'))
+    })
+  })
+}

@@ -1,0 +1,31 @@
+// Fills what is blank of somebody on file.
+import { client, landed } from '../../page/index.ts'
+import { fillsOf, rosterColumns, type Blank, type Entry, type Person } from './plan.ts'
+
+const table = () => client.from('rn_account_employees')
+
+/** Only what is blank still: somebody may be typing it on another device. Answers whether this login may. */
+export async function fillIn({ person }: Entry, row: Person): Promise<boolean> {
+  const fills = fillsOf(row, person.data)
+  const update = table()
+    .update({ ...fills, updated_at: new Date().toISOString() })
+    .eq('id', row.id)
+    .is('retired_at', null)
+  for (const field of Object.keys(fills) as Blank[]) {
+    if (row[field] === null) void update.is(field, null)
+    else void update.eq(field, row[field])
+  }
+  const stands = () =>
+    table()
+      .select('id')
+      .match({ id: row.id, ...fills })
+  const { data, error } = await landed(await update.select('id'), stands)
+  if (error) throw new Error(error.message)
+  if (data.length) return true
+
+  const now = await table().select(rosterColumns).eq('id', row.id).maybeSingle()
+  if (now.error) throw new Error(now.error.message)
+  const left = now.data && !now.data.retired_at ? fillsOf(now.data, person.data) : {}
+  if (!Object.keys(left).length) return true
+  return JSON.stringify(left) !== JSON.stringify(fills) && fillIn({ person } as Entry, now.data!)
+}

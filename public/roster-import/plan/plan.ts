@@ -1,0 +1,125 @@
+// What would happen to everybody who was paid, account by account.
+import type { Row } from '../../data/index.ts'
+import { accountOf, dealerKey, type Choices } from '../dealers/match.ts'
+import type { Known, Paid } from '../paid.ts'
+import { plain } from '../workbook/cells.ts'
+
+export type Kind = 'advisor' | 'technician' | 'parts'
+
+export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'distributor_id'>
+
+export const rosterColumns =
+  'id, account_id, name, kind, sort, source, account_number, email, phone, dob, address, city, state, postal_code, retired_at'
+export type Person = Pick<
+  Row<'rn_account_employees'>,
+  'id' | 'account_id' | 'name' | 'kind' | 'sort' | 'source' | 'retired_at' | Blank
+>
+
+/** What may be filled in, with its name. */
+export const BLANKS = {
+  account_number: 'payout account',
+  email: 'email',
+  phone: 'phone',
+  dob: 'date of birth',
+  address: 'street',
+  city: 'city',
+  state: 'state',
+  postal_code: 'ZIP',
+}
+export type Blank = keyof typeof BLANKS
+const blanks = Object.keys(BLANKS) as Blank[]
+
+export type Fills = Partial<Record<Blank, string>>
+
+/** `other`: another payment under this name counts. `unclear`: several people of the account fit. */
+export type Act = 'add' | 'fill' | 'none' | 'retired' | 'differs' | 'other' | 'unclear'
+
+export interface Entry {
+  /** The account and the person, alike in every plan. */
+  key: string
+  account: string
+  person: Paid
+  /** Who they are on the account already. */
+  row: Person | null
+  act: Act
+  fills: Fills
+  on: boolean
+  /** As what somebody new goes in. */
+  kind: Kind
+}
+
+/** A rep's own tick, and what they have made of somebody new. */
+export type Kept = Map<string, { on?: boolean; kind?: Kind }>
+
+export const canAct = ({ act }: Pick<Entry, 'act'>): boolean => act === 'add' || act === 'fill'
+
+const digits = (account: string | null) => (account ?? '').replace(/\D/g, '')
+
+/** By their payout account, else by their name. Two who fit are no match. */
+function rowsFor({ acct, data }: Paid, roster: Person[]): Person[] {
+  const byAccount = roster.filter(({ account_number }) => acct && digits(account_number) === acct)
+  return byAccount.length ? byAccount : roster.filter(({ name }) => plain(name) === plain(data.name))
+}
+
+/** What is blank on file and known of them. */
+export function fillsOf(row: Partial<Record<Blank, string | null>>, data: Known): Fills {
+  const known = blanks.filter(field => !row[field]?.trim() && data[field]?.trim())
+  return Object.fromEntries(known.map(field => [field, data[field]!]))
+}
+
+function actOf({ acct }: Paid, rows: Person[], fills: Fills): Act {
+  const [row, ...others] = rows
+  if (!row) return 'add'
+  if (others.length) return 'unclear'
+  if (row.retired_at) return 'retired'
+  if (acct && digits(row.account_number) && digits(row.account_number) !== acct) return 'differs'
+  return Object.keys(fills).length ? 'fill' : 'none'
+}
+
+type Found = Omit<Entry, 'on' | 'kind'>
+
+/** A payment with a payout account counts for more than one without, then the later one. */
+const rank = ({ acct, last, lastRow }: Paid) => `${acct ? 1 : 0} ${last} ${String(lastRow).padStart(9, '0')}`
+
+/** One person under two cards would be added twice, or have the one number replaced by the other. */
+function isOutdone(one: Found, all: Found[]): boolean {
+  const isSame = (other: Found) =>
+    one.row && other.row ? one.row === other.row : plain(one.person.data.name) === plain(other.person.data.name)
+  return all.some(other => other !== one && isSame(other) && rank(other.person) > rank(one.person))
+}
+
+interface Ground {
+  accounts: Account[]
+  roster: Person[]
+  choices: Choices
+  kept: Kept
+  kind: Kind
+}
+
+const byAccount = <T>(list: T[], accountOf: (one: T) => string): ((account: string) => T[]) => {
+  const groups = new Map<string, T[]>()
+  for (const one of list) groups.set(accountOf(one), [...(groups.get(accountOf(one)) ?? []), one])
+  return account => groups.get(account) ?? []
+}
+
+export function planOf(people: Paid[], { accounts, roster, choices, kept, kind }: Ground): Entry[] {
+  const rosterOf = byAccount(roster, ({ account_id }) => account_id)
+  const found = new Map<string, Found>()
+  for (const person of people) {
+    for (const label of person.dealers) {
+      const account = accountOf({ key: dealerKey(label), label }, choices, accounts)
+      const key = `${account}|${person.key}`
+      if (!account || account === 'skip' || found.has(key)) continue
+      const rows = rowsFor(person, rosterOf(account))
+      const fills = rows[0] ? fillsOf(rows[0], person.data) : {}
+      const row = rows.length === 1 ? rows[0]! : null
+      found.set(key, { key, account, person, row, act: actOf(person, rows, fills), fills })
+    }
+  }
+  const matesOf = byAccount([...found.values()], ({ account }) => account)
+  return [...found.values()].map(entry => {
+    const act = canAct(entry) && isOutdone(entry, matesOf(entry.account)) ? 'other' : entry.act
+    const choice = kept.get(entry.key)
+    return { ...entry, act, on: canAct({ act }) && (choice?.on ?? true), kind: choice?.kind ?? kind }
+  })
+}

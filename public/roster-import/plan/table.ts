@@ -1,0 +1,123 @@
+// "What will change": everybody who was paid, by account, and what happens to them.
+import { tell } from '../../page/index.ts'
+import { usDate } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { accountOf } from '../dealers/match.ts'
+import { page, whenChanged } from '../state.ts'
+import { BLANKS, canAct, type Act, type Blank, type Entry, type Kind } from './plan.ts'
+
+const kinds: Record<Kind, string> = { advisor: 'Advisor', technician: 'Technician', parts: 'Parts' }
+
+const ends = (account: string | null | undefined) => `••••${(account ?? '').slice(-4)}`
+
+const words: Record<Act, (entry: Entry) => Markup | string> = {
+  add: () => html`<span class="good">add</span>`,
+  fill: ({ fills }) =>
+    html`<span class="good">fill in</span> ${Object.keys(fills)
+      .map(field => BLANKS[field as Blank])
+      .join(', ')}`,
+  none: () => 'already on the account, nothing blank to fill',
+  retired: () => 'retired — left alone',
+  differs: ({ row }) =>
+    html`<span class="gold">a different payout account is on file (${row!.account_number!.slice(-4)}) — left alone</span>`,
+  other: () => html`<span class="gold">also paid under another payout account — left alone</span>`,
+  unclear: () => html`<span class="gold">several people here have this name or payout account — left alone</span>`,
+}
+
+const kindBox = ({ key, kind, person }: Entry) =>
+  html`<select data-kind="${key}" aria-label="${person.data.name} goes in as" autocomplete="off">${Object.entries(
+    kinds,
+  ).map(
+    ([value, label]) => html`<option value="${value}"${value === kind && html` selected`}>${label}</option>`,
+  )}</select>`
+
+function line(entry: Entry): Markup {
+  const { key, act, on, row, person } = entry
+  const { name, account_number, email, phone, dob, address, city, state, postal_code } = person.data
+  const none = html`<span class="muted">none</span>`
+  return html`<tr class="${canAct(entry) && !on && 'off'}">
+    <td>${canAct(entry) && html`<input type="checkbox" data-on="${key}" aria-label="${name}" autocomplete="off"${on && html` checked`}>`}</td>
+    <td>${name}</td>
+    <td class="${!canAct(entry) && 'muted'}">${words[act](entry)}</td>
+    <td>${act === 'add' ? kindBox(entry) : html`<span class="muted">${row && kinds[row.kind as Kind]}</span>`}</td>
+    <td>${account_number ? ends(account_number) : none}</td>
+    <td>${email}</td>
+    <td>${phone}</td>
+    <td>${usDate(dob)}</td>
+    <td>${[address, city, state, postal_code].filter(Boolean).join(', ')}</td>
+  </tr>`
+}
+
+const headings = ['', 'Name', 'What happens', 'As', 'Payout', 'Email', 'Phone', 'Born', 'Address']
+
+function account(name: string, entries: Entry[]): Markup {
+  const count = (act: Act) => entries.filter(entry => entry.act === act).length
+  const rest = entries.length - count('add') - count('fill')
+  const byName = [...entries].sort((a, b) => a.person.data.name.localeCompare(b.person.data.name))
+  const counts = html`${count('add')} to add${count('fill') > 0 && `, ${count('fill')} to fill in`}${
+    rest > 0 && `, ${rest} already complete or left alone`
+  }`
+  return html`<tbody>
+    <tr><th scope="rowgroup" colspan="${headings.length}"><b>${name}</b> · ${counts}</th></tr>
+    ${byName.map(line)}
+  </tbody>`
+}
+
+export const ticked = (act: Act): Entry[] => page.PLAN.filter(entry => entry.on && entry.act === act)
+
+function waiting(): number {
+  const open = page.DEALERS.filter(dealer => !accountOf(dealer, page.MAP, page.ACCTS))
+  return open.reduce((sum, { n }) => sum + n, 0)
+}
+
+function tally(): void {
+  const [add, fill, wait] = [ticked('add').length, ticked('fill').length, waiting()]
+  $('count').textContent = `${add} to add · ${fill} to fill in`
+  const isAre = wait === 1 ? 'person is' : 'people are'
+  draw(
+    $('planNote'),
+    html`${wait > 0 && html`<span class="gold">${wait} ${isAre} waiting for a dealership to be chosen above.</span> `}${
+      add + fill > 0
+        ? `Apply adds ${counted(add, 'person', 'people')} and fills blanks on ${fill}. Nothing already typed is changed.`
+        : 'Nothing to change.'
+    }`,
+  )
+  $<HTMLButtonElement>('apply').disabled = add + fill === 0
+}
+
+function drawPlan(): void {
+  const groups = page.ACCTS.map(({ id, name }) => ({
+    name,
+    entries: page.PLAN.filter(entry => entry.account === id),
+  })).filter(({ entries }) => entries.length)
+  draw(
+    $('planBody'),
+    groups.length
+      ? html`<div class="scroll"><table data-nosort>
+          <thead><tr>${headings.map(heading => (heading ? html`<th>${heading}</th>` : html`<td></td>`))}</tr></thead>
+          ${groups.map(({ name, entries }) => account(name, entries))}
+        </table></div>`
+      : html`<p class="empty">Nobody to place yet: choose an account for each dealership above.</p>`,
+  )
+  tell('applyMsg', '')
+  tally()
+  $('changes').hidden = false
+}
+
+function choose({ target }: Event): void {
+  const box = target as HTMLInputElement
+  const { on, kind } = box.dataset
+  const entry = page.PLAN.find(({ key }) => key === (on ?? kind))
+  if (!entry) return
+  if (kind) entry.kind = box.value as Kind
+  else entry.on = box.checked
+  const { key } = entry
+  page.KEEP.set(key, { ...page.KEEP.get(key), ...(kind ? { kind: entry.kind } : { on: entry.on }) })
+  box.closest('tr')!.classList.toggle('off', !entry.on)
+  tally()
+}
+
+export function wirePlan(): void {
+  whenChanged(['plan'], drawPlan)
+  $('planBody').addEventListener('change', choose)
+}

@@ -1,0 +1,28 @@
+// What the page knows: a territory's accounts with their people, and the bank's workbook in hand.
+import { changes } from '../page/index.ts'
+import type { Profile, Territory } from '../session/index.ts'
+import type { Choices, Dealer } from './dealers/match.ts'
+import type { Gathered } from './paid.ts'
+import type { Account, Entry, Kept, Person } from './plan/plan.ts'
+import type { Tab } from './workbook/tabs.ts'
+
+export const page = {
+  ME: null as Partial<Profile> | null,
+  TERRS: [] as Territory[],
+  /** The territory that is drawn; null until its accounts and their people were read. */
+  TERR: null as string | null,
+  ACCTS: [] as Account[],
+  ROSTER: [] as Person[],
+  /** Kept, so that another date or territory reads no file. */
+  BOOK: null as { file: string; tabs: Tab[] } | null,
+  PAID: null as Gathered | null,
+  DEALERS: [] as Dealer[],
+  /** The rep's answers for this territory, which outlast the page. */
+  MAP: {} as Choices,
+  /** The rep's ticks and kinds, which every new plan takes over. */
+  KEEP: new Map() as Kept,
+  PLAN: [] as Entry[],
+}
+
+/** `paid`: other people come into question; `plan`: something else would happen to them. */
+export const { changed, whenChanged } = changes<'paid' | 'plan'>()

@@ -1,0 +1,66 @@
+// What a cell of the bank's workbook says, as it would be kept; null where it does not say what its column promises.
+import { rnIsoOf, rnIsRealDate, type Cell } from '../../session/index.ts'
+
+export const tidy = (cell: Cell | undefined): string =>
+  String(cell ?? '')
+    .replace(/\s+/g, ' ')
+    .trim()
+
+/** Names of people and stores are compared like this: the bank writes them with and without their points and hyphens. */
+export const plain = (name: string): string =>
+  name
+    .toLowerCase()
+    .replace(/[^a-z0-9]+/g, ' ')
+    .trim()
+
+export type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
+
+/** A spreadsheet keeps 15 digits of a number and makes the others 0: such a number is somebody else's account. */
+const isRounded = (cell: number) => cell >= 1e15 && (cell % 10 === 0 || !Number.isSafeInteger(cell))
+
+export function payoutOf(cell: Cell | undefined): Payout {
+  const digits = String(cell ?? '').replace(/[\s-]/g, '')
+  if (!digits) return null
+  if (/^\d{9}$/.test(digits)) return { refused: 'ssn' }
+  if (!/^\d{12,19}$/.test(digits) || (typeof cell === 'number' && isRounded(cell))) return { refused: 'other' }
+  return { account: digits }
+}
+
+const two = (n: string) => n.padStart(2, '0')
+
+/** `thisYear` tells which century a year of two digits lies in: nobody was paid, or born, in years to come. */
+export function dateOf(cell: Cell | undefined, thisYear: number): string | null {
+  const date = written(cell, thisYear)
+  const year = Number(date?.slice(0, 4))
+  return rnIsRealDate(date) && year >= 1900 && year <= 2100 ? date : null
+}
+
+function written(cell: Cell | undefined, thisYear: number): string | null {
+  if (cell instanceof Date) return rnIsoOf(cell)
+  if (typeof cell === 'number') return cell >= 1 && cell <= 80_000 ? ofSerial(Math.floor(cell)) : null
+  const text = tidy(cell)
+  const [, month, day, typed] = /^(\d{1,2})[/.-](\d{1,2})[/.-](\d{2,4})$/.exec(text) ?? []
+  if (!month) return /^\d{4}-\d\d-\d\d/.exec(text)?.[0] ?? null
+  const century = Number(typed) > thisYear % 100 ? 1900 : 2000
+  return `${typed!.length === 2 ? century + Number(typed) : typed}-${two(month)}-${two(day!)}`
+}
+
+/** Spreadsheets count a 29th of February in 1900, which the calendar never had. */
+const ofSerial = (serial: number): string =>
+  new Date(Date.UTC(1899, 11, serial < 60 ? 31 : 30) + serial * 86_400_000).toISOString().slice(0, 10)
+
+export function zipOf(cell: Cell | undefined): string | null {
+  const text = tidy(cell)
+  if (/^\d{4}$/.test(text)) return `0${text}`
+  return /^\d{5}(-\d{4}$)?/.exec(text)?.[0] ?? null
+}
+
+export function emailOf(cell: Cell | undefined): string | null {
+  const text = tidy(cell).toLowerCase()
+  return /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(text) ? text : null
+}
+
+export function phoneOf(cell: Cell | undefined): string | null {
+  const text = tidy(cell)
+  return text.replace(/\D/g, '').length >= 7 ? text : null
+}

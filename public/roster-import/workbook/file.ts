@@ -1,0 +1,44 @@
+// Reads the workbook that was handed over. It never leaves the device.
+import { tell } from '../../page/index.ts'
+import { openWorkbook, rnNotASheet, rowsOf } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { build } from '../build.ts'
+import { page } from '../state.ts'
+import { tabOf, type Tab } from './tabs.ts'
+
+/** Of two files the one chosen last counts. */
+let wish = 0
+
+const locked = (name: string): Markup => html`
+  <p><b>${name} has a password to open it, and Fieldhand cannot open a locked file.</b> To bring it in:</p>
+  <ol>
+    <li>Open it in Excel and type the password.</li>
+    <li>File › Info › Protect Workbook › <b>Encrypt with Password</b>, clear the box, and press OK.</li>
+    <li>Save it as a copy, and load that copy here.</li>
+  </ol>
+  <p>The copy without a password still holds the bank's payout details, so delete it once it has been brought in, and do not email it. A sheet that is only protected from editing reads as it is.</p>`
+
+async function tabsOf(file: File): Promise<Tab[] | Markup | string> {
+  try {
+    const { SheetNames, Sheets } = await openWorkbook(file)
+    const tabs = SheetNames.map(name => tabOf(name, rowsOf(Sheets[name]!)))
+    if (tabs.some(({ kind }) => kind === 'payments')) return tabs
+    return `No tab in this workbook has payments on it (a Name, a Date and an Amount column). Tabs: ${SheetNames.join(', ')}.`
+  } catch (error) {
+    const why = error instanceof Error ? error.message : String(error)
+    return /password/i.test(why) ? locked(file.name) : `That file could not be read as a spreadsheet: ${why}`
+  }
+}
+
+export async function readFile(file: File): Promise<void> {
+  const mine = ++wish
+  const wrong = rnNotASheet(file)
+  if (wrong) return tell('message', wrong)
+  tell('message', `Reading ${file.name}…`, 'busy')
+  const tabs = await tabsOf(file)
+  if (mine !== wish) return
+  if (!Array.isArray(tabs)) return tell('message', tabs)
+  page.BOOK = { file: file.name, tabs }
+  tell('message', '')
+  build()
+}

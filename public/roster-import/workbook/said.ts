@@ -1,0 +1,44 @@
+// "What the workbook says": what was read of it, and what was not.
+import { boxOf } from '../../page/index.ts'
+import { usDate } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import type { Gathered } from '../paid.ts'
+import { page, whenChanged } from '../state.ts'
+import type { Tab } from './tabs.ts'
+
+function tabLine({ name, kind, fields, skipped }: Tab): Markup {
+  if (!kind) return html`<li>${name} — nothing to read</li>`
+  return html`<li>${name} — ${kind === 'payments' ? 'payments' : 'contact info'}; read: ${fields.join(', ')}${
+    skipped.length > 0 && html`<span class="gold">; not read: ${skipped.join(', ')}</span>`
+  }</li>`
+}
+
+function paidLine({ people, payments, inContacts }: Gathered): Markup {
+  const since = boxOf('since').value
+  const missing = people.length - inContacts
+  return html`<p><b>${counted(people.length, 'person', 'people')}</b> paid${since && ` since ${usDate(since)}`}
+    (${counted(payments, 'payment')}); ${inContacts} found on the contact tab${
+      missing > 0 && html`<span class="gold">, ${missing} not found there</span> (name and payout account only)`
+    }.</p>`
+}
+
+function drawSaid(): void {
+  const { file, tabs } = page.BOOK!
+  const paid = page.PAID!
+  const { ssns, others, undated } = paid
+  draw(
+    $('saidBody'),
+    html`<p><b>${file}</b></p>
+    <ul>${tabs.map(tabLine)}</ul>
+    ${paidLine(paid)}
+    ${
+      ssns > 0 &&
+      html`<p class="msg">${counted(ssns, 'payment')} had a nine-digit number where the payout account goes — the shape of an SSN. Not read and not stored; those people come in without a payout account.</p>`
+    }
+    ${others > 0 && html`<p class="gold">${counted(others, 'payment')} had something that is not an account number in the account column; not read.</p>`}
+    ${undated > 0 && html`<p class="muted">${counted(undated, 'row')} with no date were passed over.</p>`}`,
+  )
+  $('said').hidden = false
+}
+
+export const wireSaid = (): void => whenChanged(['paid'], drawSaid)

@@ -1,0 +1,77 @@
+// The tabs of the bank's workbook: what each is for, told by its headings, and the cells under those that are read.
+import type { Cell } from '../../session/index.ts'
+import { tidy } from './cells.ts'
+
+/** In this order a heading is given to the first that knows it. */
+const headings = {
+  name: ['name', 'employee name', 'payee', 'payee name'],
+  acct: ['account #', 'account', 'account number', 'acct #', 'acct', 'card #', 'card number'],
+  date: ['date', 'pay date', 'paid', 'payment date', 'date paid'],
+  amount: ['amount', 'paid amount', 'payment'],
+  dealer: ['dealership shop', 'dealership', 'dealer', 'shop', 'store'],
+  street: ['address 1', 'address', 'street', 'street address', 'address1'],
+  city: ['city'],
+  state: ['state', 'st'],
+  zip: ['zip', 'zip code', 'postal code', 'zipcode'],
+  email: ['personal email', 'email', 'e mail', 'email address'],
+  phone: ['phone number', 'phone', 'cell', 'cell phone', 'mobile'],
+  dob: ['dob', 'date of birth', 'birthday', 'birth date'],
+}
+export type Field = keyof typeof headings
+const fields = Object.keys(headings) as Field[]
+
+/** What the sheet says under each heading that is read. */
+export type Line = Partial<Record<Field, Cell>>
+
+export interface Tab {
+  name: string
+  /** Null where there is nothing to read. */
+  kind: 'payments' | 'contact' | null
+  /** In the order of their columns. */
+  fields: Field[]
+  /** Headings of social security and tax numbers, whose columns are left unread. */
+  skipped: string[]
+  lines: Line[]
+}
+
+const keyOf = (heading: Cell | undefined): string =>
+  tidy(heading)
+    .toLowerCase()
+    .replace(/[^a-z0-9#]+/g, ' ')
+    .trim()
+
+const isSecret = (heading: Cell | undefined) => /\b(ssn|social|tin|tax|ein|itin)\b/.test(keyOf(heading))
+
+function columnsOf(row: Cell[]): Map<Field, number> {
+  const columns = new Map<Field, number>()
+  for (const [column, heading] of row.entries()) {
+    const field = isSecret(heading) ? undefined : fields.find(one => headings[one].includes(keyOf(heading)))
+    if (field && !columns.has(field)) columns.set(field, column)
+  }
+  return columns
+}
+
+const isHeader = (columns: Map<Field, number>) => columns.has('name') && (columns.has('acct') || columns.has('dealer'))
+
+function kindOf(columns: Map<Field, number>): Tab['kind'] {
+  if (columns.has('date') && columns.has('amount')) return 'payments'
+  return (['email', 'phone', 'dob', 'street'] as const).some(field => columns.has(field)) ? 'contact' : null
+}
+
+export function tabOf(name: string, rows: Cell[][]): Tab {
+  const at = rows.slice(0, 12).findIndex(row => isHeader(columnsOf(row)))
+  const columns = columnsOf(rows[at] ?? [])
+  const kind = kindOf(columns)
+  if (!kind) return { name, kind, fields: [], skipped: [], lines: [] }
+  // An amount only tells what the tab is.
+  columns.delete('amount')
+  return {
+    name,
+    kind,
+    fields: [...columns.keys()],
+    skipped: rows[at]!.filter(isSecret).map(tidy),
+    lines: rows
+      .slice(at + 1)
+      .map(row => Object.fromEntries([...columns].map(([field, column]) => [field, row[column] ?? null]))),
+  }
+}

@@ -1,0 +1,56 @@
+// Whose workbook this is.
+import { valueAt, type CellValue, type WorkBook } from './book.ts'
+
+export interface Account {
+  id: string
+  name: string
+}
+
+export interface Identity {
+  name: string
+  no: string
+  /** What the file is called, without its year. */
+  stem: string
+}
+
+export const withoutZeros = (number: CellValue): string =>
+  String(number ?? '')
+    .trim()
+    .replace(/^0+/, '')
+
+/** The blank workbook's own instruction, which names nobody. */
+const isInstruction = (name: string) => /fill\s*(this\s*)?in|info\s*sheet/i.test(name)
+
+export function cardIdentity({ Sheets }: WorkBook, fileName: string): Identity {
+  const info = Sheets['Info Sheet']
+  const name = String(valueAt(info, 3, 2) ?? '').trim()
+  return {
+    name: isInstruction(name) ? '' : name,
+    no: withoutZeros(valueAt(info, 2, 2)),
+    stem: fileName
+      .replace(/^.*[/\\]/, '')
+      .replace(/\s*20\d\d\.xlsx$/i, '')
+      .replace(/\.xlsx$/i, ''),
+  }
+}
+
+const norm = (name: string) => name.trim().replace(/\s+/g, ' ').toLowerCase()
+
+/** By name, then by number, then by the file's name. Of several stores under one name the number tells which it is. */
+export function accountOf(
+  { name, no, stem }: Identity,
+  accts: Account[],
+  noOf: Map<string, string>,
+): Account | undefined {
+  const named = (wanted: string) => accts.filter(account => wanted && norm(account.name) === norm(wanted))
+  const numbered = accts.filter(({ id }) => no && noOf.get(id) === no)
+  const byName = named(name)
+  const byNumber = numbered.length === 1 ? numbered[0] : undefined
+  const isAnother = byName.every(({ id }) => noOf.get(id))
+  return (
+    byName.find(account => numbered.includes(account)) ??
+    (isAnother ? byNumber : undefined) ??
+    byName[0] ??
+    named(stem)[0]
+  )
+}

@@ -1,0 +1,33 @@
+// A workbook as the spreadsheet reader gives it: cells with their values and formulas.
+import type { CellObject, WorkBook, WorkSheet } from '@e965/xlsx'
+
+export type { WorkBook, WorkSheet }
+export type CellValue = CellObject['v'] | null
+
+/** Reads a workbook with its formulas, its sheets as rows of cells. What it throws says why not, as the end of a sentence. */
+export type Reader = (bytes: Uint8Array<ArrayBuffer>) => Promise<WorkBook>
+
+export const cellAt = (sheet: WorkSheet | undefined, row: number, column: number): CellObject | undefined =>
+  sheet?.['!data']?.[row - 1]?.[column - 1]
+
+/** Errors are no values: as numbers they would pass for parts and counts. */
+export const valueAt = (sheet: WorkSheet | undefined, row: number, column: number): CellValue => {
+  const cell = cellAt(sheet, row, column)
+  return cell?.t === 'e' || cell?.v === '' ? undefined : cell?.v
+}
+
+export const isBlank = (cell: CellObject | undefined): boolean =>
+  !cell || (!cell.f && (cell.v === undefined || cell.v === ''))
+
+/** Somebody's own entry: neither blank nor what a formula answers. */
+export const isTyped = (cell: CellObject | undefined): boolean => !isBlank(cell) && !cell!.f
+
+/** The last row in use, also when it only waits to be filled. */
+export const lastRowOf = (sheet: WorkSheet): number =>
+  Math.max(sheet['!data']?.length ?? 0, Number(/\d+$/.exec(sheet['!ref'] ?? '')?.[0] ?? 0))
+
+/** What a figure says; null where there is none. Zero is one. */
+export function figure(value: unknown): number | null {
+  const number = value === null || value === undefined || value === '' ? NaN : Number(value)
+  return Number.isFinite(number) ? number : null
+}

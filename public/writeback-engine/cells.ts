@@ -1,0 +1,110 @@
+// Rows, cells and columns of a sheet, edited in its text: every sign outside of them stays as it was.
+import { colNum } from './places.ts'
+
+const xmlEsc = (text: string) =>
+  text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;')
+
+export const attribute = (tag: string, name: string): string | undefined =>
+  new RegExp(`\\s${name}\\s*=\\s*(["'])(.*?)\\1`).exec(tag)?.[2]
+
+export interface RowSpan {
+  start: number
+  end: number
+  /** It closes itself. */
+  empty: boolean
+}
+
+export function rowSpan(sheet: string, row: number): RowSpan | null {
+  const opening = new RegExp(`<row\\s(?:[^>]*\\s)?r=["']${row}["'][^>]*>`).exec(sheet)
+  if (!opening) return null
+  const { index: start, 0: tag } = opening
+  if (tag.endsWith('/>')) return { start, end: start + tag.length, empty: true }
+  return { start, end: sheet.indexOf('</row>', start) + '</row>'.length, empty: false }
+}
+
+interface Cell {
+  start: number
+  end: number
+  reference: string
+  /** With its name, as it goes over. */
+  style: string
+  content: string
+}
+
+function cellsOf(row: string): Cell[] {
+  return Array.from(
+    row.matchAll(/<c(\s[^>]*?)?(?:\/>|>(.*?)<\/c>)/gs),
+    ({ index, 0: whole, 1: tag = '', 2: content }) => {
+      const reference = attribute(tag, 'r')
+      // Some programs leave it to the order. A cell that says it would then stand beside its twin.
+      if (!reference) throw new Error('its cells do not say where they stand')
+      const style = /^\d+$/.exec(attribute(tag, 's') ?? '')?.[0]
+      return {
+        start: index,
+        end: index + whole.length,
+        reference,
+        style: style ? ` s="${style}"` : '',
+        content: content ?? '',
+      }
+    },
+  )
+}
+
+const columnOf = (reference: string) => colNum(reference.replace(/[^A-Z]/g, ''))
+
+/** The cell takes the place of the one that stood there, or its own among the others: they have to keep the order of their columns. */
+function put(row: string, reference: string, make: (old?: Cell) => string): string {
+  const cells = cellsOf(row)
+  const old = cells.find(cell => cell.reference === reference)
+  const next = cells.find(cell => columnOf(cell.reference) > columnOf(reference))
+  const start = old?.start ?? next?.start ?? row.lastIndexOf('</row>')
+  return row.slice(0, start) + make(old) + row.slice(old?.end ?? start)
+}
+
+/** Other cells live on the formula in this one. */
+const isMaster = ({ content }: Cell) => /<f\s[^>]*\bref\s*=/.test(content)
+
+export function setNumber(row: string, reference: string, value: number): { row: string; kept: boolean } {
+  const old = cellsOf(row).find(cell => cell.reference === reference)
+  if (old && isMaster(old)) return { row, kept: true }
+  return {
+    row: put(row, reference, () => `<c r="${reference}"${old?.style ?? ''}><v>${value}</v></c>`),
+    kept: false,
+  }
+}
+
+/** As a spreadsheet itself would take it for a number, without losing a digit. */
+const isNumber = (text: string) => /^[1-9]\d{0,14}$/.test(text)
+
+export const setPart = (row: string, reference: string, part: string): string =>
+  isNumber(part)
+    ? setNumber(row, reference, Number(part)).row
+    : put(
+        row,
+        reference,
+        old => `<c r="${reference}"${old?.style ?? ''} t="inlineStr"><is><t>${xmlEsc(part)}</t></is></c>`,
+      )
+
+/** A formula's new answer, for those who look before anything has calculated. */
+export function setCached(row: string, reference: string, text: string): string {
+  if (!cellsOf(row).some(cell => cell.reference === reference)) return row
+  return put(row, reference, old => {
+    const formula = /<f(?:\s[^>]*?)?(?:\/>|>.*?<\/f>)/s.exec(old!.content)?.[0] ?? ''
+    return `<c r="${reference}"${old!.style}${isNumber(text) ? '' : ' t="str"'}>${formula}<v>${xmlEsc(text)}</v></c>`
+  })
+}
+
+/** One element may hide many columns: those beside this one stay hidden. */
+export const unhideCol = (sheet: string, column: number): string =>
+  sheet.replace(/<col\s[^>]*\/>/g, element => {
+    const [min, max] = [Number(attribute(element, 'min')), Number(attribute(element, 'max'))]
+    const hidden = attribute(element, 'hidden')
+    if (!(min <= column && column <= max) || (hidden !== '1' && hidden !== 'true')) return element
+    const over = (from: number, to: number) =>
+      from > to
+        ? ''
+        : element.replace(/(\smin\s*=\s*)(["']).*?\2/, `$1"${from}"`).replace(/(\smax\s*=\s*)(["']).*?\2/, `$1"${to}"`)
+    return (
+      over(min, column - 1) + over(column, column).replace(/\shidden\s*=\s*(["']).*?\1/, '') + over(column + 1, max)
+    )
+  })

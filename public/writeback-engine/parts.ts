@@ -1,0 +1,59 @@
+// Where a workbook keeps its sheets, and what has to be said elsewhere in it once a cell has changed.
+import { attribute } from './cells.ts'
+import { entryText, readZip, type Archive, type Replaced } from './zip.ts'
+
+const workbookPart = 'xl/workbook.xml'
+const relationsPart = 'xl/_rels/workbook.xml.rels'
+const typesPart = '[Content_Types].xml'
+const chainPart = 'xl/calcChain.xml'
+
+const elements = (text: string, name: string) => text.match(new RegExp(`<${name}\\s[^>]*>`, 'g')) ?? []
+
+/** The entry that holds the sheet of this name. */
+export async function sheetPart(bytes: Uint8Array<ArrayBuffer>, sheetName: string): Promise<string | null> {
+  const archive = readZip(bytes)
+  const [workbook, relations] = [await entryText(archive, workbookPart), await entryText(archive, relationsPart)]
+  if (workbook === null || relations === null) return null
+  const sheet = elements(workbook, 'sheet').find(tag => attribute(tag, 'name') === sheetName)
+  const id = sheet && attribute(sheet, 'r:id')
+  const relation = id && elements(relations, 'Relationship').find(tag => attribute(tag, 'Id') === id)
+  const target = relation && attribute(relation, 'Target')
+  if (!target) return null
+  return target.startsWith('/') ? target.slice(1) : `xl/${target}`
+}
+
+export const runsheetPart = (bytes: Uint8Array<ArrayBuffer>): Promise<string | null> => sheetPart(bytes, 'Runsheet')
+
+/** What may follow the settings of the calculation; the order is fixed. */
+const afterCalculation =
+  /<(oleSize|customWorkbookViews|pivotCaches|smartTagPr|smartTagTypes|webPublishing|fileRecoveryPr|webPublishObjects|extLst)[\s>/]|<\/workbook>/
+
+/**
+ * The list of formulas goes, and the spreadsheet program makes a new one as it opens the workbook: with a number in it where a formula
+ * stood, the old one would have it offer a repair.
+ */
+export async function recalculation(archive: Archive): Promise<Replaced> {
+  const replaced: Replaced = new Map()
+  if (archive.entries.some(({ name }) => name === chainPart)) {
+    replaced.set(chainPart, null)
+    for (const [part, mention] of [
+      [typesPart, /<Override\s[^>]*PartName\s*=\s*["']\/xl\/calcChain\.xml["'][^>]*\/>/],
+      [relationsPart, /<Relationship\s[^>]*Target\s*=\s*["'](\/xl\/)?calcChain\.xml["'][^>]*\/>/],
+    ] as const) {
+      const text = (await entryText(archive, part))?.replace(mention, '')
+      if (text?.includes('calcChain.xml')) throw new Error(`its list of formulas can't be taken out of ${part}`)
+      if (text !== undefined) replaced.set(part, text)
+    }
+  }
+  const workbook = await entryText(archive, workbookPart)
+  if (workbook && !workbook.includes('fullCalcOnLoad')) {
+    const asked = '<calcPr fullCalcOnLoad="1"'
+    replaced.set(
+      workbookPart,
+      /<calcPr[\s/>]/.test(workbook)
+        ? workbook.replace(/<calcPr(?=[\s/>])/, asked)
+        : workbook.replace(afterCalculation, next => `${asked}/>${next}`),
+    )
+  }
+  return replaced
+}

@@ -1,0 +1,19 @@
+// How a spreadsheet counts: days from one on, columns in letters.
+
+const dayMs = 86_400_000
+const EXCEL_EPOCH = Date.UTC(1899, 11, 30)
+
+/** Reckoned in UTC both ways, so that no date moves by a day wherever the device is. */
+export const isoToSerial = (iso: string): number =>
+  Math.round(
+    (Date.UTC(Number(iso.slice(0, 4)), Number(iso.slice(5, 7)) - 1, Number(iso.slice(8, 10))) - EXCEL_EPOCH) / dayMs,
+  )
+
+export const serialToIso = (serial: number): string =>
+  new Date(EXCEL_EPOCH + Math.round(serial) * dayMs).toISOString().slice(0, 10)
+
+export const colNum = (letters: string): number =>
+  Array.from(letters).reduce((column, letter) => column * 26 + letter.charCodeAt(0) - 64, 0)
+
+export const colLet = (column: number): string =>
+  column > 0 ? colLet(Math.floor((column - 1) / 26)) + String.fromCharCode(65 + ((column - 1) % 26)) : ''

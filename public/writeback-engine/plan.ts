@@ -1,0 +1,130 @@
+// Which calls go onto which rows of a card, and what their figures there will be.
+import { cellAt, figure, isBlank, isTyped, type WorkSheet } from './book.ts'
+import { strip0, upc, type Columns, type KeyOf } from './columns.ts'
+import { callKey, type Grid, type Slot } from './grid.ts'
+
+export interface VisitLine {
+  part_no: string
+  counted: number | null
+  ordered: number | null
+}
+
+export interface Visit {
+  id: string
+  account_id: string
+  visit_date: string
+  week_ending: string | null
+  lines: VisitLine[]
+}
+
+export interface PlannedCell {
+  col: number
+  part: string
+  counted: number | null
+  ordered: number | null
+}
+
+/** A call and the row of its counts; its fills stand on the row beneath. */
+export interface PlannedRow {
+  v: Visit
+  row: number
+  cells: PlannedCell[]
+}
+
+export interface Plan {
+  adds: PlannedRow[]
+  skipped: { v: Visit; why: string }[]
+  noRoom: Visit[]
+  missingParts: Set<string>
+  fills: PlannedRow[]
+}
+
+export interface NewColumn extends Slot {
+  name: string
+}
+
+/** Two lines of a call may be one part, spelled twice: both were on the shelf. */
+function add(cells: PlannedCell[], cell: PlannedCell): void {
+  const same = cells.find(({ col }) => col === cell.col)
+  if (!same) return void cells.push(cell)
+  for (const what of ['counted', 'ordered'] as const) {
+    if (cell[what] !== null) same[what] = (same[what] ?? 0) + cell[what]
+  }
+}
+
+interface Room {
+  cols: Columns
+  existing: Set<string>
+  free: number[]
+}
+
+export function plan({ cols, existing, free }: Room, visits: Visit[], keyOf: KeyOf = part => part): Plan {
+  const made: Plan = { adds: [], skipped: [], noRoom: [], missingParts: new Set(), fills: [] }
+  const rows = [...free]
+  const when = ({ visit_date, week_ending }: Visit) => `${visit_date}${week_ending ?? ''}`
+  for (const v of visits.toSorted((a, b) => (when(a) < when(b) ? -1 : Number(when(a) > when(b))))) {
+    if (existing.has(callKey(v))) {
+      made.skipped.push({ v, why: 'already on the card' })
+      continue
+    }
+    const row = rows.shift()
+    if (!row) {
+      made.noRoom.push(v)
+      continue
+    }
+    const cells: PlannedCell[] = []
+    for (const { part_no: part, counted, ordered } of v.lines) {
+      const col = cols(keyOf(part))
+      if (col) add(cells, { col, part, counted: figure(counted), ordered: figure(ordered) })
+      else made.missingParts.add(part)
+    }
+    made.adds.push({ v, row, cells })
+  }
+  return made
+}
+
+/** What a call that is on the card already still lacks there. What somebody wrote by hand stays theirs. */
+export function fillsOf(
+  { skipped, missingParts }: Plan,
+  { rowOf }: Grid,
+  cols: Columns,
+  sheet: WorkSheet,
+): PlannedRow[] {
+  return skipped.flatMap(({ v }): PlannedRow[] => {
+    const row = rowOf.get(callKey(v))
+    if (!row) return []
+    const cells: PlannedCell[] = []
+    for (const { part_no: part, ...line } of v.lines) {
+      const [counted, ordered] = [figure(line.counted), figure(line.ordered)]
+      if (counted === null && !ordered) continue
+      const col = cols(part)
+      if (!col) {
+        missingParts.add(part)
+        continue
+      }
+      const isFilled = isTyped(cellAt(sheet, row + 1, col))
+      if (!isBlank(cellAt(sheet, row, col)) || (ordered && isFilled)) continue
+      add(cells, { col, part, counted, ordered: isFilled ? null : ordered })
+    }
+    return cells.length ? [{ v, row, cells }] : []
+  })
+}
+
+/** Parts that the card has no column for take those that wait for one, in the order in which they were met. */
+export function newColumns(
+  visits: Visit[],
+  { headers, slots }: Pick<Grid, 'headers' | 'slots'>,
+  cols: Columns,
+  canon?: KeyOf | null,
+): NewColumn[] {
+  const names = new Set<string>()
+  for (const { part_no, counted, ordered } of visits.flatMap(({ lines }) => lines)) {
+    if ((figure(counted) || figure(ordered)) && !cols(part_no)) names.add(nameOf(canon ? canon(part_no) : upc(part_no)))
+  }
+  // A second column of that heading would draw the first one's counts to itself.
+  for (const name of ['', ...headers.map(({ part }) => upc(part))]) names.delete(name)
+  return [...names].slice(0, slots.length).map((name, i) => ({ ...slots[i]!, name }))
+}
+
+/** Cards hold whole numbers as such. */
+const nameOf = (key: string) => (/^\d+$/.test(key) ? strip0(key) : key)

@@ -1,0 +1,150 @@
+// Archives byte by byte. What isn't replaced goes over as it was packed, so that a workbook keeps all that nobody here knows how to write.
+import { crc32 } from '../session/index.ts'
+
+export interface Entry {
+  name: string
+  /** As it is stored: not every program writes names in UTF-8. */
+  nameBytes: Uint8Array
+  flags: number
+  method: number
+  mtime: number
+  mdate: number
+  crc: number
+  csize: number
+  usize: number
+  extAttr: number
+  /** Where its packed bytes begin. */
+  dataOff: number
+}
+
+export interface Archive {
+  u8: Uint8Array<ArrayBuffer>
+  entries: Entry[]
+}
+
+/** New texts by the names of their entries; null takes an entry out. */
+export type Replaced = Map<string, string | null>
+
+const SIG_EOCD = 0x06054b50
+const SIG_CEN = 0x02014b50
+const SIG_LOC = 0x04034b50
+
+const hasDescriptor = 8
+const deflated = 8
+
+export function readZip(u8: Uint8Array<ArrayBuffer>): Archive {
+  const view = new DataView(u8.buffer, u8.byteOffset, u8.byteLength)
+  const two = (at: number) => view.getUint16(at, true)
+  const four = (at: number) => view.getUint32(at, true)
+  // Only a comment may follow the directory's end.
+  const farthest = Math.max(0, u8.length - 66_000)
+  let end = u8.length - 22
+  while (end >= farthest && four(end) !== SIG_EOCD) end--
+  if (end < farthest) throw new Error('not a zip file (no end-of-central-directory record)')
+
+  const entries: Entry[] = []
+  for (let count = two(end + 10), at = four(end + 16); count > 0; count--) {
+    if (at + 46 > u8.length || four(at) !== SIG_CEN) throw new Error('bad central directory')
+    const nameBytes = u8.subarray(at + 46, at + 46 + two(at + 28))
+    const name = new TextDecoder().decode(nameBytes)
+    const header = four(at + 42)
+    if (header + 30 > u8.length || four(header) !== SIG_LOC) throw new Error(`bad local header for ${name}`)
+    const entry = {
+      name,
+      nameBytes,
+      flags: two(at + 8),
+      method: two(at + 10),
+      mtime: two(at + 12),
+      mdate: two(at + 14),
+      crc: four(at + 16),
+      csize: four(at + 20),
+      usize: four(at + 24),
+      extAttr: four(at + 38),
+      dataOff: header + 30 + two(header + 26) + two(header + 28),
+    }
+    if (entry.dataOff + entry.csize > u8.length) throw new Error(`${name} is not whole`)
+    entries.push(entry)
+    at += 46 + two(at + 28) + two(at + 30) + two(at + 32)
+  }
+  return { u8, entries }
+}
+
+const through = async (bytes: Uint8Array<ArrayBuffer>, way: CompressionStream | DecompressionStream) =>
+  new Uint8Array(await new Response(new Blob([bytes]).stream().pipeThrough(way)).arrayBuffer())
+
+export async function entryText({ u8, entries }: Archive, name: string): Promise<string | null> {
+  const entry = entries.find(each => each.name === name)
+  if (!entry) return null
+  const { method, dataOff, csize, crc } = entry
+  if (method !== 0 && method !== deflated) throw new Error(`unsupported compression on ${name}`)
+  const packed = u8.subarray(dataOff, dataOff + csize)
+  const content = method === 0 ? packed : await through(packed, new DecompressionStream('deflate-raw'))
+  // Written anew, a damaged text would pass for a whole one.
+  if (crc32(content) !== crc) throw new Error(`${name} is damaged`)
+  return new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(content)
+}
+
+interface Packed extends Entry {
+  data: Uint8Array
+}
+
+async function pack(entry: Entry, text: string): Promise<Packed> {
+  const content = new TextEncoder().encode(text)
+  const data = await through(content, new CompressionStream('deflate-raw'))
+  return { ...entry, method: deflated, crc: crc32(content), csize: data.length, usize: content.length, data }
+}
+
+export async function writeZip({ u8, entries }: Archive, replaced: Replaced): Promise<Uint8Array<ArrayBuffer>> {
+  const kept: Packed[] = []
+  for (const entry of entries) {
+    const text = replaced.get(entry.name)
+    if (text === null) continue
+    const { dataOff, csize } = entry
+    kept.push(text === undefined ? { ...entry, data: u8.subarray(dataOff, dataOff + csize) } : await pack(entry, text))
+  }
+
+  const names = kept.reduce((length, { nameBytes }) => length + nameBytes.length, 0)
+  const body = kept.reduce((length, { data }) => length + 30 + data.length, names)
+  const directory = names + 46 * kept.length
+  const whole = new Uint8Array(body + directory + 22)
+  const view = new DataView(whole.buffer)
+  let at = 0
+  const two = (...values: number[]) => {
+    for (const value of values) view.setUint16((at += 2) - 2, value, true)
+  }
+  const four = (...values: number[]) => {
+    for (const value of values) view.setUint32((at += 4) - 4, value, true)
+  }
+  const copy = (bytes: Uint8Array) => {
+    whole.set(bytes, at)
+    at += bytes.length
+  }
+  /** What both headers of an entry say, from the version it needs to the length of its extra field. */
+  const describe = ({ flags, method, mtime, mdate, crc, csize, usize, nameBytes }: Entry) => {
+    two(20, flags & ~hasDescriptor, method, mtime, mdate)
+    four(crc, csize, usize)
+    two(nameBytes.length, 0)
+  }
+
+  const headers = kept.map(entry => {
+    const header = at
+    four(SIG_LOC)
+    describe(entry)
+    copy(entry.nameBytes)
+    copy(entry.data)
+    return header
+  })
+  for (const [i, entry] of kept.entries()) {
+    four(SIG_CEN)
+    two(20)
+    describe(entry)
+    two(0, 0, 0)
+    four(entry.extAttr, headers[i]!)
+    copy(entry.nameBytes)
+  }
+  four(SIG_EOCD)
+  two(0, 0, kept.length, kept.length)
+  four(directory, body)
+  two(0)
+  return whole
+}

@@ -1,0 +1,249 @@
+// What happens to machines happens as a whole: row, paper and ledger, whoever sends it twice.
+import { randomUUID } from 'node:crypto'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { testBackend, type Login, type TestBackend } from './kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, aVan, aWarehouse, type Row } from './make.ts'
+
+let backend: TestBackend
+let distributor: Row
+let north: Row
+let south: Row
+let van: Row
+let warehouse: Row
+let store: Row
+let rep: Login
+
+beforeAll(async () => {
+  backend = await testBackend()
+})
+afterAll(() => backend?.stop())
+beforeEach(async () => {
+  distributor = await aDistributor(backend)
+  north = await aTerritory(backend, distributor.id, { name: 'North' })
+  south = await aTerritory(backend, distributor.id, { name: 'South' })
+  van = await aVan(backend, north)
+  warehouse = await aWarehouse(backend, distributor.id)
+  store = await aStore(backend, north, { name: 'Alder Ford' })
+  rep = await backend.login({ role: 'fieldhand', distributor_id: distributor.id, territory_id: north.id })
+  await add('rn_account_settings', { account_id: store.id, state: ' co ', address: '1 Main St', account_no: '410' })
+  await add('rn_equipment_terms', { jurisdiction: 'CO', title: 'Loan', body: 'Clause one.' })
+})
+
+const add = (table: string, values: Row) => aRow(backend, table, { distributor_id: distributor.id, ...values })
+const machine = (part_no = '937', values: Row = {}) => ({
+  id: randomUUID(),
+  part_no,
+  serial_no: 'S1',
+  cost: 500,
+  ...values,
+})
+
+async function act(name: string, given: Row, by = rep): Promise<Row> {
+  const { data, error } = await by.client.rpc(name, given)
+  if (error) throw new Error([error.message, error.details].filter(Boolean).join(' / '))
+  return data
+}
+/** Sent again, it answers the same and leaves everything as it was. */
+async function twice(name: string, given: Row): Promise<Row> {
+  const answer = await act(name, given)
+  const before = await books()
+  expect(await act(name, given)).toEqual(answer)
+  expect(await books()).toEqual(before)
+  return answer
+}
+const place = (machines: Row[], given: Row = {}) => ({ p_account: store.id, p_machines: machines, ...given })
+const back = (machines: Row[], given: Row = {}) => ({
+  p_account: store.id,
+  p_machines: machines,
+  p_on: '2026-10-09',
+  ...given,
+})
+
+/** Each movement, with what its document says. */
+const ledger = () =>
+  backend.sql<{ line: string }>(
+    `select concat_ws(' | ', l.name, trim_scale(m.qty), m.reason, d.notes, m.note) as line
+     from rn_stock_moves m join rn_stock_docs d on d.id = m.stock_doc_id join rn_stock_locations l on l.id = m.location_id
+     where m.distributor_id = $1 order by m.created_at, m.part_no`,
+    [distributor.id],
+  )
+const lines = async () => (await ledger()).map(({ line }) => line)
+const books = async () => [
+  await ledger(),
+  await backend.sql('select * from rn_account_equipment where distributor_id = $1 order by id', [distributor.id]),
+]
+
+test('a machine goes out, comes back, did not come back, and was never there', async () => {
+  const placed = machine()
+  const out = await twice('rn_equipment_place', place([placed], { p_from: van.id }))
+  expect(out).toMatchObject({
+    machines: [{ ...placed, account_id: store.id, territory_id: north.id, agreement_id: null }],
+    changed: [],
+    stock: [{ kind: 'territory', name: 'North' }],
+  })
+  expect(await twice('rn_equipment_collect', back([placed]))).toMatchObject({
+    machines: [{ removed_on: '2026-10-09' }],
+    stock: [{ name: 'North' }],
+  })
+  const undo = { p_account: store.id, p_machine: placed.id, p_seen: '2026-10-09' }
+  expect(await twice('rn_equipment_undo', undo)).toMatchObject({
+    machines: [{ removed_on: null }],
+    stock: [{ name: 'North' }],
+  })
+  const gone = await twice('rn_equipment_delete', { p_account: store.id, p_machine: placed.id })
+  expect(gone).toMatchObject({ machines: [], stock: [{ name: 'North' }] })
+  expect(await lines()).toEqual([
+    'North | -1 | placement | Placed at Alder Ford: 937 | placed at Alder Ford · S1',
+    'North | 1 | return | Returned from Alder Ford: 937 | Returned from Alder Ford · S1',
+    'North | -1 | placement | Return undone at Alder Ford: 937 | placed at Alder Ford · S1',
+    'North | 1 | return | Deleted from Alder Ford — never placed: 937 | deleted from Alder Ford — stock put back',
+  ])
+})
+
+test('what was there already, or is the shop’s own, takes nothing out of stock', async () => {
+  const old = machine('940')
+  const own = machine('941', { ownership: 'owned', cost: null, sold_price: 90 })
+  for (const one of [old, own]) expect(await act('rn_equipment_place', place([one]))).toMatchObject({ stock: [] })
+  const owned = await act('rn_equipment_collect', back([own]))
+  expect(owned).toMatchObject({ changed: [own.id], stock: [] })
+  expect(await lines()).toEqual([])
+
+  // Its return puts it on the van all the same, and undoing that takes it off again.
+  await act('rn_equipment_collect', back([old]))
+  await act('rn_equipment_undo', { p_account: store.id, p_machine: old.id, p_seen: '2026-10-09' })
+  expect((await lines()).map(line => line.split(' | ')[1])).toEqual(['1', '-1'])
+  expect(await act('rn_equipment_delete', { p_account: store.id, p_machine: old.id })).toMatchObject({ stock: [] })
+})
+
+test('machines come back onto the van that lent them, also after their store has moved; without a van onto none', async () => {
+  const [theirs, ours] = [machine('937'), machine('940')]
+  await act('rn_equipment_place', place([theirs]))
+  await backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: distributor.id })
+  await act('rn_equipment_place', place([ours], { p_from: warehouse.id }), admin)
+  const heir = await backend.login({ role: 'fieldhand', distributor_id: distributor.id, territory_id: south.id })
+  expect(await act('rn_equipment_collect', back([theirs]), heir)).toMatchObject({ stock: [{ name: 'North' }] })
+  const none = await act('rn_equipment_collect', back([ours]), heir)
+  expect(none.stock).toEqual([])
+  // That return moved nothing, so undoing it doesn't either.
+  const undo = { p_account: store.id, p_machine: ours.id, p_seen: '2026-10-09' }
+  expect(await act('rn_equipment_undo', undo, heir)).toMatchObject({ stock: [] })
+  expect((await lines()).map(line => line.split(' | ').slice(0, 2).join())).toEqual(['Warehouse,-1', 'North,1'])
+})
+
+test('an agreement has its wording, its party and all of its machines, or does not exist', async () => {
+  const old = machine('900')
+  await act('rn_equipment_place', place([old]))
+  const agreement = { id: randomUUID(), agreement_date: '2026-10-09' }
+  const given = place([machine('937', { placed_on: '2026-10-09' }), machine('940', { placed_on: '2026-10-09' })], {
+    p_from: van.id,
+    p_agreement: agreement,
+    p_joining: [old.id],
+  })
+  const raised = await twice('rn_equipment_place', given)
+  expect(raised.agreements).toMatchObject([
+    {
+      ...agreement,
+      jurisdiction: 'CO',
+      terms_title: 'Loan',
+      terms_body: 'Clause one.',
+      bill_to_name: 'Alder Ford',
+      bill_to_address: '1 Main St',
+      bill_to_city: null,
+      bill_to_state: 'CO',
+      customer_no: '410',
+      status: 'draft',
+    },
+  ])
+  expect(raised.machines.map((one: Row) => one.agreement_id)).toEqual([agreement.id, agreement.id, agreement.id])
+  expect(await lines()).toEqual([
+    'North | -1 | placement | Placed at Alder Ford: 937, 940 | placed at Alder Ford · S1',
+    'North | -1 | placement | Placed at Alder Ford: 937, 940 | placed at Alder Ford · S1',
+  ])
+
+  // A ticked machine that has got its paper elsewhere since keeps the whole from being written.
+  const before = await books()
+  const again = { p_agreement: { ...agreement, id: randomUUID() }, p_joining: [old.id], p_from: van.id }
+  expect(await act('rn_equipment_place', place([machine()], again))).toMatchObject({ changed: [old.id] })
+  await backend.sql('update rn_equipment_terms set active = false where distributor_id = $1', [distributor.id])
+  await expect(act('rn_equipment_place', place([machine()], { ...again, p_joining: [] }))).rejects.toThrow(
+    'No CO agreement wording yet - set it on the Organization page under Equipment.',
+  )
+  expect(await books()).toEqual(before)
+})
+
+test('a receipt says how each machine came back', async () => {
+  const [whole, worn] = [machine('937'), machine('940')]
+  await act('rn_equipment_place', place([whole, worn], { p_from: van.id }))
+  const found = [
+    { id: whole.id, returned_condition: 'good', fittings_complete: null },
+    { id: worn.id, returned_condition: 'needs_work', fittings_complete: false, fittings_missing: 'hose' },
+  ]
+  const receipt = randomUUID()
+  const collected = await twice('rn_equipment_collect', back(found, { p_receipt: receipt }))
+  expect(collected).toMatchObject({
+    receipts: [{ id: receipt, return_date: '2026-10-09', collected_by: rep.id, bill_to_state: 'CO' }],
+    machines: found.map(one => ({ ...one, return_id: receipt, removed_on: '2026-10-09' })),
+    stock: [{ name: 'North' }],
+  })
+  // A colleague has collected it already.
+  const late = await act('rn_equipment_collect', back([found[0]!], { p_receipt: randomUUID() }))
+  expect(late).toMatchObject({ changed: [whole.id], receipts: [{ id: receipt }] })
+})
+
+test('somebody signs for the machines that were shown, once, and the paper keeps them', async () => {
+  const placed = machine()
+  const paper = randomUUID()
+  const shown = { id: placed.id, part_no: '937', cost: 500 }
+  const raise = { p_from: van.id, p_agreement: { id: paper, agreement_date: '2026-10-09' } }
+  await act('rn_equipment_place', place([placed], raise))
+  const ink = { signature: 'data:image/png;base64,AA==', signed_name: 'Sam', signed_at: '2026-10-09T18:00:00.123Z' }
+  const sign = (given: Row) => act('rn_equipment_sign', { p_paper: paper, p_seen: [shown], p_ink: ink, ...given })
+
+  for (const p_seen of [[], [{ ...shown, cost: 400 }], [shown, { ...shown, id: randomUUID() }]])
+    expect(await sign({ p_seen })).toMatchObject({ signed: false, agreements: [{ signature: null }] })
+  expect(await sign({})).toMatchObject({ signed: true, agreements: [{ status: 'signed', signed_name: 'Sam' }] })
+  expect(await sign({})).toMatchObject({ signed: true })
+  expect(await sign({ p_ink: { ...ink, signed_name: 'Kim' } })).toMatchObject({
+    signed: false,
+    agreements: [{ signed_name: 'Sam' }],
+  })
+  const stranger = await backend.login({
+    role: 'fieldhand',
+    distributor_id: distributor.id,
+    territory_id: south.id,
+  })
+  expect(await act('rn_equipment_sign', { p_paper: paper, p_seen: [shown], p_ink: ink }, stranger)).toBeNull()
+
+  await expect(act('rn_equipment_delete', { p_account: store.id, p_machine: placed.id })).rejects.toThrow(
+    'This machine is on a signed agreement and stays on it.',
+  )
+  expect(await lines()).toHaveLength(1)
+
+  // Signed for as collected it stays on that receipt, although its return was undone.
+  const receipt = randomUUID()
+  const found = { id: placed.id, returned_condition: 'good' }
+  await act('rn_equipment_collect', back([found], { p_receipt: receipt }))
+  expect(await act('rn_equipment_sign', { p_paper: receipt, p_seen: [found], p_ink: ink })).toMatchObject({
+    signed: true,
+    receipts: [{ signed_name: 'Sam' }],
+  })
+  await act('rn_equipment_undo', { p_account: store.id, p_machine: placed.id, p_seen: '2026-10-09' })
+  await expect(act('rn_equipment_collect', back([found], { p_receipt: randomUUID() }))).rejects.toThrow(
+    '937 is on a signed receipt and stays on it.',
+  )
+  expect(await act('rn_equipment_collect', back([found]))).toMatchObject({ machines: [{ return_id: receipt }] })
+})
+
+test('two who take back one machine at once bring it back once', async () => {
+  const placed = machine()
+  await act('rn_equipment_place', place([placed], { p_from: van.id }))
+  const both = await Promise.all(
+    [randomUUID(), randomUUID()].map(p_receipt =>
+      act('rn_equipment_collect', back([{ id: placed.id, returned_condition: 'good' }], { p_receipt })),
+    ),
+  )
+  expect(both.flatMap(({ changed }) => changed)).toEqual([placed.id])
+  expect(await lines()).toHaveLength(2)
+  expect(await backend.sql('select from rn_equipment_returns where account_id = $1', [store.id])).toHaveLength(1)
+})

@@ -1,0 +1,126 @@
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words } from './frame.ts'
+import { workbook, type Cells } from './workbook.ts'
+
+const { site, open: openPage } = frame()
+
+const dot = '4444333322221111'
+const amy = '5555444433332222'
+
+let store: Row
+let rep: Login
+let page: Page
+
+const person = (name: string, kind: string, values: Row = {}) =>
+  aRow(site.backend, 'rn_account_employees', {
+    distributor_id: store.distributor_id,
+    account_id: store.id,
+    name,
+    kind,
+    source: 'spiff-tab',
+    ...values,
+  })
+
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  const territory = await aTerritory(site.backend, distributor_id, { name: 'North' })
+  store = await aStore(site.backend, territory, { name: 'Alder Ford' })
+  rep = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
+  await person('Amy Lee', 'advisor', { account_number: amy, sort: 0 })
+  await person('Eli Poe', 'technician', { retired_at: '2026-02-01', sort: 4 })
+})
+
+const payments: Cells = [
+  ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
+  ['Dot Fox', dot, '9/4/2026', 12, 'Alder Ford'],
+  ['Amy Lee', amy, '9/4/2026', 8, 'Alder Ford'],
+  ['Eli Poe', null, '9/4/2026', 5, 'Alder Ford'],
+  ['Ida Moss', '123-45-6789', '9/4/2026', 5, 'Alder Ford'],
+]
+const contacts: Cells = [
+  ['Name', 'Account #', 'Personal Email', 'TIN'],
+  ['Amy Lee', amy, 'amy@alder.example', '987-65-4321'],
+]
+
+async function read(): Promise<void> {
+  page = await openPage('roster-import.html', { who: rep, now: '2026-10-09T09:00' })
+  await page.locator('#drop:enabled').waitFor()
+  const buffer = workbook({ Payments: payments, 'Contact Info': contacts })
+  await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
+  await page.locator('#changes').waitFor()
+}
+
+const happens = () =>
+  page
+    .locator('#planBody tbody tr:has(td)')
+    .evaluateAll(rows => rows.map(row => [...row.querySelectorAll('td')].slice(1, 3).map(cell => cell.innerText)))
+
+const onFile = () =>
+  site.backend.sql(
+    'select name, kind, source, account_number, email, sort from rn_account_employees where account_id = $1 order by sort, name',
+    [store.id],
+  )
+
+async function apply(said: string): Promise<void> {
+  await page.getByRole('button', { name: 'Apply' }).click()
+  await page.locator('#applyMsg', { hasText: said }).waitFor()
+}
+
+test('whoever was paid comes onto their account, or has their blanks filled, and tax numbers are never kept', async () => {
+  await read()
+  const said = await words(page, '#said')
+  expect(said).toContain('Contact Info — contact info; read: name, acct, email; not read: TIN')
+  expect(said).toContain('1 payment had a nine-digit number where the payout account goes — the shape of an SSN.')
+  expect(await happens()).toEqual([
+    ['Amy Lee', 'fill in email'],
+    ['Dot Fox', 'add'],
+    ['Eli Poe', 'retired — left alone'],
+    ['Ida Moss', 'add'],
+  ])
+  await page.getByRole('checkbox', { name: 'Ida Moss' }).uncheck()
+  expect(await words(page, '#count')).toBe('1 to add · 1 to fill in')
+  await page.getByLabel('Dot Fox goes in as').selectOption('Technician')
+
+  await apply('Added 1 person and filled in 1. Read back from the accounts: everyone chosen is on their account.')
+  expect(await onFile()).toEqual([
+    { name: 'Amy Lee', kind: 'advisor', source: 'spiff-tab', account_number: amy, email: 'amy@alder.example', sort: 0 },
+    { name: 'Eli Poe', kind: 'technician', source: 'spiff-tab', account_number: null, email: null, sort: 4 },
+    { name: 'Dot Fox', kind: 'technician', source: 'bank-sheet', account_number: dot, email: null, sort: 5 },
+  ])
+  expect(await happens()).toContainEqual(['Dot Fox', 'already on the account, nothing blank to fill'])
+})
+
+test('nobody is added twice: not whom somebody typed in meanwhile, nor by an answer that got lost, nor by two devices at once', async () => {
+  await read()
+  await person('dot fox', 'advisor', { source: 'manual', sort: 5 })
+  await page.getByRole('checkbox', { name: 'Amy Lee' }).uncheck()
+  const first = page
+  await read()
+  const second = page
+
+  // Both have read the accounts before either writes, and the first hears nothing of what it wrote.
+  let writes = 0
+  let both = () => {}
+  const arrived = new Promise<void>(resolve => (both = resolve))
+  site.line.by(async ({ method, path }, pass) => {
+    if (method !== 'POST' || !path.includes('rn_account_employees')) return pass()
+    const isFirst = ++writes === 1
+    if (writes === 2) both()
+    await arrived
+    const answer = await pass()
+    return isFirst ? undefined : answer
+  })
+  await Promise.all([first, second].map(one => one.getByRole('button', { name: 'Apply' }).click()))
+  await first.locator('#applyMsg:not(.busy)').waitFor()
+  await second.locator('#applyMsg:not(.busy)').waitFor()
+  page = first
+  expect((await onFile()).map(({ name, account_number }) => [name, account_number])).toEqual([
+    ['Amy Lee', amy],
+    ['Eli Poe', null],
+    ['dot fox', dot],
+    ['Ida Moss', null],
+  ])
+})

@@ -1,0 +1,176 @@
+import { describe, expect, test } from 'vitest'
+import { autoMatch } from '../../public/roster-import/dealers/match.ts'
+import { gather, type Paid } from '../../public/roster-import/paid.ts'
+import { planOf, type Person } from '../../public/roster-import/plan/plan.ts'
+import { dateOf, payoutOf, zipOf } from '../../public/roster-import/workbook/cells.ts'
+import { tabOf } from '../../public/roster-import/workbook/tabs.ts'
+import type { Cell } from '../../public/session/index.ts'
+
+const headings = ['Name', 'Account #', 'Date', 'Amount', 'Dealership', 'Name']
+const card = '5555444433332222'
+const other = '4444333322221111'
+
+describe('a payout account', () => {
+  test.each<[Cell, ReturnType<typeof payoutOf>]>([
+    ['5555-4444-3333-2222', { account: card }],
+    [card, { account: card }],
+    // Typed as a number, its last digit is gone.
+    [5555444433332220, { refused: 'other' }],
+    ['5555444433332220', { account: '5555444433332220' }],
+    [5.5e19, { refused: 'other' }],
+    [123456789012, { account: '123456789012' }],
+    ['123-45-6789', { refused: 'ssn' }],
+    [123456789, { refused: 'ssn' }],
+    ['12345', { refused: 'other' }],
+    ['  ', null],
+  ])('%s', (cell, payout) => expect(payoutOf(cell)).toEqual(payout))
+})
+
+test('a date is one that the calendar has, and a year of two digits none to come', () => {
+  const dates: [Cell, string | null][] = [
+    [46_204, '2026-07-01'],
+    ['7/1/26', '2026-07-01'],
+    ['7/1/27', '1927-07-01'],
+    ['07-01-2026', '2026-07-01'],
+    ['2026-07-01T00:00:00', '2026-07-01'],
+    ['2/30/1990', null],
+    ['13/1/2026', null],
+    [0, null],
+    ['soon', null],
+  ]
+  expect(dates.map(([cell]) => dateOf(cell, 2026))).toEqual(dates.map(([, date]) => date))
+  expect([2134, '84037-1234', '84037 Kaysville', 'Kaysville'].map(zipOf)).toEqual([
+    '02134',
+    '84037-1234',
+    '84037',
+    null,
+  ])
+})
+
+test('a tab is told by its headings, in its first twelve rows, and tax numbers stay unread', () => {
+  const blank: Cell[][] = Array.from({ length: 8 }, () => [])
+  const paid = tabOf('Payments', [...blank, headings, ['Amy', card, 46_204, 12, 'Alder Ford', 'Somebody else']])
+  expect([paid.kind, paid.lines]).toEqual([
+    'payments',
+    [{ name: 'Amy', acct: card, date: 46_204, dealer: 'Alder Ford' }],
+  ])
+  const contacts = tabOf('Contact Info', [
+    ['Name', 'TIN (tax id)', 'Account #', 'E-mail'],
+    ['Amy', '987-65-4321', card, 'Amy@Alder.example'],
+  ])
+  expect([contacts.kind, contacts.skipped, JSON.stringify(contacts.lines).includes('987')]).toEqual([
+    'contact',
+    ['TIN (tax id)'],
+    false,
+  ])
+  expect(tabOf('Late', [...blank, ...blank.slice(4), headings]).kind).toBeNull()
+})
+
+const tabs = (payments: Cell[][], contacts: Cell[][] = []) => [
+  tabOf('Payments', [headings, ...payments]),
+  tabOf('Contact Info', [['Name', 'Account #', 'Email', 'Dealership'], ...contacts]),
+]
+
+test('a person is who was paid on one account, by their latest name; a name that stands twice among the contacts tells nobody apart', () => {
+  const { people, ...counts } = gather(
+    tabs(
+      [
+        ['Amy Lee', card, '7/1/2026', 1, 'Alder Ford'],
+        ['Amy Lee-Ray', card, '7/8/2026', 1, 'ALDER FORD INC'],
+        ['Jo Roe', null, '7/8/2026', 1, null],
+        ['Ida', '123-45-6789', '7/8/2026', 1, 'Alder Ford'],
+        ['Old', other, '12/31/2025', 1, 'Alder Ford'],
+        ['Undated', other, null, 1, 'Alder Ford'],
+      ],
+      [
+        ['Amelia Lee', card, 'amy@alder.example', null],
+        ['Jo Roe', null, 'jo@one.example', 'Birch Auto'],
+        ['JO ROE', null, 'jo@two.example', 'Birch Auto'],
+      ],
+    ),
+    '2026-01-01',
+    2026,
+  )
+  expect(people.map(({ name, acct, dealers, data }) => [name, acct, dealers, data.name, data.email])).toEqual([
+    ['Amy Lee-Ray', card, ['Alder Ford', 'ALDER FORD INC'], 'Amelia Lee', 'amy@alder.example'],
+    ['Jo Roe', null, [''], 'Jo Roe', null],
+    ['Ida', null, ['Alder Ford'], 'Ida', null],
+  ])
+  expect(counts).toEqual({ payments: 4, inContacts: 1, ssns: 1, others: 0, undated: 1 })
+})
+
+test('a dealership is matched where one account fits, and never guessed', () => {
+  const accounts = ['Alder Kia North', 'Kia', 'Birch Chevrolet of Ogden', 'The Co'].map(name => ({ id: name, name }))
+  expect(['Alder Kia', 'Kia', 'Alder Ford', 'birch chevy', 'Inc.'].map(label => autoMatch(label, accounts))).toEqual([
+    // Kia alone fits as well.
+    null,
+    null,
+    null,
+    'Birch Chevrolet of Ogden',
+    null,
+  ])
+  expect(autoMatch('Alder Kia', accounts.slice(0, 1))).toBe('Alder Kia North')
+})
+
+describe('a plan', () => {
+  const store = { id: 's', name: 'Alder Ford', distributor_id: 'd' }
+  const known = { phone: null, dob: null, address: null, city: null, state: null, postal_code: null }
+  const onFile = (name: string, values: Partial<Person> = {}): Person => ({
+    id: name,
+    account_id: 's',
+    name,
+    kind: 'advisor',
+    sort: 0,
+    source: 'manual',
+    retired_at: null,
+    email: null,
+    ...known,
+    account_number: null,
+    ...values,
+  })
+  const paid = (name: string, acct: string | null, last = '2026-07-01'): Paid => ({
+    key: acct ?? `n:${name}`,
+    name,
+    acct,
+    dealers: ['Alder Ford', 'ALDER-FORD'],
+    last,
+    lastRow: 0,
+    data: { ...known, name, account_number: acct, email: 'a@b.example' },
+  })
+  const acts = (people: Paid[], roster: Person[]) =>
+    planOf(people, { accounts: [store], roster, choices: {}, kept: new Map(), kind: 'advisor' }).map(
+      ({ act, on, fills }) => [act, on, Object.keys(fills).join()],
+    )
+
+  test('adds whom the account lacks, fills blanks, and leaves alone whoever is retired or paid elsewhere', () => {
+    expect(
+      acts(
+        [paid('New', card), paid('Amy Lee', '1'.repeat(16)), paid('Bo', '2'.repeat(16)), paid('Cy', '3'.repeat(16))],
+        [
+          onFile('amy-lee', { account_number: '1111 1111 1111 1111', email: ' ' }),
+          onFile('Bo', { account_number: other }),
+          onFile('Cy', { retired_at: '2026-01-01' }),
+        ],
+      ),
+    ).toEqual([
+      ['add', true, ''],
+      ['fill', true, 'email'],
+      ['differs', false, 'email'],
+      ['retired', false, 'account_number,email'],
+    ])
+  })
+
+  test('two who fit are no match', () => {
+    expect(acts([paid('Amy', card)], [onFile('Amy'), onFile('AMY', { id: '2' })])).toEqual([
+      ['unclear', false, expect.anything()],
+    ])
+  })
+
+  test.each([
+    ['nobody yet', [], 'add'],
+    ['somebody without a number', [onFile('Amy')], 'fill'],
+  ])('of one name under several numbers the latest counts: %s on file', (_, roster, act) => {
+    const people = [paid('Amy', card), paid('Amy', other, '2026-08-01'), paid('Amy', null, '2026-09-01')]
+    expect(acts(people, roster).map(([one]) => one)).toEqual(['other', act, 'other'])
+  })
+})
