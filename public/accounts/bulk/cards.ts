@@ -54,12 +54,22 @@ const numberOnFile = (account: Account | null, { settings }: OnFile): string =>
 export const onFileNo = ({ exists }: Reviewed, onFile: OnFile): string => numberOnFile(exists, onFile)
 
 /** The file is where a rep names the rooftop. */
-function secondNameOf({ name, card }: CardReading, file: string, { accounts }: OnFile): string {
-  const isTaken = (wanted: string) => accounts.some(account => norm(account.name) === norm(wanted))
-  const stem = stemOf(file)
-  if (stem && norm(stem) !== norm(name) && !isTaken(stem)) return stem
-  const numbered = `${name} ${card.account_no}`
-  return isTaken(numbered) ? `${name} (${card.account_no})` : numbered
+const secondNames = ({ name, card }: CardReading, file: string): string[] =>
+  [stemOf(file), `${name} ${card.account_no}`, `${name} (${card.account_no})`].filter(
+    wanted => wanted && norm(wanted) !== norm(name),
+  )
+
+/** The account of that name; or else the one beside it of another number, which an earlier import may have made already. */
+function accountOf(reading: CardReading, file: string, onFile: OnFile) {
+  const find = (name: string) => onFile.accounts.find(account => norm(account.name) === norm(name)) ?? null
+  const number = custKey(reading.card.account_no)
+  const same = find(reading.name)
+  const stored = custKey(numberOnFile(same, onFile))
+  if (!same || !number || !stored || number === stored) return { exists: same, twin: null, secondName: reading.name }
+  const names = secondNames(reading, file)
+  const made = names.map(find).find(account => account && custKey(numberOnFile(account, onFile)) === number)
+  if (made) return { exists: made, twin: null, secondName: made.name }
+  return { exists: null, twin: same, secondName: names.find(name => !find(name)) ?? names.at(-1)! }
 }
 
 function listsOf(card: CardReading['card'], exists: Account | null, { settings, lists }: OnFile) {
@@ -69,24 +79,18 @@ function listsOf(card: CardReading['card'], exists: Account | null, { settings, 
 }
 
 export function review(reading: CardReading, file: string, onFile: OnFile): ReviewRow {
-  const { name, card } = reading
-  const same = onFile.accounts.find(account => norm(account.name) === norm(name)) ?? null
-  const numbers = [numberOnFile(same, onFile), card.account_no].map(custKey)
-  const isTwin = numbers.every(Boolean) && numbers[0] !== numbers[1]
-  if (!isTwin && same?.territory_id && same.territory_id !== onFile.territory)
-    return { file, name, skip: 'already in another territory' }
-  const exists = isTwin ? null : same
-  const secondName = isTwin ? secondNameOf(reading, file, onFile) : name
+  const found = accountOf(reading, file, onFile)
+  const { exists, secondName } = found
+  if (exists?.territory_id && exists.territory_id !== onFile.territory)
+    return { file, name: secondName, skip: 'already in another territory' }
   return {
     ...reading,
-    ...listsOf(card, exists, onFile),
+    ...listsOf(reading.card, exists, onFile),
+    ...found,
     file,
     id: crypto.randomUUID(),
     use: true,
     name: secondName,
-    exists,
-    twin: isTwin ? same : null,
-    secondName,
     noTyped: false,
     replace: false,
     done: '',

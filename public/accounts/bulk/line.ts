@@ -112,13 +112,14 @@ export const source = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): strin
 const isEmpty = (row: Reviewed) => lacksNumber(row) && 'wanted'
 
 function reviewed(row: Reviewed): Markup {
+  const isDone = !!row.done && html` disabled`
   return html`
-    <td class="pick"><input type="checkbox" data-use${row.use && html` checked`}${!!row.done && html` disabled`} aria-label="Import ${row.name}"></td>
+    <td class="pick"><input type="checkbox" data-use${row.use && html` checked`}${isDone} aria-label="Import ${row.name}"></td>
     <td class="account"><b>${row.name}</b><small class="muted">${source(row)}</small></td>
     <td class="becomes">${becomes(row)}</td>
-    <td class="number" data-label="Account #"><input data-no class="${isEmpty(row)}" value="${row.card.account_no}" placeholder="not on the card"
+    <td class="number" data-label="Account #"><input data-no${isDone} class="${isEmpty(row)}" value="${row.card.account_no}" placeholder="not on the card"
       autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${numberNote(row)}</span></td>
-    <td class="list" data-label="Price list"><select data-list class="${!row.list && 'wanted'}" aria-label="Price list of ${row.name}">
+    <td class="list" data-label="Price list"><select data-list${isDone} class="${!row.list && 'wanted'}" aria-label="Price list of ${row.name}">
       <option value="">— none —</option>${lists(row.list)}</select><span class="note">${listNote(row)}</span></td>
     <td class="managers" data-label="Managers">${managers(row)}</td>
     <td class="people" data-label="Spiff tab">${people(row)}</td>`

@@ -33,7 +33,7 @@ const cardReview = (): Markup => html`<section id="cardReview" class="card">
   ${summary()}
   <div id="noLists" class="row"></div>
   <table class="review" data-nosort>
-    <thead><tr><th></th><th>Account</th><th>What happens</th><th>Account #</th><th>Price list</th><th>Managers</th><th>Spiff tab</th></tr></thead>
+    <thead><tr><th><span class="only-heard">Import</span></th><th>Account</th><th>What happens</th><th>Account #</th><th>Price list</th><th>Managers</th><th>Spiff tab</th></tr></thead>
     <tbody id="cardRows">${bulk.CARDS.map(line)}</tbody>
   </table>
   <div id="unknownParts" hidden></div>

@@ -131,6 +131,7 @@ export async function runImport(): Promise<void> {
     bar.value = ++run.processed
   }
 
+  bar.hidden = true
   const { created, updated, failed, incomplete, sent } = run
   const sums = [
     `${created} created`,

@@ -54,10 +54,10 @@ export function renderEquipment(): Markup | false {
     <h2>Equipment — ${file}</h2>
     <p class="sub">One tab per account. A machine is one row: (2) 937 is two machines and the cost on that line is the pair's, so it is halved.
       Nothing is written until you press Import.</p>
-    <div class="scroll"><table class="review" data-nosort>
-      <thead><tr><th></th><th>Sheet tab</th><th>Matched on</th><th>Goes to</th><th class="n">Machines</th><th class="n">Cost</th></tr></thead>
+    <table class="review" data-nosort>
+      <thead><tr><th><span class="only-heard">Import</span></th><th>Sheet tab</th><th>Matched on</th><th>Goes to</th><th class="n">Machines</th><th class="n">Cost</th></tr></thead>
       <tbody>${rows.map(line)}</tbody>
-    </table></div>
+    </table>
     ${
       notes.length > 0 &&
       html`<div class="gold notes"><p>${counted(notes.length, 'thing')} the sheet said that could not be read as written — kept as notes on the machine:</p>
