@@ -28,9 +28,20 @@ interface Window {
   rnPaperStyle?: typeof import('./paper/index.ts').rnPaperStyle
   /** The PDF maker, once somebody wanted a PDF. */
   html2pdf?: typeof import('html2pdf.js').default
+  /** Browsers on computers can hand a folder over to a page. */
+  showDirectoryPicker?: (options: {
+    id?: string
+    mode?: 'read' | 'readwrite'
+    startIn?: string
+  }) => Promise<FileSystemDirectoryHandle>
   /** The Android shell's bridges. */
   RNPrintBridge?: { print(jobName: string): void }
   RNShareBridge?: { emailPdf(to: string, subject: string, text: string, fileName: string, base64Pdf: string): boolean }
+}
+
+interface FileSystemHandle {
+  queryPermission(wanted: { mode: 'readwrite' }): Promise<PermissionState>
+  requestPermission(wanted: { mode: 'readwrite' }): Promise<PermissionState>
 }
 
 interface WindowEventMap {

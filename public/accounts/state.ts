@@ -90,9 +90,11 @@ export const page = {
 
 /**
  * `list`: accounts, their settings, or what lists offer; `read`: all of that anew, so whatever is read behind it is due again.
- * `calls`: last calls and open visits; `catalogue`: its products. Of the open account, `people`: its saved people; `logins`: who can sign in there.
+ * `calls`: last calls and open visits; `catalogue`: its products. Of the open account, `people`: its saved people; `logins`: who can sign in there; `visits`: its past calls.
  */
-export const { changed, whenChanged } = changes<'list' | 'read' | 'calls' | 'catalogue' | 'people' | 'logins'>()
+export const { changed, whenChanged } = changes<
+  'list' | 'read' | 'calls' | 'catalogue' | 'people' | 'logins' | 'visits'
+>()
 
 /** Admins create, retire and delete outright; anybody else asks. */
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)

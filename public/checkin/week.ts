@@ -1,5 +1,5 @@
 // The week ending that the page is about: typed, or stepped to from close to close.
-import { boxOf, tell } from '../page/index.ts'
+import { boxOf, tell, whenDated } from '../page/index.ts'
 import {
   rnAddDays,
   rnCheckinWeek,
@@ -55,23 +55,7 @@ async function showTyped(): Promise<void> {
 }
 
 export function wireWeek(): void {
-  const box = boxOf('week')
-  // Typed sign by sign, a date is another one after each of them.
-  let isTyping = false
-  let pause: number | undefined
-  box.addEventListener('keydown', () => {
-    isTyping = true
-  })
-  box.addEventListener('change', () => {
-    clearTimeout(pause)
-    pause = window.setTimeout(
-      () => {
-        isTyping = false
-        void showTyped()
-      },
-      isTyping ? 800 : 0,
-    )
-  })
+  whenDated('week', () => void showTyped())
   // Back from another page, the browser may show the sheet as it was left: without what was paid or signed there.
   addEventListener('pageshow', event => {
     if (event.persisted && asked) void load(asked)

@@ -5577,6 +5577,13 @@ Functions: {
 { Args: { "p_accounts": (string)[],
 "p_year": number }; Returns: Json
 },
+"rn_spiff_move":
+{ Args: { "p_lines": (string)[],
+"p_run": string,
+"p_seen": string,
+"p_stay": (string)[],
+"p_week": string }; Returns: undefined
+},
 "rn_spiff_save":
 { Args: { "p_kept"?: (string)[],
 "p_lines": Json,

@@ -23,7 +23,7 @@ export {
   type SentDetail,
 } from './drain.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
-export { afterSending, isOwn, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
+export { afterSending, isOwn, latestOf, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {
   rnOutbox,
   type DocumentsLabel,

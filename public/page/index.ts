@@ -12,6 +12,7 @@ export {
   still,
   tell,
   typedIn,
+  whenDated,
   whileOff,
   working,
   type Tone,
@@ -38,4 +39,4 @@ export { readStockOrders, type StockOrder } from './stock-orders.ts'
 export { drawRows } from './typed-rows.ts'
 export { views, type Views } from './views.ts'
 export { wheelCounts } from './wheel.ts'
-export { creation, landed, refusal, removal } from './written.ts'
+export { creation, inWords, landed, refusal, removal } from './written.ts'

@@ -15,6 +15,15 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
       mimeType: 'application/zip',
       buffer: workbook({ West: [masterHeadings, ['12-5', '12-5', 'Chain lube', null, 'Chains', 12, 1, 2, 6.5]] }),
     }),
+  'choose cards': page =>
+    page.setInputFiles(
+      '#files',
+      ['Granary Row Garage 2026.xlsx', 'Somebody else.xlsx'].map(name => ({
+        name,
+        mimeType: 'application/zip',
+        buffer: runsheetBook({ name: '', account_no: '' }),
+      })),
+    ),
   'choose a bank sheet': async page => {
     const Payments = [
       ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
@@ -38,6 +47,30 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     await page.locator('#equipReview').waitFor()
     await page.locator('#unknownParts select').first().selectOption('point')
   },
+  'drop a report': async page => {
+    const line = (...[type, code, who, qty, paid]: (string | number)[]) => [
+      1,
+      'Elm',
+      type!,
+      code!,
+      who!,
+      'Service',
+      qty!,
+      5,
+      'X',
+      null,
+      paid!,
+    ]
+    const Report = [
+      ['Account'],
+      line('ADV', 7, 'House', 9, 45),
+      line('TEC', 8, '', 2, 10),
+      line('PART', 'Part', '', 1, 30),
+    ]
+    const buffer = workbook({ Report })
+    await page.setInputFiles('#spiffFile', { name: 'july.xlsx', mimeType: 'application/zip', buffer })
+  },
+  'share it out': page => page.getByLabel('Who is House?').selectOption('split'),
   'sign on paper': async page => {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()
@@ -100,7 +133,25 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
+  [
+    'rae',
+    'accounts.html',
+    'text=Sedge Chevrolet',
+    '#cardSpiff h2',
+    '#cardSpiff h3 button',
+    '#cardSpiff [data-act=column]',
+  ],
 
+  ['joy', 'accounts.html', '#accountList tbody a', '#cardSpiff h2', 'drop a report'],
+  [
+    'joy',
+    'accounts.html',
+    '#accountList tbody a',
+    '#cardSpiff h2',
+    'drop a report',
+    '[data-act=fillGrid]',
+    'share it out',
+  ],
   ['joy', 'roster-import.html', 'choose a bank sheet'],
 
   ['joy', 'visit.html'],
@@ -119,6 +170,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'stock.html', '#soCard h2'],
   ['joy', 'stock.html', '#loadBtn'],
   ['joy', 'stock.html', '#xferBtn'],
+  ['joy', 'writeback.html'],
+  ['joy', 'writeback.html', 'choose cards'],
   ['joy', 'print-pack.html'],
   ['gil', 'order.html'],
   ['gil', 'order.html', '#orderRows .why', '#orderPlace'],
