@@ -2,11 +2,13 @@
 import { accountOf, cardIdentity, type Account } from './account.ts'
 import { apply } from './apply.ts'
 import { cellAt, type Reader, type WorkBook } from './book.ts'
+import { neededFormulas } from './cells.ts'
 import { colMap, upc, type KeyOf } from './columns.ts'
 import { callKey, readGrid, type Call } from './grid.ts'
 import { runsheetPart, sheetPart } from './parts.ts'
 import { colLet, isoToSerial } from './places.ts'
 import { fillsOf, newColumns, plan, type NewColumn, type PlannedRow, type Visit } from './plan.ts'
+import { entryText, readZip } from './zip.ts'
 
 export interface Context {
   accts: Account[]
@@ -76,7 +78,9 @@ export async function writeCard(
   const taken = newColumns(going, grid, colMap(grid.headers, canon), canon)
   const cols = colMap([...grid.headers, ...taken.map(({ col, name }) => ({ col, part: name }))], canon)
   const made = plan({ cols, existing: grid.existing, free: grid.free }, going)
-  made.fills = fillsOf(made, grid, cols, book.Sheets['Runsheet']!)
+  const sheetPath = await runsheetPart(bytes)
+  const sheetText = sheetPath && (await entryText(readZip(bytes), sheetPath))
+  made.fills = fillsOf(made, grid, cols, book.Sheets['Runsheet']!, neededFormulas(sheetText ?? ''))
   const { adds, fills, skipped, noRoom, missingParts } = made
   const used = new Set([...adds, ...fills].flatMap(({ cells }) => cells.map(({ col }) => col)))
   const added = taken.filter(({ col }) => used.has(col))
@@ -109,7 +113,6 @@ export async function writeCard(
   }
   if (dry) return { ...result, ok: true }
 
-  const sheetPath = await runsheetPart(bytes)
   if (!sheetPath) return leave('could not find the Runsheet sheet inside the workbook -- left alone')
   const setupPath = added.length ? await sheetPart(bytes, 'Set Up Sheet') : null
   if (added.length && !setupPath) return leave('could not find the Set Up Sheet inside the workbook -- left alone')
