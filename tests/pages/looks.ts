@@ -38,6 +38,20 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     const buffer = workbook({ Payments })
     await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
   },
+  'drop workbooks': async page => {
+    const machines = [['Town Motors'], [], [], [], ['Equipment'], ['(2) 937', 'S1', 'soon']]
+    const files = {
+      'Main Street 2026.xlsx': runsheetBook(),
+      'Machines.xlsx': workbook({ Index: [['All']], Town: machines }),
+      'Old.numbers': Buffer.from(''),
+    }
+    await page.setInputFiles(
+      '#bulkFiles',
+      Object.entries(files).map(([name, buffer]) => ({ name, mimeType: 'application/zip', buffer })),
+    )
+    await page.locator('#equipReview').waitFor()
+    await page.locator('#unknownParts select').first().selectOption('point')
+  },
   'drop a report': async page => {
     const line = (...[type, code, who, qty, paid]: (string | number)[]) => [
       1,
@@ -112,6 +126,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html'],
   ['joy', 'accounts.html'],
   ['joy', 'accounts.html', '#newAccount'],
+  ['joy', 'accounts.html', '#newAccount', '[data-way=import]', 'drop workbooks'],
   ...['Settings', 'Shelf', 'People', 'History'].map((card): [string, string, ...string[]] => [
     'joy',
     'accounts.html',
