@@ -207,12 +207,13 @@ export const groupOf = ({ kind }: Pick<Employee, 'kind'>): Group | null =>
   kind === 'advisor' || kind === 'technician' || kind === 'parts' ? kind : null
 
 /** Whether the week on screen holds a value for this person. */
-export const heldCounts = (person: string): boolean =>
-  [...spiff.COUNTS].some(([key, text]) => key.startsWith(`${person}|`) && figure(text) !== 0)
+export const heldCounts = (person: string, values: ReadonlyMap<string, string> = spiff.COUNTS): boolean =>
+  [...values].some(([key, text]) => key.startsWith(`${person}|`) && figure(text) !== 0)
 
-/** From the account's saved people. Whoever is retired stays while the week holds something for them: a save would take it away unseen. */
+/** From the account's saved people. Whoever is retired stays while the week holds something for them, also until a nought in its place is saved. */
 export function rosterPeople(): void {
-  const all = (page.EMPLOYEES.get(spiff.FOR ?? '') ?? []).filter(({ id, retired_at }) => !retired_at || heldCounts(id))
+  const isShown = ({ id, retired_at }: Employee) => !retired_at || heldCounts(id) || heldCounts(id, spiff.BASE)
+  const all = (page.EMPLOYEES.get(spiff.FOR ?? '') ?? []).filter(isShown)
   const some = (group: Group) => all.filter(person => groupOf(person) === group)
   spiff.PEOPLE = { advisor: some('advisor'), technician: some('technician'), parts: some('parts') }
 }

@@ -1,7 +1,7 @@
 // The small form under a column's heading: its name and rate, or what a token is worth.
 import { boxOf, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
 import { money, toCents } from '../../../session/index.ts'
-import { $, html } from '../../../theme/index.ts'
+import { $, html, scrollAround } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
 import { headingOf } from '../headings.ts'
 import { spiff, type Column, type Counted } from '../state.ts'
@@ -16,11 +16,13 @@ const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour
 const pop = () => $('spiffPop')
 export const closeEditor = (): void => pop().hidePopover()
 
-/** Below the heading, within the window. */
+/** Below the heading, which makes room for it. */
 function place(heading: HTMLElement): void {
+  scrollAround(heading, Math.max(0, heading.getBoundingClientRect().bottom + pop().offsetHeight + 14 - innerHeight))
   const { left, bottom } = heading.getBoundingClientRect()
+  const top = Math.min(bottom + 6, innerHeight - pop().offsetHeight - 8)
   pop().style.left = `${Math.max(8, Math.min(left - 60, innerWidth - 226)) + scrollX}px`
-  pop().style.top = `${bottom + 6 + scrollY}px`
+  pop().style.top = `${top + scrollY}px`
 }
 
 function remarkOn(column: Column) {

@@ -1,26 +1,32 @@
 // What a dealer's commission report adds to the Incentives card: the place to drop it, what it says, and the answers that it needs.
-import { boxOf, takesFiles } from '../../../page/index.ts'
+import { boxOf, refocus, takesFiles } from '../../../page/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { touched } from '../draft.ts'
 import { figure, redraw, spiff, whenRedrawn } from '../state.ts'
 import { takeReport } from './file.ts'
 import { assignLoose, looseSection } from './loose.ts'
 import { clearReport, paidSection, typePay } from './paid.ts'
-import { closeReview, drawReview, fill } from './review.ts'
+import { drawReview, fill, showReview } from './review.ts'
 import { closeSplit, giveOut, openSplit, splitPot, typeShare, type Half } from './split.ts'
 import { answerLine, unplacedSection } from './unplaced.ts'
 
 /** Above the grids, each as long as it holds something. */
 export const reportSections = [paidSection, looseSection, unplacedSection]
 
-const acts: Record<string, () => Promise<void>> = {
+const acts: Record<string, () => unknown> = {
   fillGrid: fill,
-  closeReview,
+  closeReview: () => showReview(null),
   clearReport,
   splitEvenly: splitPot,
   evenSplit: openSplit,
   closeSplit,
   giveOut,
+}
+
+/** What was pressed, or chosen in, is mostly gone afterwards. */
+async function goOn(act: unknown): Promise<void> {
+  await act
+  refocus($('spiffDrop'))
 }
 
 function chosen({ target }: Event): void {
@@ -29,8 +35,8 @@ function chosen({ target }: Event): void {
   const line = spiff.DMS_UNPLACED[Number(dataset.unplaced ?? -1)]
   const isRemembered = () =>
     !!(target as Element).closest('td')!.querySelector<HTMLInputElement>('[type=checkbox]')?.checked
-  if (payee) void assignLoose(payee, value, isRemembered())
-  if (line) void answerLine(line, value)
+  if (payee) void goOn(assignLoose(payee, value, isRemembered()))
+  if (line) void goOn(answerLine(line, value))
 }
 
 function typed({ target }: Event): void {
@@ -49,7 +55,7 @@ export function wireReport(): void {
   const card = $('cardSpiff')
   card.addEventListener('click', event => {
     const { act = '' } = (event.target as Element).closest<HTMLElement>('[data-act]')?.dataset ?? {}
-    void acts[act]?.()
+    if (acts[act]) void goOn(acts[act]())
   })
   card.addEventListener('change', chosen)
   $('spiffBody').addEventListener('input', typed)

@@ -3,11 +3,12 @@ import { dressed, openWorkbook, rnNotASheet, textsOf } from '../../../session/in
 import { html } from '../../../theme/index.ts'
 import { accountWith } from '../../state.ts'
 import { settled } from '../busy.ts'
-import { redraw, spiff } from '../state.ts'
-import { flagEarlier } from './earlier.ts'
+import { spiff } from '../state.ts'
+import { earlierImport } from './earlier.ts'
 import { catalogue } from './place.ts'
 import { planOf } from './plan.ts'
 import { readReport, type Tab } from './read.ts'
+import { showReview } from './review.ts'
 
 async function tabsOf(file: File): Promise<Tab[] | null> {
   try {
@@ -25,21 +26,21 @@ let wish = 0
 export async function takeReport(file: File): Promise<void> {
   const mine = ++wish
   const { FOR } = spiff
-  const refuse = (why: string) => {
-    spiff.REVIEW = html`<span class="gold">${why}</span>`
-    return redraw('card')
-  }
+  const isWanted = () => mine === wish && spiff.FOR === FOR
+  const refuse = (why: string) => showReview(html`<span class="gold">${why}</span>`)
   if (!FOR) return refuse('Open an account first.')
   const wrong = rnNotASheet(file)
   if (wrong) return refuse(wrong)
+  showReview(html`<span class="muted">Reading ${file.name}…</span>`)
   const tabs = await tabsOf(file)
-  await settled()
-  if (mine !== wish || spiff.FOR !== FOR) return
+  if (!isWanted()) return
   if (!tabs) return refuse('That file could not be read as a workbook.')
   const report = readReport(file.name, tabs)
   if (!report) return refuse('That sheet is empty.')
+  // Nobody fills the grid before they have been told.
+  const earlier = await earlierImport(FOR, report)
+  await settled()
+  if (!isWanted()) return
   const plan = planOf(report, spiff.PEOPLE, catalogue())
-  spiff.REVIEW = { report, plan, account: accountWith(FOR)?.name ?? '', earlier: null }
-  await redraw('card')
-  await flagEarlier(spiff.REVIEW)
+  showReview({ report, plan, account: accountWith(FOR)?.name ?? '', earlier })
 }

@@ -1,7 +1,7 @@
 // What a report says, and what filling the grid from it will do. Nothing is on the grid before somebody has seen this.
 import { money, sum, tidy } from '../../../session/index.ts'
 import { $, counted, html, redraw as drawChanges, type Markup } from '../../../theme/index.ts'
-import { redraw, spiff } from '../state.ts'
+import { spiff } from '../state.ts'
 import { fillGrid } from './fill.ts'
 import type { Payee, Plan, Section } from './plan.ts'
 import type { Check, Report, Sold } from './read.ts'
@@ -26,12 +26,12 @@ function markOf(check: Check): Markup {
 }
 
 function typeLine({ services, money: paid }: Report, type: string, lines: Sold[]): Markup {
-  const services_ = services.get(type)!
+  const counts = services.get(type)!
   return html`<tr>
     <td>${sectionName(type)}</td>
     <td class="n">${new Set(lines.map(payeeOf)).size}</td>
     <td class="n">${lines.length}</td>
-    <td>${tidy(services_.mine)} ${markOf(services_)}</td>
+    <td>${tidy(counts.mine)} ${markOf(counts)}</td>
     <td class="n"><b>${money(paid.get(type)!.mine)}</b></td>
   </tr>`
 }
@@ -96,7 +96,7 @@ function whole({ report, plan, account, earlier }: Review): Markup {
   return html`<p><b>${report.title || report.file}</b>${report.period && ` covers ${report.period}`}</p>
     ${sections(report)}
     ${warningsOf(report, account).map(warning => html`<p class="gold">${warning}</p>`)}
-    <p class="gold" role="status">${earlier}</p>
+    ${earlier && html`<p class="gold">${earlier}</p>`}
     ${plan.sections.map(section => payees(section, report))}
     ${notes(plan)}
     <div class="row">
@@ -111,12 +111,12 @@ export function drawReview(): void {
   drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? whole(REVIEW) : html`${REVIEW}`)
 }
 
+export function showReview(review: typeof spiff.REVIEW): void {
+  spiff.REVIEW = review
+  drawReview()
+}
+
 export async function fill(): Promise<void> {
   const { REVIEW } = spiff
   if (REVIEW && 'report' in REVIEW) await fillGrid(REVIEW.report, REVIEW.plan)
-}
-
-export async function closeReview(): Promise<void> {
-  spiff.REVIEW = null
-  await redraw('card')
 }

@@ -142,6 +142,8 @@ async function saveWeek(): Promise<boolean> {
     return !spiff.DIRTY
   } else if (!(await agreesToClear(account, earlier.length ? null : shown.length))) return false
 
+  // What was said of the last save is no word on this one.
+  say('')
   sent.set(LINES, [...earlier, lines])
   const goes = new Set(ids([...shown, ...old]))
   const { data, error, status } = await pressed('spiffSave', 'Saving…', () =>
