@@ -20,7 +20,8 @@ export function rnMakeCollapsible(which: HTMLElement | string | null, _startShut
   wired.add(card)
   card.addEventListener('click', event => {
     const target = event.target as Element
-    if (target.closest(controls)) return
+    // The second half of a double press may fall on the head where a button has just gone.
+    if (event.detail > 1 || target.closest(controls)) return
     if (card.classList.contains('shut') || headOf(card)?.contains(target)) toggle(card)
   })
   card.addEventListener('keydown', event => {

@@ -20,6 +20,8 @@ const reader: Reader = bytes =>
 const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
 
 export async function run(chosen: Card[]): Promise<void> {
+  // A folder is asked for before its run begins: meanwhile another may have.
+  if ($('choices').inert) return
   tell('msg', '')
   const cards = chosen.filter(({ name }) => /\.xlsx$/i.test(name) && !name.startsWith('~$'))
   const territory = boxOf('terr').value

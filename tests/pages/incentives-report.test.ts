@@ -103,12 +103,11 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
     site.backend.sql('select dms_aliases, source from rn_account_employees where id = $1', [people['Bo Ray']!.id]),
   ).toEqual([{ dms_aliases: ['20417'], source: 'manual' }])
 
-  await unfold('parts')
-  await page.getByRole('button', { name: 'Split evenly' }).click()
-  const shares = await Promise.all(
-    ['Pat', 'Quin', 'Rue'].flatMap(name => ['part:spiff', 'part:oem'].map(pot => cell(name, pot))),
-  )
-  expect(shares).toEqual(['23.34', '10.00', '23.33', '10.00', '23.33', '10.00'])
+  const shares = async () => {
+    await page.getByRole('button', { name: 'Split evenly' }).click()
+    return Promise.all(['Pat', 'Quin', 'Rue'].flatMap(name => ['part:spiff', 'part:oem'].map(pot => cell(name, pot))))
+  }
+  expect(await shares()).toEqual(['23.34', '10.00', '23.33', '10.00', '23.33', '10.00'])
   expect(await words(page, '#spPartHint')).toBe('Allocated in full.')
 
   await page.getByRole('button', { name: 'Save counts' }).click()
@@ -118,9 +117,14 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
   await settles(review).toContain(
     'This period has already been imported here. 1 run on this account already covers 7/1/2026 - 7/31/2026, the most recent saved 2026-10-09 from july.xlsx.',
   )
+  // Whoever does it all the same adds: nobody loses what they have.
+  await fill()
+  await settles(() => cell('Amy Lee', 'fuel')).toBe('9')
+  expect(await shares()).toEqual(['46.68', '20.00', '46.66', '20.00', '46.66', '20.00'])
 
   // A week that is counted by hand is not that report's.
   await page.locator('#spiffWeek').fill('2026-10-16')
+  await page.locator('#unsavedDiscard').click()
   await settles(() => cell('Amy Lee', 'fuel')).toBe('0')
   await page.locator(`#cardSpiff [data-key="${people['Amy Lee']!.id}|${columns.fuel!.id}"]`).fill('1')
   await page.getByRole('button', { name: 'Save counts' }).click()

@@ -24,6 +24,11 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
         buffer: runsheetBook({ name: '', account_no: '' }),
       })),
     ),
+  'drop a runsheet': async page => {
+    const buffer = runsheetBook({ account_no: '' })
+    await page.setInputFiles('#cardFile', { name: 'Main Street Motors 2026.xlsx', mimeType: 'application/zip', buffer })
+    await page.locator('#cardRead table').waitFor()
+  },
   'choose a bank sheet': async page => {
     const Payments = [
       ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
@@ -32,6 +37,20 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     ]
     const buffer = workbook({ Payments })
     await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
+  },
+  'drop workbooks': async page => {
+    const machines = [['Town Motors'], [], [], [], ['Equipment'], ['(2) 937', 'S1', 'soon']]
+    const files = {
+      'Main Street 2026.xlsx': runsheetBook(),
+      'Machines.xlsx': workbook({ Index: [['All']], Town: machines }),
+      'Old.numbers': Buffer.from(''),
+    }
+    await page.setInputFiles(
+      '#bulkFiles',
+      Object.entries(files).map(([name, buffer]) => ({ name, mimeType: 'application/zip', buffer })),
+    )
+    await page.locator('#equipReview').waitFor()
+    await page.locator('#unknownParts select').first().selectOption('point')
   },
   'drop a report': async page => {
     const line = (...[type, code, who, qty, paid]: (string | number)[]) => [
@@ -107,6 +126,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html'],
   ['joy', 'accounts.html'],
   ['joy', 'accounts.html', '#newAccount'],
+  ['joy', 'accounts.html', '#newAccount', '[data-way=import]', 'drop workbooks'],
   ...['Settings', 'Shelf', 'People', 'History'].map((card): [string, string, ...string[]] => [
     'joy',
     'accounts.html',
@@ -114,6 +134,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
     `#card${card} h2`,
   ]),
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSettings h2', 'type a phone number', '#backBtn'],
+  ['joy', 'accounts.html', '#accountList tbody a', '#cardSettings h2', 'drop a runsheet'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#f_people [data-login]'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],

@@ -22,7 +22,7 @@ import {
   type PotDocument,
   type Week,
 } from './state.ts'
-import { takeWeek } from './week.ts'
+import { sharedPot, takeWeek } from './week.ts'
 
 type Store = Pick<Account, 'id' | 'distributor_id'>
 
@@ -156,6 +156,7 @@ export function compose(account: string): void {
   if (fresh) {
     const { typed, isSaved } = fresh
     fresh = null
+    spiff.DMS_POT = sharedPot()
     // After a save the payout list has what this device held.
     if (!isSaved) restoreDraft()
     if (typed.length) keepTyped(typed)

@@ -3,6 +3,7 @@ import { boxOf, tell, whenDated } from '../../../page/index.ts'
 import { rnIsRealDate, rnSnapWeekEnd, rnWeekEndName, usDay } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { askUnsaved } from '../../record/leave.ts'
+import { rnPaintSaves } from '../../record/save.ts'
 import { accountWith } from '../../state.ts'
 import { dropDraft } from '../draft.ts'
 import { load } from '../load.ts'
@@ -45,4 +46,5 @@ export function wireSaving(): void {
     event.stopPropagation()
     void saveCounts()
   })
+  $('spiffSave').addEventListener('blur', () => void setTimeout(rnPaintSaves))
 }
