@@ -18,7 +18,7 @@ test('payouts page, bank paste, check-in and plain SQL agree on each week of a m
     ]
     const { data: territories } = await client.from('territories').select('id, name')
     const { data: accounts } = await client.from('accounts').select('id, name, archived_at, territory_id')
-    const told: unknown[] = []
+    const told: string[] = []
     for (const week of [0, 1, 2, 3, 4].map(k => rnAddDays(end, -7 * k))) {
       const everybody = await readEveryPayout(client, week)
       for (const { terr, rows, cash } of entriesOf(everybody.data, territories!, accounts!, String)) {
