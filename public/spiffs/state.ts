@@ -57,10 +57,6 @@ export const page = {
 export const nameOf = (account: string): string =>
   page.ACCTS.find(({ id }) => id === account)?.name ?? '(unknown account)'
 
-/** A person, or whoever a payment names where it has none. */
-export const payeeOf = ({ employee_id, payee_name }: Pick<Payout, 'employee_id' | 'payee_name'>): string =>
-  employee_id ?? payee_name
-
 /** How the page calls all that it shows above the territories. */
 export const scopeWords = (): string =>
   page.MYTERRS.length < page.TERRS.length ? 'your territories' : 'every territory'
