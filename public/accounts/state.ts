@@ -45,6 +45,8 @@ export const page = {
   /** By account; none for one that nobody has configured. */
   SETTINGS: new Map<string, Settings>(),
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
+  /** The backend itself has answered the accounts and their settings. */
+  LIST_READ: false,
   ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],
 
   /** The territory's requests for new accounts that wait for an answer, or were declined. */

@@ -57,6 +57,7 @@ export {
   rnDocTitle,
   rnInternalLabel,
   rnInternalName,
+  rnInternalRead,
   rnKindLabel,
   rnKindWord,
   rnVoid,

@@ -11,7 +11,7 @@ import { plan } from './plan.ts'
 import { entryText, readZip, writeZip } from './zip.ts'
 
 export { withoutZeros, type Account } from './account.ts'
-export type { Reader } from './book.ts'
+export { cardSheets, type Reader } from './book.ts'
 export type { Context, Written } from './card.ts'
 export type { Visit, VisitLine } from './plan.ts'
 

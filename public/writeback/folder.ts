@@ -1,5 +1,5 @@
 // The folder that somebody keeps their cards in. The browser remembers it for each login, and is asked at the press whether it may be used.
-import { tell } from '../page/index.ts'
+import { pressed, tell } from '../page/index.ts'
 import { $, draw, html } from '../theme/index.ts'
 import { run, type Card } from './run.ts'
 import { page } from './state.ts'
@@ -124,5 +124,5 @@ function inFolder(handle: FileSystemFileHandle): Card {
 
 export function wireFolder(): void {
   $('folderPick').addEventListener('click', () => void pickFolder())
-  $('folderRun').addEventListener('click', () => void updateFolder())
+  $('folderRun').addEventListener('click', () => void pressed('folderRun', null, updateFolder))
 }

@@ -2,7 +2,7 @@
 import { acting, boxOf, client, numberIn, tell } from '../page/index.ts'
 import { openWorkbook, RN_CANON, rnKeyOf, rnLoadCanon } from '../session/index.ts'
 import { $, counted } from '../theme/index.ts'
-import { RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
+import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
 import { readTerritory } from './reads.ts'
 import { showResult, type Outcome } from './report.ts'
 import { page } from './state.ts'
@@ -14,11 +14,14 @@ export interface Card {
   save?: (bytes: Uint8Array<ArrayBuffer>) => Promise<void>
 }
 
-const reader: Reader = bytes => openWorkbook(new Blob([bytes]), { cellFormula: true })
+const reader: Reader = bytes =>
+  openWorkbook(new Blob([bytes]), { cellFormula: true, sheetStubs: true, sheets: cardSheets })
 
 const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
 
 export async function run(chosen: Card[]): Promise<void> {
+  // A folder is asked for before its run begins: meanwhile another may have.
+  if ($('choices').inert) return
   tell('msg', '')
   const cards = chosen.filter(({ name }) => /\.xlsx$/i.test(name) && !name.startsWith('~$'))
   const territory = boxOf('terr').value

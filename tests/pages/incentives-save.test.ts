@@ -2,7 +2,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
 import { gate, holding, losing } from './line.ts'
@@ -88,7 +88,7 @@ test('a week is counted, saved, corrected and cleared', async () => {
   await cell(page, 'Bo Ray', 'five').fill('3')
   await cell(page, 'Cy Dunn', 'orange').fill('3')
   await settles(() => said(page)).toBe('this entry $23.75 · cash $0.75 · card $23.00')
-  await saveCounts(page)
+  await page.locator('#spiffSave').dblclick()
   await settles(() => said(page)).toBe('Saved 3 lines.')
   expect(await page.locator('#spiffSave').isVisible()).toBe(false)
   const [amy, cy] = ['Amy Lee 2 8 card 2026-10-09', 'Cy Dunn 3 0.75 cash 2026-10-09']
@@ -217,4 +217,175 @@ test('of two devices with one week open the second is told, and keeps what was t
   await saveCounts(mine)
   await settles(() => said(mine)).toBe('Saved 2 lines.')
   expect([await paid(), await runs()]).toEqual([['Amy Lee 4 16 card 2026-10-09', 'Bo Ray 1 5 card 2026-10-09'], 1])
+})
+
+test('a correction of a past week leaves the tokens in hand, the maker of a share and the report on record as they were', async () => {
+  const pat = (people.Pat = await add('rn_account_employees', { name: 'Pat', kind: 'parts' }))
+  const report = { basis: 'dms', source_file: 'July.xlsx', period_start: '2026-07-01', period_end: '2026-07-31' }
+  const run = await add('rn_spiff_runs', { run_date: '2026-10-02', week_ending: '2026-10-02', ...report })
+  const line = (values: Row) => add('rn_spiff_lines', { run_id: run.id, ...values })
+  await line({
+    employee_id: pat.id,
+    payee_name: 'Pat',
+    staff_group: 'parts',
+    paid_for: 'total',
+    payout_type: 'GM',
+    method: 'card',
+    funded_by: 'oem',
+    qty: 1,
+    paid: 12.5,
+  })
+  await line({
+    employee_id: people['Bo Ray']!.id,
+    payee_name: 'Bo Ray',
+    staff_group: 'technician',
+    column_id: columns.black!.id,
+    method: 'cash',
+    qty: 2,
+    paid: 1,
+  })
+  // Whoever has retired since stays until what they had is taken off.
+  await site.backend.sql('update rn_account_employees set retired_at = now() where id = $1', [people['Bo Ray']!.id])
+  await add('rn_account_settings', { spiff_pay_technician: 'card' })
+
+  const page = await open()
+  await page.locator('#spiffWeek').fill('2026-10-02')
+  await settles(() => said(page)).toBe('Showing what is saved for this week.')
+  await cell(page, 'Cy Dunn', 'black').fill('4')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 3 lines.')
+  expect(await paid()).toEqual([
+    'Bo Ray 2 1 cash 2026-10-02',
+    'Cy Dunn 4 2 card 2026-10-02',
+    'Pat 1 12.5 card 2026-10-02',
+  ])
+  const kept = await site.backend.sql(
+    'select basis, source_file, period_start::text, period_end::text, payout_type from rn_spiff_runs r join rn_spiff_lines l on run_id = r.id where payee_name = $1',
+    ['Pat'],
+  )
+  expect(kept).toEqual([{ ...report, payout_type: 'GM' }])
+
+  await cell(page, 'Bo Ray', 'black').fill('0')
+  await saveCounts(page)
+  await settles(paid).toEqual(['Cy Dunn 4 2 card 2026-10-02', 'Pat 1 12.5 card 2026-10-02'])
+  await cell(page, 'Bo Ray', 'black').waitFor({ state: 'detached' })
+})
+
+test('a store that splits it among its people gets one rebate a week', async () => {
+  await add('rn_account_settings', { spiff_mode: 'rebate' })
+  const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now })
+  await page.locator('#cardSpiff h2').click()
+  for (const [typed, lines] of [
+    ['40', ['Alder Ford 1 40 check 2026-10-09']],
+    ['45.5', ['Alder Ford 1 45.5 check 2026-10-09']],
+  ] as const) {
+    await page.locator('#sp_rebate').fill(typed)
+    await saveCounts(page)
+    await settles(paid).toEqual(lines)
+    await settles(() => said(page)).toBe('Saved 1 line.')
+  }
+  await settles(() => page.locator('#sp_rebate').inputValue()).toBe('45.50')
+  await page.locator('#sp_rebate').fill('0')
+  await saveCounts(page)
+  await press(page, 'rnConfYes')
+  await settles(() => said(page)).toBe('Cleared this week: 1 line removed.')
+  expect(await runs()).toBe(0)
+})
+
+const heading = (page: Page, name: string) => page.locator('#cardSpiff th.col button', { hasText: name })
+
+test('columns are added, renamed and removed under what is typed in them', async () => {
+  const page = await open()
+  await cell(page, 'Bo Ray', 'five').fill('2')
+  const add = page.locator('#cardSpiff [data-group=technician] [data-act=addColumn]')
+  await add.click()
+  await settles(() => words(page, '#spopTitle')).toBe('$1.00')
+  await page.screenshot({ path: '/tmp/saving-2.png' })
+  await page.locator('#spopRate').fill('5')
+  await press(page, 'spopDone')
+  await settles(() => words(page, '#spopMsg')).toBe(
+    "Technicians already have a $5.00 column — change that one's rate, or pick a rate the grid does not have.",
+  )
+  await page.locator('#spopRate').fill('7.5')
+  await page.locator('#spopName').fill('Alignment')
+  await page.locator('#spopName').press('Enter')
+  await heading(page, 'Alignment').filter({ hasText: '$7.50' }).waitFor()
+  await settles(() => page.locator('#spiffPop').isVisible()).toBe(false)
+  await add.click()
+  await settles(() => words(page, '#spopTitle')).toBe('$1.00')
+
+  await heading(page, 'Alignment').click()
+  await page.locator('#spopName').fill('')
+  await press(page, 'spopDone')
+  await heading(page, 'Alignment').waitFor({ state: 'detached' })
+  await heading(page, '$5.00').click()
+  await press(page, 'spopDel')
+  await settles(() => words(page, '#removeBody')).toMatch(
+    /^\$5\.00 and the 1 count typed into it, which has not been saved, will be removed with it\./,
+  )
+  await press(page, 'removeOk')
+  await settles(() => said(page)).toBe('Removed the $5.00 column.')
+  expect(
+    (
+      await site.backend.sql(
+        'select rate::float from rn_account_spiff_columns where account_id = $1 and label is null order by rate',
+        [store.id],
+      )
+    ).map(({ rate }) => rate),
+  ).toEqual([1, 4, 7.5])
+})
+
+test('another value for a token is asked for, corrected and withdrawn; whoever may approve it sets it', async () => {
+  const page = await open()
+  const value = async (on: Page, typed: string) => {
+    await heading(on, 'BLK/PLT').click()
+    await on.locator('#spopRate').fill(typed)
+    await press(on, 'spopDone')
+    await settles(() => on.locator('#spiffPop').isVisible()).toBe(false)
+    return said(on)
+  }
+  const asked = async () =>
+    (
+      await site.backend.sql(
+        'select new_value::float, status from rn_token_changes where account_id = $1 order by requested_at',
+        [store.id],
+      )
+    ).map(row => Object.values(row).join(' '))
+  expect(await value(page, '0.6')).toBe('Sent for approval — BLK/PLT stays $0.50 until the distributor approves $0.60.')
+  await heading(page, 'BLK/PLT').filter({ hasText: 'asked $0.60' }).waitFor()
+  expect(await value(page, '0.7')).toBe(
+    'Changed the ask to $0.70 — BLK/PLT stays $0.50 until the distributor approves it.',
+  )
+  await heading(page, 'BLK/PLT').click()
+  await settles(() => words(page, '#spopMsg')).toBe(
+    '$0.70 is waiting for approval — $0.50 is paid until then. Type $0.50 to withdraw the ask.',
+  )
+  await page.screenshot({ path: '/tmp/saving-3.png' })
+  await page.keyboard.press('Escape')
+  expect(await value(page, '0.5')).toBe('Withdrew the ask — BLK/PLT stays $0.50.')
+  expect(await asked()).toEqual([])
+
+  await value(page, '0.6')
+  await aGrant(site.backend, store.distributor_id, 'distributor_admin', 'approve_spiff_change')
+  const boss = await site.backend.login({
+    role: 'distributor_admin',
+    distributor_id: store.distributor_id,
+    name: 'Ada',
+  })
+  const theirs = await open({ who: boss, now })
+  expect(await value(theirs, '0.6')).toBe('Approved — BLK/PLT is $0.60 at this account now.')
+  expect(await value(theirs, '0.5')).toBe(
+    "BLK/PLT is $0.50 at this account now — the distributor's own value, so the account follows it again.",
+  )
+  expect(await asked()).toEqual(['0.6 approved'])
+
+  // The rep still sees the ask that was approved meanwhile.
+  await heading(page, 'BLK/PLT').click()
+  await page.locator('#spopRate').fill('0.8')
+  await press(page, 'spopDone')
+  await settles(() => words(page, '#spopMsg')).toBe('This ask was changed meanwhile. Look at it again.')
+  await press(page, 'spopDone')
+  await settles(asked).toEqual(['0.6 approved', '0.8 requested'])
+  expect(await value(theirs, '0.9')).toBe('BLK/PLT is $0.90 at this account now.')
+  expect(await asked()).toEqual(['0.6 approved', '0.8 declined'])
 })

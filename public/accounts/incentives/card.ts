@@ -6,6 +6,7 @@ import { wireColumns } from './columns/editor.ts'
 import { dropDraft } from './draft.ts'
 import { setSections, wireFace } from './face.ts'
 import { compose, load } from './load.ts'
+import { reportSections, wireReport } from './report/card.ts'
 import { saveCounts } from './save/save.ts'
 import { wireSaving } from './save/week.ts'
 import { heldCounts, redraw, rosterPeople, spiff } from './state.ts'
@@ -33,9 +34,10 @@ export function wireSpiff(): void {
     discard,
     save: saveCounts,
   }
-  setSections([])
+  setSections(reportSections)
   wireFace()
   wireTyped()
+  wireReport()
   wireColumns()
   wireSaving()
   whenChanged(['people'], () => {

@@ -6,6 +6,7 @@ import { $ } from '../../theme/index.ts'
 import { tenant } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, type Account } from '../state.ts'
+import { busyWith } from './busy.ts'
 import { dropDraft, readDraft, restoreDraft, touched, unsaved, writeDraft } from './draft.ts'
 import { headingOf, inOrder } from './headings.ts'
 import { proposeColumns } from './propose.ts'
@@ -21,7 +22,7 @@ import {
   type PotDocument,
   type Week,
 } from './state.ts'
-import { takeWeek } from './week.ts'
+import { sharedPot, takeWeek } from './week.ts'
 
 type Store = Pick<Account, 'id' | 'distributor_id'>
 
@@ -126,7 +127,7 @@ const reading = newest(read, ({ week, grid, asks, saves, typed }, { id }, atSave
 })
 
 /** Shows an account, or the one that shows as the backend has it now, on the week in the box. */
-export const load = (store: Store): Promise<void> => reading(store, undefined)
+export const load = (store: Store): Promise<void> => busyWith(reading(store, undefined))
 
 /** The page's own copies, which the columns and people come from, may be later than the card's reading. */
 const isKnown = (account: string) =>
@@ -155,6 +156,7 @@ export function compose(account: string): void {
   if (fresh) {
     const { typed, isSaved } = fresh
     fresh = null
+    spiff.DMS_POT = sharedPot()
     // After a save the payout list has what this device held.
     if (!isSaved) restoreDraft()
     if (typed.length) keepTyped(typed)
@@ -172,6 +174,6 @@ function keepTyped(typed: [string, string][]): void {
 /** Ends a save: shows what stands, and says so once nothing writes over it. Answers how many counts were typed meanwhile. */
 export async function reloadAfterSave(store: Store, atSave: ReadonlyMap<string, string>): Promise<number> {
   dropDraft(store.id)
-  await reading(store, atSave)
+  await busyWith(reading(store, atSave))
   return store.id === spiff.FOR ? unsaved().length : 0
 }

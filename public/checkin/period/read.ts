@@ -29,13 +29,6 @@ export const readPayouts = (client: Client, weeks: string[], ids: string[] | nul
       .in('rn_spiff_runs.week_ending', weeks),
   )
 
-/** A few for each territory, so they are read whole. */
-export const internalRead = (client: Client) =>
-  rnFetchAll(
-    () => client.from('rn_account_settings').select('account_id, internal_kind').not('internal_kind', 'is', null),
-    'account_id',
-  )
-
 /**
  * Documents, payouts, payments and calls belong to a period by their week ending, and to a territory by the accounts that it has now: what
  * these did elsewhere before has come along. Without `ids` it is all that the login may see.

@@ -3,7 +3,7 @@ import { client, refusal, removal, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
 import { counted, html, rnConfirm } from '../../../theme/index.ts'
 import { confirmRemove } from '../../remove.ts'
-import { accountWith } from '../../state.ts'
+import { accountWith, type Account } from '../../state.ts'
 import { TITLE } from '../build.ts'
 import { unsaved } from '../draft.ts'
 import { headingOf } from '../headings.ts'
@@ -43,42 +43,49 @@ export async function putColumns(rows: Column[]): Promise<void> {
   await redraw('grids')
 }
 
-/** The id of the column that is being added, until its answer comes: pressed again, it is the same one. */
-let adding = ''
+type NewColumn = Pick<Column, 'id' | 'staff_group' | 'rate' | 'payout_type' | 'product_id'>
+
+/** Sent again under its id, it is the same column. `isHeard`: there was an answer, whatever it was. */
+export async function insertColumn({ id: account_id, distributor_id }: Account, values: NewColumn) {
+  const { id, staff_group, rate } = values
+  const ord = spiff.COLUMNS.filter(column => column.staff_group === staff_group).length
+  const row = { ...values, distributor_id, account_id, ord, kind: 'incentive', label: null }
+  const answer = await table().insert(row).select()
+  // An earlier press may have landed without an answer.
+  const stored = answer.error?.code === '23505' ? await table().select().eq('id', id) : answer
+  const column = stored.data?.[0] ?? null
+  const why = column ? '' : colRefusal(refusal(answer) ?? '', staff_group as Counted, rate)
+  return { column, why, isHeard: !!answer.status }
+}
+
+/** It stands last in its group. */
+export function showColumn(column: Column): void {
+  const group = column.staff_group as Counted
+  spiff.COLUMNS = [...spiff.COLUMNS, column]
+  spiff.COLS[group] = [...spiff.COLS[group], column]
+}
+
+/** The id of a column that is being added, by what it is, until an answer comes: pressed again, it is the same one. */
+const adding = new Map<string, string>()
 
 /** Answers the new column's id, or null. */
 export async function addColumn(group: Counted): Promise<string | null> {
   const account = accountWith(spiff.FOR)
   if (!account) return null
-  const isOpen = () => spiff.FOR === account.id
-  const rate = freeRate(group)
-  adding ||= crypto.randomUUID()
-  const row = {
-    id: adding,
-    distributor_id: account.distributor_id,
-    account_id: account.id,
-    staff_group: group,
-    ord: spiff.COLUMNS.filter(({ staff_group }) => staff_group === group).length,
-    rate,
-    payout_type: 'Spiff',
-    kind: 'incentive',
-    label: null,
-  }
-  const answer = await table().insert(row).select()
-  // An earlier press may have landed without an answer.
-  const stored = answer.error?.code === '23505' ? await table().select().eq('id', row.id) : answer
-  const [column] = stored.data ?? []
-  if (answer.status) adding = ''
-  if (!isOpen()) return null
-  const why = column ? null : refusal(answer)
-  if (why !== null) {
-    tell(`spNote_${group}`, colRefusal(why, group, rate))
+  const plain = { staff_group: group, rate: freeRate(group), payout_type: 'Spiff', product_id: null }
+  const what = [account.id, group, plain.rate].join('|')
+  const id = adding.get(what) ?? crypto.randomUUID()
+  adding.set(what, id)
+  const { column, why, isHeard } = await insertColumn(account, { id, ...plain })
+  if (isHeard) adding.delete(what)
+  if (spiff.FOR !== account.id) return null
+  if (!column) {
+    tell(`spNote_${group}`, why)
     return null
   }
-  spiff.COLUMNS = [...spiff.COLUMNS, column!]
-  spiff.COLS[group] = [...spiff.COLS[group], column!]
+  showColumn(column)
   await redraw('grids')
-  return column!.id
+  return column.id
 }
 
 export function askToDelete(column: Column): void {
