@@ -4,6 +4,8 @@ interface Window {
   RN_BACKEND: { url: string; key: string }
   /** Where stores sign in, when that is another address than this one: `settings.js`. */
   RN_DASHBOARD_URL?: string
+  /** Where an administrator loads the history of the years before this system, if there is such a place: `settings.js`. */
+  RN_HISTORY_LOADER?: string
   /** The page's request ledger; there once the data script has run. */
   RN_DATA?: import('./data/index.ts').Ledger
   /** While an arriving page is held back: hears the number of loads still out. */
@@ -28,9 +30,20 @@ interface Window {
   rnPaperStyle?: typeof import('./paper/index.ts').rnPaperStyle
   /** The PDF maker, once somebody wanted a PDF. */
   html2pdf?: typeof import('html2pdf.js').default
+  /** Browsers on computers can hand a folder over to a page. */
+  showDirectoryPicker?: (options: {
+    id?: string
+    mode?: 'read' | 'readwrite'
+    startIn?: string
+  }) => Promise<FileSystemDirectoryHandle>
   /** The Android shell's bridges. */
   RNPrintBridge?: { print(jobName: string): void }
   RNShareBridge?: { emailPdf(to: string, subject: string, text: string, fileName: string, base64Pdf: string): boolean }
+}
+
+interface FileSystemHandle {
+  queryPermission(wanted: { mode: 'readwrite' }): Promise<PermissionState>
+  requestPermission(wanted: { mode: 'readwrite' }): Promise<PermissionState>
 }
 
 interface WindowEventMap {

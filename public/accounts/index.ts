@@ -7,6 +7,7 @@ import { comeIn } from './come-in.ts'
 import { contactsCard } from './contacts/card.ts'
 import { wireContacts } from './contacts/editor.ts'
 import { wireLoginDialog } from './contacts/login-dialog.ts'
+import { equipmentCard, wireEquipment } from './equipment/card.ts'
 import { historyCard, wireHistory } from './history/card.ts'
 import { spiffCard, wireSpiff } from './incentives/card.ts'
 import { wireList } from './list/card.ts'
@@ -21,14 +22,27 @@ import { wireRoa } from './record/roa.ts'
 import { wireSave } from './record/save.ts'
 import { wireRemove } from './remove.ts'
 import { wireRetire } from './retire/delete.ts'
+import { runsheetCard } from './runsheet/card.ts'
+import { wireRunsheet } from './runsheet/take.ts'
 import { settingsCard, wireSettings } from './settings/card.ts'
 import { shelfCard, wireShelf } from './shelf/card.ts'
 import { page } from './state.ts'
 
 /** What an account's record consists of, in the order in which it is saved. */
-setCards([settingsCard, contactsCard, peopleCard, shelfCard, spiffCard, historyCard, budgetCard])
+setCards([
+  settingsCard,
+  contactsCard,
+  peopleCard,
+  shelfCard,
+  runsheetCard,
+  spiffCard,
+  equipmentCard,
+  historyCard,
+  budgetCard,
+])
 
 startPage({ name: 'Accounts', page, open: comeIn })
 for (const wire of [wireDone, wireList, wireOrphans, wireBulkType, wireDateChecks, wireNew]) wire()
-for (const wire of [wireSettings, wireContacts, wireLoginDialog, wirePeople, wireShelf, wireSpiff, wireHistory]) wire()
-for (const wire of [wireRemove, wireOpen, wireSave, wireRoa, wireRetire, wireLeave]) wire()
+for (const wire of [wireSettings, wireContacts, wireLoginDialog, wirePeople, wireShelf]) wire()
+for (const wire of [wireSpiff, wireEquipment, wireHistory]) wire()
+for (const wire of [wireRunsheet, wireRemove, wireOpen, wireSave, wireRoa, wireRetire, wireLeave]) wire()

@@ -38,6 +38,7 @@ export const loadList = newest(
     page.ATYPES = types.data ?? page.ATYPES
     page.REQS = requests.data ?? page.REQS
     for (const read of Object.values(page.READ)) read.clear()
+    page.LIST_READ = isLive(accounts) && isLive(settings) && !lists.error
     if (isLive(settings)) page.READ.settings = new Set(page.ALL.map(({ id }) => id))
     await changed('list', 'read')
     // Behind whatever the list itself still lacks.

@@ -45,6 +45,8 @@ export const page = {
   /** By account; none for one that nobody has configured. */
   SETTINGS: new Map<string, Settings>(),
   LISTS: [] as Pick<Row<'rn_price_lists'>, 'id' | 'name'>[],
+  /** The backend itself has answered the accounts and their settings. */
+  LIST_READ: false,
   ATYPES: [] as Pick<Row<'rn_account_types'>, 'id' | 'name' | 'sort'>[],
 
   /** The territory's requests for new accounts that wait for an answer, or were declined. */
@@ -88,9 +90,11 @@ export const page = {
 
 /**
  * `list`: accounts, their settings, or what lists offer; `read`: all of that anew, so whatever is read behind it is due again.
- * `calls`: last calls and open visits; `catalogue`: its products. Of the open account, `people`: its saved people; `logins`: who can sign in there.
+ * `calls`: last calls and open visits; `catalogue`: its products. Of the open account, `people`: its saved people; `logins`: who can sign in there; `visits`: its past calls.
  */
-export const { changed, whenChanged } = changes<'list' | 'read' | 'calls' | 'catalogue' | 'people' | 'logins'>()
+export const { changed, whenChanged } = changes<
+  'list' | 'read' | 'calls' | 'catalogue' | 'people' | 'logins' | 'visits'
+>()
 
 /** Admins create, retire and delete outright; anybody else asks. */
 export const isDistributor = (): boolean => rnIsAdmin(page.ME?.role)

@@ -1,12 +1,18 @@
 // Reads the week in the box and has it drawn.
 import { isLive, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
-import { RN_SHEETS_ERROR, rnLoadPeriods, rnPeriodFor, type CheckinPeriod } from '../session/index.ts'
+import {
+  readBasis,
+  RN_SHEETS_ERROR,
+  rnInternalRead,
+  rnLoadPeriods,
+  rnPeriodFor,
+  type CheckinPeriod,
+} from '../session/index.ts'
 import { $, draw, html, rnLoading } from '../theme/index.ts'
 import { readOrg } from './org/read.ts'
 import { closesOf, hasMoved } from './period/closes.ts'
-import { readBasis } from './period/prices.ts'
-import { internalRead, readPeriod } from './period/read.ts'
+import { readPeriod } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page } from './state.ts'
 import { periodSub } from './words.ts'
@@ -15,7 +21,7 @@ import { acting, isFree, written } from './writing.ts'
 /** What does not hang on the week: the address names a territory before anybody knows whether it is one. */
 export const askAround = early(async (territory: string) => ({
   accounts: rnFetchAll(() => client.from('accounts').select('id, name').eq('territory_id', territory)),
-  internal: internalRead(client),
+  internal: rnInternalRead(client),
   van: (async () =>
     client.from('rn_territory_settings').select('van_no').eq('territory_id', territory).maybeSingle())(),
   basis: readBasis(client, territory),

@@ -5467,6 +5467,10 @@ Functions: {
 "p_machine": string,
 "p_seen": string }; Returns: Json
 },
+"rn_equipment_word":
+{ Args: { "p_seen": string,
+"p_wording": Json }; Returns: boolean
+},
 "rn_history_bundle":
 { Args: Record<PropertyKey, never>; Returns: Json
 },
@@ -5576,6 +5580,13 @@ Functions: {
 "rn_sold_vs_restocked_json":
 { Args: { "p_accounts": (string)[],
 "p_year": number }; Returns: Json
+},
+"rn_spiff_move":
+{ Args: { "p_lines": (string)[],
+"p_run": string,
+"p_seen": string,
+"p_stay": (string)[],
+"p_week": string }; Returns: undefined
 },
 "rn_spiff_save":
 { Args: { "p_kept"?: (string)[],

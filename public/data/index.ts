@@ -14,6 +14,7 @@ export {
   rnTx,
   RN_READY_KEY,
 } from './device.ts'
+export { deviceStore } from './device-store.ts'
 export {
   rnOutboxDrain,
   rnRaiseFinished,
@@ -23,7 +24,7 @@ export {
   type SentDetail,
 } from './drain.ts'
 export { RN_DATA, type Ledger } from './ledger.ts'
-export { afterSending, isOwn, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
+export { afterSending, isOwn, latestOf, momentAfter, withHeld, withShelf, type KnownCall } from './meanwhile.ts'
 export {
   rnOutbox,
   type DocumentsLabel,

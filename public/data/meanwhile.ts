@@ -8,6 +8,13 @@ import type { VisitJob } from './replay.ts'
 export const momentAfter = (saved: string | null | undefined, now = Date.now()): string =>
   new Date(Math.max(now, saved ? Date.parse(saved) + 1 + Math.floor(Math.random() * 1000) : 0)).toISOString()
 
+/** When the latest of these rows was saved. */
+export const latestOf = (rows: { updated_at: string | null }[]): string | undefined =>
+  rows
+    .map(({ updated_at }) => updated_at ?? '')
+    .sort()
+    .at(-1)
+
 type Fields = Record<string, unknown>
 
 /** A figure that was sent without an answer: any of these may be on file, so the next save states it anew. */

@@ -1,17 +1,27 @@
 // Who a page is for, and whose territory it shows.
 import type { ReadError } from '../data/index.ts'
-import { rnCanWork, rnNav, rnPickTerritory, type Profile, type Territory } from '../session/index.ts'
+import {
+  rnCanWork,
+  rnLevel,
+  rnMyTerritories,
+  rnNav,
+  rnPickTerritory,
+  rnViewUrl,
+  type Profile,
+  type Territory,
+} from '../session/index.ts'
 import { html, type Markup } from '../theme/index.ts'
 import { client } from './client.ts'
 import { noAccess, startLater } from './start.ts'
 
 type Role = string | null | undefined
 
-const ofStores = ['manager', 'advisor', 'parts']
+/** Somebody who works at a store. */
+export const isOfStore = (role: Role): boolean => ['manager', 'advisor', 'parts'].includes(role ?? '')
 
 /** People of a store have one page, their history. Answers whether this login was led there. */
 export function isLedToStore(role: Role): boolean {
-  if (!ofStores.includes(role ?? '')) return false
+  if (!isOfStore(role)) return false
   location.replace('history.html')
   return true
 }
@@ -50,4 +60,51 @@ export async function settleTerritory(
   if (error) unread(error.message)
   else if (!territory) rnPickTerritory(data ?? [], page, what)
   return territory
+}
+
+/** What a page reports on that shows one territory or all of them. */
+export interface Scope {
+  TERRS: Territory[]
+  /** Those that this login works. */
+  MYTERRS: Territory[]
+  /** Nobody's while the page shows every territory. */
+  TERR: Territory | null
+  ORG: boolean
+}
+
+/** For pages that show those above the territories all of them. Null where the person is asked which one, or has to wait. */
+export async function settleScope(
+  { role, territory_id, distributor_id }: Partial<Profile>,
+  wanted: string | null | undefined,
+  { page, what }: Omit<Asked, 'unread'>,
+): Promise<Scope | null> {
+  const all = Promise.resolve(
+    client.from('territories').select('id, name').eq('distributor_id', distributor_id!).order('name'),
+  )
+  const mine = rnMyTerritories(
+    client,
+    all.then(({ data }) => data ?? []),
+    role,
+    territory_id,
+  )
+  const { data: TERRS, error } = await all
+  if (error) {
+    startLater('the territories', error.message)
+    return null
+  }
+  const MYTERRS = await mine
+  const named = TERRS.find(({ id }) => id === wanted) ?? null
+  const ORG = !named && rnLevel(role) === 'distributor'
+  const TERR = named ?? (ORG ? null : onlyOne(MYTERRS))
+  rnNav(page, role, TERR?.id, territory_id)
+  if (TERR || ORG) return { TERRS, MYTERRS, TERR, ORG }
+  rnPickTerritory(MYTERRS.length ? MYTERRS : TERRS, page, what, { wide: false })
+  return null
+}
+
+/** Who works a single territory is asked nothing, and "back" does not lead to the question either. */
+function onlyOne([only, ...others]: Territory[]): Territory | null {
+  if (!only || others.length) return null
+  history.replaceState(history.state, '', rnViewUrl({ t: only.id }))
+  return only
 }

@@ -26,6 +26,25 @@ export function enterPresses(box: string, button: string): void {
   })
 }
 
+/** Acts on a date that was chosen. Typed sign by sign it is another one after each of them, and only the last one counts. */
+export function whenDated(id: string, act: () => unknown): void {
+  let isTyping = false
+  let pause: number | undefined
+  boxOf(id).addEventListener('keydown', () => {
+    isTyping = true
+  })
+  boxOf(id).addEventListener('change', () => {
+    clearTimeout(pause)
+    pause = window.setTimeout(
+      () => {
+        isTyping = false
+        act()
+      },
+      isTyping ? 800 : 0,
+    )
+  })
+}
+
 /**
  * These controls are out of reach while something is under way. One that is disabled loses the focus: it gets it back, unless somebody has
  * gone on elsewhere.

@@ -1,8 +1,37 @@
 // An area that takes files: let go over it, or chosen after a press.
 
+/** What programs and systems leave among people's files. */
+const isNobodys = ({ name }: { name: string }) => /^(\.|~\$)/.test(name)
+
+const inside = (folder: FileSystemDirectoryEntry): Promise<FileSystemEntry[]> => {
+  const reader = folder.createReader()
+  // A folder tells its entries in lots, and an empty one ends them.
+  const rest = async (): Promise<FileSystemEntry[]> => {
+    const some = await new Promise<FileSystemEntry[]>((done, failed) => reader.readEntries(done, failed))
+    return some.length ? [...some, ...(await rest())] : []
+  }
+  return rest()
+}
+
+async function filesIn(entry: FileSystemEntry): Promise<File[]> {
+  if (entry.isFile)
+    return [await new Promise<File>((done, failed) => (entry as FileSystemFileEntry).file(done, failed))]
+  const entries = (await inside(entry as FileSystemDirectoryEntry)).filter(one => !isNobodys(one))
+  entries.sort((a, b) => a.name.localeCompare(b.name, undefined, { numeric: true }))
+  return (await Promise.all(entries.map(filesIn))).flat()
+}
+
+/** Folders stand for what is in them. */
+async function dropped({ items, files }: DataTransfer): Promise<File[]> {
+  // They are told only while the event lasts.
+  const entries = [...items].flatMap(item => item.webkitGetAsEntry() ?? [])
+  if (!entries.some(({ isDirectory }) => isDirectory)) return [...files]
+  return (await Promise.all(entries.map(filesIn))).flat()
+}
+
 export function takesFiles(area: HTMLElement, picker: HTMLInputElement, take: (files: File[]) => unknown): void {
-  const handOver = (files: FileList | null | undefined) => {
-    if (files?.length) take([...files])
+  const handOver = (files: File[]) => {
+    if (files.length) take(files)
   }
   const isOver = (event: Event) => area.contains(event.target as Node)
   area.addEventListener('click', () => {
@@ -10,12 +39,13 @@ export function takesFiles(area: HTMLElement, picker: HTMLInputElement, take: (f
     picker.value = ''
     picker.click()
   })
-  picker.addEventListener('change', () => handOver(picker.files))
+  picker.addEventListener('change', () => handOver([...(picker.files ?? [])]))
   // A file that misses the area would open in place of the page.
   for (const type of ['dragover', 'drop'] as const) document.addEventListener(type, event => event.preventDefault())
   document.addEventListener('dragover', event => area.classList.toggle('over', isOver(event)))
   document.addEventListener('drop', event => {
     area.classList.remove('over')
-    if (isOver(event) && !area.matches(':disabled')) handOver(event.dataTransfer?.files)
+    if (isOver(event) && !area.matches(':disabled') && event.dataTransfer)
+      void dropped(event.dataTransfer).then(handOver)
   })
 }

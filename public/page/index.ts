@@ -2,7 +2,15 @@ export { askChoice, type Choice } from './ask.ts'
 export { carry, openWindow, type Point } from './carry.ts'
 export { changes, type Changes } from './changes.ts'
 export { client } from './client.ts'
-export { isForReps, isLedToStore, readTerritories, settleTerritory, yourLogin } from './come-in.ts'
+export {
+  isForReps,
+  isLedToStore,
+  isOfStore,
+  readTerritories,
+  settleScope,
+  settleTerritory,
+  yourLogin,
+} from './come-in.ts'
 export {
   acting,
   boxOf,
@@ -12,6 +20,7 @@ export {
   still,
   tell,
   typedIn,
+  whenDated,
   whileOff,
   working,
   type Tone,
@@ -37,5 +46,6 @@ export { noAccess, startLater, startPage, type Beginning } from './start.ts'
 export { readStockOrders, type StockOrder } from './stock-orders.ts'
 export { drawRows } from './typed-rows.ts'
 export { views, type Views } from './views.ts'
+export { addRemark, weekBox } from './week-box.ts'
 export { wheelCounts } from './wheel.ts'
-export { creation, landed, refusal, removal } from './written.ts'
+export { creation, inWords, landed, refusal, removal } from './written.ts'

@@ -45,3 +45,7 @@ export async function landed<A extends Answer>(answer: A, stands: () => PromiseL
   const { error, statusText = '', ...read } = await stands()
   return isLive({ error, statusText }) && read.data?.length ? ({ error, statusText, ...read } as A) : answer
 }
+
+/** Why an act failed that can be sent again. */
+export const inWords = ({ status, error }: Pick<Answer, 'status' | 'error'>): string =>
+  status ? error!.message : `${error!.message}. Press again when you are back in signal: nothing is written twice.`

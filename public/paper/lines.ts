@@ -91,13 +91,17 @@ function fittings({ fittings_complete: complete, fittings_missing: missing }: Pa
 
 const collator = new Intl.Collator(undefined, { sensitivity: 'base' })
 
-export function linesTable(lines: PaperLine[], face: Face): Markup {
+/** `name`: what each further sheet is headed with. */
+export function linesTable(lines: PaperLine[], face: Face, name: unknown): Markup {
   const columns = face.name === 'agreement' ? lent(face) : face.name === 'return' ? collected : goods(face)
   const rows =
     face.name === 'agreement' ? lines : lines.toSorted((a, b) => collator.compare(a.part_no ?? '', b.part_no ?? ''))
   const aligned = ({ isFigure }: Column) => isFigure && html` class="num"`
   return html`<table class="lines">
-    <thead><tr>${columns.map(column => (column.heading ? html`<th${aligned(column)}>${column.heading}</th>` : html`<td></td>`))}</tr></thead>
+    <thead>
+      <tr class="again"><td colspan="${columns.length}">${name}</td></tr>
+      <tr>${columns.map(column => (column.heading ? html`<th${aligned(column)}>${column.heading}</th>` : html`<td></td>`))}</tr>
+    </thead>
     <tbody>${
       rows.length
         ? rows.map(

@@ -1,5 +1,6 @@
 // Sheets as a PDF, made on the device: no signal is needed for it.
 import { element, html, type Markup } from '../theme/index.ts'
+import { breakSheets } from './break.ts'
 import { rnPaperStyle } from './style.ts'
 
 /** The PDF maker's load: large, and only wanted once somebody mails paper. */
@@ -29,7 +30,11 @@ const settings = {
   html2canvas: { scale: 2, useCORS: true, backgroundColor: '#ffffff', logging: false, ignoreElements },
   image: { type: 'jpeg', quality: 0.95 },
   jsPDF: { unit: 'in', format: 'letter', orientation: 'portrait' },
-  pagebreak: { mode: ['css'], before: '.rnPdfDoc + .rnPdfDoc', avoid: ['tr', '.foot', '.notes', '.sign', '.terms'] },
+  pagebreak: {
+    mode: ['css'],
+    before: '.rnPdfDoc + .rnPdfDoc, .rnPdfMore',
+    avoid: ['tr', '.foot', '.notes', '.sign', '.terms'],
+  },
 } as const
 
 /** One document a page, in this order. */
@@ -39,6 +44,7 @@ export async function rnPaperPdf(sheets: Markup[], name = 'Fieldhand.pdf'): Prom
   const paper = element(
     html`<div class="rnPdf">${sheets.map(sheet => html`<div class="rnPdfDoc">${sheet}</div>`)}</div>`,
   )
+  breakSheets(paper, 'rnPdfMore')
   const pdf = (await window.html2pdf!()
     .set({ filename: name, ...settings })
     .from(paper)

@@ -24,7 +24,7 @@ export function sheet(inv: PaperDocument, lines: PaperLine[], dist: Letterhead, 
     },
     dist,
     html`
-    ${linesTable(lines, face)}
+    ${linesTable(lines, face, html`<b>${face.title}</b> ${[inv.document_no, inv.bill_to_name, 'continued'].filter(Boolean).join(' · ')}`)}
     ${moneyFoot(inv, lines, face)}
     ${inv.notes && face.name !== 'order' && html`<div class="notes"><b>Notes:</b> ${inv.notes}</div>`}
     ${isEquipment(face) ? [small, sign] : [sign, small]}`,

@@ -1,8 +1,8 @@
 // Writes a plan into a workbook, cell by cell.
-import { rowSpan, setCached, setNumber, setPart, unhideCol } from './cells.ts'
+import { neededFormulas, rowSpan, setCached, setNumber, setPart, unhideCol } from './cells.ts'
 import { DAY, headingRow, MONTH, WEEK, YEAR } from './grid.ts'
 import { recalculation } from './parts.ts'
-import { colLet, colNum, isoToSerial } from './places.ts'
+import { colLet, isoToSerial } from './places.ts'
 import type { NewColumn, Plan, PlannedRow } from './plan.ts'
 import { entryText, readZip, writeZip } from './zip.ts'
 
@@ -22,19 +22,6 @@ function editRow(sheet: string, row: number, missing: string, edit: (text: strin
   const span = rowSpan(sheet, row)
   if (!span || span.empty) throw new Error(missing)
   return sheet.slice(0, span.start) + edit(sheet.slice(span.start, span.end)) + sheet.slice(span.end)
-}
-
-/** Whether a cell belongs to a formula that answers for a whole range, which would write over it. */
-function spilled(sheet: string): (column: number, row: number) => boolean {
-  const ranges = Array.from(
-    sheet.matchAll(/<f\s[^>]*\bt=["'](?:array|dataTable)["'][^>]*>/g),
-    ([tag]) => /\bref=["']([A-Z]+)(\d+):([A-Z]+)(\d+)["']/.exec(tag)?.slice(1) ?? [],
-  ).filter(range => range.length)
-  return (column, row) =>
-    ranges.some(
-      ([left, top, right, bottom]) =>
-        column >= colNum(left!) && column <= colNum(right!) && row >= Number(top) && row <= Number(bottom),
-    )
 }
 
 export async function apply(
@@ -64,7 +51,7 @@ export async function apply(
   }
 
   const keptFormulas: string[] = []
-  const isSpilled = spilled(sheet)
+  const isNeeded = neededFormulas(sheet)
   /** Writes figures into a row of the sheet. A formula that others live on stays: its fill is then the sheet's own, a count has no other place. */
   const write = (row: number, what: string, figures: [column: number, value: number | null][], mayKeep = false) => {
     sheet = editRow(sheet!, row, `${what} ${row} is not on the sheet`, text => {
@@ -72,7 +59,7 @@ export async function apply(
         if (value === null) continue
         const reference = `${colLet(column)}${row}`
         const written = setNumber(text, reference, value)
-        if (!written.kept && !isSpilled(column, row)) text = written.row
+        if (!written.kept && !isNeeded(column, row)) text = written.row
         else if (mayKeep) keptFormulas.push(reference)
         else throw new Error(`${reference} holds a formula that other cells need`)
       }

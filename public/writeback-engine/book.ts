@@ -4,8 +4,14 @@ import type { CellObject, WorkBook, WorkSheet } from '@e965/xlsx'
 export type { WorkBook, WorkSheet }
 export type CellValue = CellObject['v'] | null
 
-/** Reads a workbook with its formulas, its sheets as rows of cells. What it throws says why not, as the end of a sentence. */
+/**
+ * Reads a workbook with its formulas, also those that were saved without an answer, its sheets as rows of cells. What it throws says why
+ * not, as the end of a sentence.
+ */
 export type Reader = (bytes: Uint8Array<ArrayBuffer>) => Promise<WorkBook>
+
+/** All that is read of a workbook; it may have dozens of others. */
+export const cardSheets = ['Runsheet', 'Set Up Sheet', 'Info Sheet']
 
 export const cellAt = (sheet: WorkSheet | undefined, row: number, column: number): CellObject | undefined =>
   sheet?.['!data']?.[row - 1]?.[column - 1]

@@ -73,6 +73,19 @@ export function setNumber(row: string, reference: string, value: number): { row:
   }
 }
 
+/** Tells which cells hold a formula that others live on, or an answer of one that would write over them again. */
+export function neededFormulas(sheet: string): (column: number, row: number) => boolean {
+  const formulas = sheet.matchAll(/<c(\s[^>]*)>\s*(<f\s[^>]*\bref\s*=[^>]*>)/g)
+  const ranges = Array.from(formulas, ([, cell, formula]) => {
+    const isShared = attribute(formula!, 't') === 'shared'
+    const [from = '', to = from] = (attribute(isShared ? cell! : formula!, isShared ? 'r' : 'ref') ?? '').split(':')
+    const [top, bottom] = [from, to].map(reference => Number(reference.replace(/\D/g, '')))
+    return { left: columnOf(from), right: columnOf(to), top: top!, bottom: bottom! }
+  })
+  return (column, row) =>
+    ranges.some(({ left, right, top, bottom }) => column >= left && column <= right && row >= top && row <= bottom)
+}
+
 /** As a spreadsheet itself would take it for a number, without losing a digit. */
 const isNumber = (text: string) => /^[1-9]\d{0,14}$/.test(text)
 

@@ -54,18 +54,15 @@ const isDate = (value: unknown): value is number => typeof value === 'number' &&
 export function readGrid({ Sheets }: WorkBook): Grid | null {
   const sheet = Sheets['Runsheet']
   if (!sheet) return null
-  const headers = (sheet['!data']?.[headingRow - 1] ?? []).flatMap((_, i): Heading[] => {
-    const part = valueAt(sheet, headingRow, i + 1)
-    return i + 1 < firstPart || part === undefined ? [] : [{ col: i + 1, part: String(part) }]
-  })
+  const { headers, slots } = readHeadings(sheet, Sheets['Set Up Sheet'])
   const grid: Grid = {
     headers,
+    slots,
     existing: new Set(),
     lastRow: firstCall - 2,
     free: [],
     dated: 0,
     calls: [],
-    slots: slotsOf(sheet, Sheets['Set Up Sheet']),
     rowOf: new Map(),
   }
   const last = lastRowOf(sheet)
@@ -105,11 +102,19 @@ const isWrittenOn = (sheet: WorkSheet, row: number, headers: Heading[]): boolean
 
 const readsSetUp = /set up sheet'?!\$?B\$?(\d+)/i
 
-/** Columns that wait for a part: their headings read a cell of the Set Up Sheet that is still empty. */
-const slotsOf = (sheet: WorkSheet, setUp: WorkSheet | undefined): Slot[] =>
-  (sheet['!data']?.[headingRow - 1] ?? []).flatMap((heading, i): Slot[] => {
-    const suRow = Number(readsSetUp.exec(heading?.f ?? '')?.[1])
-    const shown = valueAt(sheet, headingRow, i + 1)
-    const isEmpty = suRow && !shown && !cellAt(setUp, suRow, WEEK)?.f && valueAt(setUp, suRow, WEEK) === undefined
-    return i + 1 >= firstPart && isEmpty ? [{ col: i + 1, suRow }] : []
-  })
+/** Most headings read a cell of the Set Up Sheet. Where that is still empty, the column waits for a part. */
+function readHeadings(sheet: WorkSheet, setUp: WorkSheet | undefined): Pick<Grid, 'headers' | 'slots'> {
+  const [headers, slots]: [Heading[], Slot[]] = [[], []]
+  for (const [i, heading] of (sheet['!data']?.[headingRow - 1] ?? []).entries()) {
+    const col = i + 1
+    if (col < firstPart) continue
+    const suRow = Number(readsSetUp.exec(heading?.f ?? '')?.[1] ?? 0)
+    const shown = valueAt(sheet, headingRow, col)
+    const named = suRow ? valueAt(setUp, suRow, 2) : undefined
+    // Some programs save formulas without their answers.
+    const part = shown || (named ?? shown)
+    if (part !== undefined) headers.push({ col, part: String(part) })
+    if (suRow && !part && named === undefined && !cellAt(setUp, suRow, 2)?.f) slots.push({ col, suRow })
+  }
+  return { headers, slots }
+}

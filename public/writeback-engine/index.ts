@@ -10,8 +10,8 @@ import { colLet, colNum, isoToSerial, serialToIso } from './places.ts'
 import { plan } from './plan.ts'
 import { entryText, readZip, writeZip } from './zip.ts'
 
-export type { Account } from './account.ts'
-export type { Reader } from './book.ts'
+export { withoutZeros, type Account } from './account.ts'
+export { cardSheets, type Reader } from './book.ts'
 export type { Context, Written } from './card.ts'
 export type { Visit, VisitLine } from './plan.ts'
 

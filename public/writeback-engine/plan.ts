@@ -89,6 +89,7 @@ export function fillsOf(
   { rowOf }: Grid,
   cols: Columns,
   sheet: WorkSheet,
+  isNeeded: (column: number, row: number) => boolean,
 ): PlannedRow[] {
   return skipped.flatMap(({ v }): PlannedRow[] => {
     const row = rowOf.get(callKey(v))
@@ -102,6 +103,8 @@ export function fillsOf(
         missingParts.add(part)
         continue
       }
+      // Nothing would be written, each time anew.
+      if (counted === null && isNeeded(col, row + 1)) continue
       const isFilled = isTyped(cellAt(sheet, row + 1, col))
       if (!isBlank(cellAt(sheet, row, col)) || (ordered && isFilled)) continue
       add(cells, { col, part, counted, ordered: isFilled ? null : ordered })

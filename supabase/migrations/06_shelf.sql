@@ -37,6 +37,19 @@ call private.store_workers_write('rn_account_products');
 create trigger rn_account_products_10_store before update of account_id on rn_account_products for each row
   when (private.from_page()) execute function private.keep_store('This part is on another store''s shelf.');
 
+-- A device whose clock runs ahead must not keep everybody's later saves out: nobody's are older than a state from the future.
+create function private.is_overtaken(sent timestamptz, stands timestamptz) returns boolean
+language sql stable parallel safe as $$
+  select sent < stands and stands <= now() + interval '5 minutes' $$;
+
+-- What a call changes of the shelf goes along with it, and can be on its way for days.
+create function private.keep_later_shelf() returns trigger language plpgsql as $$
+begin
+  return old;
+end $$;
+create trigger rn_account_products_11_late before update on rn_account_products for each row
+  when (private.from_page() and private.is_overtaken(new.updated_at, old.updated_at)) execute function private.keep_later_shelf();
+
 -- While incentive changes wait for approval, a save leaves the three incentives as they stand and writes the rest. Never a refusal: a page
 -- sends the figures it knew, and one approval landing in between must not fail a whole shelf.
 create function private.keep_incentives() returns trigger

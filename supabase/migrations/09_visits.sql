@@ -43,11 +43,6 @@ call private.store_workers_write('rn_visits');
 create policy colleagues on rn_visits as restrictive
   with check (private.check(private.is_colleague(visited_by), 'That person does not belong to this distributor.'));
 
--- A device whose clock runs ahead must not keep everybody's later saves out: nobody's are older than a state from the future.
-create function private.is_overtaken(sent timestamptz, stands timestamptz) returns boolean
-language sql stable parallel safe as $$
-  select sent < stands and stands <= now() + interval '5 minutes' $$;
-
 create function private.keep_visit() returns trigger
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare

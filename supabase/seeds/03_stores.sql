@@ -136,10 +136,11 @@ cross join lateral (values
 cross join generate_series(1, number) nth
 where s.parts > 0;
 
--- Some have yet to say which card they are paid on. Where a commission report knows people by number, the number has been remembered.
+-- Some have yet to say which card they are paid on. Where a commission report knows people by number, the number has been remembered. Birch
+-- Auto came with a workbook, its people too.
 insert into rn_account_employees (id, distributor_id, account_id, name, kind, sort, source, account_number, employee_id, dms_aliases, address, city,
   state, postal_code, email, phone, dob, created_at)
-select w.id, seed.id(1), a.account_id, w.name, kind, nth - 1, case kind when 'parts' then 'signature' else 'manual' end,
+select w.id, seed.id(1), a.account_id, w.name, kind, nth - 1, case when kind = 'parts' then 'signature' when store = 302 then 'spiff-tab' else 'manual' end,
        case when (nth = 1 or store % 3 > 0) and (kind <> 'parts' or store % 6 = 1) then
          '9990' || lpad(floor(seed.dice('card ' || w.id) * 1e12)::bigint::text, 12, '0') end,
        number, case when store = 307 and kind = 'technician' then array[number::text] end,

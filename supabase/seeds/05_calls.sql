@@ -126,3 +126,14 @@ set lost_qty = 1 + floor(4 * seed.dice('lost ' || l.id)), lost_unit_value = p.co
 from rn_account_pricing p
 where l.distributor_id = seed.id(1) and l.counted is not null and seed.dice('wanted ' || l.id) < 0.004
   and p.account_id = l.account_id and p.part_no = l.part_no;
+
+-- What Birch Auto's workbook told of the time before.
+create table seed.told as
+select seed.id('told ' || nth) as id, seed.day(260 + 10 * nth) as day from generate_series(1, 5) nth;
+insert into rn_visits (id, distributor_id, account_id, territory_id, visit_date, week_ending, notes, source, status)
+select id, seed.id(1), seed.id(302), seed.id(112), day, private.pay_week(day, seed.id(1)), 'imported from the runsheet', 'import', 'complete'
+from seed.told;
+insert into rn_visit_lines (id, distributor_id, visit_id, part_no, product_id, par_at_visit, counted, suggested, ordered, sort)
+select seed.id(t.id || part_no), seed.id(1), t.id, part_no, seed.id('product ' || part_no), par, par - used, used, used, sort
+from seed.told t, seed.shelf, lateral (select floor(par * seed.dice(t.id || part_no)) as used) u
+where store = 302;

@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { sum, totOf } from '../../public/checkin/figures.ts'
 import { oemRows } from '../../public/checkin/oem/rows.ts'
-import { internalRead, readPeriod } from '../../public/checkin/period/read.ts'
+import { readPeriod } from '../../public/checkin/period/read.ts'
 import type { PeriodReading } from '../../public/checkin/period/reading.ts'
 import { sliceFor, sliceWeek } from '../../public/checkin/period/slices.ts'
 import { adpOf, cashOf, roasOf } from '../../public/checkin/period/sums.ts'
 import { salesRows } from '../../public/checkin/sales/rows.ts'
 import { rnAddDays } from '../../public/session/dates/dates.ts'
+import { rnInternalRead } from '../../public/session/documents/documents.ts'
 import { testBackend, type Login, type TestBackend } from './kit.ts'
 import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from './make.ts'
 
@@ -166,7 +167,7 @@ test('a month of a sheet comes to what plain SQL says of it, for each territory 
     const [{ end }] = (await demo.sql(`select max(week_ending)::text as end from rn_visits`)) as [{ end: string }]
     const list = [4, 3, 2, 1, 0].map(k => rnAddDays(end, -7 * k))
     const period = { end, start: rnAddDays(list[0]!, -6), weeks: 5, list, open: true, startKnown: true }
-    const internal = new Map((await internalRead(client)).data.map(row => [row.account_id, row.internal_kind!]))
+    const internal = new Map((await rnInternalRead(client)).data.map(row => [row.account_id, row.internal_kind!]))
 
     function figures(d: PeriodReading) {
       const sales = salesRows(d, new Map(), internal)

@@ -269,3 +269,29 @@ test('a line keeps and finds its product, also when a page writes it that does n
   await lines().upsert({ ...other, part_no: '0U1', product_id: null })
   expect(await costs()).toEqual([null])
 })
+
+test('levels that a call changed days ago give way to later ones; others of the line are written as ever', async () => {
+  const [level, joined] = [aLine('LEVEL', { par: 1 }), aLine('JOINED', { par: 1 })]
+  const saved = (row: typeof level, par: number, day: string) => ({
+    ...row,
+    par,
+    updated_at: `2026-03-${day}T17:00:00+00:00`,
+  })
+  for (const [par, day] of [
+    [5, '04'],
+    [3, '02'],
+  ] as const) {
+    expect((await lines().upsert([saved(level, par, day)])).error).toBeNull()
+    const joins = { ...saved(joined, par, day), id: randomUUID() }
+    expect((await lines().upsert([joins], { onConflict: 'account_id,part_no' })).error).toBeNull()
+  }
+  await lines().update({ retail_price: 9 }).eq('id', level.id)
+  const { data } = await lines()
+    .select('part_no, par, retail_price')
+    .in('part_no', ['LEVEL', 'JOINED'])
+    .order('part_no')
+  expect(data).toEqual([
+    { part_no: 'JOINED', par: 5, retail_price: null },
+    { part_no: 'LEVEL', par: 5, retail_price: 9 },
+  ])
+})

@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core'
 import { beforeAll, expect, test } from 'vitest'
 import { frame } from './frame.ts'
 import { settles } from './kit.ts'
+import { runsheetBook } from './runsheet-book.ts'
 import { masterHeadings, workbook } from './workbook.ts'
 
 /** What takes more than a press. */
@@ -14,6 +15,20 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
       mimeType: 'application/zip',
       buffer: workbook({ West: [masterHeadings, ['12-5', '12-5', 'Chain lube', null, 'Chains', 12, 1, 2, 6.5]] }),
     }),
+  'choose cards': page =>
+    page.setInputFiles(
+      '#files',
+      ['Granary Row Garage 2026.xlsx', 'Somebody else.xlsx'].map(name => ({
+        name,
+        mimeType: 'application/zip',
+        buffer: runsheetBook({ name: '', account_no: '' }),
+      })),
+    ),
+  'drop a runsheet': async page => {
+    const buffer = runsheetBook({ account_no: '' })
+    await page.setInputFiles('#cardFile', { name: 'Main Street Motors 2026.xlsx', mimeType: 'application/zip', buffer })
+    await page.locator('#cardRead table').waitFor()
+  },
   'choose a bank sheet': async page => {
     const Payments = [
       ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
@@ -23,6 +38,44 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     const buffer = workbook({ Payments })
     await page.setInputFiles('#file', { name: 'bank.xlsx', mimeType: 'application/zip', buffer })
   },
+  'drop workbooks': async page => {
+    const machines = [['Town Motors'], [], [], [], ['Equipment'], ['(2) 937', 'S1', 'soon']]
+    const files = {
+      'Main Street 2026.xlsx': runsheetBook(),
+      'Machines.xlsx': workbook({ Index: [['All']], Town: machines }),
+      'Old.numbers': Buffer.from(''),
+    }
+    await page.setInputFiles(
+      '#bulkFiles',
+      Object.entries(files).map(([name, buffer]) => ({ name, mimeType: 'application/zip', buffer })),
+    )
+    await page.locator('#equipReview').waitFor()
+    await page.locator('#unknownParts select').first().selectOption('point')
+  },
+  'drop a report': async page => {
+    const line = (...[type, code, who, qty, paid]: (string | number)[]) => [
+      1,
+      'Elm',
+      type!,
+      code!,
+      who!,
+      'Service',
+      qty!,
+      5,
+      'X',
+      null,
+      paid!,
+    ]
+    const Report = [
+      ['Account'],
+      line('ADV', 7, 'House', 9, 45),
+      line('TEC', 8, '', 2, 10),
+      line('PART', 'Part', '', 1, 30),
+    ]
+    const buffer = workbook({ Report })
+    await page.setInputFiles('#spiffFile', { name: 'july.xlsx', mimeType: 'application/zip', buffer })
+  },
+  'share it out': page => page.getByLabel('Who is House?').selectOption('split'),
   'sign on paper': async page => {
     await page.locator('#signBy').fill('Jo')
     await page.locator('#signPaper').click()
@@ -31,6 +84,8 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
 }
 
 const warehouse = 'stock.html?w=00000000-0000-4000-8000-000000000600'
+const machines = 'accounts.html?a=00000000-0000-4000-8000-000000000325#equipment'
+const lent = 'accounts.html?a=00000000-0000-4000-8000-000000000338#equipment'
 
 /** Who looks, where, and what they press to get there. */
 const sights: [who: string, address: string, ...presses: string[]][] = [
@@ -57,6 +112,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'app.html?v=settings'],
   ['ann', 'app.html?v=orgequip'],
   ['ann', 'app.html?v=orgequip', '#eqTree .turn'],
+  ['ann', 'app.html?v=orgequip', '#eqReturned', '#eqExpand'],
+  ['ann', 'app.html?v=orgequip', '#eqTree [data-print]'],
   ['ann', 'app.html?v=orgusers'],
   ['ann', 'app.html?v=orgusers', '#userExpand'],
   ['ann', 'app.html?v=orgusers', '#userAdd'],
@@ -73,6 +130,7 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html'],
   ['joy', 'accounts.html'],
   ['joy', 'accounts.html', '#newAccount'],
+  ['joy', 'accounts.html', '#newAccount', '[data-way=import]', 'drop workbooks'],
   ...['Settings', 'Shelf', 'People', 'History'].map((card): [string, string, ...string[]] => [
     'joy',
     'accounts.html',
@@ -80,11 +138,36 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
     `#card${card} h2`,
   ]),
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSettings h2', 'type a phone number', '#backBtn'],
+  ['joy', 'accounts.html', '#accountList tbody a', '#cardSettings h2', 'drop a runsheet'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#f_people [data-login]'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
+  ['joy', machines, '#eqShow', '#eqAdd'],
+  ['joy', machines, '#eqLent [data-act=returned]'],
+  ['joy', machines, '#eqReturn', '#returnPick input'],
+  ['joy', machines, '#eqAgree', '#agreeShowOld'],
+  ['joy', machines, '#retList .btn'],
+  ['ned', lent, '#agrList .btn', '#paperSign'],
+  [
+    'rae',
+    'accounts.html',
+    'text=Sedge Chevrolet',
+    '#cardSpiff h2',
+    '#cardSpiff h3 button',
+    '#cardSpiff [data-act=column]',
+  ],
 
+  ['joy', 'accounts.html', '#accountList tbody a', '#cardSpiff h2', 'drop a report'],
+  [
+    'joy',
+    'accounts.html',
+    '#accountList tbody a',
+    '#cardSpiff h2',
+    'drop a report',
+    '[data-act=fillGrid]',
+    'share it out',
+  ],
   ['joy', 'roster-import.html', 'choose a bank sheet'],
 
   ['joy', 'visit.html'],
@@ -103,6 +186,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'stock.html', '#soCard h2'],
   ['joy', 'stock.html', '#loadBtn'],
   ['joy', 'stock.html', '#xferBtn'],
+  ['joy', 'writeback.html'],
+  ['joy', 'writeback.html', 'choose cards'],
   ['joy', 'print-pack.html'],
   ['gil', 'order.html'],
   ['gil', 'order.html', '#orderRows .why', '#orderPlace'],
@@ -129,6 +214,19 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'checkin.html', '#pastHead'],
   ['joy', 'checkin.html', '#miscAdd', '#print'],
   ['ann', 'checkin.html', '#orgTbl [aria-expanded]'],
+
+  [
+    'rae',
+    'spiffs.html',
+    '#weekBar button',
+    '#cAccounts h2',
+    '#cMove h2',
+    '#moveRows .opener',
+    '#cSetup h2',
+    '#cRings h2',
+  ],
+  ['rae', 'spiffs.html', '#cMove h2', '[data-move]'],
+  ['ann', 'spiffs.html', '#orgPayTbl [aria-expanded]'],
 ]
 
 /** What the check finds, as lines of a rule and the elements that break it. */

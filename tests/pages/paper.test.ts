@@ -67,10 +67,50 @@ test('a page with paper on it prints the paper alone, upright, each document on 
   await stack([invoice('A', 1), invoice('B', 60), invoice('C', 1)])
   const paper = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
   expect([pagesOf(paper), new Set(paper.match(/\/MediaBox \[[^\]]*\]/g))]).toEqual([
-    5,
+    4,
     new Set(['/MediaBox [0 0 612 792]']),
   ])
   expect(await page.locator('.rnPrintDoc, .rnSheetPath').count()).toBe(0)
+})
+
+test('an ordinary invoice fits one sheet; on each further one of a mailed document stand its number, headings and some of its goods', async () => {
+  await open()
+  const signature = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="1040" height="300"/>')}`
+  const signed = { signature, pay_method: 'cash' as const, payments: [{ method: 'cash', amount: 30, reference: null }] }
+  const printed = async (lines: number) => {
+    const [inv, rows] = invoice('A', lines)
+    await stack([[{ ...inv, ...signed }, rows]])
+    return pagesOf((await page.pdf({ preferCSSPageSize: true })).toString('latin1'))
+  }
+  expect([await printed(18), await printed(30)]).toEqual([1, 2])
+
+  const sheets = await page.evaluate(
+    async ([inv, lines]) => {
+      const { paper } = window as unknown as { paper: typeof import('../../public/paper/index.ts') }
+      let given: Element
+      const maker = {
+        set: () => maker,
+        from: (element: Element) => ((given = element), maker),
+        outputPdf: () => Promise.resolve(new Blob()),
+      }
+      Object.assign(window, { html2pdf: () => maker })
+      await paper.rnPaperPdf([window.rnPaperHtml!(inv, lines)])
+      return [...given!.querySelectorAll('thead')].map(head => ({
+        head: [...head.rows].map(row => row.textContent.replace(/\s+/g, ' ').trim()),
+        goods: head.nextElementSibling!.querySelectorAll('tr').length,
+        isNext: head.matches('.rnPdfMore'),
+      }))
+    },
+    invoice('A', 75),
+  )
+  const head = ['INVOICE A · continued', 'Item NumberUnitQuantityPriceAmount']
+  expect(sheets).toEqual([
+    { head, isNext: false, goods: expect.any(Number) },
+    { head, isNext: true, goods: expect.any(Number) },
+    { head, isNext: true, goods: expect.any(Number) },
+  ])
+  expect(sheets.reduce((all, { goods }) => all + goods, 0)).toBe(75)
+  expect(Math.min(...sheets.map(({ goods }) => goods))).toBeGreaterThanOrEqual(3)
 })
 
 test('on a tablet that never says that it has printed, the page comes back with a tap, but not with the one that asked', async () => {

@@ -79,6 +79,8 @@ const firstCall = 8
 const spare = 20
 
 const column = (slot: number) => utils.encode_col(6 + slot)
+/** Formatted and empty, as rows wait to be filled: a row without any cell isn't in the file at all. */
+const waiting: CellObject = { t: 'z', z: '0' }
 const reckoned = (f: string, v: string | number): CellObject => ({ t: typeof v === 'number' ? 'n' : 's', v, f })
 
 function setUp(given: BookData): Cells {
@@ -105,6 +107,7 @@ function setUp(given: BookData): Cells {
       null,
       label ?? null,
     ]),
+    ...Array.from({ length: slots - given.parts.length }, () => [null, waiting]),
   ]
 }
 
@@ -182,7 +185,7 @@ function grid({ parts, calls }: BookData): Cells {
     const [year, month, day] = call?.date.split('-').map(Number) ?? []
     rows.push([
       null,
-      call ? serialOf(call.week_ending ?? friday(call.date)) : null,
+      call ? serialOf(call.week_ending ?? friday(call.date)) : waiting,
       null,
       ...(call ? [month!, day!, year! % 100] : [null, null, null]),
       ...all.map(({ part }) => call?.counted[part?.part_no ?? ''] ?? null),

@@ -1,6 +1,13 @@
-import { expect, test } from 'vitest'
+import { describe, expect, test } from 'vitest'
+import { isReviewed, review, turnTwin, type OnFile, type Reviewed } from '../../public/accounts/bulk/cards.ts'
+import { shelfNotes, visitNote } from '../../public/accounts/bulk/landed.ts'
+import { applyPartDecisions, scanUnknownParts, type Unknown } from '../../public/accounts/bulk/parts.ts'
 import { matchList } from '../../public/accounts/bulk/price-list.ts'
 import { cardConflicts, cardFill, dropCountsCoveredByRoster } from '../../public/accounts/bulk/settings.ts'
+import type { CardReading } from '../../public/accounts/bulk/read/file.ts'
+import type { Card } from '../../public/accounts/runsheet/read/card.ts'
+import type { CardLine } from '../../public/accounts/runsheet/read/shelf.ts'
+import type { Account, Product } from '../../public/accounts/state.ts'
 
 const noRoster = { ok: false } as const
 
@@ -36,4 +43,144 @@ test.each([
   const lists = ['QP AZ Product List', 'NMQP Product List', 'Fleet Price List', 'West', 'West Product', 'West List']
   const all = lists.filter(list => list !== 'West').map(list => ({ id: list, name: list }))
   expect(matchList(words, all)?.name).toBe(name)
+})
+
+const texts =
+  'name account_no address city state postal_code phone manufacturer group_name terms price_list service_manager service_manager_email ' +
+  'parts_manager parts_manager_email accounting_contact accounting_email'
+const blank: Card = {
+  ...(Object.fromEntries(texts.split(' ').map(field => [field, ''])) as unknown as Card),
+  advisor_count: null,
+  technician_count: null,
+  labor_rate: null,
+  markup: null,
+}
+const none = { ok: false, why: 'none' } as const
+const reading = (name: string, card: Partial<Card> = {}, parts: string[] = []): CardReading => ({
+  store: null,
+  name,
+  card: { ...blank, name, ...card },
+  su: true,
+  info: true,
+  spiff: none,
+  shelf: { ok: true, items: parts.map(part_no => ({ part_no }) as CardLine), repeats: [], trimmed: [] },
+  priced: { matched: 0, noPricingRow: [], noShelfLine: [] },
+  unpriced: null,
+  visits: none,
+})
+
+describe('a card', () => {
+  const account = (name: string, territory_id: string | null = 'north') =>
+    ({ id: name, name, territory_id, distributor_id: 'd', archived_at: null }) as Account
+  const onFile = (accounts: Account[], numbers: Record<string, string> = {}): OnFile => ({
+    accounts,
+    settings: new Map(
+      Object.entries(numbers).map(([id, account_no]) => [id, { account_no, price_list_id: 'l1' }]),
+    ) as never,
+    lists: [
+      { id: 'l1', name: 'Fleet' },
+      { id: 'l2', name: 'NMQP Product List' },
+    ],
+    territory: 'north',
+  })
+  const alder = onFile([account('Alder Ford'), account('Far', 'south'), account('Lost', null)], {
+    'Alder Ford': '0410-02',
+  })
+  const become = (name: string, account_no = '', file = `${name} 2026.xlsx`, known = alder) => {
+    const row = review(reading(name, { account_no }), file, known)
+    return isReviewed(row) ? [row.name, row.exists?.name, row.twin?.name] : row.skip
+  }
+
+  test.each([
+    ['New Motors', '460', undefined, ['New Motors', undefined, undefined]],
+    ['alder  ford', '410', undefined, ['alder  ford', 'Alder Ford', undefined]],
+    ['Alder Ford', '', undefined, ['Alder Ford', 'Alder Ford', undefined]],
+    ['Alder Ford', '460', 'Alder Ford West 2026.xlsx', ['Alder Ford West', undefined, 'Alder Ford']],
+    ['Alder Ford', '460', undefined, ['Alder Ford 460', undefined, 'Alder Ford']],
+    ['Lost', '1', undefined, ['Lost', 'Lost', undefined]],
+    ['Far', '1', undefined, 'already in another territory'],
+  ])('named %s and numbered “%s”, in the file %s', (name, number, file, outcome) => {
+    expect(become(name, number, file)).toEqual(outcome)
+  })
+
+  test('of another rooftop finds the account that its first import made', () => {
+    const file = 'Alder Ford West 2026.xlsx'
+    const both = [account('Alder Ford'), account('Alder Ford West')]
+    expect(
+      become('Alder Ford', '460', file, onFile(both, { 'Alder Ford': '410', 'Alder Ford West': '00460' })),
+    ).toEqual(['Alder Ford West', 'Alder Ford West', undefined])
+    expect(become('Alder Ford', '460', file, onFile(both, { 'Alder Ford': '410', 'Alder Ford West': '470' }))[0]).toBe(
+      'Alder Ford 460',
+    )
+  })
+
+  test('can be turned into an update of its twin, and back', () => {
+    const row = review(
+      reading('Alder Ford', { account_no: '460', price_list: 'NM QPA' }),
+      'West.xlsx',
+      alder,
+    ) as Reviewed
+    const now = () => [row.name, row.exists?.name, row.list, row.listOnFile]
+    expect(now()).toEqual(['West', undefined, 'l2', null])
+    turnTwin(row, alder)
+    expect(now()).toEqual(['Alder Ford', 'Alder Ford', 'l1', 'l1'])
+    turnTwin(row, alder)
+    expect(now()).toEqual(['West', undefined, 'l2', null])
+  })
+})
+
+describe('part numbers that the catalogue cannot answer', () => {
+  const product = { id: 'p', part_no: '003050', part_short: null, description: 'Cleaner' } as Product
+  const resolve = (part: string) => (part.trim().toUpperCase() === '003050' ? product : null)
+  const scan = (cards: CardReading[], before = new Map<string, Unknown>()) =>
+    scanUnknownParts(cards, before, resolve, new Map([['77', null]]))
+  const cards = ['A', 'B', 'C'].map((name, i) => reading(name, {}, [i ? '3050x' : ' 3050X', '003050', '077']))
+
+  test('are asked about once for a spelling, and keep their answer while a card carries them', () => {
+    const found = scan(cards)
+    expect(
+      [...found.values()].map(({ spelling, lines, accounts, ambiguous }) => [
+        spelling,
+        lines,
+        accounts.join(),
+        ambiguous,
+      ]),
+    ).toEqual([
+      ['3050X', 3, 'A,B,C', false],
+      ['077', 3, 'A,B,C', true],
+    ])
+    found.get('3050X')!.action = 'skip'
+    const fewer = scan(cards.slice(1), found)
+    expect([fewer.get('3050X')?.action, fewer.get('3050X')?.lines]).toEqual(['skip', 2])
+    expect(scan(cards, scan([], found)).get('3050X')?.action).toBe('keep')
+  })
+
+  test('become the product that somebody points at, or leave the shelf', () => {
+    const found = scan(cards)
+    const written = () =>
+      applyPartDecisions(cards[1]!.shelf.ok ? cards[1]!.shelf.items : [], found, resolve).map(({ part_no }) => part_no)
+    Object.assign(found.get('3050X')!, { action: 'point', target: 'nothing' })
+    expect(written()).toEqual(['3050x', '003050', '077'])
+    found.get('3050X')!.target = '003050'
+    found.get('077')!.action = 'skip'
+    expect(written()).toEqual(['003050', '003050'])
+  })
+})
+
+test('the log tells what was merged, cut, put right and left out', () => {
+  const shelf = { ok: true, items: Array(3), repeats: ['5068'], trimmed: ['Oil', 'Fuel'] } as never
+  const priced = { matched: 2, noPricingRow: ['5070'], noShelfLine: ['1', '2'] }
+  expect(shelfNotes({ shelf, priced, unpriced: null })).toEqual([
+    '3 shelf lines (1 repeated part merged: 5068) (2 service names cut to the first line — the card had more text under: Oil, Fuel)',
+    '2 priced from the Pricing tab, 1 shelf part with no Pricing row (5070), 2 Pricing rows not on the shelf (1, 2)',
+  ])
+  expect(shelfNotes({ shelf, priced, unpriced: 'no Pricing tab' })[1]).toBe('no incentives — no Pricing tab')
+  const none = { added: 0, repaired: 0, skipped: 0, lines: 0 }
+  expect(visitNote(none, { odd: [], fixed: [] })).toBe('no visit history')
+  expect(
+    visitNote({ ...none, added: 1, skipped: 3 }, { odd: ['row 8 (x)', 'row 9 (y)'], fixed: ['row 7: a read as b'] }),
+  ).toBe(
+    '1 past visit, 3 already on file, 1 date with a year typed wrong on the card, read right: row 7: a read as b, ' +
+      '2 card rows left out for a date that cannot be settled — correct them on the card: row 8 (x), row 9 (y)',
+  )
 })

@@ -16,7 +16,8 @@ beforeAll(() => void vi.stubGlobal('window', {}))
 /** What a sheet says, without its markup. */
 const read = (...given: Parameters<typeof rnPaperHtml>): string =>
   rnPaperHtml(...given)
-    .markup.replace(/<[^>]*>/g, ' ')
+    .markup.replace(/<tr class="again">.*?<\/tr>/s, '')
+    .replace(/<[^>]*>/g, ' ')
     .replace(/\s+/g, ' ')
     .replaceAll('&quot;', '"')
     .replaceAll('&lt;', '<')

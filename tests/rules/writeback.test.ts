@@ -6,7 +6,7 @@ import { cardParts, zipped, type Packing, type Parts } from './writeback-card.ts
 const { apply, colMap, colLet, colNum, isoToSerial, plan, readGrid, readZip, entryText, serialToIso, writeCard } =
   RN_WRITEBACK
 
-const reader: Reader = bytes => openWorkbook(new Blob([bytes]), { cellFormula: true })
+const reader: Reader = bytes => openWorkbook(new Blob([bytes]), { cellFormula: true, sheetStubs: true })
 
 type Line = [part: string, counted: number | null, ordered?: number | null]
 
@@ -154,6 +154,31 @@ describe('a call written into a card', () => {
   })
 })
 
+test('a sheet that several programs have written on takes a call like any other', async () => {
+  const mixed = edited(cardParts(), sheet =>
+    sheet
+      .replace(/<c r="(\w+)" s="(\d)"\/>/g, (cell, reference: string, style: string) =>
+        /[DF]/.test(reference) ? `<c s='${style}' r='${reference}' ></c>` : cell,
+      )
+      .replace(/<row r="(1\d)" spans="1:26"/g, '\n  <row spans="1:26"  r="$1"')
+      .replace(/<\/f><v>[^<]*<\/v>/g, '</f>')
+      .replace(/<f>/g, '<f aca="false">')
+      .replace(/ \/>|\/>/g, ' />')
+      .replace('hidden="1"', 'hidden="true"'),
+  )
+  const call = visit('2026-10-09', [
+    ['5068', 5, 7],
+    ['5099', 3],
+  ])
+  const { lines, bytes } = await write(mixed, [call])
+  expect(lines).toContain("added to the card's Set Up Sheet: 5099 (row 31, column Z)")
+  expect(await cells(bytes, 'B16', 'D16', 'F16', 'G16', 'G17', 'Z7', 'Z16')).toEqual([46304, 10, 26, 5, 7, 5099, 3])
+
+  // The grid ends where the averages begin, whatever they said when the workbook was saved.
+  const months = ['02', '03', '04', '05', '06'].map(month => visit(`2026-${month}-06`))
+  expect((await write(mixed, [call, ...months])).lines).toContain("NO ROOM for 1 -- the card's empty rows ran out")
+})
+
 describe('formulas that other cells live on', () => {
   const shared =
     (reference: string, range: string, type = 'shared') =>
@@ -175,6 +200,10 @@ describe('formulas that other cells live on', () => {
       const { lines, bytes } = await write(edited(cardParts(), change), [october])
       expect(lines).toContain(`fill cells left as the card's own formula (shared-formula masters): ${kept}`)
       expect(await cells(bytes, 'G16', 'H16')).toEqual([5, 2])
+      // An order that has no place there is not tried anew each time.
+      const ordered = [visit('2026-10-09', [['5068', null, 7]])]
+      const first = await write(edited(cardParts(), change), ordered)
+      expect(await writeCard(reader, first.bytes!, 'x.xlsx', context(ordered))).toMatchObject({ ok: true, bytes: null })
     }
   })
 

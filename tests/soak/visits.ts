@@ -42,6 +42,8 @@ interface Paper {
   signed: boolean
   submitted: boolean
   held: boolean
+  /** The rep was told that a save has taken its last line off. */
+  empty?: boolean
 }
 /** Left on the device by whoever went without saving. `sure`: nobody else can have written over it. */
 interface Draft {
@@ -193,6 +195,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       tab.sheet!.visit ??
       ownFirst([...sent]).flatMap(([box, text]) => (isPar(box) ? [] : places(text, box)))[0]?.visit ??
       null
+    if (words.includes('carries NOTHING'))
+      for (const paper of papers.values()) if (paper.visit === visit) paper.empty = true
     for (const [box, text] of sent) {
       // It came back with its line, untouched, and another tab has written over it.
       if (entries.has(text) && !places(text, box).length) continue
@@ -950,10 +954,13 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
         from rn_invoices i where distributor_id = $1 and status <> 'void'`,
       [round.distributor],
     )
-    for (const [id, { visit, signed, submitted }] of papers) {
-      const doc = docs.find(one => one.id === id)
+    for (const [id, { visit, signed, submitted, held, empty }] of papers) {
+      // What nobody has signed for gives its order to the paper that another device has raised meanwhile.
+      const others = held && !signed ? docs.filter(one => one.visit === visit) : []
+      const doc = docs.find(one => one.id === id) ?? others[0]
       if (
-        !doc?.lines ||
+        !doc ||
+        (!doc.lines && !empty) ||
         doc.visit !== visit ||
         (signed && doc.signer !== 'Pat') ||
         (submitted && doc.status !== 'signed')

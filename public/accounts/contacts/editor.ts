@@ -1,5 +1,6 @@
 // The contacts editor, drawn twice: for a new account (`m_`) and in an account's record (`f_`). The two never share rows.
 import { client } from '../../page/index.ts'
+import { norm } from '../../session/index.ts'
 import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { saveList } from '../record/lists.ts'
@@ -52,6 +53,16 @@ export async function applyCardContacts(
     stored.data,
   )
   return 'why' in saved ? saved.why : null
+}
+
+/** Lays a workbook's contacts over the rows that are being edited: found by their title, and only blanks are filled. */
+export function fillContacts(prefix: Prefix, fromCard: Omit<Typed, 'id'>[]): void {
+  for (const given of fromCard.filter(({ name, email }) => name || email)) {
+    const same = panes[prefix].find(({ role_label }) => norm(role_label) === norm(given.role_label))
+    if (!same) panes[prefix].push({ ...given, id: crypto.randomUUID() })
+    else Object.assign(same, { name: same.name.trim() || given.name, email: same.email.trim() || given.email })
+  }
+  renderContacts(prefix)
 }
 
 const row = (prefix: Prefix, contact: Typed): Markup => html`<div class="contact" data-id="${contact.id}">

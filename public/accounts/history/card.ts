@@ -3,7 +3,7 @@ import { lots, rnFetchAll } from '../../data/index.ts'
 import { client, newest } from '../../page/index.ts'
 import { $, counted, device, draw, grouped, html, rnSay } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
-import { page, type Account } from '../state.ts'
+import { page, whenChanged, type Account } from '../state.ts'
 import { historyTable, type Call, type Doc, type Line } from './rows.ts'
 import { vhDate } from './figures.ts'
 
@@ -139,6 +139,7 @@ function renderVisitHistory(failed = ''): void {
 }
 
 export function wireHistory(): void {
+  whenChanged(['visits'], () => page.CURRENT && loadVisitHistory(page.CURRENT))
   $('visitList').addEventListener('click', event => {
     const pressed = event.target as Element
     const more = pressed.closest<HTMLButtonElement>('#vhMore')

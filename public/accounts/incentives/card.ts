@@ -2,9 +2,13 @@
 import { tell } from '../../page/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import { page, whenChanged } from '../state.ts'
+import { wireColumns } from './columns/editor.ts'
 import { dropDraft } from './draft.ts'
 import { setSections, wireFace } from './face.ts'
 import { compose, load } from './load.ts'
+import { reportSections, wireReport } from './report/card.ts'
+import { saveCounts } from './save/save.ts'
+import { wireSaving } from './save/week.ts'
 import { heldCounts, redraw, rosterPeople, spiff } from './state.ts'
 import { wireTyped } from './typed.ts'
 
@@ -28,11 +32,14 @@ export function wireSpiff(): void {
     say: message => tell('spiffMsg', message, 'ok'),
     load,
     discard,
-    save: () => Promise.resolve(!spiff.DIRTY),
+    save: saveCounts,
   }
-  setSections([])
+  setSections(reportSections)
   wireFace()
   wireTyped()
+  wireReport()
+  wireColumns()
+  wireSaving()
   whenChanged(['people'], () => {
     rosterPeople()
     return redraw('grids')

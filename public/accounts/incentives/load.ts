@@ -1,11 +1,12 @@
 // Reads an account's grid and one week of it, and puts together what the card shows.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, newest } from '../../page/index.ts'
-import { RN_WEEK_END_ERROR, rnAddDays, rnLoadWeekEnd, rnPayWeek, rnVoid } from '../../session/index.ts'
+import { RN_WEEK_END_ERROR, rnLoadWeekEnd, rnPayWeek, rnVoid } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { tenant } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
 import { page, type Account } from '../state.ts'
+import { busyWith } from './busy.ts'
 import { dropDraft, readDraft, restoreDraft, touched, unsaved, writeDraft } from './draft.ts'
 import { headingOf, inOrder } from './headings.ts'
 import { proposeColumns } from './propose.ts'
@@ -19,8 +20,9 @@ import {
   textAt,
   type Column,
   type PotDocument,
+  type Week,
 } from './state.ts'
-import { textsOf } from './week.ts'
+import { sharedPot, takeWeek } from './week.ts'
 
 type Store = Pick<Account, 'id' | 'distributor_id'>
 
@@ -38,55 +40,41 @@ function begin(account: string): string {
   return box.value
 }
 
+/** What tokens are worth to the distributor, and at this account. */
+export const readRates = ({ id, distributor_id }: Store) =>
+  client
+    .from('rn_spiff_rates')
+    .select('*')
+    .eq('distributor_id', distributor_id)
+    .or(`account_id.is.null,account_id.eq.${id}`)
+
 /** What the grid is made of. */
-const readGrid = ({ id, distributor_id }: Store) =>
+const readGrid = (store: Store) =>
   Promise.all([
-    rnFetchAll(() => client.from('rn_account_spiff_columns').select('*').eq('account_id', id)),
-    client
-      .from('rn_spiff_rates')
-      .select('*')
-      .eq('distributor_id', distributor_id)
-      .or(`account_id.is.null,account_id.eq.${id}`),
-    client.from('rn_spiff_pot').select('*').eq('account_id', id).maybeSingle(),
+    rnFetchAll(() => client.from('rn_account_spiff_columns').select('*').eq('account_id', store.id)),
+    readRates(store),
+    client.from('rn_spiff_pot').select('*').eq('account_id', store.id).maybeSingle(),
     rnFetchAll(() =>
       client
         .from('rn_invoice_summary')
         .select('id, document_no, doc_date, kind, status, voided_at, incentive_total')
-        .eq('account_id', id),
+        .eq('account_id', store.id),
     ),
     rnFetchAll(() =>
-      client.from('rn_invoices').select('id').eq('account_id', id).not('spiff_paid_outside_at', 'is', null),
+      client.from('rn_invoices').select('id').eq('account_id', store.id).not('spiff_paid_outside_at', 'is', null),
     ),
   ])
 
-const readAsks = ({ id }: Store) =>
+export const readAsks = ({ id }: Store) =>
   client
     .from('rn_token_changes')
     .select('id, colour, old_value, new_value, note, requested_by, requested_at')
     .eq('account_id', id)
     .eq('status', 'requested')
 
-/** Its runs and all their lines. Those from before the distributor closed its weeks on another day end within it. */
-function readWeek({ id }: Store, week: string) {
-  const after = rnAddDays(week, -7)
-  return Promise.all([
-    client
-      .from('rn_spiff_runs')
-      .select('*')
-      .eq('account_id', id)
-      .gt('week_ending', after)
-      .lte('week_ending', week)
-      .order('created_at', { ascending: false }),
-    rnFetchAll(() =>
-      client
-        .from('rn_spiff_lines')
-        .select('*, rn_spiff_runs!inner(week_ending)')
-        .eq('account_id', id)
-        .gt('rn_spiff_runs.week_ending', after)
-        .lte('rn_spiff_runs.week_ending', week),
-    ),
-  ])
-}
+/** All at once: its lines belong to the runs that are read with them. */
+const readWeek = ({ id }: Store, week: string) =>
+  client.rpc('rn_spiff_week', { p_account: id, p_week: week }, { get: true })
 
 /** `atSave`: the boxes as they stood when a save began that has landed. What is typed from then on stays, as it does during any reading. */
 async function read(store: Store, atSave?: ReadonlyMap<string, string>) {
@@ -104,9 +92,8 @@ let fresh: { typed: [string, string][]; isSaved: boolean } | null = null
 
 const reading = newest(read, ({ week, grid, asks, saves, typed }, { id }, atSave) => {
   const [columns, rates, pot, documents, outside] = grid
-  const [runs, lines] = saves
   const FAILED = grid.find(answer => answer.error)?.error?.message ?? RN_WEEK_END_ERROR ?? ''
-  const WEEK_FAILED = (runs.error ?? lines.error)?.message ?? ''
+  const WEEK_FAILED = saves.error?.message ?? ''
   // No box is left to hold it.
   if ((FAILED || WEEK_FAILED) && typed.length) writeDraft()
   forgetAccount()
@@ -133,19 +120,14 @@ const reading = newest(read, ({ week, grid, asks, saves, typed }, { id }, atSave
     .sort((a: PotDocument, b: PotDocument) => (b.date ?? '').localeCompare(a.date ?? ''))
 
   spiff.SHOWN_WEEK = week
-  if (!spiff.WEEK_FAILED) {
-    spiff.RUNS = runs.data ?? []
-    spiff.LINES = lines.data
-    spiff.BASE = textsOf(lines.data.filter(({ run_id }) => run_id === spiff.RUNS[0]?.id))
-    spiff.COUNTS = new Map(spiff.BASE)
-  }
+  if (!spiff.WEEK_FAILED) takeWeek(saves.data as unknown as Week)
   fresh = { typed, isSaved: !!atSave }
   compose(id)
   return !spiff.FAILED && !spiff.WEEK_FAILED
 })
 
 /** Shows an account, or the one that shows as the backend has it now, on the week in the box. */
-export const load = (store: Store): Promise<void> => reading(store, undefined)
+export const load = (store: Store): Promise<void> => busyWith(reading(store, undefined))
 
 /** The page's own copies, which the columns and people come from, may be later than the card's reading. */
 const isKnown = (account: string) =>
@@ -174,6 +156,7 @@ export function compose(account: string): void {
   if (fresh) {
     const { typed, isSaved } = fresh
     fresh = null
+    spiff.DMS_POT = sharedPot()
     // After a save the payout list has what this device held.
     if (!isSaved) restoreDraft()
     if (typed.length) keepTyped(typed)
@@ -191,6 +174,6 @@ function keepTyped(typed: [string, string][]): void {
 /** Ends a save: shows what stands, and says so once nothing writes over it. Answers how many counts were typed meanwhile. */
 export async function reloadAfterSave(store: Store, atSave: ReadonlyMap<string, string>): Promise<number> {
   dropDraft(store.id)
-  await reading(store, atSave)
+  await busyWith(reading(store, atSave))
   return store.id === spiff.FOR ? unsaved().length : 0
 }

@@ -2,7 +2,8 @@
 // Nothing remembers which shape was chosen. A service column names its product and an amount does not, so the columns say it themselves.
 import { money } from '../../session/index.ts'
 import type { Product, ShelfLine } from '../state.ts'
-import { COUNTED, oemBrand, rateRow, type Column, type Counted, type Rate } from './state.ts'
+import { oemBrand } from './makers.ts'
+import { COUNTED, rateRow, type Column, type Counted, type Rate } from './state.ts'
 
 export type Shape = 'service' | 'band'
 export type NewColumn = Omit<Column, 'id' | 'created_at' | 'distributor_id' | 'account_id' | 'ord'>

@@ -3,8 +3,10 @@
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
 import { sum } from '../../session/index.ts'
+import type { Markup } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
 import type { Proposal } from './propose.ts'
+import type { Review } from './report/review.ts'
 
 export type Counted = 'advisor' | 'technician'
 /** The parts people share a pot in dollars; everybody else is counted. */
@@ -14,6 +16,11 @@ export const COUNTED: Counted[] = ['advisor', 'technician']
 export type Column = Row<'rn_account_spiff_columns'>
 export type Run = Row<'rn_spiff_runs'>
 export type Line = Row<'rn_spiff_lines'>
+/** All that an account pays in one week; the newest of its runs first. */
+export interface Week {
+  runs: Run[]
+  lines: Line[]
+}
 export type Rate = Row<'rn_spiff_rates'>
 export type TokenAsk = Pick<
   Row<'rn_token_changes'>,
@@ -95,7 +102,9 @@ const unread = () => ({
   POT_DOCS: [] as PotDocument[],
   POT_PAID: { spiff: 0, oem: 0, owed: 0, last: null as string | null },
 
-  /** What a commission report put on the card; the pot also holds what is typed into its two boxes. */
+  /** The commission report that values on screen come from. */
+  REPORT: null as Pick<Run, 'source_file' | 'period_start' | 'period_end'> | null,
+  /** What it put on the card; the pot also holds what is typed into its two boxes. */
   DMS_ENTRY: new Map<string, ReportPay>(),
   DMS_POT: emptyPot(),
   DMS_LOOSE: [] as LoosePayee[],
@@ -103,6 +112,8 @@ const unread = () => ({
   /** What the report says that each person earned. */
   DMS_SAID: new Map<string, number>(),
   SPLIT: null as { payee: LoosePayee; shares: Map<string, Omit<Pot, 'brand'>> } | null,
+  /** The report that was dropped last and is to be looked at, or what has become of it. */
+  REVIEW: null as Review | Markup | null,
 })
 
 /** One week of it. */
@@ -205,12 +216,13 @@ export const groupOf = ({ kind }: Pick<Employee, 'kind'>): Group | null =>
   kind === 'advisor' || kind === 'technician' || kind === 'parts' ? kind : null
 
 /** Whether the week on screen holds a value for this person. */
-export const heldCounts = (person: string): boolean =>
-  [...spiff.COUNTS].some(([key, text]) => key.startsWith(`${person}|`) && figure(text) !== 0)
+export const heldCounts = (person: string, values: ReadonlyMap<string, string> = spiff.COUNTS): boolean =>
+  [...values].some(([key, text]) => key.startsWith(`${person}|`) && figure(text) !== 0)
 
-/** From the account's saved people. Whoever is retired stays while the week holds something for them: a save would take it away unseen. */
+/** From the account's saved people. Whoever is retired stays while the week holds something for them, also until a nought in its place is saved. */
 export function rosterPeople(): void {
-  const all = (page.EMPLOYEES.get(spiff.FOR ?? '') ?? []).filter(({ id, retired_at }) => !retired_at || heldCounts(id))
+  const isShown = ({ id, retired_at }: Employee) => !retired_at || heldCounts(id) || heldCounts(id, spiff.BASE)
+  const all = (page.EMPLOYEES.get(spiff.FOR ?? '') ?? []).filter(isShown)
   const some = (group: Group) => all.filter(person => groupOf(person) === group)
   spiff.PEOPLE = { advisor: some('advisor'), technician: some('technician'), parts: some('parts') }
 }
@@ -226,13 +238,6 @@ export const rateRow = (kind: string, colour: string | null, rates = spiff.RATES
   rates
     .filter(rate => rate.kind === kind && rate.colour === colour)
     .sort((a, b) => Number(!a.account_id) - Number(!b.account_id))[0]
-
-/** The maker that a product's OEM text stands for. */
-export function oemBrand(text: string | null | undefined): string {
-  const brand = text?.trim() ?? ''
-  if (/motorcraft/i.test(brand)) return 'Ford'
-  return /delco/i.test(brand) ? 'GM' : brand || 'Spiff'
-}
 
 /** How the account pays this group whatever the rates say; null where they decide. */
 export function payOf(group: Group): 'card' | 'cash' | null {

@@ -1,7 +1,7 @@
 // A week's saved lines as the texts of the grid's boxes, and what has to be said of those that no box shows.
 import { money, sum, tidy, toCents } from '../../session/index.ts'
 import { counted, grouped, html, type Markup } from '../../theme/index.ts'
-import { keyOfLine, savedLines, spiff, type Line } from './state.ts'
+import { keyOfLine, savedLines, spiff, type Line, type Pot, type Week } from './state.ts'
 
 const total = (lines: Line[]) => sum(lines.map(({ paid }) => paid))
 
@@ -15,6 +15,23 @@ export function textsOf(lines: Line[]): Map<string, string> {
     return isAmount ? toCents(total(some)).toFixed(2) : tidy(sum(some.map(({ qty }) => qty)))
   }
   return new Map([...byKey].map(([key, some]) => [key, textOf(some)]))
+}
+
+/** Fills the boxes with what is saved. The newest run is the one that is edited. */
+export function takeWeek({ runs, lines }: Week): void {
+  const BASE = textsOf(lines.filter(({ run_id }) => run_id === runs[0]?.id))
+  Object.assign(spiff, { RUNS: runs, LINES: lines, BASE, COUNTS: new Map(BASE) })
+}
+
+/** What the parts people have of it already: a report adds to that, and an even split would else take it from them. */
+export function sharedPot(): Pot {
+  const shares = savedLines().shown.filter(({ staff_group }) => staff_group === 'parts')
+  const isMakers = ({ funded_by }: Line) => funded_by === 'oem'
+  return {
+    spiff: toCents(total(shares.filter(line => !isMakers(line)))),
+    oem: toCents(total(shares.filter(isMakers))),
+    brand: shares.find(isMakers)?.payout_type ?? null,
+  }
 }
 
 /** Who is paid on another run of the week: their boxes are empty, and whoever counts them again pays them twice. */

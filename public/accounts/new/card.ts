@@ -2,6 +2,7 @@
 import { tell, typedIn } from '../../page/index.ts'
 import { norm } from '../../session/index.ts'
 import { $, isCovered, rnBackLayer, rnBackLayerDone, rnBackLayerLeft, rnBackLayerOpened } from '../../theme/index.ts'
+import { clearImport, isImporting, wireImport } from '../bulk/pane.ts'
 import { seedContacts } from '../contacts/editor.ts'
 import { sayOnList } from '../list/done.ts'
 import { loadList } from '../load.ts'
@@ -24,8 +25,19 @@ const notes = {
     'as a request; the account appears on your list once it is approved.',
 }
 
+/** Typed in, or off the workbooks that a distributor comes with. */
+function showWay(way: string): void {
+  for (const button of $('newWays').querySelectorAll<HTMLElement>('button'))
+    button.ariaPressed = String(button.dataset.way === way)
+  $('typePane').hidden = $('newSub').hidden = way !== 'type'
+  $('importPane').hidden = way !== 'import'
+}
+
 function openNew(): void {
   begun = { id: crypto.randomUUID() }
+  clearImport()
+  // An import that is under way is what somebody comes back for.
+  showWay(isImporting() ? 'import' : 'type')
   crumb('newCrumb', 'New')
   $('newTitle').textContent = `New account — territory ${page.TERR!.name}`
   $('newSub').textContent = isDistributor() ? notes.create : notes.ask
@@ -36,7 +48,7 @@ function openNew(): void {
   say('')
   show('new')
   rnBackLayerOpened()
-  $('m_name').focus({ preventScroll: true })
+  if (!$('typePane').hidden) $('m_name').focus({ preventScroll: true })
 }
 
 /** A retired account and one of another territory keep their names, too. */
@@ -86,8 +98,13 @@ function leave(): false | void {
 }
 
 export function wireNew(): void {
+  wireImport()
   $('newAccount').addEventListener('click', openNew)
   $('create').addEventListener('click', () => void press())
+  $('newWays').addEventListener('click', ({ target }) => {
+    const way = (target as HTMLElement).dataset.way
+    if (way) showWay(way)
+  })
   view().addEventListener('click', event => {
     if (!(event.target as Element).closest('.toList, #newBack')) return
     event.preventDefault()

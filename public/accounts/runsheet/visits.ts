@@ -1,6 +1,6 @@
 // Writes a store's past calls, never one twice.
 import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
-import { client, creation } from '../../page/index.ts'
+import { client, creation, refusal } from '../../page/index.ts'
 import { keyOf, resolveProduct } from '../shelf/lines.ts'
 import { accountWith, page } from '../state.ts'
 import { addCounts, type CardVisit } from './read/visits.ts'
@@ -70,16 +70,18 @@ const linesOf = ({ id: visit_id, lines }: Call): Insert<'rn_visit_lines'>[] =>
     product_id: resolveProduct(line.part_no)?.id ?? null,
   }))
 
-/** In requests of some four hundred lines. None ends within a call: that one would pass for whole. */
-function requestsOf(calls: Call[]): Insert<'rn_visit_lines'>[][] {
-  const requests: Insert<'rn_visit_lines'>[][] = []
-  for (const lines of calls.map(linesOf)) {
+/** Some four hundred lines a request. None ends within a call: that one would pass for whole. */
+export function inRequests<Line>(calls: Line[][]): Line[][] {
+  const requests: Line[][] = []
+  for (const lines of calls) {
     const last = requests.at(-1)
     if (last && last.length + lines.length <= 400) last.push(...lines)
-    else requests.push(lines)
+    else requests.push([...lines])
   }
   return requests
 }
+
+const once = { onConflict: 'visit_id,part_no', ignoreDuplicates: true }
 
 const insertCalls = (account_id: string, calls: Call[]) =>
   client
@@ -103,8 +105,9 @@ const insertCalls = (account_id: string, calls: Call[]) =>
 /** Answers why it failed, or null. */
 async function write(account: string, fresh: Call[], refilled: Call[]): Promise<string | null> {
   let why = fresh.length ? creation(await insertCalls(account, fresh), fresh.length) : null
-  for (const lines of requestsOf([...fresh, ...refilled])) {
-    why ??= creation(await client.from('rn_visit_lines').insert(lines).select('id'), lines.length)
+  for (const lines of inRequests([...fresh, ...refilled].map(linesOf))) {
+    // Of one call that is imported twice at once each line lands once.
+    why ??= refusal(await client.from('rn_visit_lines').upsert(lines, once), 0)
   }
   return why
 }

@@ -63,7 +63,7 @@ export function renderShelf(): void {
 }
 
 /** Costs of lines that the database does not price yet: imported or added since the last save. */
-async function refreshCosts(account: Account): Promise<void> {
+export async function refreshCosts(account: Account): Promise<void> {
   const list = settingsOf(account.id)?.price_list_id
   if (!list) return
   const { data } = await rnFetchAll(

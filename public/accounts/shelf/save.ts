@@ -1,5 +1,5 @@
 // Writes the shelf: what was taken off, then what differs, then what has to be asked for.
-import { isLive, lots, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
+import { isLive, latestOf, lots, momentAfter, NO_SIGNAL, rnFetchAll, type Insert } from '../../data/index.ts'
 import { client, refusal, removal } from '../../page/index.ts'
 import { counted } from '../../theme/index.ts'
 import type { Step } from '../record/cards.ts'
@@ -268,7 +268,7 @@ async function write(account: Account, lines: Kept[], redraw: () => void): Promi
     for (const id of gone) for (const known of [stored, shelf.SHELF_LIVE, shelf.SHELF_SENT]) known.delete(id)
     keepShelf(account, stored)
   }
-  const updated_at = new Date().toISOString()
+  const updated_at = momentAfter(latestOf([...stored.values()]))
   if (plan.rows.length) {
     const sent = new Map(plan.rows.map(row => [row.id, incTriplet(row)]))
     for (const line of plan.stands)

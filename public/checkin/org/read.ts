@@ -1,10 +1,10 @@
 // Everybody's period in one reading, which is then cut by territory: a territory's figures are those of its own sheet.
 import { isLive, rnFetchAll, type Reading, type Row } from '../../data/index.ts'
 import { client } from '../../page/index.ts'
-import { rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR } from '../../session/index.ts'
+import { rnInternalRead, rnLoadPeriods, rnPeriodFor, RN_SHEETS_ERROR } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
 import { closesOf, hasMoved } from '../period/closes.ts'
-import { internalRead, readPeriod } from '../period/read.ts'
+import { readPeriod } from '../period/read.ts'
 import type { PeriodReading, Unread } from '../period/reading.ts'
 import { sliceFor } from '../period/slices.ts'
 import { salesRows } from '../sales/rows.ts'
@@ -50,7 +50,7 @@ export async function readOrg(week: string): Promise<Partial<typeof page> | null
   const near = closesOf(PER)
   const [accounts, internal, sheets, slips, ORGALL] = await Promise.all([
     rnFetchAll(() => client.from('accounts').select('id, name, territory_id').eq('distributor_id', distributor_id)),
-    internalRead(client),
+    rnInternalRead(client),
     rnFetchAll(() =>
       client
         .from('rn_week_checkins')

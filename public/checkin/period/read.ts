@@ -1,7 +1,6 @@
 // Reads a period: one territory's by its accounts, or everybody's.
 import { forIds, isLive, rnFetchAll, type Client, type ReadError, type Reading } from '../../data/index.ts'
-import { rnAddDays, rnCompleted, type CheckinPeriod } from '../../session/index.ts'
-import { readAhead, readPrices, type Basis } from './prices.ts'
+import { readAhead, readPrices, rnAddDays, rnCompleted, type Basis, type CheckinPeriod } from '../../session/index.ts'
 import type { DocLine, Payment, PeriodReading, Unread } from './reading.ts'
 
 interface Answer<Found> extends Reading {
@@ -27,13 +26,6 @@ export const readPayouts = (client: Client, weeks: string[], ids: string[] | nul
       .from('rn_spiff_lines')
       .select('id, account_id, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
       .in('rn_spiff_runs.week_ending', weeks),
-  )
-
-/** A few for each territory, so they are read whole. */
-export const internalRead = (client: Client) =>
-  rnFetchAll(
-    () => client.from('rn_account_settings').select('account_id, internal_kind').not('internal_kind', 'is', null),
-    'account_id',
   )
 
 /**

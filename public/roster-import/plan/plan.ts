@@ -1,5 +1,6 @@
 // What would happen to everybody who was paid, account by account.
 import type { Row } from '../../data/index.ts'
+import { grouped } from '../../theme/index.ts'
 import { accountOf, dealerKey, type Choices } from '../dealers/match.ts'
 import type { Known, Paid } from '../paid.ts'
 import { plain } from '../workbook/cells.ts'
@@ -96,29 +97,23 @@ interface Ground {
   kind: Kind
 }
 
-const byAccount = <T>(list: T[], accountOf: (one: T) => string): ((account: string) => T[]) => {
-  const groups = new Map<string, T[]>()
-  for (const one of list) groups.set(accountOf(one), [...(groups.get(accountOf(one)) ?? []), one])
-  return account => groups.get(account) ?? []
-}
-
 export function planOf(people: Paid[], { accounts, roster, choices, kept, kind }: Ground): Entry[] {
-  const rosterOf = byAccount(roster, ({ account_id }) => account_id)
+  const rosterOf = grouped(roster, ({ account_id }) => account_id)
   const found = new Map<string, Found>()
   for (const person of people) {
     for (const label of person.dealers) {
       const account = accountOf({ key: dealerKey(label), label }, choices, accounts)
       const key = `${account}|${person.key}`
       if (!account || account === 'skip' || found.has(key)) continue
-      const rows = rowsFor(person, rosterOf(account))
+      const rows = rowsFor(person, rosterOf.get(account) ?? [])
       const fills = rows[0] ? fillsOf(rows[0], person.data) : {}
       const row = rows.length === 1 ? rows[0]! : null
       found.set(key, { key, account, person, row, act: actOf(person, rows, fills), fills })
     }
   }
-  const matesOf = byAccount([...found.values()], ({ account }) => account)
+  const matesOf = grouped([...found.values()], ({ account }) => account)
   return [...found.values()].map(entry => {
-    const act = canAct(entry) && isOutdone(entry, matesOf(entry.account)) ? 'other' : entry.act
+    const act = canAct(entry) && isOutdone(entry, matesOf.get(entry.account)!) ? 'other' : entry.act
     const choice = kept.get(entry.key)
     return { ...entry, act, on: canAct({ act }) && (choice?.on ?? true), kind: choice?.kind ?? kind }
   })

@@ -19,7 +19,7 @@ export type Payout = { account: string } | { refused: 'ssn' | 'other' } | null
 const isRounded = (cell: number) => cell >= 1e15 && (cell % 10 === 0 || !Number.isSafeInteger(cell))
 
 export function payoutOf(cell: Cell | undefined): Payout {
-  const digits = String(cell ?? '').replace(/[\s-]/g, '')
+  const digits = String(cell ?? '').replace(/[\s\p{Pd}]/gu, '')
   if (!digits) return null
   if (/^\d{9}$/.test(digits)) return { refused: 'ssn' }
   if (!/^\d{12,19}$/.test(digits) || (typeof cell === 'number' && isRounded(cell))) return { refused: 'other' }
@@ -62,5 +62,6 @@ export function emailOf(cell: Cell | undefined): string | null {
 
 export function phoneOf(cell: Cell | undefined): string | null {
   const text = tidy(cell)
-  return text.replace(/\D/g, '').length >= 7 ? text : null
+  const isSsn = /^\d{3}-\d\d-\d{4}$/.test(text)
+  return !isSsn && text.replace(/\D/g, '').length >= 7 ? text : null
 }

@@ -1,5 +1,7 @@
 // The words for documents and for a territory's own accounts, and the two tests that every reader asks of a document.
 
+import { rnFetchAll, type Client } from '../../data/index.ts'
+
 export interface DocumentState {
   status?: string | null
   voided_at?: string | null
@@ -46,6 +48,13 @@ export const rnCompleted = (doc: DocumentState | null | undefined): boolean =>
 
 /** The accounts that a territory keeps for itself, by kind: those that are still made. */
 export const RN_INTERNAL: Record<string, string> = { writeoff: 'Throw-away' }
+
+/** A few for each territory, so they are read whole. */
+export const rnInternalRead = (client: Client) =>
+  rnFetchAll(
+    () => client.from('rn_account_settings').select('account_id, internal_kind').not('internal_kind', 'is', null),
+    'account_id',
+  )
 
 const internal: Record<string, string> = { ...RN_INTERNAL, equipment: 'Equipment', promo: 'Promo' }
 

@@ -45,7 +45,7 @@ export async function openWorkbook(file: Blob, options: ParsingOptions = {}): Pr
   }
   // Anything else the library would take for a text with commas.
   if (signature !== 0xd0cf11e0) throw new Error('it does not hold an Excel workbook')
-  return whole(() => library.read(bytes, { type: 'array', ...settings }))
+  return whole(() => library.read(bytes, { type: 'array', ...settings }), settings)
 }
 
 function readArchive(
@@ -57,18 +57,19 @@ function readArchive(
   const archive = CFB.utils.cfb_new()
   for (const [name, content] of entries) CFB.utils.cfb_add(archive, name, content, { unsafe: true })
   const { parse_zip } = library as unknown as { parse_zip: (archive: unknown, options: ParsingOptions) => WorkBook }
-  return whole(() => parse_zip(archive, settings))
+  return whole(() => parse_zip(archive, settings), settings)
 }
 
-/** The library leaves out tabs that it fails on, and its own messages tell people nothing. */
-function whole(read: () => WorkBook): WorkBook {
+/** The library leaves out tabs that it fails on, and its own messages tell people nothing. Only the tabs asked for have to be there. */
+function whole(read: () => WorkBook, { sheets }: ParsingOptions): WorkBook {
   let book: WorkBook | undefined
   try {
     book = read()
   } catch (error) {
     if (/password|encrypt/i.test(String(error))) throw new Error('it is protected with a password')
   }
-  if (!book?.SheetNames.every(name => book.Sheets[name]))
+  const isAsked = (name: string) => sheets === undefined || [sheets].flat().includes(name)
+  if (!book?.SheetNames.every(name => book.Sheets[name] || !isAsked(name)))
     throw new Error('the file is damaged, or holds no Excel workbook')
   return book
 }

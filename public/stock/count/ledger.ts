@@ -1,6 +1,6 @@
 // Puts the sheet into the ledger, in one act of the database. Its id is made here and goes with every press, so that an answer that was lost
 // moves nothing twice.
-import { client, numberIn } from '../../page/index.ts'
+import { client, inWords, numberIn } from '../../page/index.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, keyOf } from '../parts.ts'
 import { page } from '../state.ts'
@@ -21,9 +21,6 @@ interface Answer {
   status: number
   error: { message: string } | null
 }
-
-export const inWords = ({ status, error }: Answer): string =>
-  status ? error!.message : `${error!.message}. Press again when you are back in signal: nothing is written twice.`
 
 /** Answers what the database says of the sheet, or why it is not in the ledger. */
 async function post<Said>(request: PromiseLike<Answer & { data: unknown }>): Promise<Said | string> {

@@ -1,7 +1,6 @@
 // Puts what has come on the van, stock and ticket in one act: once, however often this is pressed and from however many devices.
-import { acting, client, tell } from '../../page/index.ts'
+import { acting, client, inWords, tell } from '../../page/index.ts'
 import { $, counted, rnConfirm } from '../../theme/index.ts'
-import { inWords } from '../count/ledger.ts'
 import { tidy } from '../figures.ts'
 import { showHand, type Balance } from '../hand/read.ts'
 import { billOf, canonOf } from '../parts.ts'

@@ -1,8 +1,7 @@
 // A stock order has come: the count sheet opens on what was asked for, and one function of the database receives it whole.
 import { rnFetchAll } from '../../data/index.ts'
-import { boxOf, client, numberIn, tell } from '../../page/index.ts'
+import { boxOf, client, inWords, numberIn, tell } from '../../page/index.ts'
 import { counted, html, rnConfirm, type Markup } from '../../theme/index.ts'
-import { inWords } from '../count/ledger.ts'
 import { postsBy, writing } from '../count/posting.ts'
 import { exitCount, openSheet, say } from '../count/sheet.ts'
 import { exactly, tidy } from '../figures.ts'

@@ -1,6 +1,7 @@
 // The whole of a call as one job: it can be sent at once, or held on this device and sent any time later.
 import {
   afterSending,
+  latestOf,
   momentAfter,
   withShelf,
   type HeldVisit,
@@ -63,7 +64,9 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
   const id = visit.id ?? visit.newId!
   const own = { account_id: account.id, distributor_id, updated_at: now }
   const rows = rowsOf(lines, id, distributor_id)
-  const last = Math.max(-1, ...(page.SHELVES.get(account.id) ?? []).map(({ sort }) => sort))
+  const shelf = page.SHELVES.get(account.id) ?? []
+  const last = Math.max(-1, ...shelf.map(({ sort }) => sort))
+  const onShelf = { ...own, updated_at: momentAfter(latestOf(shelf)) }
   return {
     head: {
       ...own,
@@ -83,7 +86,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
     parRows: lines
       .filter(line => line.shelf_id && (line.parChanged || line.deactivate || isOff(visit, line)))
       .map(line => ({
-        ...own,
+        ...onShelf,
         id: line.shelf_id!,
         part_no: line.part_no,
         par: line.par_at_visit,
@@ -92,7 +95,7 @@ export function buildJob(account: Account, visit: Visit, lines: Line[], status: 
     newShelfRows: lines
       .filter(({ newShelf }) => newShelf)
       .map((line, i): Insert<'rn_account_products'> => ({
-        ...own,
+        ...onShelf,
         part_no: line.part_no,
         product_id: line.product_id,
         par: line.par_at_visit === null ? null : Math.round(line.par_at_visit),

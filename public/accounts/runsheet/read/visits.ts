@@ -82,7 +82,9 @@ function headingsOf(rows: Rows, partOf: (text: string) => string | undefined): {
 }
 
 /** The first of the three columns that hold the month, the day and the year. */
-function dateColumn(rows: Rows, heads: number): number {
+function dateColumn(rows: Rows, heads: number, [first]: Column[]): number {
+  // What is counted there would often pass for a year.
+  if (first?.column === 6) return 3
   const dated = [3, 4].map(from => {
     let count = 0
     for (let row = heads + 1; row <= Math.min(heads + 39, rows.length); row += 2) if (dateAt(rows, row, from)) count++
@@ -135,7 +137,7 @@ export function parseVisits(
   const { heads, columns } = headingsOf(rows, text => (text ? parts.get(keyOf(text)) : undefined))
   if (!columns.length) return { ok: false, why: 'none of this account’s products appear across the grid' }
 
-  const from = dateColumn(rows, heads)
+  const from = dateColumn(rows, heads, columns)
   const read: Visits = { ok: true, visits: [], columns: columns.length, odd: [], fixed: [] }
   for (let row = heads + 1; row <= rows.length; row += 2) {
     const week = serialToISO(rows[row - 1]?.[1])

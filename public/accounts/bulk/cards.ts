@@ -1,0 +1,111 @@
+// What each card on the review becomes: a new account, an update, or another store beside one of the same name.
+import { norm } from '../../session/index.ts'
+import { stemOf } from '../runsheet/read/card.ts'
+import type { Account, page, Settings } from '../state.ts'
+import { custKey } from './customer.ts'
+import { matchList } from './price-list.ts'
+import type { CardReading } from './read/file.ts'
+import { cardConflicts, type Conflict } from './settings.ts'
+
+export interface Skipped {
+  file: string
+  name?: string
+  skip: string
+}
+
+export interface Reviewed extends CardReading {
+  skip?: undefined
+  file: string
+  /** Of the account or the request that it makes: however often it is sent, it is the same one. */
+  id: string
+  /** Ticked for the import. */
+  use: boolean
+  /** What the account is called once it is imported. */
+  name: string
+  /** The account that it updates. */
+  exists: Account | null
+  /** The account of the same name beside which it is another store, and what it is called then. */
+  twin: Account | null
+  secondName: string
+  list: string | null
+  /** The price list that the account has already. */
+  listOnFile: string | null
+  /** Somebody typed the account number. */
+  noTyped: boolean
+  /** The card's settings replace those on file. */
+  replace: boolean
+  /** What became of it; nothing until then. */
+  done: '' | 'imported' | 'sent for approval' | 'waiting for approval'
+}
+
+export type ReviewRow = Skipped | Reviewed
+
+/** What the page knows of the accounts. */
+export interface OnFile {
+  accounts: Account[]
+  settings: Map<string, Settings>
+  lists: (typeof page)['LISTS']
+  territory: string | undefined
+}
+
+const numberOnFile = (account: Account | null, { settings }: OnFile): string =>
+  (settings.get(account?.id ?? '')?.account_no ?? '').trim()
+
+export const onFileNo = ({ exists }: Reviewed, onFile: OnFile): string => numberOnFile(exists, onFile)
+
+/** The file is where a rep names the rooftop. */
+const secondNames = ({ name, card }: CardReading, file: string): string[] =>
+  [stemOf(file), `${name} ${card.account_no}`, `${name} (${card.account_no})`].filter(
+    wanted => wanted && norm(wanted) !== norm(name),
+  )
+
+/** The account of that name; or else the one beside it of another number, which an earlier import may have made already. */
+function accountOf(reading: CardReading, file: string, onFile: OnFile) {
+  const find = (name: string) => onFile.accounts.find(account => norm(account.name) === norm(name)) ?? null
+  const number = custKey(reading.card.account_no)
+  const same = find(reading.name)
+  const stored = custKey(numberOnFile(same, onFile))
+  if (!same || !number || !stored || number === stored) return { exists: same, twin: null, secondName: reading.name }
+  const names = secondNames(reading, file)
+  const made = names.map(find).find(account => account && custKey(numberOnFile(account, onFile)) === number)
+  if (made) return { exists: made, twin: null, secondName: made.name }
+  return { exists: null, twin: same, secondName: names.find(name => !find(name)) ?? names.at(-1)! }
+}
+
+function listsOf(card: CardReading['card'], exists: Account | null, { settings, lists }: OnFile) {
+  const stored = settings.get(exists?.id ?? '')?.price_list_id
+  const listOnFile = lists.find(({ id }) => id === stored)?.id ?? null
+  return { listOnFile, list: listOnFile ?? matchList(card.price_list, lists)?.id ?? null }
+}
+
+export function review(reading: CardReading, file: string, onFile: OnFile): ReviewRow {
+  const found = accountOf(reading, file, onFile)
+  const { exists, secondName } = found
+  if (exists?.territory_id && exists.territory_id !== onFile.territory)
+    return { file, name: secondName, skip: 'already in another territory' }
+  return {
+    ...reading,
+    ...listsOf(reading.card, exists, onFile),
+    ...found,
+    file,
+    id: crypto.randomUUID(),
+    use: true,
+    name: secondName,
+    noTyped: false,
+    replace: false,
+    done: '',
+  }
+}
+
+/** A card with another number is another store, unless somebody says that it is the same one; and back. */
+export function turnTwin(row: Reviewed, onFile: OnFile): void {
+  row.exists = row.exists ? null : row.twin
+  row.name = row.exists ? row.exists.name : row.secondName
+  Object.assign(row, listsOf(row.card, row.exists, onFile))
+}
+
+export const conflictsOf = ({ card, spiff, exists }: Reviewed, { settings }: OnFile): Conflict[] =>
+  exists ? cardConflicts(card, spiff, settings.get(exists.id)) : []
+
+export const isReviewed = (row: ReviewRow): row is Reviewed => row.skip === undefined
+export const ticked = (rows: ReviewRow[]): Reviewed[] => rows.filter(isReviewed).filter(({ use, done }) => use && !done)

@@ -1,0 +1,156 @@
+// What a workbook of lent machines would write, tab by tab, and the writing of it.
+import { isLive, lots, NO_SIGNAL } from '../../../data/index.ts'
+import { client, pressed, tell } from '../../../page/index.ts'
+import { money } from '../../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
+import { accountWith, page, type Account } from '../../state.ts'
+import { bulk, whileBusy } from '../state.ts'
+import type { MatchedTab } from './match.ts'
+import { machineCount, machineRows, type EquipmentReview, type MachineRow } from './rows.ts'
+
+const isHere = ({ territory_id }: Account) => !territory_id || territory_id === page.TERR?.id
+
+/** Where a tab's machines go: each account can be taken off again, and others join. */
+const destinations = ({ tab, to, elsewhere }: MatchedTab): Markup => html`
+  ${to.map(accountWith).map(
+    account =>
+      account &&
+      html`<span class="to">${account.name}${!isHere(account) && html` <small class="muted">(another territory)</small>`}
+        ${!elsewhere && html`<button type="button" class="btn quiet sm" data-off="${account.id}" aria-label="Not to ${account.name}">×</button>`}</span>`,
+  )}
+  ${
+    !elsewhere &&
+    html`<select data-to aria-label="Where the machines of ${tab} go"><option value="">${to.length ? '+ another account' : 'pick an account'}</option>
+      ${page.ALL.filter(account => isHere(account) && !to.includes(account.id)).map(
+        ({ id, name }) => html`<option value="${id}">${name}</option>`,
+      )}</select>`
+  }`
+
+const matchedOn = ({ elsewhere, to, matched_on }: MatchedTab): Markup => {
+  if (elsewhere) return html`another territory`
+  if (!to.length) return html`<span class="gold">pick an account</span>`
+  return to.length > 1 ? html`<span class="gold">both</span>` : html`${matched_on}`
+}
+
+const line = (row: MatchedTab, i: number): Markup => html`<tr data-row="${i}" class="${row.elsewhere && 'off'}">
+  <td class="pick"><input type="checkbox"${row.use && html` checked`}${row.elsewhere && html` disabled`} aria-label="Import ${row.tab}"></td>
+  <td><b>${row.tab}</b>${row.oem && html` <span class="pill">OEM</span>`}<small>cust ${row.customer_no || '—'}</small></td>
+  <td data-label="Matched on">${matchedOn(row)}</td>
+  <td data-label="Goes to" class="goesTo">${destinations(row)}</td>
+  <td class="n" data-label="Machines">${row.items.length}</td>
+  <td class="n" data-label="Cost">${row.sumCost ? money(row.sumCost) : ''}</td>
+</tr>`
+
+const willBe = (review: EquipmentReview): string => {
+  const machines = machineCount(review)
+  return `${counted(machines, 'machine')} will be written`
+}
+
+export function renderEquipment(): Markup | false {
+  const review = bulk.EQUIP
+  if (!review) return false
+  const { file, notes, rows } = review
+  return html`<section id="equipReview" class="card">
+    <h2>Equipment — ${file}</h2>
+    <p class="sub">One tab per account. A machine is one row: (2) 937 is two machines and the cost on that line is the pair's, so it is halved.
+      Nothing is written until you press Import.</p>
+    <table class="review" data-nosort>
+      <thead><tr><th><span class="only-heard">Import</span></th><th>Sheet tab</th><th>Matched on</th><th>Goes to</th><th class="n">Machines</th><th class="n">Cost</th></tr></thead>
+      <tbody>${rows.map(line)}</tbody>
+    </table>
+    ${
+      notes.length > 0 &&
+      html`<div class="gold notes"><p>${counted(notes.length, 'thing')} the sheet said that could not be read as written — kept as notes on the machine:</p>
+        <ul>${notes.map(note => html`<li>${note}</li>`)}</ul></div>`
+    }
+    <div class="row">
+      <button type="button" id="equipImport" class="btn go">Import equipment</button>
+      <span id="equipCount" class="muted">${willBe(review)}</span>
+      <span id="equipMsg" class="msg" role="status"></span>
+    </div>
+  </section>`
+}
+
+function rowAt(target: EventTarget | null): { row: MatchedTab; at: HTMLElement } | null {
+  const at = (target as Element).closest<HTMLElement>('[data-row]')
+  const row = at && bulk.EQUIP?.rows[Number(at.dataset.row)]
+  return row ? { row, at } : null
+}
+
+/** Another choice of accounts shows in its own row; nothing else moves. */
+function choose(at: HTMLElement, row: MatchedTab, to: string[]): void {
+  row.to = to
+  draw(at.querySelector('.goesTo')!, destinations(row))
+  draw(at.querySelector('[data-label="Matched on"]')!, matchedOn(row))
+  at.querySelector<HTMLElement>('select')?.focus({ preventScroll: true })
+  drawCount()
+}
+
+const drawCount = () => {
+  if (bulk.EQUIP) $('equipCount').textContent = willBe(bulk.EQUIP)
+}
+
+/** Once it is drawn. */
+export function wireEquipment(): void {
+  if (!bulk.EQUIP) return
+  const host = $('equipReview')
+  host.addEventListener('change', ({ target }) => {
+    const found = rowAt(target)
+    if (!found) return
+    const { row, at } = found
+    if (target instanceof HTMLSelectElement) return choose(at, row, [...row.to, target.value].filter(Boolean))
+    row.use = (target as HTMLInputElement).checked
+    drawCount()
+  })
+  host.addEventListener('click', ({ target }) => {
+    const off = (target as Element).closest<HTMLElement>('[data-off]')?.dataset.off
+    const found = off && rowAt(target)
+    if (found)
+      choose(
+        found.at,
+        found.row,
+        found.row.to.filter(id => id !== off),
+      )
+  })
+  $('equipImport').addEventListener('click', () => {
+    if (!bulk.isBusy) void whileBusy(importEquipment)
+  })
+}
+
+/** Writes what isn't there yet. Answers why it failed, or null. */
+async function insert(rows: MachineRow[]): Promise<string | null> {
+  const { error } = await client.from('rn_account_equipment').upsert(rows, { onConflict: 'id', ignoreDuplicates: true })
+  if (error) return error.message
+  // Rows that a login may not write are no error everywhere.
+  for (const some of lots(rows.map(({ id }) => id))) {
+    const there = await client.from('rn_account_equipment').select('id').in('id', some)
+    if (!isLive(there)) return there.error?.message ?? NO_SIGNAL
+    if (there.data!.length < some.length) return 'this login may not write these machines'
+  }
+  return null
+}
+
+async function importEquipment(): Promise<void> {
+  const review = bulk.EQUIP
+  if (!review) return tell('equipMsg', 'These machines are imported already.', 'ok')
+  const all = machineRows(review)
+  if (!all.length) return tell('equipMsg', 'Nothing selected.')
+  const done = () => all.filter(({ id }) => review.written.has(id)).length
+  tell('equipMsg', 'Writing…', 'busy')
+  await pressed('equipImport', null, async () => {
+    for (const batch of lots(
+      all.filter(({ id }) => !review.written.has(id)),
+      200,
+    )) {
+      const why = await insert(batch)
+      if (why !== null) return tell('equipMsg', `Failed after ${done()}: ${why}`)
+      for (const { id } of batch) review.written.add(id)
+      tell('equipMsg', `Writing… ${done()} of ${all.length}`, 'busy')
+    }
+    bulk.EQUIP = null
+    for (const box of $('equipReview').querySelectorAll<HTMLInputElement>('tbody :is(input, select, button)'))
+      box.disabled = true
+    $('equipCount').textContent = ''
+    tell('equipMsg', `${counted(all.length, 'machine')} imported.`, 'ok')
+  })
+}

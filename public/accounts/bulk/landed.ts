@@ -1,0 +1,48 @@
+// What the log says of the steps that landed: everything that was merged, cut short, put right or left out on the way.
+import { counted } from '../../theme/index.ts'
+import { freqWords } from '../list/estimate.ts'
+import type { Imported } from '../runsheet/visits.ts'
+import type { CardReading } from './read/file.ts'
+
+const listed = (parts: string[]) => parts.join(', ')
+
+export function shelfNotes({ shelf, priced, unpriced }: Pick<CardReading, 'shelf' | 'priced' | 'unpriced'>): string[] {
+  if (!shelf.ok) return []
+  const { items, repeats, trimmed } = shelf
+  const lines = [
+    `${items.length} shelf lines`,
+    repeats.length && `(${counted(repeats.length, 'repeated part')} merged: ${listed(repeats)})`,
+    trimmed.length &&
+      `(${counted(trimmed.length, 'service name')} cut to the first line — the card had more text under: ${listed(trimmed)})`,
+  ]
+  const { matched, noPricingRow, noShelfLine } = priced
+  // A part without a row there pays nobody.
+  const prices = [
+    `${matched} priced from the Pricing tab`,
+    noPricingRow.length &&
+      `${counted(noPricingRow.length, 'shelf part')} with no Pricing row (${listed(noPricingRow)})`,
+    noShelfLine.length && `${counted(noShelfLine.length, 'Pricing row')} not on the shelf (${listed(noShelfLine)})`,
+  ]
+  return [
+    lines.filter(Boolean).join(' '),
+    unpriced === null ? prices.filter(Boolean).join(', ') : `no incentives — ${unpriced}`,
+  ]
+}
+
+export function visitNote({ added, repaired, skipped }: Imported, { odd, fixed }: { odd: string[]; fixed: string[] }) {
+  const parts = [
+    added && counted(added, 'past visit'),
+    repaired && `${repaired} refilled`,
+    skipped && `${skipped} already on file`,
+    fixed.length &&
+      `${counted(fixed.length, 'date')} with a year typed wrong on the card, read right: ${fixed.join('; ')}`,
+    odd.length &&
+      `${counted(odd.length, 'card row')} left out for a date that cannot be settled — correct ${
+        odd.length === 1 ? 'it' : 'them'
+      } on the card: ${listed(odd)}`,
+  ]
+  return parts.filter(Boolean).join(', ') || 'no visit history'
+}
+
+export const frequencyNote = ({ weeks, calls }: { weeks: number; calls: number }): string =>
+  `calls ${freqWords(weeks)} (estimated from ${calls} calls)`

@@ -1,0 +1,133 @@
+// A card's line on the review: what it becomes, what it lacks, and what of it is kept from the account on file.
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { isDistributor, page } from '../state.ts'
+import { conflictsOf, isReviewed, onFileNo, type Reviewed, type ReviewRow } from './cards.ts'
+import { matchList } from './price-list.ts'
+import { CARD_FIELD_LABEL, type CardField, type Conflict } from './settings.ts'
+import { onFile } from './state.ts'
+
+export const named = (fields: CardField[]): string => fields.map(field => CARD_FIELD_LABEL[field]).join(', ')
+
+/** Terms of a store on file are a rep's to ask for, on the account itself. The number follows its own box. */
+export const isHeldBack = ({ k }: Pick<Conflict, 'k'>): boolean => k === 'terms' && !isDistributor()
+
+const gold = (words: Markup | string): Markup => html`<small class="gold">${words}</small>`
+const quiet = (words: Markup | string): Markup => html`<small class="muted">${words}</small>`
+const act = (name: string, words: string): Markup =>
+  html`<button type="button" class="link" data-act="${name}">${words}</button>`
+
+function keptOrReplaced(row: Reviewed): Markup | false {
+  const conflicts = conflictsOf(row, onFile()).filter(({ k }) => k !== 'account_no')
+  if (!conflicts.length) return false
+  const title = conflicts.map(({ k, was, now }) => `${CARD_FIELD_LABEL[k]}: ${was} → ${now}`).join('\n')
+  const fields = (some: Conflict[]) => named(some.map(({ k }) => k))
+  const open = conflicts.filter(conflict => !isHeldBack(conflict))
+  const kept = row.replace ? conflicts.filter(isHeldBack) : conflicts
+  return html`<span title="${title}">
+    ${row.replace && open.length > 0 && gold(html`replaces ${fields(open)} with the card's ${act('replace', "keep the account's")}`)}
+    ${
+      kept.length > 0 &&
+      quiet(
+        html`keeps ${fields(kept)} as set on the account ${!row.replace && open.length > 0 && act('replace', "use the card's")}`,
+      )
+    }</span>`
+}
+
+function twinNote(row: Reviewed): Markup | false {
+  const { twin, exists, card, name } = row
+  if (!twin) return false
+  const number = page.SETTINGS.get(twin.id)?.account_no
+  if (exists)
+    return gold(html`this card says ${card.account_no} and ${twin.name} on file is ${number} — updating that account anyway
+      ${act('twin', 'make it a second store')}`)
+  const isOurs = !twin.territory_id || twin.territory_id === page.TERR?.id
+  return gold(html`${twin.name} is already here as ${number} and this card says ${card.account_no}, so it is another store: created as
+    <b>${name}</b> ${isOurs && act('twin', `update ${number}'s account instead`)}`)
+}
+
+const becomes = (row: Reviewed): Markup =>
+  row.done
+    ? html`<span class="pill good">${row.done}</span>`
+    : html`
+  ${row.exists ? html`<span class="pill">updates existing</span>` : html`<span class="pill good">creates it</span>`}
+  ${twinNote(row)}
+  ${!row.su && html`<span class="pill gold">no Set Up Sheet</span>`}
+  ${!row.info && html`<span class="pill gold">no Info Sheet</span>`}
+  ${keptOrReplaced(row)}`
+
+/** Follows what is typed above it. */
+export function numberNote(row: Reviewed): Markup {
+  const [typed, stored] = [row.card.account_no.trim(), onFileNo(row, onFile())]
+  if (stored && stored !== typed) {
+    return row.noTyped && typed
+      ? gold(`replaces ${stored} on file with what you typed`)
+      : quiet(`${stored} on file is kept · type here to replace it`)
+  }
+  if (typed) return html``
+  return gold(
+    isDistributor() || row.exists
+      ? 'request it — or leave blank'
+      : 'no number: it goes to the distributor for approval unless you type one',
+  )
+}
+
+export const lacksNumber = (row: Reviewed): boolean => !row.card.account_no.trim() && !onFileNo(row, onFile())
+
+export function listNote({ card, list, listOnFile }: Reviewed): Markup {
+  const words = card.price_list
+  if (!list)
+    return gold(words ? `the card has “${words}” there, which is not a price list` : 'the card names no price list')
+  if (list !== listOnFile) return html``
+  const said = matchList(words, page.LISTS)
+  return quiet(
+    said && said.id !== list ? `kept as set on the account; the card says “${words}”` : 'as set on the account',
+  )
+}
+
+export const lists = (chosen?: string | null): Markup =>
+  html`${page.LISTS.map(({ id, name }) => html`<option value="${id}"${id === chosen && html` selected`}>${name}</option>`)}`
+
+function managers({ card }: Reviewed): Markup {
+  const people = [
+    ['Svc', card.service_manager],
+    ['Parts', card.parts_manager],
+    ['Acctg', card.accounting_contact],
+  ].filter(([, name]) => name)
+  const isCounted = card.advisor_count !== null || card.technician_count !== null
+  return html`
+    ${people.length ? people.map(([label, name]) => html`<div><small class="muted">${label}</small> ${name}</div>`) : gold('none on the card')}
+    ${isCounted && quiet(`${card.advisor_count ?? '?'} adv · ${card.technician_count ?? '?'} tech`)}`
+}
+
+const people = ({ spiff }: Reviewed): Markup =>
+  spiff.ok
+    ? html`${spiff.advisors} adv · ${spiff.technicians} tech
+      ${spiff.ignored.length > 0 && gold(`${counted(spiff.ignored.length, 'row')} skipped as notes`)}`
+    : html`<span class="muted">none</span>`
+
+/** Where a card came from. */
+export const source = ({ file, store }: Pick<Reviewed, 'file' | 'store'>): string =>
+  store === null ? file : `${file} › ${store}`
+
+const isEmpty = (row: Reviewed) => lacksNumber(row) && 'wanted'
+
+function reviewed(row: Reviewed): Markup {
+  const isDone = !!row.done && html` disabled`
+  return html`
+    <td class="pick"><input type="checkbox" data-use${row.use && html` checked`}${isDone} aria-label="Import ${row.name}"></td>
+    <td class="account"><b>${row.name}</b><small class="muted">${source(row)}</small></td>
+    <td class="becomes">${becomes(row)}</td>
+    <td class="number" data-label="Account #"><input data-no${isDone} class="${isEmpty(row)}" value="${row.card.account_no}" placeholder="not on the card"
+      autocomplete="off" aria-label="Account number of ${row.name}"><span class="note">${numberNote(row)}</span></td>
+    <td class="list" data-label="Price list"><select data-list${isDone} class="${!row.list && 'wanted'}" aria-label="Price list of ${row.name}">
+      <option value="">— none —</option>${lists(row.list)}</select><span class="note">${listNote(row)}</span></td>
+    <td class="managers" data-label="Managers">${managers(row)}</td>
+    <td class="people" data-label="Spiff tab">${people(row)}</td>`
+}
+
+const skipped = ({ name, file, skip }: { name?: string; file: string; skip: string }): Markup => html`
+  <td class="pick"></td>
+  <td class="account"><b>${name ?? file}</b>${name !== undefined && html`<small class="muted">${file}</small>`}</td>
+  <td class="becomes" colspan="5"><span class="pill bad">skipped</span> ${skip}</td>`
+
+export const cells = (row: ReviewRow): Markup => (isReviewed(row) ? reviewed(row) : skipped(row))

@@ -1,0 +1,92 @@
+// The import pane of a new account: whole folders of workbooks are dropped, read one after another, and then reviewed.
+import { boxOf, takesFiles, tell } from '../../page/index.ts'
+import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
+import { $, counted } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { isJunk } from '../runsheet/read/card.ts'
+import { review } from './cards.ts'
+import { matchEquipmentAccount } from './equipment/match.ts'
+import type { FileReading } from './read/file.ts'
+import { readingThread } from './read/thread.ts'
+import { renderCards } from './review.ts'
+import { bulk, onFile, whileBusy } from './state.ts'
+
+const say = (words: string) => tell('bulkSays', words, 'busy')
+
+function empty(): void {
+  Object.assign(bulk, { CARDS: [], EQUIP: null, UNKNOWN: new Map(), MADE: new Map(), SETTLED: new Set() })
+  $('bulkOut').replaceChildren()
+}
+
+/** Forgets the last drop, unless it is being read or written just now. */
+export function clearImport(): void {
+  if (bulk.isBusy) return
+  empty()
+  boxOf('bulkFiles').value = ''
+  tell('bulkSays', '')
+}
+
+export const isImporting = (): boolean => bulk.isBusy
+
+/** A request that never comes back never fails either: only a number that climbs shows that the page is alive. */
+async function dataReady(): Promise<void> {
+  const waiting = 'Waiting for the account data to finish loading…'
+  const since = Date.now()
+  say(waiting)
+  const counter = setInterval(() => {
+    const seconds = Math.floor((Date.now() - since) / 1000)
+    const late = seconds >= 15 ? ' — this is longer than it should take; a reload is reasonable.' : ''
+    if (seconds >= 3) say(`${waiting} ${seconds}s${late}`)
+  }, 1000)
+  await page.DETAIL_READY
+  clearInterval(counter)
+}
+
+function take(file: string, { cards, equipment, skip }: FileReading): void {
+  bulk.CARDS.push(...cards.map(card => review(card, file, onFile())))
+  if (skip !== undefined) bulk.CARDS.push({ file, skip })
+  if (!equipment) return
+  const { accounts, notes } = equipment
+  const stores = {
+    accounts: page.ALL,
+    numberOf: (id: string) => page.SETTINGS.get(id)?.account_no,
+    territory: page.TERR?.id,
+  }
+  const rows = accounts.map(tab => matchEquipmentAccount(tab, stores))
+  bulk.EQUIP = { file, notes, rows, ids: new Map(), written: new Set() }
+}
+
+async function readCards(files: File[]): Promise<void> {
+  empty()
+  await dataReady()
+  if (!page.LIST_READ || !page.PRODUCTS_READ)
+    return tell(
+      'bulkSays',
+      'The accounts and the catalogue on file could not be read, so nothing can be matched to them now. Try again when you have signal.',
+    )
+  say(`Reading ${counted(files.length, 'file')}…`)
+  const bar = $<HTMLProgressElement>('readBar')
+  Object.assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
+  const thread = readingThread({
+    products: page.PRODUCTS.map(({ part_no, part_short }) => ({ part_no, part_short })),
+    weekEndsOn: rnWeekEndsOn(),
+    today: rnToday(),
+  })
+  for (const file of files) {
+    const skip = rnNotASheet(file) || (isJunk(file.name) && 'not a runsheet')
+    take(file.name, skip ? { cards: [], skip } : await thread.read(file, say))
+    bar.value++
+  }
+  thread.end()
+  bar.hidden = true
+  tell('bulkSays', '')
+  renderCards(clearImport)
+}
+
+export function wireImport(): void {
+  takesFiles($('bulkDrop'), boxOf('bulkFiles'), files => {
+    if (bulk.isBusy) return tell('bulkWait', 'Still reading the last files — drop these when it has finished.')
+    tell('bulkWait', '')
+    void whileBusy(() => readCards(files), false)
+  })
+}

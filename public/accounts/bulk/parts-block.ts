@@ -1,0 +1,112 @@
+// Asks about the part numbers that the catalogue can't answer, and remembers the short names that come of it.
+import { client } from '../../page/index.ts'
+import { exactPart } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { resolveProduct } from '../shelf/lines.ts'
+import { isDistributor, page } from '../state.ts'
+import { ticked } from './cards.ts'
+import { aliasOwner, scanUnknownParts, unknownTarget, type Unknown } from './parts.ts'
+import { bulk } from './state.ts'
+
+const actions: [Unknown['action'], string][] = [
+  ['keep', 'Import it as it is'],
+  ['point', 'It is this product…'],
+  ['skip', 'Leave the line out'],
+]
+
+const where = (accounts: string[]) =>
+  accounts.length > 3 ? `${accounts.slice(0, 3).join(', ')} and ${accounts.length - 3} more` : accounts.join(', ')
+
+const question = ([key, entry]: [string, Unknown]): Markup => html`<tr data-part="${key}">
+  <td><b class="mono">${entry.spelling}</b><small>${counted(entry.lines, 'line')} · ${where(entry.accounts)}</small></td>
+  <td>${entry.ambiguous ? 'two products answer to it, so it resolves to neither' : 'nothing in the catalogue answers to it'}</td>
+  <td><select aria-label="What to do with ${entry.spelling}">${actions.map(
+    ([value, words]) => html`<option value="${value}"${value === entry.action && html` selected`}>${words}</option>`,
+  )}</select>
+    <div class="point"${entry.action !== 'point' && html` hidden`}>
+      <input class="target" value="${entry.target}" placeholder="part number" autocomplete="off" spellcheck="false"
+        aria-label="The product that ${entry.spelling} is">
+      <label class="tick"${!isDistributor() && html` hidden`}><input type="checkbox"${entry.alias && html` checked`}>
+        <span>also remember ${entry.spelling} as its short name</span></label>
+      <p class="hint"></p>
+    </div></td>
+</tr>`
+
+const ask = (unknown: Map<string, Unknown>): Markup => html`
+  <p><b>${
+    unknown.size === 1
+      ? '1 part number on these cards is not in the catalogue.'
+      : `${unknown.size} part numbers on these cards are not in the catalogue.`
+  }</b>
+    A line imported as it is still records what the account carries, but it has no price and will not reach a load ticket.</p>
+  <table data-nosort><thead><tr><th>On the card</th><th>Why</th><th>What to do</th></tr></thead>
+    <tbody>${[...unknown].map(question)}</tbody></table>`
+
+/** Whatever was ticked, unticked or renamed since counts. */
+export function drawUnknownParts(): void {
+  bulk.UNKNOWN = scanUnknownParts(ticked(bulk.CARDS), bulk.UNKNOWN, resolveProduct, page.PRODUCT_LOOSE)
+  const host = $('unknownParts')
+  host.hidden = !bulk.UNKNOWN.size
+  draw(host, host.hidden ? html`` : ask(bulk.UNKNOWN))
+  for (const at of host.querySelectorAll<HTMLElement>('[data-part]')) paintHint(at)
+}
+
+const entryAt = (at: HTMLElement): Unknown => bulk.UNKNOWN.get(at.dataset.part!)!
+
+/** What the typed part number means, and whether the spelling may be its short name. */
+function paintHint(at: HTMLElement): void {
+  const entry = entryAt(at)
+  const [hint, tick] = [at.querySelector('.hint')!, at.querySelector<HTMLInputElement>('.tick input')!]
+  const product = unknownTarget(entry, resolveProduct)
+  const owner = product && aliasOwner(entry.spelling, page.PRODUCTS)
+  const isTaken = !!owner && owner.id !== product.id
+  if (isTaken) tick.checked = entry.alias = false
+  tick.disabled = !!entry.target && (!product || isTaken)
+  const name = product && product.part_no + (product.description ? ` — ${product.description}` : '')
+  hint.className = `hint ${!entry.target || (product && !isTaken) ? 'muted' : product ? 'gold' : 'bad'}`
+  hint.textContent = !entry.target
+    ? ''
+    : !product
+      ? 'No product answers to that.'
+      : isTaken
+        ? `${name}.  Cannot be its short name: ${owner.part_no} already answers to ${entry.spelling}.`
+        : name
+}
+
+/** Once, on the element that stays. */
+export function wireUnknownParts(): void {
+  const host = $('unknownParts')
+  host.addEventListener('input', ({ target }) => {
+    const at = (target as Element).closest<HTMLElement>('[data-part]')!
+    const entry = entryAt(at)
+    if (target instanceof HTMLSelectElement) {
+      entry.action = target.value as Unknown['action']
+      at.querySelector<HTMLElement>('.point')!.hidden = entry.action !== 'point'
+    } else if ((target as HTMLInputElement).type === 'checkbox') entry.alias = (target as HTMLInputElement).checked
+    else entry.target = (target as HTMLInputElement).value.trim()
+    paintHint(at)
+  })
+}
+
+/** Answers a text for each short name that the catalogue took. */
+export async function writePartAliases(): Promise<string[]> {
+  const written: string[] = []
+  for (const entry of bulk.UNKNOWN.values()) {
+    const product = entry.alias && unknownTarget(entry, resolveProduct)
+    if (!product || (aliasOwner(entry.spelling, page.PRODUCTS) ?? product).id !== product.id) continue
+    const { data } = await client
+      .from('rn_products')
+      .update({ part_short: entry.spelling })
+      .eq('id', product.id)
+      .eq('distributor_id', page.ME!.distributor_id!)
+      .select('id')
+    // Whoever may not change the catalogue changes no row, and hears of no error.
+    if (!data?.length) continue
+    written.push(`${entry.spelling} → ${product.part_no}`)
+    product.part_short = entry.spelling
+    const key = exactPart(entry.spelling)
+    // A new map: what spellings mean is remembered for as long as it is the same one.
+    if (!page.PRODUCT_BY.has(key)) page.PRODUCT_BY = new Map(page.PRODUCT_BY).set(key, product)
+  }
+  return written
+}

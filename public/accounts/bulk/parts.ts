@@ -1,0 +1,68 @@
+// Part numbers on the cards that the catalogue can't answer: one question for each spelling, however many cards carry it.
+import { exactPart, normPart } from '../../session/index.ts'
+import type { CardLine } from '../runsheet/read/shelf.ts'
+import type { Product } from '../state.ts'
+import type { Reviewed } from './cards.ts'
+
+export interface Unknown {
+  /** As it was first met. */
+  spelling: string
+  lines: number
+  accounts: string[]
+  /** Two products share it. */
+  ambiguous: boolean
+  action: 'keep' | 'point' | 'skip'
+  /** The part number that was typed for "point". */
+  target: string
+  /** The product is to answer to the spelling from now on. */
+  alias: boolean
+}
+
+export type Resolve = (part: string) => Product | null
+
+/** Answers given before stay with their spelling; one that no card carries any more drops out with its answer. */
+export function scanUnknownParts(
+  cards: Pick<Reviewed, 'name' | 'shelf'>[],
+  before: Map<string, Unknown>,
+  resolve: Resolve,
+  loose: Map<string, Product | null>,
+): Map<string, Unknown> {
+  const found = new Map<string, Unknown>()
+  for (const { name, shelf } of cards) {
+    for (const { part_no } of shelf.ok ? shelf.items : []) {
+      const spelling = part_no.trim()
+      if (!spelling || resolve(spelling)) continue
+      const key = exactPart(spelling)
+      const { action = 'keep', target = '', alias = false } = before.get(key) ?? {}
+      const entry: Unknown = found.get(key) ?? {
+        spelling,
+        lines: 0,
+        accounts: [],
+        ambiguous: loose.get(normPart(spelling)) === null,
+        action,
+        target,
+        alias,
+      }
+      entry.lines += 1
+      if (!entry.accounts.includes(name)) entry.accounts.push(name)
+      found.set(key, entry)
+    }
+  }
+  return found
+}
+
+export const unknownTarget = ({ action, target }: Unknown, resolve: Resolve): Product | null =>
+  action === 'point' && target ? resolve(target) : null
+
+/** Two products never answer to one short name. */
+export const aliasOwner = (spelling: string, products: Product[]): Product | undefined =>
+  products.find(({ part_short }) => exactPart(part_short) === exactPart(spelling))
+
+/** The lines of a card as they are to be written. */
+export const applyPartDecisions = (lines: CardLine[], unknown: Map<string, Unknown>, resolve: Resolve): CardLine[] =>
+  lines.flatMap(line => {
+    const entry = unknown.get(exactPart(line.part_no))
+    if (entry?.action === 'skip') return []
+    const product = entry && unknownTarget(entry, resolve)
+    return product ? { ...line, part_no: product.part_no } : line
+  })

@@ -1,0 +1,148 @@
+// The review of what was dropped: a line for each card, and what somebody makes of it before anything is written.
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { isReviewed, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
+import { renderEquipment, wireEquipment } from './equipment/review.ts'
+import { cells, lacksNumber, listNote, lists, numberNote } from './line.ts'
+import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
+import { bulk, onFile, whileBusy } from './state.ts'
+import { runImport } from './write.ts'
+
+const reviewedCards = () => bulk.CARDS.filter(isReviewed)
+const without = () => reviewedCards().filter(({ list }) => !list)
+
+const line = (row: ReviewRow, i: number): Markup =>
+  html`<tr data-row="${i}" class="${!isReviewed(row) && 'off'}">${cells(row)}</tr>`
+
+function summary(): Markup {
+  const ready = reviewedCards().length
+  const skipped = bulk.CARDS.length - ready
+  return html`<p><b>${counted(ready, 'card')} ready${skipped > 0 && ` · ${skipped} skipped`}.</b>
+    Fill in what you can — anything left blank stays blank, and you can come back to it.</p>`
+}
+
+const giveLists = (): Markup => html`
+  <span>${counted(without().length, 'card')} without a price list · give them</span>
+  <select id="listForAll" aria-label="Price list for all of them"><option value="">choose a list</option>${lists()}</select>
+  <button type="button" class="btn" id="applyList">Apply</button>`
+
+const managersNote = html`<p class="sub"><b>Check the managers afterwards.</b> The card labels both contacts just “Manager” and never says which is
+  service and which is parts. The first goes into Service, the second into Parts — that is the usual order, not something the card records.</p>`
+
+const cardReview = (): Markup => html`<section id="cardReview" class="card">
+  ${summary()}
+  <div id="noLists" class="row"></div>
+  <table class="review" data-nosort>
+    <thead><tr><th><span class="only-heard">Import</span></th><th>Account</th><th>What happens</th><th>Account #</th><th>Price list</th><th>Managers</th><th>Spiff tab</th></tr></thead>
+    <tbody id="cardRows">${bulk.CARDS.map(line)}</tbody>
+  </table>
+  <div id="unknownParts" hidden></div>
+  ${reviewedCards().some(({ card }) => card.service_manager || card.parts_manager) && managersNote}
+  <div id="bulkLog" class="log" role="log" hidden></div>
+  <div id="bulkBanner" class="card" hidden></div>
+  <div class="saves">
+    <div class="row">
+      <button type="button" id="bulkImport" class="btn go"></button>
+      <button type="button" id="bulkAgain" class="btn">Choose different files</button>
+      <span id="bulkMsg" class="msg" role="status"></span>
+    </div>
+    <progress id="importBar" hidden aria-label="How far the import is"></progress>
+  </div>
+</section>`
+
+/** What "Import" would take along. */
+function count(): void {
+  const button = $<HTMLButtonElement>('bulkImport')
+  const cards = ticked(bulk.CARDS).length
+  button.textContent = `Import ${counted(cards, 'account')}`
+  button.disabled = !cards
+}
+
+function drawNoLists(): void {
+  const host = $('noLists')
+  host.hidden = !without().length || !page.LISTS.length
+  draw(host, host.hidden ? html`` : giveLists())
+}
+
+/** Whatever depends on several cards at once. */
+function drawAround(): void {
+  drawUnknownParts()
+  drawNoLists()
+  count()
+}
+
+function drawRows(): void {
+  draw($('cardRows'), html`${bulk.CARDS.map(line)}`)
+  drawAround()
+}
+
+export function renderCards(clear: () => void): void {
+  draw($('bulkOut'), html`${bulk.CARDS.length > 0 && cardReview()}${renderEquipment()}`)
+  wireEquipment()
+  if (!bulk.CARDS.length) return
+  wireUnknownParts()
+  wireRows()
+  drawAround()
+  $('noLists').addEventListener('click', ({ target }) => {
+    const list = $<HTMLSelectElement>('listForAll').value
+    if ((target as Element).id !== 'applyList' || !list) return
+    for (const row of without()) row.list = list
+    drawRows()
+  })
+  $('bulkAgain').addEventListener('click', clear)
+  $('bulkImport').addEventListener('click', () => void press())
+}
+
+/** While it writes, what is written is what stands there. */
+async function press(): Promise<void> {
+  if (bulk.isBusy) return
+  const held = [$('cardRows'), $('unknownParts'), $('noLists')]
+  const buttons = ['bulkImport', 'bulkAgain'].map(id => $<HTMLButtonElement>(id))
+  const still = (on: boolean) => {
+    for (const part of held) part.inert = on
+    for (const button of buttons) button.disabled = on
+  }
+  still(true)
+  await whileBusy(runImport)
+  still(false)
+  drawRows()
+}
+
+function wireRows(): void {
+  const host = $('cardRows')
+  const rowAt = (target: EventTarget | null) => {
+    const at = (target as Element).closest<HTMLElement>('[data-row]')!
+    return { at, row: bulk.CARDS[Number(at.dataset.row)] as Reviewed }
+  }
+  const note = (at: HTMLElement, cell: string, words: Markup) => draw(at.querySelector(`.${cell} .note`)!, words)
+
+  host.addEventListener('input', ({ target }) => {
+    const { at, row } = rowAt(target)
+    const box = target as HTMLInputElement
+    if (box.matches('[data-no]')) {
+      row.card.account_no = box.value.trim()
+      row.noTyped = true
+      box.classList.toggle('wanted', lacksNumber(row))
+      note(at, 'number', numberNote(row))
+    } else if (box.matches('[data-list]')) {
+      row.list = box.value || null
+      box.classList.toggle('wanted', !row.list)
+      note(at, 'list', listNote(row))
+      drawNoLists()
+    } else {
+      row.use = box.checked
+      drawUnknownParts()
+      count()
+    }
+  })
+  host.addEventListener('click', ({ target }) => {
+    const act = (target as Element).closest<HTMLElement>('[data-act]')?.dataset.act
+    if (!act) return
+    const { at, row } = rowAt(target)
+    if (act === 'twin') turnTwin(row, onFile())
+    else row.replace = !row.replace
+    draw(at, cells(row))
+    at.querySelector<HTMLElement>(`[data-act=${act}]`)?.focus({ preventScroll: true })
+    drawAround()
+  })
+}

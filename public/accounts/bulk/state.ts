@@ -1,0 +1,41 @@
+// What the import pane holds: the cards of the last drop, and what was answered about them. Nothing of it outlives the page.
+import { page } from '../state.ts'
+import type { OnFile, ReviewRow } from './cards.ts'
+import type { EquipmentReview } from './equipment/rows.ts'
+import type { Unknown } from './parts.ts'
+
+export const bulk = {
+  CARDS: [] as ReviewRow[],
+  /** The workbook of lent machines among them; of several the last. */
+  EQUIP: null as EquipmentReview | null,
+  /** By spelling. */
+  UNKNOWN: new Map<string, Unknown>(),
+  /** The accounts that these cards have made, by name: several workbooks of one store land on one account. */
+  MADE: new Map<string, string>(),
+  /** The accounts whose settings these cards have written. */
+  SETTLED: new Set<string>(),
+  /** Files are being read, or something is being written: whatever is dropped now would be lost in it. */
+  isBusy: false,
+}
+
+export const onFile = (): OnFile => ({
+  accounts: page.ALL,
+  settings: page.SETTINGS,
+  lists: page.LISTS,
+  territory: page.TERR?.id,
+})
+
+/** The browser asks whoever leaves now whether they mean it. */
+const askFirst = (event: Event) => event.preventDefault()
+
+/** One thing at a time. */
+export async function whileBusy(work: () => Promise<unknown>, isWriting = true): Promise<void> {
+  bulk.isBusy = true
+  if (isWriting) addEventListener('beforeunload', askFirst)
+  try {
+    await work()
+  } finally {
+    bulk.isBusy = false
+    removeEventListener('beforeunload', askFirst)
+  }
+}

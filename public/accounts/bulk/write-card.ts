@@ -1,0 +1,117 @@
+// Brings one card to its account, step by step. Each step fails alone; what landed stays, and the next press goes over it without doubling it.
+import { client, refusal } from '../../page/index.ts'
+import { norm } from '../../session/index.ts'
+import { applyCardContacts } from '../contacts/editor.ts'
+import { fillFrequency } from '../list/frequency.ts'
+import { createAccount } from '../new/create.ts'
+import { importSpiffEmployees } from '../people/rows.ts'
+import { contactsFromCard } from '../runsheet/read/card.ts'
+import { importShelf } from '../runsheet/shelf.ts'
+import { importVisits } from '../runsheet/visits.ts'
+import { resolveProduct } from '../shelf/lines.ts'
+import { isDistributor, page } from '../state.ts'
+import { conflictsOf, onFileNo, type Reviewed } from './cards.ts'
+import { frequencyNote, shelfNotes, visitNote } from './landed.ts'
+import { isHeldBack, named, source } from './line.ts'
+import { applyPartDecisions } from './parts.ts'
+import { dropCountsCoveredByRoster, settingsFromCard, type CardField } from './settings.ts'
+import { bulk, onFile } from './state.ts'
+
+export type Outcome =
+  | { is: 'failed'; why: string }
+  | { is: 'waiting' | 'sent' }
+  | { is: 'written'; problems: string[]; notes: string[] }
+
+const alreadyThere = '23505'
+const ours = () => ({ distributor_id: page.ME!.distributor_id! })
+
+/** A new account without a number is the distributor's to approve. */
+export const isRequest = (row: Reviewed): boolean =>
+  !isDistributor() && !row.exists && !bulk.MADE.has(norm(row.name)) && !row.card.account_no.trim()
+
+export async function sendRequest(row: Reviewed): Promise<Outcome> {
+  const isSame = (name: string) => norm(name) === norm(row.name)
+  if (page.REQS.some(({ id, name, status }) => id !== row.id && status === 'requested' && isSame(name)))
+    return { is: 'waiting' }
+  const contacts = contactsFromCard(row.card).filter(({ name, email }) => name || email)
+  const { error } = await client.from('rn_account_requests').insert({
+    ...ours(),
+    id: row.id,
+    territory_id: page.TERR!.id,
+    name: row.name,
+    settings: settingsFromCard(row.card, row.list),
+    contacts: contacts.map(({ role_label, name, email }) => ({ role_label, name: name || null, email: email || null })),
+    requested_by: page.ME!.id!,
+    note: `from the runsheet ${source(row)}`,
+  })
+  return error && error.code !== alreadyThere ? { is: 'failed', why: error.message } : { is: 'sent' }
+}
+
+/** The id of the account, which is made where there is none; or why it could not be. */
+export async function accountFor(row: Reviewed): Promise<{ id: string; isNew: boolean } | { why: string }> {
+  const known = row.exists?.id ?? bulk.MADE.get(norm(row.name))
+  if (known) return { id: known, isNew: false }
+  const why = await createAccount(row.name, row.id)
+  if (why !== null) return { why }
+  bulk.MADE.set(norm(row.name), row.id)
+  return { id: row.id, isNew: true }
+}
+
+/** What of the card's settings is written, and what stays as somebody has set it. */
+export function settingsToWrite(row: Reviewed, account: string): { settings: object; kept: CardField[] } {
+  const settings = dropCountsCoveredByRoster(settingsFromCard(row.card, row.list), row.spiff)
+  // The database takes a rep's terms for a store that has no settings yet.
+  if (!isDistributor() && (row.exists || bulk.SETTLED.has(account))) delete settings.terms
+  if (row.listOnFile && (!row.list || row.list === row.listOnFile)) delete settings.price_list_id
+  const kept = conflictsOf(row, onFile()).filter(conflict =>
+    conflict.k === 'account_no' ? !row.noTyped : !row.replace || isHeldBack(conflict),
+  )
+  for (const { k } of kept) delete settings[k]
+  return { settings, kept: kept.map(({ k }) => k) }
+}
+
+export async function writeCard(row: Reviewed, account: string): Promise<Outcome> {
+  const { settings, kept } = settingsToWrite(row, account)
+  const why = refusal(
+    await client
+      .from('rn_account_settings')
+      .upsert({ ...settings, ...ours(), account_id: account }, { onConflict: 'account_id' })
+      .select('account_id'),
+  )
+  if (why !== null) return { is: 'failed', why: `settings: ${why}` }
+  bulk.SETTLED.add(account)
+
+  const [problems, notes]: [string[], string[]] = [[], []]
+  const landed = (step: string, failure: string | null | undefined) => {
+    if (failure) problems.push(`${step}: ${failure}`)
+    return !failure
+  }
+  const { shelf, visits, spiff, card } = row
+  if (shelf.ok) {
+    const lines = applyPartDecisions(shelf.items, bulk.UNKNOWN, resolveProduct)
+    if (landed('shelf', await importShelf(account, lines))) notes.push(...shelfNotes(row))
+  }
+  if (visits.ok) {
+    const imported = await importVisits(account, visits.visits)
+    if (landed('visit history', imported.error)) {
+      notes.push(visitNote(imported, visits))
+      const filled = await fillFrequency([account])
+      if (landed('call frequency', filled.error)) notes.push(...filled.set.map(frequencyNote))
+    }
+  } else if (visits.odd?.length) notes.push(`no visit history — ${visits.why}`)
+  landed('people', await applyCardContacts(account, contactsFromCard(card), row.replace))
+  if (kept.length) notes.push(`kept ${named(kept)} as set on the account`)
+  if (spiff.ok) {
+    if (landed('spiff people', await importSpiffEmployees(account, spiff.people)))
+      notes.push(`${spiff.advisors} advisors, ${spiff.technicians} technicians`)
+    if (spiff.ignored.length) notes.push(`${spiff.ignored.length} spiff row(s) skipped as notes`)
+  }
+  return { is: 'written', problems, notes }
+}
+
+export function needsOf(row: Reviewed): string[] {
+  return [
+    !row.card.account_no.trim() && !onFileNo(row, onFile()) && 'no account #',
+    !row.list && !row.listOnFile && 'no price list',
+  ].filter(need => need !== false)
+}

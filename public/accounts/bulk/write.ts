@@ -1,0 +1,146 @@
+// "Import": card after card, with a line for each. Nothing is taken back; what failed can be pressed again.
+import { forIds, isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
+import { client, tell } from '../../page/index.ts'
+import { $, counted, draw, element, html, type Markup } from '../../theme/index.ts'
+import { loadAll } from '../load.ts'
+import { page } from '../state.ts'
+import { isReviewed, ticked, type Reviewed } from './cards.ts'
+import { source } from './line.ts'
+import { writePartAliases } from './parts-block.ts'
+import { bulk } from './state.ts'
+import { accountFor, isRequest, needsOf, sendRequest, writeCard } from './write-card.ts'
+
+const marks = { ok: '✓', note: '·', sent: '→', gold: '!', bad: '✗' }
+
+function log(tone: keyof typeof marks, line: Markup | string): void {
+  $('bulkLog').append(element(html`<div class="${tone}"><b>${marks[tone]}</b> ${line}</div>`))
+  $('bulkLog').scrollTop = $('bulkLog').scrollHeight
+}
+
+interface Run {
+  processed: number
+  created: number
+  updated: number
+  failed: number
+  sent: number
+  incomplete: string[]
+}
+
+/** Judged by what is on file now: the review may have stood for an hour. Answers why that can't be told, or null. */
+async function readSettings(rows: Reviewed[]): Promise<string | null> {
+  const stored = await forIds(
+    rows.flatMap(({ exists }) => exists?.id ?? []),
+    some => rnFetchAll(() => client.from('rn_account_settings').select('*').in('account_id', some), 'account_id'),
+  )
+  if (!isLive(stored)) return stored.error?.message ?? NO_SIGNAL
+  for (const row of stored.data) page.SETTINGS.set(row.account_id, row)
+  return null
+}
+
+async function importCard(row: Reviewed, run: Run): Promise<void> {
+  const { name } = row
+  const failed = (why: string) => {
+    run.failed++
+    log('bad', `${name} — ${why}`)
+  }
+  if (isRequest(row)) {
+    const outcome = await sendRequest(row)
+    if (outcome.is === 'failed') return failed(`could not send it for approval: ${outcome.why}`)
+    row.done = outcome.is === 'sent' ? 'sent for approval' : 'waiting for approval'
+    if (outcome.is === 'waiting') return log('note', `${name} — already waiting for approval; nothing more was sent`)
+    run.sent++
+    return log(
+      'sent',
+      `${name} — no account number on the card, so it was sent to the distributor for approval. Re-import this card once it is approved to load its shelf and history.`,
+    )
+  }
+
+  const account = await accountFor(row)
+  if ('why' in account) return failed(account.why)
+  run[account.isNew ? 'created' : 'updated']++
+  if (!account.isNew && !row.exists && account.id !== row.id)
+    log(
+      'note',
+      `${source(row)} — another file in this import already created ${name}, so this one updates it rather than making a second account`,
+    )
+  const outcome = await writeCard(row, account.id)
+  if (outcome.is === 'failed') return failed(outcome.why)
+  if (outcome.is !== 'written') return
+  const { problems, notes } = outcome
+  const said = notes.join('; ')
+  if (problems.length) {
+    run.incomplete.push(name)
+    return log(
+      'gold',
+      html`<b>${name} — NOT FULLY IMPORTED: ${problems.join('; ')}</b>${said && ` (what did land: ${said})`}`,
+    )
+  }
+  row.done = 'imported'
+  const needs = needsOf(row).join(', ')
+  log('ok', [name, said, needs && `still needs: ${needs}`].filter(Boolean).join(' — '))
+}
+
+function drawBanner(run: Run, cards: Reviewed[]): void {
+  const { processed, created, updated, failed, incomplete } = run
+  const [six, more] = [incomplete.slice(0, 6).join(', '), incomplete.length - 6]
+  const skipped = bulk.CARDS.filter(row => !isReviewed(row)).length
+  const lacking = cards.filter(row => needsOf(row).length).length
+  const title = failed
+    ? 'Import finished with failures'
+    : incomplete.length
+      ? 'Import finished — some accounts are incomplete'
+      : 'Import complete'
+  const banner = $('bulkBanner')
+  banner.className = `card ${failed ? 'bad' : incomplete.length ? 'gold' : 'good'}`
+  draw(
+    banner,
+    html`<p><b>${title} — ${processed} of ${counted(cards.length, 'card')} processed.</b></p>
+    <p>${counted(created, 'account')} created, ${updated} updated${
+      failed > 0 && html`, <b class="bad">${failed} failed — the log above says which and why</b>`
+    }${
+      incomplete.length > 0 &&
+      html`, <b class="gold">${incomplete.length} did not import fully — ${six}${more > 0 && ` and ${more} more`}</b>`
+    }${skipped > 0 && ` · ${counted(skipped, 'file')} skipped before the import`}.</p>
+    ${
+      lacking > 0 &&
+      html`<p>${lacking} ${lacking === 1 ? 'account is' : 'accounts are'} still missing an account # or a price list — they work, they just
+        cannot bill right until those land.</p>`
+    }
+    <p>The territory's accounts below are refreshed — spot-check a shelf, then Visits is where the route starts.</p>`,
+  )
+  banner.hidden = false
+  banner.scrollIntoView({ block: 'nearest' })
+}
+
+export async function runImport(): Promise<void> {
+  const cards = ticked(bulk.CARDS)
+  const bar = $<HTMLProgressElement>('importBar')
+  tell('bulkMsg', 'Importing…', 'busy')
+  $('bulkBanner').hidden = true
+  $('bulkLog').replaceChildren()
+  const unread = await readSettings(cards)
+  if (unread !== null) return tell('bulkMsg', `Could not read what is on file, so nothing was imported: ${unread}`)
+
+  $('bulkLog').hidden = bar.hidden = false
+  Object.assign(bar, { max: cards.length, value: 0 })
+  const run: Run = { processed: 0, created: 0, updated: 0, failed: 0, sent: 0, incomplete: [] }
+  const remembered = await writePartAliases()
+  if (remembered.length) log('ok', `remembered ${counted(remembered.length, 'short name')} — ${remembered.join(', ')}`)
+  for (const row of cards) {
+    await importCard(row, run)
+    bar.value = ++run.processed
+  }
+
+  bar.hidden = true
+  const { created, updated, failed, incomplete, sent } = run
+  const sums = [
+    `${created} created`,
+    `${updated} updated`,
+    sent && `${sent} sent for approval`,
+    incomplete.length && `${incomplete.length} incomplete`,
+    failed && `${failed} failed`,
+  ]
+  tell('bulkMsg', sums.filter(Boolean).join(', '), failed || incomplete.length ? 'bad' : 'ok')
+  drawBanner(run, cards)
+  await loadAll()
+}

@@ -1,0 +1,55 @@
+// What happens to machines, each as one act of the database: it answers how the store's register stands afterwards.
+import type { Client } from '../../data/index.ts'
+import { client, inWords, newest, tell, working, type Tone } from '../../page/index.ts'
+import type { Account } from '../state.ts'
+import { equipment, machineWith, take, type Register } from './state.ts'
+import type { Place } from './words.ts'
+
+export interface Done {
+  /** The locations whose stock the machines left or joined. */
+  stock: Place[]
+}
+
+export interface Failed {
+  why: string
+  /** Nothing answered: it may have happened all the same. */
+  isUnsure?: boolean
+  /** The part of the act that was refused. */
+  step?: string | null
+}
+
+export const eqSay = (message: string, tone: Tone = 'bad'): void => tell('eqMsg', message, tone)
+
+/** Reads the register of an account. */
+export const readRegister = async (account: string) => {
+  const answer = await client.rpc('rn_equipment', { p_account: account }, { get: true })
+  return { ...answer, data: answer.data as unknown as Register | null }
+}
+
+/** For whoever doesn't know what became of a press: the card shows it as soon as something answers. */
+const lookAfter = newest(
+  ({ id }: Pick<Account, 'id'>) => readRegister(id),
+  async ({ data }, { id }) => {
+    if (data) await take(id, data)
+    return !!data
+  },
+)
+
+type Act = Parameters<Client['rpc']>[0] & `rn_equipment_${string}`
+
+export async function act(name: Act, account: string, given: Record<string, unknown>): Promise<Done | Failed> {
+  const answer = await working('cardEquip', () => client.rpc(name, { p_account: account, ...given } as never))
+  if (answer.error) {
+    if (!answer.status) lookAfter.later({ id: account })
+    return { why: inWords(answer), isUnsure: !answer.status, step: answer.error.details }
+  }
+  const { changed, stock, ...register } = answer.data as unknown as Register & Done & { changed: string[] }
+  const parts = changed.map(id => machineWith(id)?.part_no).join(', ')
+  await take(account, register)
+  return changed.length
+    ? { why: `${parts || 'this machine'} has changed meanwhile. Look how it stands now.` }
+    : { stock }
+}
+
+/** Whether the card still shows this account: an answer may come late. */
+export const isOpen = (account: string): boolean => equipment.EQUIP_FOR === account

@@ -1,0 +1,98 @@
+// The row that new machines are typed into. It stays open: they arrive in batches.
+import { numberIn } from '../../page/index.ts'
+import { rnToday } from '../../session/index.ts'
+import { $ } from '../../theme/index.ts'
+import { resolveProduct } from '../shelf/lines.ts'
+import { act, eqSay, isOpen } from './acts.ts'
+import { isSettled, noteSent } from './earlier.ts'
+import { originIn } from './places.ts'
+import { areFilled, equipFillCost, isAsked } from './prices.ts'
+import { changed, equipment, machineWith } from './state.ts'
+import { placeNames } from './words.ts'
+
+const names = ['part', 'description', 'serial', 'placed', 'cost'] as const
+type Name = (typeof names)[number]
+
+const boxes = () =>
+  Object.fromEntries(
+    names.map(name => [name, $('eqList').querySelector<HTMLInputElement>(`[data-id=new] [name=${name}]`)!]),
+  ) as Record<Name, HTMLInputElement>
+
+/** The machine's id, made once for each: pressed again after an answer that was lost, Add makes no second one. */
+let next: string
+
+/** What went out without an answer stands as it is until it is known what became of it. */
+const freeze = (isFrozen: boolean) => {
+  for (const box of Object.values(boxes())) box.readOnly = isFrozen
+}
+
+function clear(): void {
+  next = crypto.randomUUID()
+  for (const [name, box] of Object.entries(boxes())) {
+    box.value = name === 'placed' ? rnToday() : ''
+    delete box.dataset.filled
+  }
+  freeze(false)
+}
+
+export async function openAdding(isOpening: boolean): Promise<void> {
+  equipment.EQUIP_RETURNING = null
+  const isNew = isOpening && !equipment.EQUIP_ADDING
+  if (isNew && !(await isSettled('machines'))) return
+  equipment.EQUIP_ADDING = isOpening
+  await changed('register')
+  if (isNew) clear()
+  if (isOpening) boxes().part.focus()
+}
+
+export const lookUpPrice = (): void => equipFillCost(boxes(), words => eqSay(words, 'ok'))
+
+function typed() {
+  const { part, description, serial, placed, cost } = boxes()
+  const { from, isOwned } = originIn('eqFrom')
+  const text = (box: HTMLInputElement) => box.value.trim() || null
+  const amount = numberIn(cost.value)
+  const machine = {
+    id: next,
+    part_no: part.value.trim(),
+    product_id: resolveProduct(part.value)?.id ?? null,
+    description: text(description),
+    serial_no: text(serial),
+    placed_on: text(placed),
+    source: 'manual',
+    ...(isOwned ? { ownership: 'owned', sold_price: amount, sold_on: text(placed) } : { cost: amount }),
+  }
+  return { machine, from, isOwned }
+}
+
+export async function addMachine(): Promise<void> {
+  const { part, placed, cost } = boxes()
+  const account = equipment.EQUIP_FOR
+  if (!part.value.trim()) {
+    eqSay('Which part number?')
+    return part.focus()
+  }
+  const wrong = [placed, cost].find(box => !box.checkValidity())
+  if (wrong) {
+    eqSay(wrong === cost ? 'The cost is a figure in dollars, not below 0.' : 'That is no date.')
+    return wrong.focus()
+  }
+  eqSay('Saving…', 'busy')
+  if (!isAsked(part)) lookUpPrice()
+  await areFilled()
+  const { machine, from, isOwned } = typed()
+  freeze(true)
+  noteSent('machines', next)
+  const done = await act('rn_equipment_place', account, { p_machines: [machine], p_from: from })
+  if (!('why' in done) || !done.isUnsure) noteSent('machines', null)
+  if (!isOpen(account)) return
+  if ('why' in done) {
+    freeze(!!done.isUnsure)
+    return eqSay(`Failed: ${done.why}`)
+  }
+  clear()
+  boxes().part.focus()
+  const { part_no } = machineWith(machine.id) ?? machine
+  if (isOwned) eqSay(`Added ${part_no} as the shop's own — nothing taken off stock.`, 'ok')
+  else eqSay(done.stock.length > 0 ? `Added — 1 × ${part_no} off the ${placeNames(done.stock)}.` : 'Added.', 'ok')
+}

@@ -1,0 +1,110 @@
+// The register of the machines at a store: lent to it, or its own. Every act on it is written at once, nothing waits for the record's Save.
+import { newest } from '../../page/index.ts'
+import { $ } from '../../theme/index.ts'
+import type { RecordCard } from '../record/cards.ts'
+import type { Account } from '../state.ts'
+import { eqSay, readRegister } from './acts.ts'
+import { addMachine, lookUpPrice, openAdding } from './add.ts'
+import { renderEquipmentCard, sayUnread } from './draw.ts'
+import {
+  askDelete,
+  askReturn,
+  markReturned,
+  saveMachineField,
+  setOwnedGone,
+  undoReturn,
+  type Field,
+} from './machine.ts'
+import { wireAgreement } from './paper/agreement.ts'
+import { renderAgreements, wireLists } from './paper/lists.ts'
+import { wireReceipt } from './paper/receipt.ts'
+import { wirePaper } from './paper/sheet.ts'
+import { wireSigning } from './paper/sign.ts'
+import { rememberPlace } from './places.ts'
+import { changed, equipment, machineWith, take, whenChanged, type Machine } from './state.ts'
+
+function begin({ id }: Account) {
+  Object.assign(equipment, {
+    EQUIP_FOR: id,
+    EQUIP_ROWS: [],
+    AGREEMENTS: [],
+    RETURNS: [],
+    EQUIP_ADDING: false,
+    EQUIP_RETURNING: null,
+  })
+  eqSay('')
+  sayUnread()
+  renderAgreements()
+  return readRegister(id)
+}
+
+const loadEquipment = newest(begin, async ({ data, error }, { id }) => {
+  if (error) sayUnread(error.message)
+  else await take(id, data!)
+  return !error
+})
+
+const acts: Record<string, (machine: Machine) => unknown> = {
+  returned: ({ id }) => askReturn(id),
+  stay: () => askReturn(null),
+  confirm: markReturned,
+  undo: undoReturn,
+  gone: machine => setOwnedGone(machine, true),
+  here: machine => setOwnedGone(machine, false),
+  delete: askDelete,
+}
+
+function press(button: HTMLElement): void {
+  const act = button.dataset.act ?? ''
+  if (act === 'add') return void addMachine()
+  if (act === 'close') return void openAdding(false)
+  const machine = machineWith(button.closest('tr')?.dataset.id)
+  if (machine) void acts[act]?.(machine)
+}
+
+/** Enter and Escape answer the row that they are pressed in. */
+function key(event: KeyboardEvent): void {
+  const box = event.target as HTMLElement
+  const row = box.closest('tr')
+  if (!row || !box.matches('input') || !['Enter', 'Escape'].includes(event.key)) return
+  const isAdding = row.dataset.id === 'new'
+  const isAsking = box.matches('[name=back]')
+  if (event.key === 'Enter' && !isAdding && !isAsking) return box.blur()
+  if (!isAdding && !isAsking) return
+  event.preventDefault()
+  event.stopPropagation()
+  const answer = `.acts button:${event.key === 'Enter' ? 'last' : 'first'}-of-type`
+  row.querySelector<HTMLElement>(answer)!.click()
+}
+
+function leave({ target }: FocusEvent): void {
+  const box = target as HTMLInputElement
+  const machine = machineWith(box.closest('tr')?.dataset.id)
+  if (machine && box.matches('[name=description], [name=serial_no]'))
+    void saveMachineField(machine, box.name as Field, box.value)
+}
+
+export const equipmentCard: RecordCard = { read: loadEquipment }
+
+export function wireEquipment(): void {
+  whenChanged(['register'], renderEquipmentCard)
+  whenChanged(['register'], renderAgreements)
+  for (const wire of [wireAgreement, wireReceipt, wirePaper, wireLists, wireSigning]) wire()
+  $('eqShow').addEventListener('click', () => {
+    equipment.EQUIP_SHOW_GONE = !equipment.EQUIP_SHOW_GONE
+    void changed('register')
+  })
+  $('eqAdd').addEventListener('click', () => void openAdding(true))
+  const list = $('eqList')
+  list.addEventListener('click', event => {
+    const button = (event.target as Element).closest('button')
+    if (button) press(button)
+  })
+  list.addEventListener('keydown', key)
+  list.addEventListener('focusout', leave)
+  list.addEventListener('change', event => {
+    const box = event.target as HTMLElement
+    if (box.matches('[data-id=new] [name=part]')) lookUpPrice()
+    if (box.id === 'eqFrom') rememberPlace(event)
+  })
+}

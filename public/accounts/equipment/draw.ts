@@ -1,0 +1,53 @@
+// Draws the card as its register stands. What somebody types there meanwhile stays.
+import { drawRows, refocus } from '../../page/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
+import { offerPlaces } from './places.ts'
+import { addRows, lentRow, ownedRow } from './rows.ts'
+import { equipment } from './state.ts'
+import { isHere, isOwned, summary } from './words.ts'
+
+const bodyOf = (table: string) => $<HTMLTableElement>(table).tBodies[0]!
+const heads = ['eqAdd', 'eqReturn', 'eqAgree']
+
+function drawTables(): void {
+  const { EQUIP_ROWS: rows, EQUIP_SHOW_GONE: all, EQUIP_ADDING: adding } = equipment
+  const shown = rows.filter(machine => all || isHere(machine))
+  const [owned, lent] = [shown.filter(isOwned), shown.filter(machine => !isOwned(machine))]
+  drawRows(bodyOf('eqLent'), html`${adding && addRows()}${lent.map(lentRow)}`)
+  drawRows(bodyOf('eqOwned'), html`${owned.map(ownedRow)}`)
+  const isBare = !lent.length && !adding
+  $('eqLent').hidden = isBare
+  $('eqOwnedPart').hidden = !owned.length
+  $('eqNone').hidden = !isBare
+  draw(
+    $('eqNone'),
+    owned.length
+      ? html`Nothing on loan here.`
+      : html`Nothing to show. <b>Add a machine</b>, or bring a territory's equipment workbook in through <b>+ New account › Import</b>.`,
+  )
+}
+
+export function renderEquipmentCard(): void {
+  const left = equipment.EQUIP_ROWS.filter(machine => !isHere(machine)).length
+  const held = document.activeElement
+  const row = held?.closest<HTMLElement>('#eqList tr')?.dataset.id
+  $('cardEquip').hidden = false
+  draw($('eqSub'), summary(equipment.EQUIP_ROWS))
+  $('eqShow').hidden = !left
+  $('eqShow').textContent = equipment.EQUIP_SHOW_GONE ? 'Hide returned' : `Show returned (${left})`
+  for (const id of heads) $(id).hidden = false
+  drawTables()
+  if (equipment.EQUIP_ADDING) void offerPlaces('eqFrom', { owned: true })
+  // The button that was pressed may have made way for another.
+  if (row && !held?.isConnected) refocus($('eqList').querySelector(`[data-id="${row}"] .acts button`))
+}
+
+/** Nothing is done on the strength of a register that nobody has read. */
+export function sayUnread(why = ''): void {
+  for (const id of ['eqShow', ...heads]) $(id).hidden = true
+  for (const id of ['eqLent', 'eqOwnedPart']) $(id).hidden = true
+  $('cardEquip').hidden = false
+  $('eqNone').hidden = !why
+  $('eqSub').textContent = why ? '' : 'Reading…'
+  draw($('eqNone'), html`${why && html`<span class="msg">Could not read the equipment: ${why}</span>`}`)
+}

@@ -1,0 +1,112 @@
+// What is done to a single machine on its own line.
+import { client } from '../../page/index.ts'
+import { rnToday } from '../../session/index.ts'
+import { $, html } from '../../theme/index.ts'
+import { confirmRemove } from '../remove.ts'
+import { act, eqSay, isOpen } from './acts.ts'
+import { unsaved } from './rows.ts'
+import { changed, equipment, type Machine } from './state.ts'
+import { isOwned, placeNames } from './words.ts'
+
+const words = { description: 'Description', serial_no: 'Serial' } as const
+export type Field = keyof typeof words
+
+/** Writes onto a machine's own row; only what comes back has been written. */
+async function write(machine: Machine, values: Partial<Pick<Machine, Field | 'removed_on'>>): Promise<string | null> {
+  const { data, error } = await client
+    .from('rn_account_equipment')
+    .update({ ...values, updated_at: new Date().toISOString() })
+    .eq('id', machine.id)
+    .select('id')
+  if (error) return error.message
+  if (!data.length) return 'this login may not change this machine.'
+  Object.assign(machine, values)
+  return null
+}
+
+let writing: Promise<unknown> = Promise.resolve()
+
+/** A box is written when it is left. Nothing is drawn for it: the cursor stands in the next one by now. */
+export function saveMachineField(machine: Machine, field: Field, text: string): Promise<unknown> {
+  const key = `${machine.id} ${field}`
+  const save = async () => {
+    const value = text.trim() || null
+    if (value === (machine[field] || null)) return void unsaved.delete(key)
+    unsaved.set(key, text)
+    eqSay('Saving…', 'busy')
+    const why = await write(machine, { [field]: value })
+    if (why === null && unsaved.get(key) === text) unsaved.delete(key)
+    if (!isOpen(machine.account_id)) return
+    if (why === null) eqSay(`${words[field]} saved for ${machine.part_no}.`, 'ok')
+    else eqSay(`Failed: ${why}`)
+  }
+  return (writing = writing.then(save, save))
+}
+
+export async function askReturn(id: string | null): Promise<void> {
+  equipment.EQUIP_RETURNING = id
+  await changed('register')
+  if (id) $('eqList').querySelector<HTMLElement>('[name=back]')?.focus()
+}
+
+export async function markReturned(machine: Machine): Promise<void> {
+  const box = $('eqList').querySelector<HTMLInputElement>('[name=back]')!
+  if (!box.value) return eqSay('Pick a date.')
+  if (machine.placed_on && box.value < machine.placed_on)
+    return eqSay(`It went out on ${machine.placed_on}, so it can't have come back before.`)
+  eqSay('Saving…', 'busy')
+  const given = { p_machines: [{ id: machine.id }], p_on: box.value }
+  const done = await act('rn_equipment_collect', machine.account_id, given)
+  if (!isOpen(machine.account_id)) return
+  if ('why' in done) return eqSay(`Failed: ${done.why}`)
+  await askReturn(null)
+  eqSay(`Marked returned.${backOn(done.stock)}`, 'ok')
+}
+
+export const backOn = (stock: Parameters<typeof placeNames>[0]): string =>
+  stock.length ? ` Back on the ${placeNames(stock)}.` : ' No van on this territory, so nothing went back on stock.'
+
+export async function undoReturn(machine: Machine): Promise<void> {
+  eqSay('Saving…', 'busy')
+  const given = { p_machine: machine.id, p_seen: machine.removed_on }
+  const done = await act('rn_equipment_undo', machine.account_id, given)
+  if (!isOpen(machine.account_id)) return
+  if ('why' in done) return eqSay(`Failed: ${done.why}`)
+  eqSay(`Back on site.${done.stock.length > 0 ? ` Off the ${placeNames(done.stock)} again.` : ''}`, 'ok')
+}
+
+/** What was the shop's own moves no stock. */
+export async function setOwnedGone(machine: Machine, isGone: boolean): Promise<void> {
+  eqSay('Saving…', 'busy')
+  const why = await write(machine, { removed_on: isGone ? rnToday() : null })
+  if (!isOpen(machine.account_id)) return
+  if (why !== null) return eqSay(`Failed: ${why}`)
+  await changed('register')
+  eqSay(isGone ? 'Marked gone — nothing moved on stock, since it was the shop’s.' : 'Back in the building.', 'ok')
+}
+
+export function askDelete(machine: Machine): void {
+  const { part_no, serial_no } = machine
+  confirmRemove(
+    serial_no ? `${part_no} (${serial_no})` : part_no,
+    'equipment',
+    () => deleteMachine(machine),
+    isOwned(machine)
+      ? html`Only do this if it was typed in by mistake. If the shop had it and no longer does, use <b>Gone</b> instead, which keeps the record.`
+      : html`Only do this if it was never at this account — an import that landed on the wrong rooftop. If it WAS here and came back, use
+        <b>Returned</b> instead, which keeps the record.`,
+    'will be deleted from this account now. This cannot be undone.',
+    'Delete this machine?',
+  )
+}
+
+async function deleteMachine({ id, account_id }: Machine): Promise<void> {
+  eqSay('Deleting…', 'busy')
+  const done = await act('rn_equipment_delete', account_id, { p_machine: id })
+  if (!isOpen(account_id)) return
+  if ('why' in done)
+    return eqSay(
+      done.step === 'stock' ? `Not deleted — could not put its stock back first: ${done.why}` : `Failed: ${done.why}`,
+    )
+  eqSay(done.stock.length > 0 ? 'Deleted, and its stock put back.' : 'Deleted.', 'ok')
+}

@@ -1,0 +1,204 @@
+// A loan agreement from nothing: the machines that go out are typed in and put on it in one act.
+import { client, numberIn, still, tell } from '../../../page/index.ts'
+import { closeModal, money, openModal, rnToday } from '../../../session/index.ts'
+import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
+import { resolveProduct } from '../../shelf/lines.ts'
+import { page, settingsOf } from '../../state.ts'
+import { act, eqSay, isOpen } from '../acts.ts'
+import { isSettled, noteSent } from '../earlier.ts'
+import { offerPlaces, originIn, rememberPlace } from '../places.ts'
+import { areFilled, equipDistributor, equipFillCost, listsFor } from '../prices.ts'
+import { equipment, type Machine } from '../state.ts'
+import { isLent, placeNames } from '../words.ts'
+import { paperOf, showPaper } from './sheet.ts'
+
+const say = (words: string, tone?: 'busy') => tell('agreeMsg', words, tone)
+const rows = () => [...$('agreeNew').querySelectorAll<HTMLElement>('[data-id]')]
+const boxIn = (row: HTMLElement, name: string) => row.querySelector<HTMLInputElement>(`[name=${name}]`)!
+const firstBox = () => rows()[0] && boxIn(rows()[0]!, 'part').focus()
+
+/** The agreement's id, made once for each: pressed again after an answer that was lost, nothing is raised twice. */
+let agreement: string
+
+/** Each machine has its id from the row that it is typed into. */
+const machineRow = () => html`<div class="machine" data-id="${crypto.randomUUID()}">
+  <label class="f">Part <input name="part" placeholder="part number" autocomplete="off" spellcheck="false"></label>
+  <label class="f">Description <input name="description" placeholder="what the machine is" autocomplete="off"></label>
+  <label class="f">Serial <input name="serial" placeholder="serial number" autocomplete="off"></label>
+  <label class="f">Cost <input name="cost" type="number" inputmode="decimal" step="0.01" min="0" placeholder="dollars"></label>
+  <button type="button" class="btn quiet" data-remove title="Remove this machine" aria-label="Remove this machine">×</button>
+</div>`
+
+function addAgreeRow(): void {
+  const row = element(machineRow())
+  $('agreeNew').append(row)
+  boxIn(row, 'part').focus()
+}
+
+const without = () =>
+  equipment.EQUIP_ROWS.filter(machine => isLent(machine) && !machine.agreement_id).toSorted((a, b) =>
+    (b.placed_on ?? '').localeCompare(a.placed_on ?? ''),
+  )
+
+/** What tells a machine from others of its part. */
+export const details = ({ serial_no, placed_on, cost }: Partial<Machine>): Markup =>
+  html`<span class="muted">${
+    serial_no && ` · ${serial_no}`
+  }${placed_on && ` · placed ${placed_on}`}${(cost ?? null) !== null && ` · ${money(cost)}`}</span>`
+
+/** Machines that stand there without paper. What was ticked stays ticked. */
+function drawOld(): void {
+  const old = without()
+  const ticked = joining()
+  $('agreeOldCount').textContent = old.length ? `(${old.length})` : ''
+  $('agreeShowOld').textContent = `Also cover ${counted(old.length, 'machine')} already on site`
+  draw(
+    $('agreePick'),
+    html`${old.map(
+      machine => html`<label class="tick"><input type="checkbox" value="${machine.id}" ${ticked.includes(machine.id) && html`checked`}>
+      <span><b>${machine.part_no}</b>${machine.description && ` - ${machine.description}`}${details(machine)}</span></label>`,
+    )}`,
+  )
+}
+
+const joining = () => [...$('agreePick').querySelectorAll<HTMLInputElement>('input:checked')].map(({ value }) => value)
+
+/** How the costs are found, where the distributor has not said it. */
+async function sayPricing(): Promise<void> {
+  const { dist, error } = await equipDistributor()
+  if (error || dist.equipment_price_list_id) return
+  const words = listsFor(dist).length
+    ? "No equipment price sheet is set yet, so a cost is looked up on the account's own price list and typed by hand where that has none."
+    : "No equipment price sheet is set yet and this account has no price list, so the cost is typed by hand. The Organization page's Inventory card picks the sheet."
+  if (!$('agreeCostNote').textContent) tell('agreeCostNote', words, 'busy')
+}
+
+/** Whether there is a wording for where the store is: an agreement is never raised without. */
+async function hasWording(): Promise<boolean> {
+  const state = settingsOf(page.CURRENT?.id)?.state?.trim().toUpperCase()
+  if (!state) {
+    eqSay(
+      'No State on this account, so there is no way to tell which wording applies. Set it in Route settings above — the agreement is kept per state.',
+    )
+    return false
+  }
+  const { data, error } = await client
+    .from('rn_equipment_terms')
+    .select('id')
+    .eq('distributor_id', page.ME?.distributor_id ?? '')
+    .eq('jurisdiction', state)
+    .eq('active', true)
+    .maybeSingle()
+  if (error) eqSay(`Could not read the wording: ${error.message}`)
+  else if (!data) eqSay(`No ${state} agreement wording yet - set it on the Organization page under Equipment.`)
+  return !!data
+}
+
+export async function startAgreement(): Promise<void> {
+  const account = equipment.EQUIP_FOR
+  eqSay('Looking up the agreement wording...', 'busy')
+  if (!(await hasWording()) || !(await isSettled('agreements')) || !isOpen(account)) return
+  agreement = crypto.randomUUID()
+  draw(
+    $('agreeSub'),
+    html`What is being placed at <b>${page.CURRENT?.name}</b> today. Type the machines in below — they are created and put on the agreement together.`,
+  )
+  draw($('agreeNew'), machineRow())
+  $('agreeFrom').replaceChildren()
+  void offerPlaces('agreeFrom')
+  tell('agreeCostNote', '')
+  void sayPricing()
+  $('agreePick').replaceChildren()
+  drawOld()
+  $('agreeOldWrap').hidden = true
+  $('agreeShowOld').hidden = !without().length
+  $('agreeBody').inert = false
+  say('')
+  eqSay('')
+  openModal('mAgree', boxIn(rows()[0]!, 'part'))
+}
+
+const typed = () =>
+  rows().flatMap(row => {
+    const text = (name: string) => boxIn(row, name).value.trim() || null
+    const part_no = text('part')
+    return part_no
+      ? {
+          id: row.dataset.id!,
+          part_no,
+          product_id: resolveProduct(part_no)?.id ?? null,
+          description: text('description'),
+          serial_no: text('serial'),
+          cost: numberIn(boxIn(row, 'cost').value),
+          placed_on: rnToday(),
+          source: 'manual',
+        }
+      : []
+  })
+
+async function raiseAgreement(): Promise<void> {
+  const account = equipment.EQUIP_FOR
+  const wrong = rows().find(row => !boxIn(row, 'cost').checkValidity())
+  if (wrong) {
+    say('The cost is a figure in dollars, not below 0.')
+    return boxIn(wrong, 'cost').focus()
+  }
+  const p_joining = joining()
+  if (!typed().length && !p_joining.length) {
+    say('Type at least one machine going out, or tick one already on site.')
+    return firstBox()
+  }
+  say('Raising...', 'busy')
+  const { machines, done } = await still('mAgree', async () => {
+    await areFilled()
+    const machines = typed()
+    noteSent('agreements', agreement)
+    const done = await act('rn_equipment_place', account, {
+      p_machines: machines,
+      p_from: originIn('agreeFrom').from,
+      p_agreement: { id: agreement, agreement_date: rnToday() },
+      p_joining,
+    })
+    return { machines, done }
+  })
+  if ('why' in done) {
+    // What went out without an answer stays as it is until it is known what became of it.
+    $('agreeBody').inert = !!done.isUnsure
+    if (!done.isUnsure) noteSent('agreements', null)
+    drawOld()
+    return say(`Could not raise it: ${done.why}`)
+  }
+  noteSent('agreements', null)
+  closeModal('mAgree')
+  const off = done.stock.length > 0 ? ` ${machines.length} off the ${placeNames(done.stock)}.` : ''
+  eqSay(`Agreement raised for ${counted(machines.length + p_joining.length, 'machine')}.${off}`, 'ok')
+  const raised = paperOf('agreement').find(({ id }) => id === agreement)
+  if (raised) await showPaper('agreement', raised)
+}
+
+export function wireAgreement(): void {
+  $('eqAgree').addEventListener('click', () => void startAgreement())
+  $('agreeCancel').addEventListener('click', () => closeModal('mAgree'))
+  $('agreeRaise').addEventListener('click', () => void raiseAgreement())
+  $('agreeAddRow').addEventListener('click', addAgreeRow)
+  $('agreeFrom').addEventListener('change', rememberPlace)
+  $('agreeShowOld').addEventListener('click', () => {
+    $('agreeOldWrap').hidden = false
+    $('agreeShowOld').hidden = true
+    $('agreePick').querySelector('input')?.focus()
+  })
+  $('agreeNew').addEventListener('click', event => {
+    const remove = (event.target as Element).closest('[data-remove]')
+    if (!remove) return
+    remove.closest('[data-id]')!.remove()
+    firstBox()
+  })
+  $('agreeNew').addEventListener('change', event => {
+    const part = event.target as HTMLInputElement
+    const row = part.closest<HTMLElement>('[data-id]')!
+    if (part.name !== 'part') return
+    equipFillCost({ part, description: boxIn(row, 'description'), cost: boxIn(row, 'cost') }, (words, isPriced) =>
+      tell('agreeCostNote', words, isPriced ? 'ok' : 'busy'),
+    )
+  })
+}

@@ -1,0 +1,38 @@
+// The papers of the store's machines, newest first, under the card's tables.
+import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
+import { isInked, machinesOn, paperOf, showPaper, type Kind, type Paper } from './sheet.ts'
+
+function row(kind: Kind, paper: Paper): Markup {
+  const { status, signed_name } = paper
+  const state = isInked(paper)
+    ? html`<span class="pill good">signed${signed_name && ` · ${signed_name}`}</span>`
+    : html`<span class="pill gold">${status}</span>`
+  return html`<li>
+    <span class="words">${'return_date' in paper ? paper.return_date : paper.agreement_date} · ${counted(machinesOn(kind, paper).length, 'machine')}${'jurisdiction' in paper && html`<span class="muted"> · ${paper.jurisdiction}</span>`}</span>
+    ${state} <button type="button" class="btn sm" data-paper="${paper.id}">Open</button></li>`
+}
+
+const list = (kind: Kind, heading: string) => {
+  const papers = paperOf(kind)
+  return html`${
+    papers.length > 0 &&
+    html`<h3>${heading} (${papers.length})</h3><ul class="lines">${papers.map(paper => row(kind, paper))}</ul>`
+  }`
+}
+
+export function renderAgreements(): void {
+  draw($('agrList'), list('agreement', 'Agreements'))
+  draw($('retList'), list('return', 'Collected'))
+}
+
+export function wireLists(): void {
+  for (const [id, kind] of [
+    ['agrList', 'agreement'],
+    ['retList', 'return'],
+  ] as const)
+    $(id).addEventListener('click', event => {
+      const pressed = (event.target as Element).closest<HTMLElement>('[data-paper]')
+      const paper = paperOf(kind).find(({ id: one }) => one === pressed?.dataset.paper)
+      if (paper) void showPaper(kind, paper)
+    })
+}

@@ -1,0 +1,105 @@
+// Machines that are collected: how each one came back, and the receipt for them.
+import { still, tell } from '../../../page/index.ts'
+import { closeModal, openModal, rnToday } from '../../../session/index.ts'
+import { $, counted, draw, html } from '../../../theme/index.ts'
+import { page } from '../../state.ts'
+import { act, eqSay, isOpen } from '../acts.ts'
+import { isSettled, noteSent } from '../earlier.ts'
+import { backOn } from '../machine.ts'
+import { equipment, machineWith, type Machine } from '../state.ts'
+import { isLent } from '../words.ts'
+import { details } from './agreement.ts'
+import { paperOf, showPaper } from './sheet.ts'
+
+export const RET_CONDITIONS = {
+  excellent: 'Excellent',
+  good: 'Good',
+  needs_work: 'Needs work',
+  unusable: 'Unusable',
+} as const
+
+const say = (words: string, tone?: 'busy') => tell('returnMsg', words, tone)
+
+/** The receipt's id, made once for each. */
+let receipt: string
+
+const choices = (name: string, words: Record<string, string>) =>
+  Object.entries(words).map(
+    ([value, word]) => html`<label class="tick"><input type="radio" name="${name}" value="${value}"> ${word}</label>`,
+  )
+
+/** What is asked of a machine shows once it is ticked, and which fittings are missing once some are. */
+const block = (machine: Machine) => html`<section data-id="${machine.id}">
+  <label class="tick"><input type="checkbox" name="back">
+    <span><b>${machine.part_no}</b>${machine.description && ` — ${machine.description}`}${details({ ...machine, cost: null })}</span></label>
+  <div class="found">
+    <fieldset class="row"><legend>Condition</legend>${choices(`condition ${machine.id}`, RET_CONDITIONS)}</fieldset>
+    <fieldset class="row"><legend>Fittings</legend>${choices(`fittings ${machine.id}`, { all: 'All there', some: 'Missing some' })}
+      <input name="missing" placeholder="which fittings are missing" aria-label="Which fittings are missing" autocomplete="off"></fieldset>
+    <input name="note" placeholder="anything else worth recording" aria-label="Anything else worth recording" autocomplete="off">
+  </div>
+</section>`
+
+async function startReturn(): Promise<void> {
+  const account = equipment.EQUIP_FOR
+  if (!(await isSettled('receipts')) || !isOpen(account)) return
+  const lent = equipment.EQUIP_ROWS.filter(isLent)
+  if (!lent.length) return eqSay('Nothing on site to collect.')
+  receipt = crypto.randomUUID()
+  $<HTMLInputElement>('returnDate').value = rnToday()
+  draw(
+    $('returnSub'),
+    html`Tick what is going back from <b>${page.CURRENT?.name}</b>, and say how each one came back. Nothing is ticked to begin with.`,
+  )
+  draw($('returnPick'), html`${lent.map(block)}`)
+  $('returnBody').inert = false
+  say('')
+  eqSay('')
+  openModal('mReturn', $('returnPick').querySelector('input')!)
+}
+
+/** As it was ticked and typed, in the order of the list. */
+const found = () =>
+  [...$('returnPick').querySelectorAll<HTMLElement>('section:has([name=back]:checked)')].map(part => {
+    const chosen = (name: string) => part.querySelector<HTMLInputElement>(`[name^="${name}"]:checked`)?.value ?? null
+    const text = (name: string) => part.querySelector<HTMLInputElement>(`[name=${name}]`)!.value.trim() || null
+    const fittings = chosen('fittings')
+    return {
+      id: part.dataset.id!,
+      returned_condition: chosen('condition'),
+      fittings_complete: fittings && fittings === 'all',
+      fittings_missing: fittings === 'some' ? text('missing') : null,
+      removed_note: text('note'),
+    }
+  })
+
+async function raiseReturn(): Promise<void> {
+  const account = equipment.EQUIP_FOR
+  const machines = found()
+  const date = $<HTMLInputElement>('returnDate').value
+  if (!machines.length) return say('Tick at least one machine.')
+  if (!date) return say('When was it collected?')
+  const unsaid = machines.find(({ returned_condition }) => !returned_condition)
+  if (unsaid) return say(`How did ${machineWith(unsaid.id)?.part_no} come back? Condition is what the receipt is for.`)
+  say('Raising…', 'busy')
+  noteSent('receipts', receipt)
+  const done = await still('mReturn', () =>
+    act('rn_equipment_collect', account, { p_machines: machines, p_on: date, p_receipt: receipt }),
+  )
+  if ('why' in done) {
+    $('returnBody').inert = !!done.isUnsure
+    if (!done.isUnsure) noteSent('receipts', null)
+    return say(`Could not raise it: ${done.why}`)
+  }
+  noteSent('receipts', null)
+  closeModal('mReturn')
+  eqSay(`${counted(machines.length, 'machine')} collected.${backOn(done.stock)}`, 'ok')
+  const raised = paperOf('return').find(({ id }) => id === receipt)
+  if (raised) await showPaper('return', raised)
+}
+
+export function wireReceipt(): void {
+  $('eqReturn').addEventListener('click', () => void startReturn())
+  $('returnCancel').addEventListener('click', () => closeModal('mReturn'))
+  $('returnRaise').addEventListener('click', () => void raiseReturn())
+}

@@ -1,0 +1,94 @@
+// An agreement or a receipt on the screen: the sheet that is printed and signed.
+import { client, inWords, tell } from '../../../page/index.ts'
+import { closeModal, openModal } from '../../../session/index.ts'
+import { rnPaperHtml, rnPaperStyle } from '../../../paper/index.ts'
+import { $, draw } from '../../../theme/index.ts'
+import { eqSay } from '../acts.ts'
+import { equipDistributor } from '../prices.ts'
+import { changed, equipment, type Agreement, type Machine, type Receipt } from '../state.ts'
+
+export type Kind = 'agreement' | 'return'
+export type Paper = Agreement | Receipt
+
+/** What is on the screen. */
+export const showing = {
+  AGR_SHOWING: null as Paper | null,
+  AGR_KIND: 'agreement' as Kind,
+}
+
+export const isInked = ({ signature, signed_on_paper }: Paper): boolean => !!signature || signed_on_paper
+export const paperOf = (kind: Kind): Paper[] => (kind === 'return' ? equipment.RETURNS : equipment.AGREEMENTS)
+
+/** The machines that stand on it. */
+export const machinesOn = (kind: Kind, { id }: Paper): Machine[] =>
+  equipment.EQUIP_ROWS.filter(machine => (kind === 'return' ? machine.return_id : machine.agreement_id) === id)
+
+const lineOf = (machine: Machine) => ({
+  ...machine,
+  amount: machine.cost,
+  condition: machine.returned_condition,
+  note: machine.removed_note,
+})
+
+/** Draws it as it stands now, and says so. */
+export async function showPaper(kind: Kind, paper: Paper, words = ''): Promise<void> {
+  const { dist, error } = await equipDistributor()
+  // Nobody signs for a distributor whose name could not be read.
+  if (error) return eqSay(`Could not read the letterhead: ${error}`)
+  const date = 'return_date' in paper ? paper.return_date : paper.agreement_date
+  const lines = machinesOn(kind, paper).map(lineOf)
+  rnPaperStyle()
+  draw($('paperHost'), rnPaperHtml({ ...paper, kind, doc_date: date }, lines, dist))
+  tell('paperMsg', words, 'ok')
+  const inked = isInked(paper)
+  $('paperClear').hidden = !inked
+  $('paperSign').hidden = inked
+  Object.assign(showing, { AGR_SHOWING: paper, AGR_KIND: kind })
+  document.body.classList.add('rnPrintSheet')
+  openModal('mPaper', $('paperClose'))
+}
+
+export function closePaper(): void {
+  closeModal('mPaper')
+  document.body.classList.remove('rnPrintSheet')
+  showing.AGR_SHOWING = null
+}
+
+/** What an update of a paper's own row answered takes its place. */
+export async function replace(kind: Kind, stands: Paper): Promise<void> {
+  const list = paperOf(kind)
+  const place = list.findIndex(({ id }) => id === stands.id)
+  if (place >= 0) list[place] = stands
+  await changed('register')
+}
+
+const tables = { agreement: 'rn_equipment_agreements', return: 'rn_equipment_returns' } as const
+/** Both have the same columns for ink and print. */
+export const tableOf = (kind: Kind) => client.from(tables[kind] as 'rn_equipment_returns')
+
+async function print(): Promise<void> {
+  const { AGR_SHOWING: paper, AGR_KIND: kind } = showing
+  if (!paper) return
+  window.print()
+  const now = new Date().toISOString()
+  // Printed again, or signed already, it stays as it is.
+  const answer = await tableOf(kind)
+    .update({ status: 'issued', printed_at: now, updated_at: now })
+    .eq('id', paper.id)
+    .eq('status', 'draft')
+    .select()
+  if (answer.data?.[0]) await replace(kind, answer.data[0])
+  if (showing.AGR_SHOWING?.id !== paper.id) return
+  if (answer.error) return tell('paperMsg', `Printed, but could not stamp it: ${inWords(answer)}`)
+  if (answer.data[0]) showing.AGR_SHOWING = answer.data[0] as Paper
+  tell(
+    'paperMsg',
+    kind === 'agreement' ? 'Printed. The agreement is issued and its terms are now fixed.' : 'Printed.',
+    'ok',
+  )
+}
+
+export function wirePaper(): void {
+  $('paperClose').addEventListener('click', closePaper)
+  $('paperPrint').addEventListener('click', () => void print())
+}

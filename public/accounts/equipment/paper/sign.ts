@@ -1,0 +1,137 @@
+// Signing an agreement or a receipt, and taking a signature off again.
+import { client, signBox, still, tell, type SignBox } from '../../../page/index.ts'
+import { closeModal, money, openModal, sum } from '../../../session/index.ts'
+import { $, counted, html } from '../../../theme/index.ts'
+import { confirmRemove } from '../../remove.ts'
+import { eqSay, readRegister } from '../acts.ts'
+import { take, type Machine, type Register } from '../state.ts'
+import { machinesOn, paperOf, replace, showing, showPaper, tableOf, type Kind, type Paper } from './sheet.ts'
+
+/** What the window signs: the paper that showed when it opened, with its machines as they were read. */
+interface Signing {
+  kind: Kind
+  paper: Paper
+  seen: Partial<Machine>[]
+  /** The moment of the first press: with it the ink is known again after an answer that was lost. */
+  at?: string
+}
+
+let AGR_SIGNING: Signing | null = null
+let box: SignBox
+
+const nameOf = { agreement: 'Agreement', return: 'Receipt' }
+const say = (words: string, tone?: 'busy') => tell('agrSignMsg', words, tone)
+
+function seenOf(
+  { id, part_no, description, serial_no, placed_on, cost, ...found }: Machine,
+  kind: Kind,
+): Partial<Machine> {
+  const { returned_condition, fittings_complete, fittings_missing, removed_note } = found
+  return kind === 'agreement'
+    ? { id, part_no, description, serial_no, placed_on, cost }
+    : { id, part_no, description, serial_no, returned_condition, fittings_complete, fittings_missing, removed_note }
+}
+
+function openAgreementSign(): void {
+  const { AGR_SHOWING: paper, AGR_KIND: kind } = showing
+  if (!paper) return
+  const machines = machinesOn(kind, paper)
+  AGR_SIGNING = { kind, paper, seen: machines.map(machine => seenOf(machine, kind)) }
+  box.begin(paper.signed_name)
+  $<HTMLInputElement>('agrSignTitle').value = paper.signed_title ?? ''
+  const what =
+    kind === 'agreement'
+      ? `${money(sum(machines.map(({ cost }) => cost)))} of equipment.`
+      : `${counted(machines.length, 'machine')} collected.`
+  $('agrSignWho').textContent = `${paper.bill_to_name || 'This account'} — ${what}`
+  openModal('mAgrSign', undefined, box.mayLeave)
+}
+
+function close(): void {
+  closeModal('mAgrSign')
+  AGR_SIGNING = null
+}
+
+/** Answers why it was not written, or null. */
+async function write(signing: Signing, ink: object): Promise<string | null> {
+  const lapsed = 'Your sign-in has expired. Sign out and back in, then sign again — nothing was saved.'
+  if (!(await client.auth.getSession()).data.session) return lapsed
+  const { paper, seen, kind } = signing
+  const { data, error } = await client.rpc('rn_equipment_sign', {
+    p_paper: paper.id,
+    p_seen: seen as never,
+    p_ink: {
+      ...ink,
+      signed_name: box.signer(),
+      signed_title: $<HTMLInputElement>('agrSignTitle').value.trim() || null,
+      signed_at: (signing.at ??= new Date().toISOString()),
+    },
+  })
+  if (error) return `Could not save: ${error.message}`
+  if (!data)
+    return 'Could not save: this login can no longer see the document. Sign out and back in, then try again — nothing was saved.'
+  const { signed, ...register } = data as unknown as Register & { signed: boolean }
+  await take(paper.account_id, register)
+  close()
+  const stands = paperOf(kind).find(({ id }) => id === paper.id)!
+  const changed = 'This has changed since it was opened. Read it again before anybody signs — nothing was saved.'
+  await showPaper(kind, stands, signed ? `${nameOf[kind]} signed.` : '')
+  if (signed) eqSay(`${nameOf[kind]} signed.`, 'ok')
+  else tell('paperMsg', changed)
+  return null
+}
+
+async function saveAgreementSigned(how: 'pad' | 'paper'): Promise<void> {
+  const signing = AGR_SIGNING
+  if (!signing) return
+  const drawn = how === 'pad' ? box.ink('pad') : { signed_on_paper: true }
+  if (!drawn) return
+  if (!box.signer()) {
+    say('Who signed it? The scribble rarely reads — this is the name that prints under it.')
+    return $('agrSignName').focus()
+  }
+  say('Saving…', 'busy')
+  const why = await still('mAgrSign', () => write(signing, drawn))
+  if (why !== null) say(why)
+}
+
+function clearAgreementSign(): void {
+  const { AGR_KIND: kind, AGR_SHOWING: paper } = showing
+  if (!paper) return
+  confirmRemove(
+    `The signature on this ${kind === 'return' ? 'receipt' : 'agreement'}`,
+    '',
+    () => clear(kind, paper),
+    html`The agreement stays on file and goes back to unsigned, and the clearing is recorded permanently. Whoever signed it will have to sign again.`,
+    'will be cleared.',
+    'Clear this signature?',
+  )
+}
+
+/** Takes off the ink that was shown, and no other. */
+async function clear(kind: Kind, paper: Paper): Promise<void> {
+  const query = tableOf(kind)
+    .update({ signature: null, signed_on_paper: false, updated_at: new Date().toISOString() })
+    .eq('id', paper.id)
+    .eq('signature_clears', paper.signature_clears)
+  const { data, error } = await query.select().maybeSingle()
+  if (error) return tell('paperMsg', `Could not clear it: ${error.message}`)
+  if (data) {
+    await replace(kind, data)
+    return showPaper(kind, data)
+  }
+  const now = await readRegister(paper.account_id)
+  if (now.data) await take(paper.account_id, now.data)
+  const stands = paperOf(kind).find(({ id }) => id === paper.id)
+  if (stands) await showPaper(kind, stands)
+  tell('paperMsg', 'Could not clear it: this has changed meanwhile.')
+}
+
+export function wireSigning(): void {
+  box = signBox($('mAgrSign'))
+  $('paperSign').addEventListener('click', openAgreementSign)
+  $('paperClear').addEventListener('click', clearAgreementSign)
+  $('agrSignCancel').addEventListener('click', close)
+  $('agrSignPaper').addEventListener('click', () => void saveAgreementSigned('paper'))
+  $('agrSignSave').addEventListener('click', () => void saveAgreementSigned('pad'))
+}

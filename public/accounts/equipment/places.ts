@@ -1,0 +1,67 @@
+// Where a machine may come from: the van of the store's territory, the warehouse, or no stock at all.
+import { client } from '../../page/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
+import { page } from '../state.ts'
+import { equipment } from './state.ts'
+import { placeName } from './words.ts'
+
+const readLocations = () =>
+  client
+    .from('rn_stock_locations')
+    .select('id, territory_id, kind, name, active')
+    .eq('distributor_id', page.ME?.distributor_id ?? '')
+    .eq('active', true)
+
+type Location = NonNullable<Awaited<ReturnType<typeof readLocations>>['data']>[number]
+
+let locations: Promise<{ data: Location[] | null }> | undefined
+
+/** Read once; one that failed is read again by the next to ask. */
+async function equipLocations(): Promise<Location[]> {
+  const { data } = await (locations ??= Promise.resolve(readLocations()))
+  if (!data) locations = undefined
+  return data ?? []
+}
+
+/** What was there already has left no stock. */
+const NONE = 'none'
+const OWNED = 'owned'
+
+/** `owned`: the shop may have bought it. */
+function choicesOf(all: Location[], owned: boolean): [id: string, words: string][] {
+  const van = all.find(({ kind, territory_id }) => kind === 'territory' && territory_id === page.CURRENT?.territory_id)
+  const warehouse = all.find(({ kind }) => kind === 'warehouse')
+  return [
+    ...[van, warehouse].flatMap(place =>
+      place ? [[place.id, `off the ${placeName(place)}`] as [string, string]] : [],
+    ),
+    [NONE, 'not from stock — already out there'],
+    ...(owned ? [[OWNED, "the shop's own — bought, not on loan"] as [string, string]] : []),
+  ]
+}
+
+/** Fills the choice once it is known what there is to choose from. */
+export async function offerPlaces(id: string, { owned = false } = {}): Promise<void> {
+  const all = await equipLocations()
+  const select = document.getElementById(id) as HTMLSelectElement | null
+  if (!select || select.options.length) return
+  const choices = choicesOf(all, owned)
+  draw(select, html`${choices.map(([value, words]) => html`<option value="${value}">${words}</option>`)}`)
+  if (choices.some(([value]) => value === equipment.EQUIP_FROM_LAST)) select.value = equipment.EQUIP_FROM_LAST
+}
+
+export interface Origin {
+  /** The location whose stock a machine leaves. */
+  from: string | null
+  isOwned: boolean
+}
+
+/** Before there is anything to choose, a machine comes from no stock. */
+export function originIn(id: string): Origin {
+  const { value } = $<HTMLSelectElement>(id)
+  return { from: [NONE, OWNED, ''].includes(value) ? null : value, isOwned: value === OWNED }
+}
+
+export const rememberPlace = ({ target }: Event): void => {
+  equipment.EQUIP_FROM_LAST = (target as HTMLSelectElement).value
+}

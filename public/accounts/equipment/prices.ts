@@ -1,0 +1,90 @@
+// What a machine goes out at: its price on the distributor's list for equipment, else on the store's own.
+import { client, readLetterhead, type Distributor } from '../../page/index.ts'
+import { money } from '../../session/index.ts'
+import { resolveProduct } from '../shelf/lines.ts'
+import { page, settingsOf } from '../state.ts'
+
+let letterhead: ReturnType<typeof readLetterhead> | undefined
+
+/** The distributor with its rules, read once; one that failed is read again by the next to ask. */
+export async function equipDistributor(): Promise<{ dist: Distributor; error: string | null }> {
+  const read = await (letterhead ??= readLetterhead(page.ME?.distributor_id ?? ''))
+  if (read.error) letterhead = undefined
+  return read
+}
+
+/** The lists to ask, in their order. */
+export const listsFor = ({ equipment_price_list_id: own }: Distributor): string[] => [
+  ...new Set([own, settingsOf(page.CURRENT?.id)?.price_list_id].flatMap(id => id || [])),
+]
+
+const nameOf = (list: string) => page.LISTS.find(({ id }) => id === list)?.name ?? 'the price list'
+
+const table = () => client.from('rn_current_prices')
+
+type Priced = { cost: number; words: string } | { words: string }
+
+async function priceOf(part: string): Promise<Priced> {
+  const unread = { words: `Could not look up what ${part} costs — type the cost it goes out at.` }
+  const product = resolveProduct(part)
+  if (!product && !page.PRODUCTS_READ) return unread
+  if (!product) return { words: `${part} is not in the catalogue — type its description and the cost it goes out at.` }
+  const { dist, error } = await equipDistributor()
+  if (error) return unread
+  const lists = listsFor(dist)
+  if (!lists.length)
+    return {
+      words: `No equipment price sheet is set and this account has no price list — type the cost ${part} goes out at.`,
+    }
+  const prices = await table().select('price_list_id, price').eq('product_id', product.id).in('price_list_id', lists)
+  if (prices.error) return unread
+  for (const list of lists) {
+    const price = prices.data.find(({ price_list_id }) => price_list_id === list)?.price ?? null
+    if (price !== null)
+      return {
+        cost: Number(price),
+        words: `${part} is ${money(price)} on ${nameOf(list)} today — that is what it goes out at.`,
+      }
+  }
+  return { words: `${part} is not priced on ${lists.map(nameOf).join(' or ')} — type the cost it goes out at.` }
+}
+
+export interface MachineBoxes {
+  part: HTMLInputElement
+  description: HTMLInputElement
+  cost: HTMLInputElement
+}
+
+/** What somebody typed stands. What was filled in for another part number makes way. */
+function fillIn(box: HTMLInputElement, value: string): void {
+  if (box.value && box.value !== box.dataset.filled) return
+  box.value = value
+  box.dataset.filled = value
+}
+
+async function fillCost({ part, description, cost }: MachineBoxes, say: Say): Promise<void> {
+  const typed = part.value.trim()
+  part.dataset.asked = typed
+  if (!typed) return
+  fillIn(description, resolveProduct(typed)?.description ?? '')
+  const priced = await priceOf(typed)
+  // Another part may stand there by now.
+  if (part.value.trim() !== typed) return
+  fillIn(cost, 'cost' in priced ? priced.cost.toFixed(2) : '')
+  say(priced.words, 'cost' in priced)
+}
+
+type Say = (words: string, isPriced: boolean) => void
+
+let filling: Promise<unknown> = Promise.resolve()
+
+/** Fills what was left blank, and says where the figure comes from. */
+export function equipFillCost(boxes: MachineBoxes, say: Say): void {
+  filling = Promise.allSettled([filling, fillCost(boxes, say)])
+}
+
+/** Somebody may press on before the price of what they typed is in. */
+export const areFilled = (): Promise<unknown> => filling
+
+/** Enter is pressed within the box: nobody has left it yet. */
+export const isAsked = ({ dataset, value }: HTMLInputElement): boolean => dataset.asked === value.trim()

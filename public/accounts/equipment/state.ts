@@ -1,0 +1,52 @@
+// The machines at the open account, lent or its own, with their paper, as they were last answered.
+import type { Row } from '../../data/index.ts'
+import { changes } from '../../page/index.ts'
+
+export type Machine = Row<'rn_account_equipment'> & {
+  /** Of the invoice that sold it. */
+  document_no: string | null
+}
+export type Agreement = Row<'rn_equipment_agreements'>
+export type Receipt = Row<'rn_equipment_returns'>
+
+/** What the database answers for a store, alone or after an act. */
+export interface Register {
+  machines: Machine[]
+  agreements: Agreement[]
+  receipts: Receipt[]
+}
+
+export const equipment = {
+  /** The account whose machines these are. */
+  EQUIP_FOR: '',
+  EQUIP_ROWS: [] as Machine[],
+  AGREEMENTS: [] as Agreement[],
+  RETURNS: [] as Receipt[],
+  /** Machines that have left show, too: for as long as the page lives. */
+  EQUIP_SHOW_GONE: false,
+  /** The row for a new machine is open. */
+  EQUIP_ADDING: false,
+  /** The machine whose line asks for the day on which it came back. */
+  EQUIP_RETURNING: null as string | null,
+  /** Where the last machine came from: the next one likely does, too. */
+  EQUIP_FROM_LAST: '',
+}
+
+/** The register has changed, or what the card shows of it. */
+export const { changed, whenChanged } = changes<'register'>()
+
+/** Machines keep their places on the card; those that are new to it come first. */
+export async function take(account: string, { machines, agreements, receipts }: Register): Promise<void> {
+  if (equipment.EQUIP_FOR !== account) return
+  const places = new Map(equipment.EQUIP_ROWS.map(({ id }, i) => [id, i]))
+  const placeOf = ({ id }: Machine) => places.get(id) ?? -1
+  Object.assign(equipment, {
+    EQUIP_ROWS: places.size ? machines.toSorted((a, b) => placeOf(a) - placeOf(b)) : machines,
+    AGREEMENTS: agreements,
+    RETURNS: receipts,
+  })
+  await changed('register')
+}
+
+export const machineWith = (id: string | undefined): Machine | undefined =>
+  equipment.EQUIP_ROWS.find(machine => machine.id === id)

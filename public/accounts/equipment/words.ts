@@ -1,0 +1,56 @@
+// What the card says of its machines.
+import { money, sum } from '../../session/index.ts'
+import { counted, html, type Markup } from '../../theme/index.ts'
+import type { Machine } from './state.ts'
+
+export const isOwned = ({ ownership }: Pick<Machine, 'ownership'>): boolean => ownership === 'owned'
+export const isHere = ({ removed_on }: Pick<Machine, 'removed_on'>): boolean => !removed_on
+
+/** On loan and in the building. */
+export const isLent = (machine: Pick<Machine, 'ownership' | 'removed_on'>): boolean =>
+  !isOwned(machine) && isHere(machine)
+
+const muted = (words: string) => html`<span class="muted">${words}</span>`
+
+/** What somebody remarked of a machine, without where its row was imported from. */
+export const remarkOf = (note: string | null): string => (note ?? '').replace(/[\s·]*imported from.*$/is, '').trim()
+
+/** The files that the rows were imported from, each once. */
+export function provenance(machines: Pick<Machine, 'note'>[]): string {
+  const files = machines.flatMap(({ note }) => /imported from ([^·]+)/i.exec(note ?? '')?.[1]!.trim() || [])
+  return [...new Set(files)].join(', ')
+}
+
+type Counted = Pick<Machine, 'ownership' | 'removed_on' | 'cost' | 'note'>
+
+export function summary(machines: Counted[]): Markup {
+  const lent = machines.filter(isLent)
+  const owned = machines.filter(machine => isOwned(machine) && isHere(machine)).length
+  const gone = machines.filter(machine => isOwned(machine) && !isHere(machine)).length
+  const returned = machines.length - lent.length - owned - gone
+  const value = sum(lent.map(({ cost }) => cost))
+  const files = provenance(machines)
+  const besides = html`${owned > 0 && ` · ${owned} owned by the shop`}${returned > 0 && muted(` · ${returned} returned`)}`
+  if (lent.length)
+    return html`${counted(lent.length, 'machine')} on loan${value !== 0 && ` · ${money(value)} at cost`}${besides}${
+      files && muted(` · imported from ${files}`)
+    }`
+  if (owned) return html`Nothing on loan${besides}`
+  if (!machines.length) return html`Nothing recorded yet.`
+  const left = [returned && `${returned} returned`, gone && `${gone} of the shop’s gone`].filter(Boolean).join(', ')
+  return html`Nothing in the building now — ${left}.`
+}
+
+export interface Place {
+  kind: string
+  name: string | null
+}
+
+/** A location as sentences name it: the territory North van. */
+export const placeName = (place: Place | undefined): string =>
+  place?.kind === 'territory'
+    ? `territory ${place.name ?? ''} van`.replace('  ', ' ')
+    : place?.name || place?.kind || 'stock'
+
+/** Machines of several territories go back to several vans. */
+export const placeNames = (places: Place[]): string => places.map(placeName).join(' and the ')

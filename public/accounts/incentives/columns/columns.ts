@@ -1,0 +1,141 @@
+// The columns of a grid as they are stored. They say what is counted and at which rate, never what was paid: each saved line has its own.
+import { client, refusal, removal, tell } from '../../../page/index.ts'
+import { money } from '../../../session/index.ts'
+import { counted, html, rnConfirm } from '../../../theme/index.ts'
+import { confirmRemove } from '../../remove.ts'
+import { accountWith, type Account } from '../../state.ts'
+import { TITLE } from '../build.ts'
+import { unsaved } from '../draft.ts'
+import { headingOf } from '../headings.ts'
+import { load } from '../load.ts'
+import { COUNTED, redraw, spiff, valueAt, type Column, type Counted } from '../state.ts'
+
+export const table = () => client.from('rn_account_spiff_columns')
+
+export const columnWith = (id: string | undefined): Column | undefined => spiff.COLUMNS.find(column => column.id === id)
+
+/** Why a column was refused: two of one rate, or of one service, could not be told apart. */
+export function colRefusal(why: string, group: Counted, rate: number): string {
+  if (/rn_spiffcol_prod_uniq/i.test(why)) return 'That service already has a column on this grid.'
+  if (/duplicate key|rn_spiffcol_band_uniq/i.test(why))
+    return `${TITLE[group]} already have a ${money(rate)} column — change that one's rate, or pick a rate the grid does not have.`
+  return why
+}
+
+/** The first whole dollar that no plain column of the group has. */
+export function freeRate(group: Counted, columns = spiff.COLUMNS): number {
+  const taken = columns
+    .filter(
+      ({ staff_group, kind, payout_type }) => staff_group === group && kind === 'incentive' && payout_type === 'Spiff',
+    )
+    .map(({ rate }) => Number(rate).toFixed(2))
+  let rate = 1
+  while (taken.includes(rate.toFixed(2))) rate++
+  return rate
+}
+
+/** Brings columns as they are stored now to where they stand. What is typed in them stays. */
+export async function putColumns(rows: Column[]): Promise<void> {
+  const byId = new Map(rows.map(row => [row.id, row]))
+  const renewed = (columns: Column[]) => columns.map(column => byId.get(column.id) ?? column)
+  spiff.COLUMNS = renewed(spiff.COLUMNS)
+  for (const group of COUNTED) spiff.COLS[group] = renewed(spiff.COLS[group])
+  await redraw('grids')
+}
+
+type NewColumn = Pick<Column, 'id' | 'staff_group' | 'rate' | 'payout_type' | 'product_id'>
+
+/** Sent again under its id, it is the same column. `isHeard`: there was an answer, whatever it was. */
+export async function insertColumn({ id: account_id, distributor_id }: Account, values: NewColumn) {
+  const { id, staff_group, rate } = values
+  const ord = spiff.COLUMNS.filter(column => column.staff_group === staff_group).length
+  const row = { ...values, distributor_id, account_id, ord, kind: 'incentive', label: null }
+  const answer = await table().insert(row).select()
+  // An earlier press may have landed without an answer.
+  const stored = answer.error?.code === '23505' ? await table().select().eq('id', id) : answer
+  const column = stored.data?.[0] ?? null
+  const why = column ? '' : colRefusal(refusal(answer) ?? '', staff_group as Counted, rate)
+  return { column, why, isHeard: !!answer.status }
+}
+
+/** It stands last in its group. */
+export function showColumn(column: Column): void {
+  const group = column.staff_group as Counted
+  spiff.COLUMNS = [...spiff.COLUMNS, column]
+  spiff.COLS[group] = [...spiff.COLS[group], column]
+}
+
+/** The id of a column that is being added, by what it is, until an answer comes: pressed again, it is the same one. */
+const adding = new Map<string, string>()
+
+/** Answers the new column's id, or null. */
+export async function addColumn(group: Counted): Promise<string | null> {
+  const account = accountWith(spiff.FOR)
+  if (!account) return null
+  const plain = { staff_group: group, rate: freeRate(group), payout_type: 'Spiff', product_id: null }
+  const what = [account.id, group, plain.rate].join('|')
+  const id = adding.get(what) ?? crypto.randomUUID()
+  adding.set(what, id)
+  const { column, why, isHeard } = await insertColumn(account, { id, ...plain })
+  if (isHeard) adding.delete(what)
+  if (spiff.FOR !== account.id) return null
+  if (!column) {
+    tell(`spNote_${group}`, why)
+    return null
+  }
+  showColumn(column)
+  await redraw('grids')
+  return column.id
+}
+
+export function askToDelete(column: Column): void {
+  const { id, rate, payout_type: type } = column
+  const typed = unsaved().filter(key => key.endsWith(`|${id}`) && valueAt(key) > 0).length
+  const name = headingOf(column) || money(rate)
+  const detail = type === 'Spiff' ? money(rate) : `${money(rate)} ${type}`
+  const have = typed === 1 ? 'has' : 'have'
+  confirmRemove(
+    name,
+    detail === name ? '' : detail,
+    () => deleteColumn(column),
+    html`Payouts already saved keep their money and stay on the payout list — a saved line is not attached to the column it was entered on.`,
+    typed
+      ? `and the ${counted(typed, 'count')} typed into it, which ${have} not been saved, will be removed with it.`
+      : 'will be removed from this account’s grid.',
+    'Remove this column?',
+  )
+}
+
+async function deleteColumn(column: Column): Promise<void> {
+  const { id, account_id } = column
+  const left = () => table().select('id').eq('id', id)
+  const why = await removal(await table().delete().eq('id', id).select('id'), 1, left)
+  if (spiff.FOR !== account_id) return
+  if (why !== null) return tell('spiffMsg', why)
+  const others = (columns: Column[]) => columns.filter(one => one.id !== id)
+  const words = headingOf(column) || 'column'
+  spiff.COLUMNS = others(spiff.COLUMNS)
+  for (const group of COUNTED) spiff.COLS[group] = others(spiff.COLS[group])
+  await redraw('grids')
+  tell('spiffMsg', `Removed the ${words} column.`, 'ok')
+}
+
+/** Takes the grid off, so that it is built anew from the price list. */
+export async function rebuildGrid(): Promise<void> {
+  const account = accountWith(spiff.FOR)
+  if (!account) return
+  const columns = spiff.COLUMNS
+  const typed = columns.filter(({ label, locked }) => label && !locked).length
+  const them = columns.length === 1 ? 'Its 1 column is' : `Its ${columns.length} columns are`
+  const words = [
+    'Rebuild this grid from the price list?',
+    `${them} replaced and you choose the shape again.${typed ? `\n${counted(typed, 'heading')} you typed will be lost.` : ''}`,
+    'Payouts already saved are NOT affected — a saved line carries its own rate.',
+  ]
+  if (!(await rnConfirm(words.join('\n\n'), { ok: 'Yes', costs: true }))) return
+  const all = () => table().select('id').eq('account_id', account.id)
+  const why = await removal(await table().delete().eq('account_id', account.id).select('id'), columns.length, all)
+  if (spiff.FOR !== account.id) return
+  if (why !== null) return tell('spiffMsg', why)
+  await load(account)
+}

@@ -1,0 +1,119 @@
+// The small form under a column's heading: its name and rate, or what a token is worth.
+import { boxOf, numberIn, onSubmit, refusal, tell, typedIn } from '../../../page/index.ts'
+import { money, toCents } from '../../../session/index.ts'
+import { $, html, scrollAround } from '../../../theme/index.ts'
+import { page } from '../../state.ts'
+import { headingOf } from '../headings.ts'
+import { spiff, type Column, type Counted } from '../state.ts'
+import { addColumn, askToDelete, colRefusal, columnWith, putColumns, rebuildGrid, table } from './columns.ts'
+import { saveToken } from './tokens.ts'
+
+/** The column that it is open for. */
+let target: string | undefined
+
+const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour
+
+const pop = () => $('spiffPop')
+const headOf = (id: string | undefined) => $('spiffBody').querySelector<HTMLElement>(`th[data-column="${id}"]`)
+
+/** The keyboard goes on from the heading, which may have been drawn anew. */
+function close(): void {
+  const heading = headOf(target)
+  pop().hidePopover()
+  heading?.querySelector('button')?.focus({ preventScroll: true })
+}
+
+/** Below the heading, which makes room for it. */
+function place(heading: HTMLElement): void {
+  scrollAround(heading, Math.max(0, heading.getBoundingClientRect().bottom + pop().offsetHeight + 14 - innerHeight))
+  const { left, bottom } = heading.getBoundingClientRect()
+  const top = Math.min(bottom + 6, innerHeight - pop().offsetHeight - 8)
+  pop().style.left = `${Math.max(8, Math.min(left - 60, innerWidth - 226)) + scrollX}px`
+  pop().style.top = `${top + scrollY}px`
+}
+
+function remarkOn(column: Column) {
+  const ask = spiff.TOKEN_REQ.get(column.colour ?? '')
+  const paid = money(column.rate)
+  if (ask)
+    return html`<span class="gold">${money(ask.new_value)} is waiting for approval — ${paid} is paid until then. Type ${paid} to withdraw the ask.</span>`
+  return page.TOKEN_HOLD
+    ? 'A change is sent to the distributor for approval; the grid pays today’s value until then.'
+    : 'Your change is in force at this account at once.'
+}
+
+function open(id: string | undefined): void {
+  const column = columnWith(id)
+  const heading = headOf(id)
+  if (!column || !heading || (column.locked && !isToken(column))) return
+  target = id
+  const token = isToken(column)
+  const name = headingOf(column)
+  const worth = (token && spiff.TOKEN_REQ.get(column.colour!)?.new_value) || column.rate
+  $('spopTitle').textContent = name || 'New column'
+  $('spopNameLine').hidden = $('spopDel').hidden = token
+  Object.assign(boxOf('spopName'), { value: column.label ?? '', placeholder: name, disabled: token })
+  $('spopRateWord').textContent = token ? 'Value per token' : 'Rate'
+  boxOf('spopRate').value = Number(worth).toFixed(2)
+  tell('spopMsg', token ? remarkOn(column) : '', 'busy')
+  heading.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+  pop().showPopover()
+  place(heading)
+  const first = boxOf(token ? 'spopRate' : 'spopName')
+  first.focus({ preventScroll: true })
+  first.select()
+}
+
+async function save(): Promise<void> {
+  const column = columnWith(target)
+  if (!column) return close()
+  const { id, account_id, staff_group } = column
+  const isOpen = () => spiff.FOR === account_id && target === id
+  if (isToken(column)) {
+    const why = await saveToken(column, numberIn(typedIn('spopRate')))
+    if (!isOpen()) return
+    return why === null ? close() : tell('spopMsg', why)
+  }
+  const rate = toCents(numberIn(typedIn('spopRate')) ?? Number(column.rate))
+  const answer = await table()
+    .update({ label: typedIn('spopName') || null, rate })
+    .eq('id', id)
+    .select()
+  const why = refusal(answer)
+  if (why === null && spiff.FOR === account_id) await putColumns(answer.data!)
+  if (!isOpen()) return
+  if (why === null) close()
+  else tell('spopMsg', colRefusal(why, staff_group as Counted, rate))
+}
+
+async function press({ target: at }: MouseEvent): Promise<void> {
+  const pressed = (at as Element).closest<HTMLButtonElement>('[data-act]')
+  switch (pressed?.dataset.act) {
+    case 'column':
+      return open(pressed.closest<HTMLElement>('[data-column]')?.dataset.column)
+    case 'rebuild':
+      return rebuildGrid()
+    case 'addColumn': {
+      const group = pressed.closest<HTMLElement>('[data-group]')!.dataset.group as Counted
+      pressed.disabled = true
+      const id = await addColumn(group)
+      pressed.disabled = false
+      return id ? open(id) : undefined
+    }
+    default:
+  }
+}
+
+export function wireColumns(): void {
+  $('spiffBody').addEventListener('click', event => void press(event))
+  onSubmit('spiffPop', save)
+  $('spopDel').addEventListener('click', () => {
+    const column = columnWith(target)
+    close()
+    if (column) askToDelete(column)
+  })
+  addEventListener('popstate', () => pop().hidePopover())
+  pop().addEventListener('toggle', ({ newState }) => {
+    if (newState === 'closed') target = undefined
+  })
+}

@@ -1,0 +1,97 @@
+// What a token is worth at one account. Whoever may not decide that asks the distributor, and the grid goes on paying what is in force.
+import { client, tell } from '../../../page/index.ts'
+import { money, toCents } from '../../../session/index.ts'
+import { html } from '../../../theme/index.ts'
+import { page } from '../../state.ts'
+import { headingOf } from '../headings.ts'
+import { readAsks, readRates } from '../load.ts'
+import { spiff, type Column, type TokenAsk } from '../state.ts'
+import { putColumns, table } from './columns.ts'
+
+/** Reads anew what tokens are worth here and what was asked for. What could not be read stays as it was. */
+async function refreshTokens({ account_id, distributor_id }: Column): Promise<void> {
+  const store = { id: account_id, distributor_id }
+  const [rates, columns, asks] = await Promise.all([
+    readRates(store),
+    table().select().eq('account_id', account_id).eq('kind', 'token'),
+    readAsks(store),
+  ])
+  if (spiff.FOR !== account_id) return
+  spiff.RATES = rates.data ?? spiff.RATES
+  if (asks.data) spiff.TOKEN_REQ = new Map(asks.data.map(ask => [ask.colour, ask]))
+  await putColumns(columns.data ?? [])
+}
+
+/** The id of an ask that is being sent, by what it asks for: sent again, it is the same one. */
+const ids = new Map<string, string>()
+
+const asks = () => client.from('rn_token_changes')
+const changed = 'This ask was changed meanwhile. Look at it again.'
+
+/** Answers what to say of it, null where there is nothing to write, or why it failed. */
+async function ask(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
+  const { colour, account_id, distributor_id } = column
+  const open = spiff.TOKEN_REQ.get(colour!)
+  const paid = toCents(Number(column.rate))
+  const stays = `${headingOf(column) || colour} stays ${money(paid)}`
+  if (value === (open ? toCents(Number(open.new_value)) : paid)) return null
+
+  const isWithdrawn = value === paid
+  const answer = await (open ? amend(open, isWithdrawn ? null : value) : insert())
+  if (answer.error) return { why: answer.status ? answer.error.message : 'No connection — nothing was sent.' }
+  if (!answer.data?.length) return { why: changed }
+  if (isWithdrawn) return { said: `Withdrew the ask — ${stays}.` }
+  return {
+    said: open
+      ? `Changed the ask to ${money(value)} — ${stays} until the distributor approves it.`
+      : `Sent for approval — ${stays} until the distributor approves ${money(value)}.`,
+  }
+
+  async function insert() {
+    const key = [account_id, colour, value].join('|')
+    const id = ids.get(key) ?? crypto.randomUUID()
+    ids.set(key, id)
+    const row = { id, distributor_id, account_id, colour: colour!, new_value: value, requested_by: page.ME!.id! }
+    const sent = await asks().insert(row).select('id')
+    if (sent.status) ids.delete(key)
+    // Either this one has landed before, or a colleague has asked meanwhile.
+    return sent.error?.code === '23505' ? asks().select('id').eq('id', id) : sent
+  }
+}
+
+/** Another value, or none at all, in place of the one that was read. */
+function amend({ id, new_value }: TokenAsk, value: number | null) {
+  const write = value === null ? asks().delete() : asks().update({ new_value: value })
+  return write.eq('id', id).eq('status', 'requested').eq('new_value', new_value).select('id')
+}
+
+async function set(column: Column, value: number): Promise<{ said: string } | { why: string } | null> {
+  const { colour, account_id } = column
+  if (!spiff.TOKEN_REQ.has(colour!) && value === toCents(Number(column.rate))) return null
+  const { data, error, status } = await client.rpc('rn_token_set', {
+    p_account: account_id,
+    p_colour: colour!,
+    p_value: value,
+  })
+  if (error) return { why: status ? error.message : 'No answer, so it may be in force or not. Press Done again.' }
+  const is = `${headingOf(column) || colour} is ${money(value)} at this account now`
+  if (data === 'approved') return { said: `Approved — ${is}.` }
+  return {
+    said: data === 'followed' ? `${is} — the distributor's own value, so the account follows it again.` : `${is}.`,
+  }
+}
+
+/** Answers why it failed, or null. */
+export async function saveToken(column: Column, typed: number | null): Promise<string | null> {
+  if (typed === null || typed < 0) return 'Type what one token is worth, in dollars.'
+  const done = await (page.TOKEN_HOLD ? ask : set)(column, toCents(typed))
+  if (!done) return null
+  if ('why' in done) {
+    if (done.why === changed) await refreshTokens(column)
+    return done.why
+  }
+  await refreshTokens(column)
+  if (spiff.FOR === column.account_id)
+    tell('spiffMsg', page.TOKEN_HOLD ? html`<span class="gold">${done.said}</span>` : done.said, 'ok')
+  return null
+}

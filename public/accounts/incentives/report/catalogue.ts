@@ -1,0 +1,55 @@
+// What the parts of a report are. Dealers write one part in many ways, with signs, blanks and prefixes of their own.
+import type { Product } from '../../state.ts'
+import { oemBrand } from '../makers.ts'
+
+/** For reports alone: A-12-B, A*12*B and A12B are one part here. */
+export const partKey = (written: string | null | undefined): string =>
+  (written ?? '').toUpperCase().replace(/[^A-Z0-9]/g, '')
+
+const bare = (key: string) => key.replace(/^0+(?=.)/, '')
+const withoutPrefix = (key: string) => key.replace(/^KX(?=.)/, '')
+
+interface Written {
+  part_no: string
+  name: string
+}
+
+export interface Catalogue {
+  /** The maker whose money a line is; null for the ordinary spiff. */
+  brandOf: (line: Written) => string | null
+  /** Null where nothing fits, or several do. */
+  productOf: (line: Written) => Product | null
+}
+
+const brandIn = ({ oem }: Product) => (oem ? oemBrand(oem) : null)
+
+function brandNamed(name: string): string | null {
+  if (/MOTORCRAFT/i.test(name)) return 'Ford'
+  return /AC\s*-?\s*DELCO/i.test(name) ? 'GM' : null
+}
+
+/** `resolve` knows what a part number means where its signs tell two products apart. */
+export function catalogueOf(products: Product[], resolve: (part: string) => Product | null): Catalogue {
+  const holders = new Map<string, Set<Product>>()
+  for (const product of products) {
+    for (const key of [product.part_no, product.part_short].map(partKey).flatMap(key => [key, bare(key)])) {
+      if (key) holders.set(key, (holders.get(key) ?? new Set()).add(product))
+    }
+  }
+  /** The exact key first: a product's own number may begin with the prefix. */
+  const fitting = (part: string) => {
+    const key = partKey(part)
+    const keys = [key, withoutPrefix(key), bare(key), bare(withoutPrefix(key))]
+    return keys.flatMap(one => (holders.has(one) ? [[...holders.get(one)!]] : []))
+  }
+  const productOf = ({ part_no }: Written) =>
+    fitting(part_no).find(some => some.length === 1)?.[0] ?? (part_no ? resolve(part_no) : null)
+  return {
+    productOf,
+    brandOf(line) {
+      const product = productOf(line)
+      const [brand, ...others] = new Set((product ? [product] : (fitting(line.part_no)[0] ?? [])).map(brandIn))
+      return (others.length ? null : brand) ?? brandNamed(line.name)
+    },
+  }
+}

@@ -1,0 +1,24 @@
+// Whether a report's period has been imported before. To import it again after the people were put right is a real need, so that this
+// warns and never blocks.
+import { client } from '../../../page/index.ts'
+import { counted, html, type Markup } from '../../../theme/index.ts'
+import type { Report } from './read.ts'
+
+/** Null where it was not, or nobody can tell. */
+export async function earlierImport(account: string, report: Report): Promise<Markup | null> {
+  const { period, period_start, period_end } = report
+  if (!period_start || !period_end) return null
+  const { data } = await client
+    .from('rn_spiff_runs')
+    .select('run_date, source_file')
+    .eq('account_id', account)
+    .eq('period_start', period_start)
+    .eq('period_end', period_end)
+    .order('created_at', { ascending: false })
+  const [last] = data ?? []
+  if (!last) return null
+  return html`<b>This period has already been imported here.</b>
+    ${counted(data!.length, 'run')} on this account already ${data!.length === 1 ? 'covers' : 'cover'} ${period}, the most recent saved ${last.run_date}${
+      last.source_file && ` from ${last.source_file}`
+    }. Importing again ADDS to what is there rather than replacing it, so everybody on this report would be paid twice.`
+}

@@ -1,0 +1,46 @@
+// Takes the report that was dropped on the card.
+import { dressed, openWorkbook, rnNotASheet, textsOf } from '../../../session/index.ts'
+import { html } from '../../../theme/index.ts'
+import { accountWith } from '../../state.ts'
+import { settled } from '../busy.ts'
+import { spiff } from '../state.ts'
+import { earlierImport } from './earlier.ts'
+import { catalogue } from './place.ts'
+import { planOf } from './plan.ts'
+import { readReport, type Tab } from './read.ts'
+import { showReview } from './review.ts'
+
+async function tabsOf(file: File): Promise<Tab[] | null> {
+  try {
+    const { SheetNames, Sheets } = await openWorkbook(file, dressed)
+    return SheetNames.map(name => ({ name, rows: textsOf(Sheets[name]!) }))
+  } catch {
+    return null
+  }
+}
+
+/** Of two files the one dropped last counts. */
+let wish = 0
+
+/** A report belongs to the account on which it was dropped. */
+export async function takeReport(file: File): Promise<void> {
+  const mine = ++wish
+  const { FOR } = spiff
+  const isWanted = () => mine === wish && spiff.FOR === FOR
+  const refuse = (why: string) => showReview(html`<span class="gold">${why}</span>`)
+  if (!FOR) return refuse('Open an account first.')
+  const wrong = rnNotASheet(file)
+  if (wrong) return refuse(wrong)
+  showReview(html`<span class="muted">Reading ${file.name}…</span>`)
+  const tabs = await tabsOf(file)
+  if (!isWanted()) return
+  if (!tabs) return refuse('That file could not be read as a workbook.')
+  const report = readReport(file.name, tabs)
+  if (!report) return refuse('That sheet is empty.')
+  // Nobody fills the grid before they have been told.
+  const earlier = await earlierImport(FOR, report)
+  await settled()
+  if (!isWanted()) return
+  const plan = planOf(report, spiff.PEOPLE, catalogue())
+  showReview({ report, plan, account: accountWith(FOR)?.name ?? '', earlier })
+}

@@ -1,0 +1,118 @@
+// "Who are these?": whom a report pays and nobody here goes by that name. Dealers' systems often know a technician by a number alone.
+import { client, creation, refusal, tell } from '../../../page/index.ts'
+import { money } from '../../../session/index.ts'
+import { html, type Markup } from '../../../theme/index.ts'
+import { joinPeople } from '../../people/join.ts'
+import { correct } from '../../people/rows.ts'
+import { accountWith, changed, page, type Employee } from '../../state.ts'
+import { changedValues } from '../draft.ts'
+import { redraw, spiff, type LoosePayee } from '../state.ts'
+import { place } from './place.ts'
+import { plainName } from './plan.ts'
+import { openSplit, splitEditor } from './split.ts'
+
+const table = () => client.from('rn_account_employees')
+const orDash = (amount: number) => (amount ? money(amount) : '—')
+
+function line(payee: LoosePayee, i: number): Markup {
+  const { name, group, spiff: ours, oem } = payee
+  const people = spiff.PEOPLE[group].map(
+    person => html`<option value="${person.id}">${person.name || '(unnamed)'}</option>`,
+  )
+  return html`<tr>
+      <td>${name}<small>${group}</small></td>
+      <td class="n">${orDash(ours)}</td>
+      <td class="n">${orDash(oem)}</td>
+      <td><label class="tick" title="Saved on the person, so the next report from this account matches them by itself"><input type="checkbox" autocomplete="off" checked> <span>Remember on future reports</span></label>
+        <select id="spWho_${i}" data-loose="${i}" aria-label="Who is ${name}?" autocomplete="off">
+          <option value="">— leave it —</option>${people}
+          <option value="new">Add "${name}" as a new person</option>
+          <option value="split">Split among the others…</option>
+        </select></td>
+    </tr>
+    ${splitEditor(payee)}`
+}
+
+export const looseSection = (): Markup | false =>
+  spiff.DMS_LOOSE.length > 0 &&
+  html`<fieldset class="report">
+    <h3>Who are these?</h3>
+    <p class="sub">The report pays them and this account does not know them by that name — usually because the DMS carries an employee number instead. Say who each one is, or leave it and enter it by hand.</p>
+    <div class="scroll"><table data-nosort>
+      <thead><tr><th>On the report</th><th class="n">Spiff</th><th class="n">OEM</th><th>Who is it</th></tr></thead>
+      <tbody>${spiff.DMS_LOOSE.map(line)}</tbody>
+    </table></div>
+  </fieldset>`
+
+/** Somebody new has one id, however often they are sent. */
+const ids = new WeakMap<LoosePayee, string>()
+
+async function addPerson(payee: LoosePayee, account_id: string): Promise<Employee | string> {
+  const id = ids.get(payee) ?? crypto.randomUUID()
+  ids.set(payee, id)
+  const row = {
+    id,
+    distributor_id: accountWith(account_id)!.distributor_id,
+    account_id,
+    name: payee.name,
+    kind: payee.group,
+    source: 'manual',
+    sort: spiff.PEOPLE[payee.group].length,
+  }
+  const why = creation(await table().insert(row).select('id'))
+  if (why !== null) return why
+  const { data, error } = await table().select('*').eq('id', id).single()
+  if (error) return error.message
+  await joinPeople(data)
+  return data
+}
+
+/** For the next report. What others have remembered since the page was read stays. Answers why it failed, or null. */
+async function remember(person: Employee, names: string[]): Promise<string | null> {
+  const { data, error } = await table().select('name, dms_aliases').eq('id', person.id).maybeSingle()
+  if (error) return error.message
+  if (!data) return 'the person could not be updated'
+  const before = data.dms_aliases ?? []
+  const known = new Set([...before, data.name, 'part', ''].map(plainName))
+  const fresh = [...new Set(names.map(name => name.trim()))].filter(name => !known.has(plainName(name)))
+  if (!fresh.length) return null
+  // From now on a workbook leaves this person alone.
+  const change = { dms_aliases: [...before, ...fresh], source: 'manual' }
+  const answer = await table().update(change).eq('id', person.id).select('id')
+  if (answer.error) return refusal(answer)
+  if (!answer.data.length) return 'the person could not be updated'
+  if (page.CURRENT?.id !== person.account_id) return null
+  correct(person.id, change)
+  await changed('people')
+  return null
+}
+
+/** One answer at a time for each. */
+const answered = new WeakSet<LoosePayee>()
+
+async function whoIs(payee: LoosePayee, choice: string, account: string): Promise<Employee | string | undefined> {
+  if (choice !== 'new') return spiff.PEOPLE[payee.group].find(({ id }) => id === choice)
+  answered.add(payee)
+  const added = await addPerson(payee, account)
+  answered.delete(payee)
+  return added
+}
+
+export async function assignLoose(payee: LoosePayee, choice: string, isRemembered: boolean): Promise<void> {
+  const { FOR } = spiff
+  if (!choice || !FOR || answered.has(payee)) return
+  if (choice === 'split') return openSplit(payee)
+  const person = await whoIs(payee, choice, FOR)
+  // Meanwhile another account may show, or the report have been cleared.
+  if (!person || !spiff.DMS_LOOSE.includes(payee)) return
+  if (typeof person === 'string') {
+    await redraw('card')
+    return tell('spiffMsg', person)
+  }
+  place(payee.group, person, payee.lines)
+  spiff.DMS_LOOSE = spiff.DMS_LOOSE.filter(one => one !== payee)
+  if (spiff.SPLIT?.payee === payee) spiff.SPLIT = null
+  await changedValues()
+  const why = isRemembered ? await remember(person, [payee.name, payee.code]) : null
+  if (why !== null && spiff.FOR === FOR) tell('spiffMsg', `Matched for this report, but not remembered: ${why}`)
+}

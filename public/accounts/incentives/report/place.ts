@@ -1,0 +1,65 @@
+// Puts what a report says of somebody where a count made at the shelf would stand. The grid pays it at its own rates.
+import { toCents } from '../../../session/index.ts'
+import { resolveProduct } from '../../shelf/lines.ts'
+import { page, type Employee, type Product } from '../../state.ts'
+import { oemBrand } from '../makers.ts'
+import { countKey, spiff, valueAt, type Column, type Counted, type Pot, type ReportLine } from '../state.ts'
+import { catalogueOf } from './catalogue.ts'
+
+/** As the page has it at this moment. */
+export const catalogue = () => catalogueOf(page.PRODUCTS, resolveProduct)
+
+/** What the account's own price list pays this group for a product; null where that is nothing. */
+export function shelfRate(group: Counted, product: Product): number | null {
+  const line = page.SHELVES.get(spiff.FOR ?? '')?.find(
+    ({ active, product_id, part_no }) =>
+      active && (product_id === product.id || resolveProduct(part_no)?.id === product.id),
+  )
+  const rate = Number(group === 'advisor' ? line?.advisor_incentive : line?.tech_incentive)
+  return rate > 0 ? rate : null
+}
+
+/** The product's own column, else the one for the amount that the price list pays. */
+function columnFor(group: Counted, product: Product): Column | undefined {
+  const columns = spiff.COLS[group].filter(({ kind }) => kind === 'incentive')
+  const rate = shelfRate(group, product)
+  const isBand = (column: Column) =>
+    !column.product_id &&
+    rate !== null &&
+    Math.abs(column.rate - rate) < 0.005 &&
+    (column.payout_type || 'Spiff') === oemBrand(product.oem)
+  return columns.find(({ product_id }) => product_id === product.id) ?? columns.find(isBand)
+}
+
+/** Everything adds: the same person may have been counted at the shelf. */
+export function addCount(person: Employee, column: Column, qty: number): void {
+  const key = countKey(person.id, column.id)
+  spiff.COUNTS.set(key, String(toCents(valueAt(key) + qty)))
+}
+
+/** Money that goes out as the report's own figure, without a count. */
+export function addPay(person: Employee, group: Counted, { spiff: ours, oem, brand }: Pot): void {
+  const before = spiff.DMS_ENTRY.get(person.id) ?? { person, group, spiff: 0, oem: 0, brand: null }
+  spiff.DMS_ENTRY.set(person.id, {
+    ...before,
+    spiff: toCents(before.spiff + ours),
+    oem: toCents(before.oem + oem),
+    brand: before.brand ?? brand,
+  })
+}
+
+/** Answers how many lines went into a column. The others wait for an answer: nothing is guessed, and nothing dropped. */
+export function place(group: Counted, person: Employee, lines: ReportLine[], { productOf } = catalogue()): number {
+  let placed = 0
+  for (const line of lines) {
+    const product = productOf(line)
+    const column = product && columnFor(group, product)
+    if (column) {
+      addCount(person, column, line.qty)
+      placed += 1
+    } else spiff.DMS_UNPLACED.push({ ...line, group, person, product_id: product?.id ?? null })
+  }
+  const said = lines.reduce((sum, { amount }) => sum + amount, spiff.DMS_SAID.get(person.id) ?? 0)
+  spiff.DMS_SAID.set(person.id, toCents(said))
+  return placed
+}

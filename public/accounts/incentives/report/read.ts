@@ -1,0 +1,124 @@
+// A dealer's commission report: what everybody sold in one period and what the dealer's own system says it earned them.
+import { exactly, toCents } from '../../../session/index.ts'
+
+/** A tab as it is shown. */
+export interface Tab {
+  name: string
+  rows: string[][]
+}
+
+/** One service that somebody sold, or the parts department. */
+export interface Sold {
+  /** ADV, TEC, PART, or a section of its own. */
+  type: string
+  code: string
+  who: string
+  part_no: string
+  name: string
+  qty: number
+  rate: number
+  amount: number
+}
+
+/** What was read of a section, and what its own subtotal says; null where it has none. */
+export interface Check {
+  mine: number
+  stated: number | null
+}
+
+export interface Report {
+  file: string
+  title: string
+  period: string
+  period_start: string | null
+  period_end: string | null
+  dealership: string
+  lines: Sold[]
+  services: Map<string, Check>
+  money: Map<string, Check>
+  /** What each payee's own subtotal says, by type and code. */
+  payees: Map<string, number>
+}
+
+export const payeeKey = ({ type, code }: Pick<Sold, 'type' | 'code'>): string => `${type}|${code}`
+
+/** The number that a shown figure begins with, whatever it is dressed in. */
+function numberOf(text: string | undefined): number | null {
+  const number = Number.parseFloat((text ?? '').replace(/[^\d.-]/g, ''))
+  return Number.isFinite(number) ? number : null
+}
+
+const isoOf = (month: string, day: string, year: string) => `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
+
+/** Rearranged as text: no time zone can move a day. */
+export function splitPeriod(text: string): Pick<Report, 'period_start' | 'period_end'> {
+  const date = String.raw`(\d{1,2})/(\d{1,2})/(\d{4})`
+  const [, a, b, c, d, e, f] = new RegExp(`${date}\\s*[-–]\\s*${date}`).exec(text) ?? []
+  if (!f) return { period_start: null, period_end: null }
+  return { period_start: isoOf(a!, b!, c!), period_end: isoOf(d!, e!, f) }
+}
+
+const named = (tabs: Tab[], isIt: (name: string) => boolean) => tabs.find(({ name }) => isIt(name.trim().toLowerCase()))
+
+/** The name of a file tells the day on which the report was run, so that only its own parameters say what it covers. */
+function aboutOf(tabs: Tab[]): Pick<Report, 'title' | 'period'> {
+  const about = { title: '', period: '' }
+  for (const [what = '', value = ''] of named(tabs, name => name === 'parameters')?.rows ?? []) {
+    if (/date range/i.test(what)) about.period = value.trim()
+    if (/^\s*report/i.test(what)) about.title = value.trim()
+  }
+  return about
+}
+
+const add = (sums: Map<string, number>, key: string, amount: number) => sums.set(key, (sums.get(key) ?? 0) + amount)
+
+/** Each type against its own subtotal. The grand total may repeat one section's figure, and proves nothing. */
+function checks(lines: Sold[], figure: 'qty' | 'amount', stated: Map<string, number>): Map<string, Check> {
+  const round = figure === 'qty' ? exactly : toCents
+  const mine = new Map<string, number>()
+  for (const line of lines) add(mine, line.type, line[figure])
+  return new Map(
+    [...mine].map(([type, sum]) => [
+      type,
+      { mine: round(sum), stated: stated.has(type) ? round(stated.get(type)!) : null },
+    ]),
+  )
+}
+
+/** Null where there is nothing to read. */
+export function readReport(file: string, tabs: Tab[]): Report | null {
+  const [, ...rows] = (named(tabs, name => name.startsWith('hyperbi')) ?? tabs[0])?.rows ?? []
+  if (!rows.length) return null
+  const about = aboutOf(tabs)
+  const lines: Sold[] = []
+  const services = new Map<string, number>()
+  const money = new Map<string, number>()
+  const payees = new Map<string, number>()
+  let dealership = ''
+  for (const row of rows) {
+    const [, store = '', type = '', code = '', who = '', name = '', , , part_no = ''] = row.map(cell => cell.trim())
+    const [qty, rate, paid] = [row[6], row[7], row[10]].map(numberOf)
+    if (!type) continue
+    if (name && qty != null) {
+      dealership ||= store
+      // The dealer's system may round, or adjust a line.
+      const amount = paid ?? qty * (rate ?? 0)
+      lines.push({ type, code, who, part_no, name, qty, rate: rate ?? 0, amount })
+    } else if (!name && code) {
+      if (paid != null) payees.set(payeeKey({ type, code }), paid)
+    } else if (!name) {
+      if (qty != null) add(services, type, qty)
+      if (paid != null) add(money, type, paid)
+    }
+  }
+  return {
+    file,
+    ...about,
+    ...splitPeriod(about.period),
+    dealership,
+    lines,
+    services: checks(lines, 'qty', services),
+    money: checks(lines, 'amount', money),
+    payees,
+  }
+}

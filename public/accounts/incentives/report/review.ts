@@ -1,0 +1,122 @@
+// What a report says, and what filling the grid from it will do. Nothing is on the grid before somebody has seen this.
+import { money, sum, tidy } from '../../../session/index.ts'
+import { $, counted, html, redraw as drawChanges, type Markup } from '../../../theme/index.ts'
+import { spiff } from '../state.ts'
+import { fillGrid } from './fill.ts'
+import type { Payee, Plan, Section } from './plan.ts'
+import type { Check, Report, Sold } from './read.ts'
+import { agrees, payeeOf, sectionName, warningsOf } from './warnings.ts'
+
+export interface Review {
+  report: Report
+  plan: Plan
+  /** The name of the account that it was dropped on. */
+  account: string
+  /** That its period was imported before. */
+  earlier: Markup | null
+}
+
+const orDash = (amount: number) => (amount ? money(amount) : '—')
+
+function markOf(check: Check): Markup {
+  if (check.stated === null) return html`<span class="muted">no subtotal to check against</span>`
+  return agrees(check)
+    ? html`<span class="good">agrees with the file</span>`
+    : html`<span class="gold">file says ${tidy(check.stated)}</span>`
+}
+
+function typeLine({ services, money: paid }: Report, type: string, lines: Sold[]): Markup {
+  const counts = services.get(type)!
+  return html`<tr>
+    <td>${sectionName(type)}</td>
+    <td class="n">${new Set(lines.map(payeeOf)).size}</td>
+    <td class="n">${lines.length}</td>
+    <td>${tidy(counts.mine)} ${markOf(counts)}</td>
+    <td class="n"><b>${money(paid.get(type)!.mine)}</b></td>
+  </tr>`
+}
+
+function sections(report: Report): Markup {
+  const types = [...report.services.keys()].sort()
+  return html`<div class="scroll"><table data-nosort>
+    <thead><tr><th>Section</th><th class="n">People</th><th class="n">Lines</th><th>Services</th><th class="n">Amount</th></tr></thead>
+    <tbody>${types.map(type =>
+      typeLine(
+        report,
+        type,
+        report.lines.filter(line => line.type === type),
+      ),
+    )}</tbody>
+  </table></div>`
+}
+
+function statedIn({ stated, spiff: ours, oem }: Payee): Markup | string {
+  if (stated === null) return '—'
+  return Math.abs(stated - ours - oem) > 0.005
+    ? html`<span class="gold">file says ${money(stated)}</span>`
+    : html`${money(stated)} <span class="good">✓</span>`
+}
+
+const payeeLine = (payee: Payee): Markup => html`<tr>
+  <td>${payee.name} ${
+    payee.person
+      ? payee.isRemembered && html`<span class="muted">= ${payee.person.name}, remembered</span>`
+      : html`<span class="gold">new</span>`
+  }</td>
+  <td class="n">${orDash(payee.spiff)}</td>
+  <td class="n">${orDash(payee.oem)} ${payee.oem !== 0 && payee.brand}</td>
+  <td class="n">${statedIn(payee)}</td>
+</tr>`
+
+function payees({ type, payees: all }: Section, { money: paid }: Report): Markup {
+  const stated = paid.get(type)?.stated ?? null
+  return html`<div class="scroll"><table data-nosort>
+    <thead><tr><th>${sectionName(type)}</th><th class="n">Spiff</th><th class="n">OEM</th><th class="n">The file’s own total</th></tr></thead>
+    <tbody>${all.map(payeeLine)}</tbody>
+    <tfoot><tr><td>Total</td><td class="n">${money(sum(all.map(payee => payee.spiff)))}</td>
+      <td class="n">${money(sum(all.map(({ oem }) => oem)))}</td><td class="n">${stated === null ? '—' : money(stated)}</td></tr></tfoot>
+  </table></div>`
+}
+
+function notes({ sections: all, parts }: Plan): Markup {
+  const strangers = all.flatMap(({ type, payees: some }) => {
+    const names = some.filter(({ person }) => !person).map(({ name }) => name)
+    return names.length
+      ? html`<p><b>${sectionName(type)}</b> — will add ${counted(names.length, 'payee')} not on this account: ${names.join(', ')}</p>`
+      : []
+  })
+  const hasParts = parts.spiff !== 0 || parts.oem !== 0
+  return html`${strangers}${
+    hasParts &&
+    html`<p><b>Parts</b> — ${money(parts.spiff)} spiff${parts.oem !== 0 && ` and ${money(parts.oem)} ${parts.brand ?? 'OEM'}`}, which the report never breaks down by person. Split it below.</p>`
+  }`
+}
+
+function whole({ report, plan, account, earlier }: Review): Markup {
+  return html`<p><b>${report.title || report.file}</b>${report.period && ` covers ${report.period}`}</p>
+    ${sections(report)}
+    ${warningsOf(report, account).map(warning => html`<p class="gold">${warning}</p>`)}
+    ${earlier && html`<p class="gold">${earlier}</p>`}
+    ${plan.sections.map(section => payees(section, report))}
+    ${notes(plan)}
+    <div class="row">
+      <button type="button" class="btn go" data-act="fillGrid">Fill the grid</button>
+      <button type="button" class="btn" data-act="closeReview">Cancel</button>
+    </div>`
+}
+
+export function drawReview(): void {
+  const { REVIEW } = spiff
+  $('spiffReview').hidden = !REVIEW
+  drawChanges($('spiffReview'), REVIEW && 'report' in REVIEW ? whole(REVIEW) : html`${REVIEW}`)
+}
+
+export function showReview(review: typeof spiff.REVIEW): void {
+  spiff.REVIEW = review
+  drawReview()
+}
+
+export async function fill(): Promise<void> {
+  const { REVIEW } = spiff
+  if (REVIEW && 'report' in REVIEW) await fillGrid(REVIEW.report, REVIEW.plan)
+}

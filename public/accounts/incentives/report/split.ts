@@ -1,0 +1,96 @@
+// Money that reaches nobody by itself, shared out: the parts pot among the counter staff, and what a report pays somebody who should not have
+// it among the rest of their group. An even split is only proposed; what is left over or too much is said, never corrected.
+import { tell } from '../../../page/index.ts'
+import { money, toCents } from '../../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
+import { changedValues, touched } from '../draft.ts'
+import { redraw, shareKey, spiff, type LoosePayee } from '../state.ts'
+import { addPay } from './place.ts'
+import { evenShares } from './shares.ts'
+
+const pots = ['spiff', 'oem'] as const
+export type Half = (typeof pots)[number]
+
+export async function splitPot(): Promise<void> {
+  const people = spiff.PEOPLE.parts
+  for (const pot of pots) {
+    const shares = evenShares(spiff.DMS_POT[pot], people.length)
+    for (const [i, { id }] of people.entries()) spiff.COUNTS.set(shareKey(id, pot), shares[i]!.toFixed(2))
+  }
+  touched()
+  await redraw('grids')
+}
+
+function evenAmong(payee: LoosePayee): Map<string, Record<Half, number>> {
+  const people = spiff.PEOPLE[payee.group]
+  const [ours, oem] = pots.map(pot => evenShares(payee[pot], people.length))
+  return new Map(people.map(({ id }, i) => [id, { spiff: ours![i]!, oem: oem![i]! }]))
+}
+
+/** Also puts an open one back to even shares. */
+export async function openSplit(payee = spiff.SPLIT?.payee): Promise<void> {
+  if (payee) spiff.SPLIT = { payee, shares: evenAmong(payee) }
+  await redraw('card')
+}
+
+export async function closeSplit(): Promise<void> {
+  spiff.SPLIT = null
+  await redraw('card')
+}
+
+function noteOf({ payee, shares }: NonNullable<typeof spiff.SPLIT>): Markup {
+  const words = pots.flatMap(pot => {
+    const gap = toCents(payee[pot] - [...shares.values()].reduce((sum, share) => sum + share[pot], 0))
+    const name = pot === 'oem' ? 'OEM' : 'spiff'
+    if (!gap) return []
+    return gap > 0 ? `${money(gap)} ${name} still to give out.` : `${money(-gap)} ${name} more than they earned.`
+  })
+  return words.length
+    ? html`<span class="gold">${words.join(' ')}</span>`
+    : html`<span class="good">Allocated in full.</span>`
+}
+
+/** A key writes its share and the line below: the box that is typed in stays. */
+export function typeShare(person: string, pot: Half, amount: number): void {
+  const { SPLIT } = spiff
+  if (!SPLIT) return
+  SPLIT.shares.set(person, { spiff: 0, oem: 0, ...SPLIT.shares.get(person), [pot]: amount })
+  draw($('spSplitNote'), noteOf(SPLIT))
+}
+
+export function splitEditor(payee: LoosePayee): Markup | false {
+  const { SPLIT } = spiff
+  if (SPLIT?.payee !== payee) return false
+  const halves = pots.filter(pot => pot === 'spiff' || payee.oem !== 0)
+  const box = (person: string, name: string, pot: Half) =>
+    html`<td class="n"><input type="text" inputmode="decimal" autocomplete="off" class="num" id="spShare_${person}_${pot}" data-share="${pot}" data-person="${person}"
+      value="${(SPLIT.shares.get(person)?.[pot] ?? 0).toFixed(2)}" aria-label="${pot === 'oem' ? 'OEM' : 'Spiff'} for ${name}"></td>`
+  return html`<tr class="split"><td colspan="4">
+    <p><b>Splitting ${payee.name} — ${money(payee.spiff)} spiff${payee.oem !== 0 && ` and ${money(payee.oem)} ${payee.brand ?? 'OEM'}`}</b></p>
+    <table data-nosort>
+      <thead><tr><th>To</th>${halves.map(pot => html`<th class="n">${pot === 'oem' ? 'OEM' : 'Spiff'}</th>`)}</tr></thead>
+      <tbody>${spiff.PEOPLE[payee.group].map(
+        ({ id, name }) => html`<tr><td>${name || '(unnamed)'}</td>${halves.map(pot => box(id, name, pot))}</tr>`,
+      )}</tbody>
+    </table>
+    <p id="spSplitNote" role="status">${noteOf(SPLIT)}</p>
+    <div class="row">
+      <button type="button" class="btn" id="spSplitApply" data-act="giveOut">Give it out</button>
+      <button type="button" class="btn" id="spSplitEven" data-act="evenSplit">Split evenly</button>
+      <button type="button" class="btn" id="spSplitCancel" data-act="closeSplit">Cancel</button>
+    </div></td></tr>`
+}
+
+/** Adds each share to what its person has already. */
+export async function giveOut(): Promise<void> {
+  const { SPLIT, DMS_LOOSE } = spiff
+  if (!SPLIT || !DMS_LOOSE.includes(SPLIT.payee)) return closeSplit()
+  const { payee, shares } = SPLIT
+  const given = spiff.PEOPLE[payee.group].filter(({ id }) => pots.some(pot => shares.get(id)?.[pot]))
+  for (const person of given) addPay(person, payee.group, { ...shares.get(person.id)!, brand: payee.brand })
+  spiff.DMS_LOOSE = DMS_LOOSE.filter(one => one !== payee)
+  spiff.SPLIT = null
+  await changedValues()
+  if (given.length) tell('spiffMsg', `Given out across ${counted(given.length, 'person', 'people')}.`, 'ok')
+  else tell('spiffMsg', 'Nothing was allocated, so nothing was given out.')
+}

@@ -1,0 +1,90 @@
+// "Not on this grid": what a report pays somebody for a service that has no column.
+import { tell } from '../../../page/index.ts'
+import { money, tidy } from '../../../session/index.ts'
+import { html, type Markup } from '../../../theme/index.ts'
+import { accountWith, page, type Product } from '../../state.ts'
+import { insertColumn, showColumn } from '../columns/columns.ts'
+import { changedValues } from '../draft.ts'
+import { oemBrand } from '../makers.ts'
+import { redraw, spiff, type UnplacedLine } from '../state.ts'
+import { addCount, addPay, shelfRate } from './place.ts'
+
+const productOf = ({ product_id }: UnplacedLine): Product | undefined =>
+  page.PRODUCTS.find(({ id }) => id === product_id)
+
+/** What a column for it would pay; null where it can have none. One that is hidden stands already. */
+function rateFor(line: UnplacedLine): number | null {
+  const product = productOf(line)
+  const isHidden = spiff.COLUMNS.some(
+    ({ staff_group, product_id }) => staff_group === line.group && product_id === line.product_id,
+  )
+  return (product && !isHidden && (shelfRate(line.group, product) ?? line.rate)) || null
+}
+
+function row(line: UnplacedLine, i: number): Markup {
+  const { person, group, part_no, name, qty, amount, brand } = line
+  const rate = rateFor(line)
+  return html`<tr>
+    <td>${person.name || '(unnamed)'}<small>${group}</small></td>
+    <td>${part_no} ${name}</td>
+    <td class="n">${tidy(qty)}</td>
+    <td class="n">${money(amount)} ${brand}</td>
+    <td><select id="spLine_${i}" data-unplaced="${i}" aria-label="What to do with ${name} of ${person.name}" autocomplete="off">
+      <option value="">— choose —</option>
+      ${rate !== null && rate > 0 && html`<option value="col">Add a column for it at ${money(rate)}</option>`}
+      <option value="pay">Pay the report’s ${money(amount)}</option>
+      <option value="leave">Leave it out</option>
+    </select></td>
+  </tr>`
+}
+
+export const unplacedSection = (): Markup | false =>
+  spiff.DMS_UNPLACED.length > 0 &&
+  html`<fieldset class="report">
+    <h3>Not on this grid</h3>
+    <p class="sub">The report pays these and this grid has no column for them. Add a column and the count goes in it; or pay the report’s own figure; or leave it out.</p>
+    <div class="scroll"><table data-nosort>
+      <thead><tr><th>Who</th><th>Part</th><th class="n">Qty</th><th class="n">Report</th><th>What to do</th></tr></thead>
+      <tbody>${spiff.DMS_UNPLACED.map(row)}</tbody>
+    </table></div>
+  </fieldset>`
+
+/** A column has one id, however often it is sent. */
+const ids = new WeakMap<UnplacedLine, string>()
+
+/** Every line that waits for this column goes into it, whoever it is for. */
+async function placeInColumn(line: UnplacedLine): Promise<void> {
+  const account = accountWith(spiff.FOR)
+  const product = productOf(line)
+  const rate = rateFor(line)
+  if (!account || !product || rate === null) return
+  const id = ids.get(line) ?? crypto.randomUUID()
+  ids.set(line, id)
+  const { group, product_id } = line
+  const values = { id, staff_group: group, rate, payout_type: oemBrand(product.oem), product_id }
+  const { column, why } = await insertColumn(account, values)
+  // It belongs to the account that it was made for, which shows it at its next reading.
+  if (spiff.FOR !== account.id) return
+  if (!column) {
+    // Another line has brought it meanwhile, and taken this one along.
+    if (!spiff.DMS_UNPLACED.includes(line)) return
+    await redraw('card')
+    return tell('spiffMsg', why)
+  }
+  showColumn(column)
+  const isFor = (other: UnplacedLine) => other.group === group && other.product_id === product_id
+  for (const { person, qty } of spiff.DMS_UNPLACED.filter(isFor)) addCount(person, column, qty)
+  spiff.DMS_UNPLACED = spiff.DMS_UNPLACED.filter(other => !isFor(other))
+  await changedValues()
+}
+
+export async function answerLine(line: UnplacedLine, choice: string): Promise<void> {
+  if (choice === 'col') return placeInColumn(line)
+  if (choice === 'pay') {
+    const { person, group, amount, brand } = line
+    addPay(person, group, { spiff: brand ? 0 : amount, oem: brand ? amount : 0, brand })
+  }
+  if (!choice) return
+  spiff.DMS_UNPLACED = spiff.DMS_UNPLACED.filter(other => other !== line)
+  await changedValues()
+}

@@ -1,0 +1,41 @@
+// What somebody has to know of a report before they pay from it. Nothing here keeps them from it.
+import { money, norm, tidy } from '../../../session/index.ts'
+import { counted } from '../../../theme/index.ts'
+import type { Check, Report, Sold } from './read.ts'
+
+const sections: Record<string, string> = { ADV: 'Advisors', TEC: 'Technicians', PART: 'Parts' }
+export const sectionName = (type: string): string => sections[type] ?? type
+
+/** The dealer's system puts a placeholder in brackets where it knows no name. */
+const isNamed = (who: string) => !!who && !/^\[.*\]$/.test(who)
+export const payeeOf = ({ who, code }: Pick<Sold, 'who' | 'code'>): string => (isNamed(who) ? who : code)
+
+export const agrees = ({ mine, stated }: Check): boolean => stated === null || mine === stated
+
+function failing(checks: Map<string, Check>, words: (check: Check) => string): string {
+  const some = [...checks].filter(([, check]) => !agrees(check))
+  return some.map(([type, check]) => `${sectionName(type)}: ${words(check)}`).join('; ')
+}
+
+/** `account`: the name of the one that is open. */
+export function warningsOf({ lines, services, money: paid, dealership }: Report, account: string): string[] {
+  const counts = failing(
+    services,
+    ({ mine, stated }) => `read ${tidy(mine)} services, the file's own subtotal says ${tidy(stated)}`,
+  )
+  const sums = failing(paid, ({ mine, stated }) => `read ${money(mine)}, the file says ${money(stated)}`)
+  const missing = Object.keys(sections).filter(type => !services.has(type))
+  const nameless = new Set(lines.filter(({ type, who }) => type !== 'PART' && !isNamed(who)).map(({ code }) => code))
+  const reversals = lines.filter(({ qty }) => qty < 0).length
+  const isOther = !!dealership && !!account && norm(dealership) !== norm(account)
+  return [
+    counts && `CHECKSUM FAILED — ${counts}. Do not import this until it is understood.`,
+    sums && `THE MONEY DOES NOT RECONCILE — ${sums}. Do not pay from this until it is understood.`,
+    ...missing.map(type => `No ${type} rows in this file — that section is left exactly as it is, not cleared.`),
+    nameless.size &&
+      `${counted(nameless.size, 'payee')} ${nameless.size === 1 ? 'has' : 'have'} a code but no name (${[...nameless].join(', ')}) — they still earned, and need matching to a person.`,
+    reversals && `${counted(reversals, 'line is', 'lines are')} negative — a reversal. Kept.`,
+    isOther &&
+      `THIS REPORT IS FOR "${dealership}" — you are on "${account}". If that is not the same dealership, cancel: every payee will read as new and be created here.`,
+  ].filter(warning => typeof warning === 'string' && !!warning) as string[]
+}

@@ -1,0 +1,111 @@
+// What the card holds, as the lines that are paid.
+import { rnPayWeek, toCents } from '../../../session/index.ts'
+import { accountWith, type Employee } from '../../state.ts'
+import {
+  countKey,
+  COUNTED,
+  faceOf,
+  isCounted,
+  keyOfLine,
+  payOf,
+  rateRow,
+  REBATE,
+  savedLines,
+  shareKey,
+  spiff,
+  valueAt,
+  type Column,
+  type Counted,
+  type Line,
+} from '../state.ts'
+
+/** A line before it is on a run. */
+export type NewLine = Omit<Line, 'run_id' | 'distributor_id' | 'account_id' | 'territory_id'>
+
+/** An amount with no count behind it; `values` say otherwise. */
+const total = (amount: number, values: Partial<NewLine> & Pick<NewLine, 'payee_name'>): NewLine => ({
+  id: crypto.randomUUID(),
+  employee_id: null,
+  payee_is_store: null,
+  staff_group: null,
+  paid_for: 'total',
+  payout_type: 'Spiff',
+  method: 'card',
+  funded_by: 'account',
+  colour: null,
+  product_id: null,
+  column_id: null,
+  qty: 1,
+  unit_value: amount,
+  earned: amount,
+  paid: amount,
+  ...values,
+})
+
+const to = ({ id, name }: Employee) => ({ employee_id: id, payee_name: name.trim() || '(unnamed)' })
+
+function countOf(person: Employee, column: Column, group: Counted, before: Line | undefined): NewLine | false {
+  const qty = valueAt(countKey(person.id, column.id))
+  const { id, kind, colour, product_id, payout_type, rate } = column
+  const worth = isCounted(column) ? rateRow(kind, colour) : undefined
+  // Tokens of a past week are in somebody's hand already, however the account pays by now.
+  const isPast = spiff.SHOWN_WEEK! < rnPayWeek()
+  return (
+    qty !== 0 &&
+    total(toCents(qty * rate), {
+      ...to(person),
+      staff_group: group,
+      paid_for: isCounted(column) ? kind : 'service',
+      payout_type,
+      method: (isPast && before?.method) || (payOf(group) ?? worth?.method ?? 'card'),
+      funded_by: worth?.funded_by ?? 'account',
+      colour,
+      product_id,
+      column_id: id,
+      qty,
+      unit_value: rate,
+    })
+  )
+}
+
+/** A share of the parts pot, or what a report pays somebody without a count. */
+function amountsOf(person: Employee, staff_group: string, pots: { spiff: number; oem: number }, brand?: string | null) {
+  return [
+    pots.spiff !== 0 && total(pots.spiff, { ...to(person), staff_group }),
+    pots.oem !== 0 && total(pots.oem, { ...to(person), staff_group, payout_type: brand || 'Ford', funded_by: 'oem' }),
+  ]
+}
+
+/** Under new ids. What is nothing makes no line. */
+export function linesNow(): NewLine[] {
+  const before = new Map(savedLines().shown.map(line => [keyOfLine(line), line]))
+  const face = faceOf()
+  const { COLS, PEOPLE, DMS_ENTRY, DMS_POT } = spiff
+  const counts = COUNTED.flatMap(group =>
+    PEOPLE[group].flatMap(person =>
+      COLS[group].map(column => countOf(person, column, group, before.get(countKey(person.id, column.id)))),
+    ),
+  )
+  const totals = [...DMS_ENTRY.values()].flatMap(pay => amountsOf(pay.person, pay.group, pay, pay.brand))
+  const shares = PEOPLE.parts.flatMap(person => {
+    const [ours, oem] = [shareKey(person.id, 'spiff'), shareKey(person.id, 'oem')]
+    // The maker whose money it is stays with a share that is saved again.
+    const brand = before.get(oem)?.payout_type ?? DMS_POT.brand
+    return amountsOf(person, 'parts', { spiff: valueAt(ours), oem: valueAt(oem) }, brand)
+  })
+  const rebate = valueAt(REBATE)
+  const all = [
+    ...(face === 'grids' ? counts : []),
+    ...totals,
+    ...(face === 'grids' ? shares : []),
+    face === 'rebate' &&
+      rebate !== 0 &&
+      total(rebate, {
+        payee_name: accountWith(spiff.FOR)?.name ?? 'the account',
+        payee_is_store: true,
+        payout_type: 'Rebate',
+        method: 'check',
+      }),
+  ]
+  return all.filter(line => line !== false)
+}

@@ -1,0 +1,190 @@
+// Save counts: the week on screen becomes what the store pays its people.
+import { askChoice, client, pressed, tell, type Tone } from '../../../page/index.ts'
+import { money, rnToday, sum } from '../../../session/index.ts'
+import { counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
+import { accountWith, type Account } from '../../state.ts'
+import { busyWith } from '../busy.ts'
+import { dropDraft, touched, unsaved } from '../draft.ts'
+import { reloadAfterSave } from '../load.ts'
+import {
+  faceOf,
+  redraw,
+  rosterPeople,
+  savedLines,
+  snap,
+  spiff,
+  textAt,
+  type Line,
+  type Run,
+  type Week,
+} from '../state.ts'
+import { takeWeek } from '../week.ts'
+import { linesNow, type NewLine } from './lines.ts'
+
+/** `moved`: somebody else has written the week since it was read, so that nothing was saved. */
+type Saved = Week & { moved: boolean }
+
+const ids = (lines: { id: string }[]) => lines.map(({ id }) => id)
+const total = (lines: Pick<Line, 'paid'>[]) => money(sum(lines.map(({ paid }) => paid)))
+
+/** What went out since a week was read, by that reading: without an answer it may have landed, or land yet. */
+const sent = new WeakMap<Line[], NewLine[][]>()
+
+/** Lines of an earlier grid that somebody wants to keep are asked about once. */
+const asked = new Set<string>()
+
+/** Whoever is counted on a grid that was built anew would be paid for the old one as well. Null: nothing is saved. */
+async function askOldGrid(now: NewLine[]): Promise<Line[] | null> {
+  const columns = new Set(spiff.COLUMNS.map(({ id }) => id))
+  const people = new Set(now.map(({ employee_id }) => employee_id))
+  const old = savedLines().kept.filter(
+    ({ id, column_id, employee_id }) =>
+      column_id && !columns.has(column_id) && employee_id && people.has(employee_id) && !asked.has(id),
+  )
+  if (!old.length) return []
+  const [is, them] = old.length === 1 ? ['is', 'it'] : ['are', 'them']
+  const answer = await askChoice(
+    'Take the old grid’s lines off this week?',
+    html`<p>${counted(old.length, 'line')} (${total(old)}) ${is} left from columns that this grid no longer has, for people who are counted on it now. Keep ${them}, and they are paid for both.</p>`,
+    [
+      { answer: 'off', words: 'Take them off', cls: 'danger' },
+      { answer: 'keep', words: 'Keep them' },
+    ],
+  )
+  if (answer === 'keep') for (const { id } of old) asked.add(id)
+  return answer === 'off' ? old : answer && []
+}
+
+/** Money of a commission report that is nobody's yet is left out of a save, and never without a word. */
+async function agreesToLeaveOut(): Promise<boolean> {
+  const { DMS_UNPLACED: unplaced, DMS_LOOSE: loose } = spiff
+  if (unplaced.length) {
+    const [have, them] = unplaced.length === 1 ? ['has', 'it'] : ['have', 'them']
+    const holding = money(sum(unplaced.map(({ amount }) => amount)))
+    const words = `${counted(unplaced.length, 'line')} from the report ${have} no column on this grid and no answer yet, holding ${holding}.`
+    if (!(await rnConfirm(`${words}\n\nSaving now leaves ${them} out. Carry on?`, { ok: 'Continue' }))) return false
+  }
+  if (!loose.length) return true
+  const are = loose.length === 1 ? 'is' : 'are'
+  const holding = money(sum(loose.flatMap(({ spiff: ours, oem }) => [ours, oem])))
+  const words = `${counted(loose.length, 'payee')} from the report ${are} still unassigned, holding ${holding} between them:`
+  const names = loose.map(({ name }) => name).join(', ')
+  return rnConfirm(`${words}\n\n${names}\n\nSaving now pays everybody else and leaves them out. Carry on?`, {
+    ok: 'Continue',
+  })
+}
+
+/** After a save without an answer nobody knows what stands there. */
+const agreesToClear = ({ name }: Account, lines: number | null): Promise<boolean> =>
+  rnConfirm(
+    `Clear this week for ${name}?\n\n${lines ? counted(lines, 'saved line') : 'Its lines'} come off the payout list.`,
+  )
+
+/** A correction by hand leaves on record which report the week came from: the same one again would pay it twice. */
+function source(): Partial<Run> {
+  const { REPORT, DMS_ENTRY, RUNS } = spiff
+  const [run] = RUNS
+  if (REPORT) return { basis: 'dms', ...REPORT }
+  if (DMS_ENTRY.size) return { basis: 'dms' }
+  return run
+    ? { basis: run.basis, source_file: run.source_file, period_start: run.period_start, period_end: run.period_end }
+    : {}
+}
+
+/** The week as others have left it, with what was typed here on top. */
+async function takeOver(week: Week): Promise<void> {
+  const typed = unsaved().map(key => [key, textAt(key)] as const)
+  takeWeek(week)
+  for (const [key, text] of typed) spiff.COUNTS.set(key, text)
+  rosterPeople()
+  touched()
+  await redraw('card')
+}
+
+const notSaved = (n: number, when: string) =>
+  n > 0 &&
+  html` <span class="gold">${counted(n, 'count')} typed ${when} ${n === 1 ? 'is' : 'are'} on screen and not saved yet — press Save counts again.</span>`
+
+function clearedWords(gone: number | null, left: number): string {
+  const cleared = `Cleared this week${gone ? `: ${counted(gone, 'line')} removed` : ''}`
+  const were = left === 1 ? 'was' : 'were'
+  return left ? `${cleared} — ${left} from an earlier save that the grid cannot show ${were} kept.` : `${cleared}.`
+}
+
+/** Whether there is anything here that the payout list lacks. What was typed may be back to what it was. */
+const isHolding = () => unsaved().length > 0 || spiff.DMS_LOOSE.length > 0 || spiff.DMS_UNPLACED.length > 0
+
+function forget(): void {
+  spiff.DIRTY = false
+  dropDraft()
+  window.rnPaintSaves?.()
+}
+
+/** Answers whether it has landed. */
+async function saveWeek(): Promise<boolean> {
+  const account = accountWith(spiff.FOR)
+  const { SHOWN_WEEK: week, LINES } = spiff
+  if (!account || !week || faceOf() === 'failed') return false
+  const isOpen = () => spiff.FOR === account.id && spiff.SHOWN_WEEK === week
+  const say = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)
+
+  const atSave = snap()
+  const lines = linesNow()
+  const { shown } = savedLines()
+  const earlier = sent.get(LINES) ?? []
+  let old: Line[] | null = []
+  if (lines.length) {
+    old = (await agreesToLeaveOut()) ? await askOldGrid(lines) : null
+    if (!old) return false
+  } else if (!shown.length && !earlier.length) {
+    if (!isHolding()) forget()
+    say('Nothing counted yet.', 'busy')
+    return !spiff.DIRTY
+  } else if (!(await agreesToClear(account, earlier.length ? null : shown.length))) return false
+
+  // What was said of the last save is no word on this one.
+  say('')
+  sent.set(LINES, [...earlier, lines])
+  const goes = new Set(ids([...shown, ...old]))
+  const { data, error, status } = await pressed('spiffSave', 'Saving…', () =>
+    client.rpc('rn_spiff_save', {
+      p_run: { account_id: account.id, week_ending: week, run_date: rnToday(), ...source() },
+      p_lines: lines,
+      p_seen: [[...goes], ...earlier.map(ids)],
+      p_kept: ids(LINES).filter(id => !goes.has(id)),
+    }),
+  )
+  if (error) {
+    say(status ? error.message : 'No answer, so it may be saved or not. Press Save counts again: nobody is paid twice.')
+    return false
+  }
+  const saved = data as unknown as Saved
+  if (saved.moved) {
+    if (!isOpen()) return false
+    await takeOver(saved)
+    say(html`This week was changed elsewhere meanwhile.${notSaved(unsaved().length, 'here')}`)
+    return false
+  }
+  // Somebody may have gone on to another account in spite of the question.
+  if (!isOpen()) return true
+  const meanwhile = await reloadAfterSave(account, atSave)
+  const done = lines.length
+    ? `Saved ${counted(lines.length, 'line')}.`
+    : clearedWords(earlier.length ? null : shown.length, saved.lines.length)
+  say(html`${done}${notSaved(meanwhile, 'while it saved')}`, 'ok')
+  return true
+}
+
+let saving: Promise<boolean> | null = null
+const begin = () =>
+  (saving ??= busyWith(saveWeek()).finally(() => {
+    saving = null
+  }))
+
+/** One at a time. Whoever comes second hears what became of the first, and saves what was typed since. Answers whether all is saved. */
+export async function saveCounts(): Promise<boolean> {
+  const isSecond = !!saving
+  const landed = await begin()
+  if (isSecond && landed && spiff.DIRTY) await begin()
+  return !spiff.DIRTY
+}

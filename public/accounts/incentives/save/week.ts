@@ -1,0 +1,52 @@
+// The week ending that the card is about. What is typed belongs to the week on screen, whatever the box says.
+import { boxOf, tell, whenDated } from '../../../page/index.ts'
+import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../../../session/index.ts'
+import { $ } from '../../../theme/index.ts'
+import { askUnsaved } from '../../record/leave.ts'
+import { rnPaintSaves } from '../../record/save.ts'
+import { accountWith } from '../../state.ts'
+import { dropDraft } from '../draft.ts'
+import { load } from '../load.ts'
+import { spiff } from '../state.ts'
+import { saveCounts } from './save.ts'
+
+/** Whether the week on screen may go. While that is asked, the box says where a save writes. */
+async function mayLeave(shown: string): Promise<boolean> {
+  boxOf('spiffWeek').value = shown
+  const what = `the incentive counts for the week ending ${usDay(shown)}`
+  if (spiff.DIRTY && !(await askUnsaved(what, saveCounts, () => {}))) return false
+  spiff.DIRTY = false
+  dropDraft()
+  return true
+}
+
+async function showTyped(): Promise<void> {
+  const box = boxOf('spiffWeek')
+  const account = accountWith(spiff.FOR)
+  const { SHOWN_WEEK: shown } = spiff
+  const typed = box.value
+  if (!account || !shown || typed === shown) return
+  const isAhead = typed > rnAddDays(rnToday(), 366)
+  if (!rnIsRealDate(typed) || typed < '2000' || isAhead) {
+    box.value = shown
+    if (isAhead) tell('spiffMsg', `${usDay(typed)} is more than a year ahead — check the year.`)
+    return
+  }
+  if (!(await mayLeave(shown)) || spiff.FOR !== account.id) return
+  const week = rnSnapWeekEnd(typed)
+  box.value = week
+  await load(account)
+  if (spiff.SHOWN_WEEK !== week || spiff.WEEK_FAILED) return
+  if (week !== typed) tell('spiffMsg', `Moved to ${week} — this distributor's week ends on ${rnWeekEndName()}.`)
+  else if (spiff.RUNS.length) tell('spiffMsg', 'Showing what is saved for this week.', 'busy')
+}
+
+export function wireSaving(): void {
+  whenDated('spiffWeek', () => void showTyped())
+  $('spiffSave').addEventListener('click', event => {
+    // The card's head opens and shuts it.
+    event.stopPropagation()
+    void saveCounts()
+  })
+  $('spiffSave').addEventListener('blur', () => void setTimeout(rnPaintSaves))
+}

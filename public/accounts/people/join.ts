@@ -1,0 +1,20 @@
+// Somebody who was written beside the record's save stands on the People card as saved: nothing there reads as unsaved for them.
+import { settle, stoodAt } from '../record/cards.ts'
+import { wrote } from '../load.ts'
+import { changed, page, type Employee } from '../state.ts'
+import { peopleCard } from './card.ts'
+import { liveOf, personOf, type Written } from './roster.ts'
+import { EMP, setPeople } from './rows.ts'
+
+export async function joinPeople(row: Employee): Promise<void> {
+  const people = page.EMPLOYEES.get(row.account_id) ?? []
+  wrote(row.account_id)
+  if (people.some(({ id }) => id === row.id)) return
+  page.EMPLOYEES.set(row.account_id, [...people, row])
+  if (page.CURRENT?.id !== row.account_id) return
+  const person = personOf(row)
+  const was = stoodAt(peopleCard) as Written[] | undefined
+  setPeople([...EMP, person])
+  if (was) settle(peopleCard, [...was, ...liveOf([person])])
+  await changed('people')
+}

@@ -1,0 +1,40 @@
+// Past calls that a workbook brought to the open account. They wait for its Save like everything else on the page.
+import { $ } from '../../theme/index.ts'
+import type { RecordCard } from '../record/cards.ts'
+import { fillFrequency } from '../list/frequency.ts'
+import { freqWords } from '../list/estimate.ts'
+import { canWrite, changed, isInternal, settingsOf } from '../state.ts'
+import type { CardVisit } from './read/visits.ts'
+import { importVisits } from './visits.ts'
+
+/** `drop` tells one workbook's calls from the next one's; 0 while none are held. */
+const held = { drop: 0, visits: [] as CardVisit[] }
+let drops = 0
+
+/** In place of those of an earlier workbook. */
+export function holdVisits(visits: CardVisit[]): void {
+  Object.assign(held, { drop: visits.length ? ++drops : 0, visits })
+}
+
+export const runsheetCard: RecordCard<number> = {
+  async read({ id }) {
+    $('cardRead').replaceChildren()
+    $('cardDrop').hidden = !canWrite() || isInternal(id)
+  },
+  seed: () => holdVisits([]),
+  state: () => held.drop,
+  async save({ id }) {
+    const { error } = await importVisits(id, held.visits)
+    // They are held on: what has landed is not written again.
+    if (error) return { failed: `Saved, but the visit history failed: ${error}` }
+    const { set } = await fillFrequency([id])
+    const settings = settingsOf(id)
+    if (set[0] && settings) settings.call_frequency_weeks = set[0].weeks
+    await changed('visits')
+    return set[0]
+      ? {
+          note: `Call frequency set to ${freqWords(set[0].weeks)}, estimated from ${set[0].calls} calls on the card.`,
+        }
+      : {}
+  },
+}

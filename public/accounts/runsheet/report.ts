@@ -1,0 +1,169 @@
+// What was read from a workbook dropped on an open account, and what somebody should look at before it is saved.
+import { norm } from '../../session/index.ts'
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { CARD_FIELD_LABEL } from '../bulk/settings.ts'
+import { vhDate } from '../history/figures.ts'
+import { isTemplateText, type Card } from './read/card.ts'
+import type { Unread } from './read/cells.ts'
+import type { Spiff } from './read/people.ts'
+import type { Priced, Pricing } from './read/pricing.ts'
+import type { Shelf } from './read/shelf.ts'
+import type { Visits } from './read/visits.ts'
+
+/** A value of the card that gave way to the account's own, as its box would show it. */
+export interface Held {
+  k: string
+  v: string
+}
+
+export interface Taken {
+  file: string
+  /** The open account's name. */
+  account: string
+  card: Card
+  su: boolean
+  info: boolean
+  /** The price list that the card's words mean. */
+  list: { name: string } | null
+  shelf: Shelf | Unread
+  pricing: Pricing | Unread
+  priced: Priced
+  spiff: Spiff | Unread
+  visits: Visits | Unread
+  held: Held[]
+  /** How many lines the shelf has by now. */
+  lines: number
+}
+
+export const nameOnCard = ({ name }: Card): string => (isTemplateText(name) ? '' : name)
+
+const joined = (texts: (string | number | null | false)[], between: string) =>
+  texts.filter(text => text !== null && text !== '' && text !== false).join(between)
+const quoted = (texts: string[]) => texts.map(text => `“${text}”`).join(', ')
+const some = (n: number, one: string, many: string) => (n === 1 ? one : many)
+const none = ({ why }: Unread) => `— (${why})`
+
+function pricingWords({ pricing, priced, lines }: Taken): string {
+  if (!pricing.ok) return none(pricing)
+  const { hasTime, legendRow, skipped } = pricing
+  return [
+    `${priced.matched} of ${lines} product lines priced`,
+    hasTime &&
+      legendRow &&
+      `labor time read above row ${legendRow}, below that the sheet reuses the column for its times legend`,
+    skipped.length && `${counted(skipped.length, 'row')} below the list ignored (${skipped.join(', ')})`,
+  ]
+    .filter(Boolean)
+    .join('; ')
+}
+
+function visitWords({ visits }: Taken): string {
+  if (!visits.ok) return none(visits)
+  const [first, last] = [visits.visits[0]!, visits.visits.at(-1)!]
+  return `${counted(visits.visits.length, 'past visit')}, ${vhDate(first.visit_date)} to ${vhDate(last.visit_date)}`
+}
+
+function rowsOf(taken: Taken): [string, string | number | null][] {
+  const { card, list, spiff } = taken
+  const { advisor_count: advisors, technician_count: technicians, markup } = card
+  return [
+    ['Price list', list?.name ?? card.price_list],
+    ['Account #', card.account_no],
+    ['Terms', card.terms],
+    ['Manufacturer', card.manufacturer],
+    ['Group', card.group_name],
+    ['Address', joined([card.address, card.city, card.state, card.postal_code], ', ')],
+    ['Phone', card.phone],
+    ['Service manager', joined([card.service_manager, card.service_manager_email], ' · ')],
+    ['Parts manager', joined([card.parts_manager, card.parts_manager_email], ' · ')],
+    ['Accounting', joined([card.accounting_contact, card.accounting_email], ' · ')],
+    ['Headcount', joined([advisors && `${advisors} advisors`, technicians && `${technicians} techs`], ' · ')],
+    ['Labor rate', card.labor_rate],
+    [
+      'Parts markup',
+      markup === null ? null : `${markup} — retail is cost + incentives, times ${(1 + markup).toFixed(2)}`,
+    ],
+    ['Pricing tab', pricingWords(taken)],
+    ['Spiff tab', spiff.ok ? `${spiff.advisors} advisors, ${spiff.technicians} technicians` : none(spiff)],
+    ['Visit history', visitWords(taken)],
+  ]
+}
+
+const fieldWords = (key: string) =>
+  key === 'price_list_id' ? 'price list' : (CARD_FIELD_LABEL[key as keyof typeof CARD_FIELD_LABEL] ?? key)
+
+function shelfNotes({ shelf, pricing, priced }: Taken): (Markup | false)[] {
+  if (!shelf.ok) return []
+  if (!pricing.ok)
+    return [
+      html`<b>No incentives were read</b> — ${pricing.why}. Nothing on the shelf got an advisor, tech or ALT rate.`,
+    ]
+  const { noPricingRow: unpriced, noShelfLine: unused } = priced
+  return [
+    unpriced.length > 0 &&
+      html`<b>${unpriced.length} shelf ${some(unpriced.length, 'part has', 'parts have')} no row on the Pricing tab</b>, so
+        ${some(unpriced.length, 'it pays', 'they pay')} nobody: ${unpriced.join(', ')}.`,
+    unused.length > 0 &&
+      html`<b>${unused.length} Pricing ${some(unused.length, 'row names', 'rows name')} a part this account does not carry</b>, so
+        ${some(unused.length, 'it was', 'they were')} not imported: ${unused.join(', ')}.`,
+  ]
+}
+
+function priceListNote({ card, list }: Taken): Markup | false {
+  if (list) return false
+  return card.price_list
+    ? html`<b>The card names a price list that does not exist here:</b> “${card.price_list}”. Import that master sheet first, or pick the right list below.`
+    : html`<b>Set Up Sheet H10 is empty</b>, so the card does not say which price list this account is on.`
+}
+
+function spiffNotes({ spiff }: Taken): (Markup | false)[] {
+  if (!spiff.ok) return []
+  const { rescued, ignored } = spiff
+  const headers = rescued.map(
+    ({ kind, header }) => `${kind} block heads it ${header ? `“${header}”` : 'with nothing at all'}`,
+  )
+  return [
+    rescued.length > 0 &&
+      html`<b>Payout account column read by its contents</b> — the ${headers.join(', ')}, which is not a header this recognises.
+        The column beside the names holds account numbers, so it was used. Worth a glance.`,
+    ignored.length > 0 &&
+      html`<b>${counted(ignored.length, 'row')} on the spiff tab ${some(ignored.length, 'was', 'were')} skipped</b> — notes typed into the name column
+        rather than people: ${quoted(ignored)}.`,
+  ]
+}
+
+function notesOf(taken: Taken): (Markup | false)[] {
+  const { card, held, su, info, account } = taken
+  const name = nameOnCard(card)
+  return [
+    held.length > 0 &&
+      html`<b>Kept ${counted(held.length, 'value')} already set on this account</b>
+        (${held.map(({ k }) => fieldWords(k)).join(', ')}) rather than the card's.
+        <span id="cardInstead"><button type="button" class="link">Use the card's values instead</button>.</span>`,
+    !!(card.service_manager || card.parts_manager) &&
+      html`<b>Check the two managers.</b> The card labels both of them just "Manager" — it never says which is service and which is parts.
+        The first went into <b>Service</b> and the second into <b>Parts</b>; swap them if that is backwards.`,
+    !card.account_no &&
+      html`<b>No account number on this card.</b> Request it — invoicing will need it. Saving without one is fine.`,
+    priceListNote(taken),
+    ...shelfNotes(taken),
+    su &&
+      card.labor_rate === null &&
+      card.markup === null &&
+      html`<b>Set Up Sheet row 9 gave no labor rate or markup</b>, so nothing at this account can price out until they are filled in.`,
+    !!name &&
+      norm(name) !== norm(account) &&
+      html`<b>The card calls this account "${name}"</b>, but you opened "${account}". Nothing was renamed — check you have the right card.`,
+    !su && html`<b>No Set Up Sheet</b> — price list, state, manufacturer, group and terms could not be read.`,
+    !info && html`<b>No Info Sheet</b> — account number, address, city, ZIP and phone could not be read.`,
+    ...spiffNotes(taken),
+  ]
+}
+
+export const reportOf = (taken: Taken): Markup => html`
+  <p>Read from <b>${taken.file}</b><span class="untilSaved"> — filled into the form below. <b>Nothing is saved until you press Save.</b></span></p>
+  <table data-nosort><tbody>${rowsOf(taken).map(
+    ([label, value]) =>
+      html`<tr><th scope="row">${label}</th><td>${value === null || value === '' ? '—' : value}</td></tr>`,
+  )}</tbody></table>
+  ${notesOf(taken).map(note => note && html`<p>${note}</p>`)}`

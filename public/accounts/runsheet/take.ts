@@ -1,0 +1,176 @@
+// One runsheet workbook onto the open account: it fills what is blank, and nothing is written before the account's Save.
+import { boxOf, takesFiles } from '../../page/index.ts'
+import { dressed, norm, normPart, openWorkbook, rnNotASheet, rnVisitDateCheck } from '../../session/index.ts'
+import { $, draw, html, rnConfirm, type Markup } from '../../theme/index.ts'
+import { matchList } from '../bulk/price-list.ts'
+import { cardFill, dropCountsCoveredByRoster } from '../bulk/settings.ts'
+import { fillContacts } from '../contacts/editor.ts'
+import { readCatalogue, readMissing } from '../load.ts'
+import { renderEmployees } from '../people/card.ts'
+import { mergeSpiff } from '../people/roster.ts'
+import { EMP, setPeople } from '../people/rows.ts'
+import { saveState } from '../record/save.ts'
+import { renderCountHints } from '../settings/counts.ts'
+import { FIELDS, shown } from '../settings/fields.ts'
+import { choose, controlOf } from '../settings/form.ts'
+import { refreshCosts, renderShelf } from '../shelf/card.ts'
+import { keyOf, shelf } from '../shelf/lines.ts'
+import { page, settingsOf, type Account } from '../state.ts'
+import { holdVisits } from './card.ts'
+import { contactsFromCard, parseCard, type Card } from './read/card.ts'
+import type { WorkBook } from './read/cells.ts'
+import { parseSpiff } from './read/people.ts'
+import { applyPricing, markupFromPricing, parsePricing } from './read/pricing.ts'
+import { parseShelf } from './read/shelf.ts'
+import { parseVisits } from './read/visits.ts'
+import { nameOnCard, reportOf, type Held, type Taken } from './report.ts'
+import { mergeShelf } from './shelf.ts'
+
+const say = (words: Markup) => draw($('cardRead'), html`<p>${words}</p>`)
+
+/** A number tells stores apart, a name only where neither side has one: stores are renamed here, and their workbooks are not. */
+async function isItsCard(account: Account, card: Card): Promise<boolean> {
+  const [onCard, here] = [card.account_no, settingsOf(account.id)?.account_no?.trim() ?? '']
+  const name = nameOnCard(card)
+  const isOtherNumber = !!onCard && !!here && normPart(onCard) !== normPart(here)
+  const isOtherName = !!name && norm(name) !== norm(account.name)
+  if (!isOtherNumber && (onCard || here || !isOtherName)) return true
+  return rnConfirm(
+    [
+      `This card may not belong to ${account.name}.`,
+      isOtherNumber && `  account #   card ${onCard}   ·   this account ${here}`,
+      isOtherName && `  name        card ${name}   ·   this account ${account.name}`,
+      "Importing it will overwrite this account's details and merge the card's shelf into it. Carry on?",
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
+    { ok: 'Continue', costs: true },
+  )
+}
+
+function put(column: string, value: string): void {
+  const box = controlOf('f_', column)
+  if (column === 'terms') choose(box, value, `${value} (as imported)`)
+  else box.value = value
+  // A stated headcount is a correction.
+  if (box.dataset.counts) box.dataset.counts = 'no'
+}
+
+/** Leading zeros make no other number. */
+const isSame = (column: string, one: string, other: string) =>
+  column === 'account_no' ? normPart(one) === normPart(other) : one.trim() === other.trim()
+
+/** Fills the form's blanks. Answers what the account says otherwise. */
+function fillForm(
+  card: Card,
+  spiff: Parameters<typeof dropCountsCoveredByRoster>[1],
+  list: string | undefined,
+): Held[] {
+  const fill = { ...dropCountsCoveredByRoster(cardFill(card), spiff), ...(list && { price_list_id: list }) }
+  const held: Held[] = []
+  for (const [k, value] of Object.entries(fill)) {
+    const field = FIELDS.find(({ column }) => column === k)!
+    const v = shown(field, { [k]: value })
+    const { value: typed, dataset } = controlOf('f_', k)
+    const isBlank = !typed.trim() || dataset.counts === 'yes'
+    if (isBlank) put(k, v)
+    else if (!isSame(k, typed, v)) held.push({ k, v })
+  }
+  return held
+}
+
+type Reading = Extract<ReturnType<typeof parseCard>, { ok: true }>
+
+/** Everything on the card goes onto the page as if somebody had typed it. */
+function take(account: Account, file: string, book: WorkBook, { card, su, info }: Reading): Taken {
+  const list = matchList(card.price_list, page.LISTS)
+  const [spiff, pricing, onCard] = [parseSpiff(book), parsePricing(book, keyOf), parseShelf(book, keyOf)]
+  // A card that has its markup line by line states it nowhere else.
+  markupFromPricing(card, pricing)
+  const held = fillForm(card, spiff, list?.id)
+  fillContacts('f_', contactsFromCard(card))
+  if (spiff.ok) setPeople(mergeSpiff(EMP, spiff.people))
+  renderEmployees()
+
+  const priced = applyPricing(onCard, pricing, card.markup, keyOf)
+  if (onCard.ok) shelf.SHELF = mergeShelf(shelf.SHELF, onCard.items)
+  renderShelf()
+  void refreshCosts(account)
+
+  const visits = parseVisits(book, onCard.ok ? onCard.items : [], keyOf, rnVisitDateCheck)
+  holdVisits(visits.ok ? visits.visits : [])
+  const lines = shelf.SHELF.length
+  return {
+    file,
+    account: account.name,
+    card,
+    su,
+    info,
+    list,
+    shelf: onCard,
+    pricing,
+    priced,
+    spiff,
+    visits,
+    held,
+    lines,
+  }
+}
+
+/** What a card is laid over has to be known. Answers what could not be read. */
+async function unread(account: string): Promise<string | false | undefined> {
+  if (!page.PRODUCTS_READ) await readCatalogue()
+  return (await readMissing(account)) ?? (!page.PRODUCTS_READ && 'catalogue')
+}
+
+/** The values that gave way at the last import. */
+let held: Held[] = []
+
+let readings = 0
+
+async function readOne(file: File): Promise<void> {
+  const account = page.CURRENT
+  const mine = ++readings
+  const isMine = () => mine === readings && page.CURRENT?.id === account?.id
+  const wrong = rnNotASheet(file)
+  if (!account || wrong) return say(html`<b>Not a runsheet.</b> ${wrong}`)
+  say(html`Reading…`)
+  const book = await openWorkbook(file, dressed).catch((error: Error) => error)
+  if (!isMine()) return
+  if (book instanceof Error) return say(html`<b>Could not read that file.</b> ${file.name}: ${book.message}.`)
+  const reading = parseCard(book)
+  if (!reading.ok)
+    return say(
+      html`<b>That does not look like a runsheet.</b> No "Set Up Sheet" or "Info Sheet". Sheets found: ${reading.sheets.join(', ')}`,
+    )
+
+  const missing = await unread(account.id)
+  if (!isMine()) return
+  if (missing)
+    return say(
+      html`<b>Nothing was imported.</b> This account's ${missing} could not be read. Try again when you are back in signal.`,
+    )
+  const isWanted = await isItsCard(account, reading.card)
+  if (!isMine()) return
+  if (!isWanted) return say(html`<b>Import cancelled.</b> Nothing was changed.`)
+  const taken = take(account, file.name, book, reading)
+  held = taken.held
+  draw($('cardRead'), reportOf(taken))
+  saveState()
+}
+
+function useHeld(): void {
+  for (const { k, v } of held) put(k, v)
+  held = []
+  renderCountHints()
+  // Its prices follow the account's rate and markup.
+  renderShelf()
+  draw($('cardInstead'), html`Using the card's values — Save to keep them.`)
+}
+
+export function wireRunsheet(): void {
+  takesFiles($('cardDrop'), boxOf('cardFile'), ([file]) => void readOne(file!))
+  $('cardRead').addEventListener('click', ({ target }) => {
+    if ((target as Element).closest('#cardInstead button')) useHeld()
+  })
+}

@@ -1,0 +1,38 @@
+// The territory's accounts with what each has entered, and the way to where more is entered.
+import { money, usDate } from '../../session/index.ts'
+import { $, draw, grouped, html } from '../../theme/index.ts'
+import { boxOf } from '../../page/index.ts'
+import { paidIn, payeeOf } from '../bank/rows.ts'
+import { page, whenChanged, type Account, type Payout } from '../state.ts'
+
+const rowHtml = ({ id, name }: Account, lines: Payout[] = []) => html`<tr>
+  <td><a href="accounts.html?t=${page.TERR!.id}&amp;a=${id}#incentives">${name}</a></td>
+  <td class="n">${new Set(lines.map(payeeOf)).size || '—'}</td>
+  <td class="n">${lines.length ? money(paidIn(lines)) : html`<span class="muted">nothing yet</span>`}</td>
+</tr>`
+
+function drawAccounts(): void {
+  $('cAccounts').hidden = page.ORG || page.FAILED !== null
+  if (page.ORG) return
+  const entered = grouped(page.LINES, ({ account_id }) => account_id)
+  const open = page.ACCTS.filter(({ id, archived_at }) => !archived_at && !page.INTERNAL.has(id))
+  const done = open.filter(({ id }) => entered.has(id)).length
+  $('accountsDone').textContent =
+    `${done} of ${open.length} have something entered for the week ending ${usDate(page.WEEK)}`
+  draw($('accountsRows'), html`${open.map(account => rowHtml(account, entered.get(account.id)))}`)
+  find()
+}
+
+/** Leaves the rows whose name holds what is typed. */
+function find(): void {
+  const wanted = boxOf('accountsFind').value.trim().toLowerCase()
+  const rows = [...$<HTMLTableSectionElement>('accountsRows').rows]
+  for (const row of rows) row.hidden = !row.cells[0]!.textContent.toLowerCase().includes(wanted)
+  const hidden = rows.filter(row => row.hidden).length
+  $('accountsNote').textContent = wanted && `${rows.length - hidden} shown, ${hidden} hidden.`
+}
+
+export function wireAccounts(): void {
+  whenChanged(['week'], drawAccounts)
+  $('accountsFind').addEventListener('input', find)
+}

@@ -1,0 +1,76 @@
+// Every paste of this page is a table on it. Its headings say which columns stay behind (`nocopy`) and which are text (`astext`), a cell may say
+// what goes in its place (`data-copy-as`), and a row that it is held back (`data-nopaste`).
+import { $, rnSay } from '../../theme/index.ts'
+import { plainOf, tableOf, type Cell } from './flavours.ts'
+
+const textOf = (cell: HTMLElement) => (cell.dataset.copyAs ?? cell.textContent).replace(/\s+/g, ' ').trim()
+
+function rowsToCopy(table: HTMLTableElement, alone: HTMLTableRowElement | null): { rows: Cell[][]; held: number } {
+  const headings = [...table.tHead!.rows[0]!.cells].map(({ classList }) => classList)
+  const all = alone ? [alone] : [...table.tBodies[0]!.rows]
+  const free = all.filter(row => row.dataset.nopaste === undefined)
+  const rows = free.map(row =>
+    [...row.cells].flatMap((cell, i) =>
+      headings[i]!.contains('nocopy') ? [] : { text: textOf(cell), isText: headings[i]!.contains('astext') },
+    ),
+  )
+  return { rows, held: all.length - free.length }
+}
+
+/** Answers which way it went; null where the clipboard takes nothing. */
+async function toClipboard(rows: Cell[][]): Promise<'table' | 'plain' | null> {
+  const text = plainOf(rows)
+  try {
+    const flavour = (type: string, content: string) => ({ [type]: new Blob([content], { type }) })
+    await navigator.clipboard.write([
+      new ClipboardItem({ ...flavour('text/plain', text), ...flavour('text/html', tableOf(rows).markup) }),
+    ])
+    return 'table'
+  } catch {
+    return Promise.resolve()
+      .then(() => navigator.clipboard.writeText(text))
+      .then(
+        () => 'plain',
+        () => null,
+      )
+  }
+}
+
+function wordsFor(way: 'table' | 'plain', rows: Cell[][], held: number): string {
+  const back = held ? `${held} held back` : ''
+  // A spreadsheet makes the 16th digit of a number 0: somebody else's card.
+  if (way === 'plain' && rows.flat().some(({ text, isText }) => isText && text))
+    return `Copied as plain text${back && `, ${back}`} — format Account # as text before pasting`
+  return back ? `Copied — ${back}` : 'Copied'
+}
+
+/** What a button says when it has nothing to report. */
+const labels = new WeakMap<HTMLElement, string>()
+const timers = new WeakMap<HTMLElement, number>()
+
+function report(button: HTMLElement, words: string): void {
+  if (!labels.has(button)) labels.set(button, button.textContent)
+  clearTimeout(timers.get(button))
+  button.textContent = words
+  timers.set(
+    button,
+    window.setTimeout(() => {
+      button.textContent = labels.get(button)!
+    }, 2600),
+  )
+}
+
+/** Copies the table that the button names; one that stands in a row of it, that row. */
+async function copyTable(button: HTMLElement): Promise<void> {
+  const table = $<HTMLTableElement>(button.dataset.copy!)
+  const { rows, held } = rowsToCopy(table, table.contains(button) ? button.closest('tr') : null)
+  const way = await toClipboard(rows)
+  if (way) report(button, wordsFor(way, rows, held))
+  else await rnSay('The clipboard was blocked', 'Select the table and copy it.')
+}
+
+export const wireCopies = (): void =>
+  $('payouts').addEventListener('click', event => {
+    const button = (event.target as Element).closest<HTMLElement>('[data-copy]')
+    if (button) void copyTable(button)
+  })

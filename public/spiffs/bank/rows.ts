@@ -1,0 +1,60 @@
+// What the bank pays out: a row a person, type and method. A territory's paste and everybody's are made of the same rows.
+import { rnPot, sum, toCents } from '../../session/index.ts'
+import { grouped } from '../../theme/index.ts'
+import type { Payout } from '../state.ts'
+
+export interface PayRow {
+  deal: string
+  name: string
+  /** The number of the card that the money goes to; none, and the bank can't pay it. */
+  acct: string
+  method: 'Card' | 'Check'
+  type: string
+  amt: number
+}
+
+export const forPaste = ({ method }: Pick<Payout, 'method'>): boolean => method === 'card' || method === 'check'
+/** Tokens handed over at the shelf: the rep claims them back. */
+export const forRings = ({ method }: Pick<Payout, 'method'>): boolean => method === 'cash'
+
+/** A person, or whoever a payment names where it has none. */
+export const payeeOf = ({ employee_id, payee_name }: Pick<Payout, 'employee_id' | 'payee_name'>): string =>
+  employee_id ?? payee_name
+
+export const paidIn = (lines: Pick<Payout, 'paid'>[]): number => toCents(sum(lines.map(({ paid }) => paid)))
+
+export function payRowsFrom(lines: Payout[], nameOf: (account: string) => string): PayRow[] {
+  const keyOf = (line: Payout) => JSON.stringify([payeeOf(line), line.payout_type, line.method])
+  return [...grouped(lines.filter(forPaste), keyOf).values()]
+    .map((own): PayRow => {
+      const [first] = own as [Payout]
+      return {
+        deal: nameOf(first.account_id),
+        name: first.payee_name,
+        acct: first.rn_account_employees?.account_number?.trim() ?? '',
+        method: first.method === 'check' ? 'Check' : 'Card',
+        type: first.payout_type ?? '',
+        amt: paidIn(own),
+      }
+    })
+    .filter(({ amt }) => amt)
+    .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name))
+}
+
+/** A store gets its rebate by check: there is no card to ask for. */
+export const isRebate = ({ acct, type }: PayRow): boolean => !acct && rnPot(type) === 'rebate'
+
+const amountOf = (rows: PayRow[]) => toCents(sum(rows.map(({ amt }) => amt)))
+
+/** The same money twice: by how it is paid, and by the pot that it comes out of. */
+export function totalsOf(rows: PayRow[]) {
+  const by = (isOne: (row: PayRow) => boolean) => amountOf(rows.filter(isOne))
+  return {
+    card: by(({ method }) => method === 'Card'),
+    check: by(({ method }) => method === 'Check'),
+    spiff: by(({ type }) => rnPot(type) === 'spiff'),
+    oem: by(({ type }) => rnPot(type) === 'oem'),
+    rebate: by(({ type }) => rnPot(type) === 'rebate'),
+    all: amountOf(rows),
+  }
+}

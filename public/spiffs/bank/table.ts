@@ -1,0 +1,50 @@
+// Payouts as a table to paste from, and what stands under it.
+import { money, usDate } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { isRebate, type PayRow } from './rows.ts'
+
+export const typeTag = (type: string): Markup | string =>
+  type && html`<span class="pill" data-type="${type}">${type}</span>`
+
+/** A pay card's number has 16 digits, one more than a spreadsheet keeps: it goes as text. */
+export const accountCell = (row: PayRow): Markup =>
+  row.acct
+    ? html`<td class="mono">${row.acct}</td>`
+    : isRebate(row)
+      ? html`<td class="muted">to be paid by check</td>`
+      : html`<td class="gold">no account number</td>`
+
+/** `territoryOf` adds whose row it is, for the eye alone. */
+export function pasteTable(rows: PayRow[], week: string, territoryOf?: (row: PayRow) => string): Markup {
+  return html`<table id="payTable">
+    <thead><tr>
+      ${territoryOf && html`<th class="nocopy">Territory</th>`}<th class="nocopy">Dealership</th><th>Name</th><th class="astext">Account #</th>
+      <th class="n">Amount</th><th>Week ending</th><th>Method</th><th>Type</th>
+    </tr></thead>
+    <tbody>${rows.map(
+      row => html`<tr${!row.acct && html` data-nopaste`}>
+        ${territoryOf && html`<td>${territoryOf(row)}</td>`}<td>${row.deal}</td><td>${row.name}</td>${accountCell(row)}
+        <td class="n" data-copy-as="${row.amt.toFixed(2)}">${money(row.amt)}</td><td>${usDate(week)}</td><td>${row.method}</td>
+        <td>${typeTag(row.type)}</td>
+      </tr>`,
+    )}</tbody>
+  </table>`
+}
+
+/** Who can't be paid yet, and which stores wait for a check: held back from the copy, never from the list. */
+export function heldNote(rows: PayRow[]): Markup {
+  const held = rows.filter(({ acct }) => !acct)
+  const [rebates, people] = [held.filter(isRebate), held.filter(row => !isRebate(row))]
+  return html`${
+    people.length > 0 &&
+    html`<p class="gold">${people.length} cannot be paid yet — no account number:
+    ${people.map(({ name, deal }) => `${name} at ${deal}`).join(', ')}.
+    They stay on the list so they are not quietly dropped, and are held back from the copy.</p>`
+  }${
+    rebates.length > 0 &&
+    html`<p class="muted">${rebates.length} to be paid by check: ${rebates.map(({ name }) => name).join(', ')}.
+    ${rebates.length === 1 ? 'A rebate goes' : 'Rebates go'} to the store, not through the bank, and ${
+      rebates.length === 1 ? 'is' : 'are'
+    } held back from the copy.</p>`
+  }`
+}

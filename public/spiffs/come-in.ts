@@ -1,0 +1,40 @@
+// From the person who has signed in to a territory's payouts, or to every territory's for those who look after them all.
+import { client, isForReps, settleScope, startLater } from '../page/index.ts'
+import { RN_WEEK_END_ERROR, rnLevel, rnLoadWeekEnd, rnParam, rnScopeControl, type Profile } from '../session/index.ts'
+import { $, draw, html, rnMakeCollapsible } from '../theme/index.ts'
+import { askAccounts } from './load.ts'
+import { page, scopeWords } from './state.ts'
+import { showFirstWeek } from './week.ts'
+
+export async function comeIn(me: Partial<Profile>): Promise<void> {
+  const { role, territory_id, distributor_id } = me
+  if (!isForReps(role, 'Incentive payouts are for reps and distributor admins.')) return
+  const weekEnd = rnLoadWeekEnd(client, distributor_id)
+  const wanted = rnParam('t') ?? (rnLevel(role) === 'distributor' ? null : territory_id)
+  if (wanted) askAccounts.begin(wanted)
+  const scope = await settleScope(me, wanted, {
+    page: 'spiffs.html',
+    what: 'Payouts are submitted one territory at a time',
+  })
+  if (!scope) return
+  Object.assign(page, scope)
+  drawHead(role)
+  await weekEnd
+  // What is paid in a week that ends on another day is on nobody's list.
+  if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
+  $('weekBar').hidden = false
+  await showFirstWeek()
+}
+
+function drawHead(role: Profile['role'] | undefined): void {
+  const { TERR, MYTERRS } = page
+  draw(
+    $('crumb'),
+    html`<a href="app.html">Home</a> ›
+    ${TERR && html`<a href="app.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}Incentives`,
+  )
+  if (page.ORG) $('title').textContent = `Incentive payouts — ${scopeWords()}`
+  rnScopeControl($('scope'), 'spiffs.html', TERR?.id, MYTERRS, role)
+  window.RN_CARD_SCREENS = true
+  for (const card of ['cAccounts', 'cMove', 'cSetup', 'cRings']) rnMakeCollapsible(card)
+}

@@ -1,0 +1,91 @@
+// Reads the week in the box and has it drawn.
+import { isLive, rnFetchAll } from '../data/index.ts'
+import { client, early, newest } from '../page/index.ts'
+import { rnInternalRead, usDate } from '../session/index.ts'
+import { $, draw, html, rnLoading } from '../theme/index.ts'
+import { readEarlier, readEveryPayout, readPayouts, readRuns } from './read.ts'
+import { changed, page, scopeWords } from './state.ts'
+
+/** Asked for before anybody knows whether the address names a territory. */
+export const askAccounts = early(async (territory: string) => {
+  const [accounts, internal] = await Promise.all([
+    rnFetchAll(
+      () => client.from('accounts').select('id, name, archived_at').eq('territory_id', territory),
+      ['name', 'id'],
+    ),
+    rnInternalRead(client),
+  ])
+  return { accounts, internal: new Set(internal.data.map(({ account_id }) => account_id)) }
+})
+const readEveryAccount = () =>
+  rnFetchAll(
+    () =>
+      client
+        .from('accounts')
+        .select('id, name, archived_at, territory_id')
+        .eq('distributor_id', page.ME!.distributor_id!),
+    ['name', 'id'],
+  )
+
+async function readTerritory(territory: string, week: string): Promise<Partial<typeof page>> {
+  const { accounts, internal } = await askAccounts(territory)
+  // Accounts hardly ever change: those of the last time carry on.
+  const ACCTS = accounts.error ? page.ACCTS : accounts.data
+  const ids = ACCTS.map(({ id }) => id)
+  const [lines, runs, earlier] = await Promise.all([
+    readPayouts(client, week, ids),
+    readRuns(client, week, ids),
+    readEarlier(client, week, ids),
+  ])
+  const unread = { 'the accounts': accounts, 'the runs': runs, 'earlier payments': earlier }
+  return {
+    ACCTS,
+    INTERNAL: internal,
+    LINES: lines.data,
+    RUNS: runs.error ? [] : runs.data,
+    PAIDBEFORE: new Set(earlier.data.map(({ employee_id }) => employee_id!)),
+    FAILED: lines.error?.message ?? (accounts.error && !ids.length ? accounts.error.message : null),
+    UNREAD: Object.entries(unread).flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
+  }
+}
+
+async function readEverybody(week: string): Promise<Partial<typeof page>> {
+  const [accounts, lines] = await Promise.all([readEveryAccount(), readEveryPayout(client, week)])
+  return {
+    ACCTS: accounts.error && page.ACCTS.length ? page.ACCTS : accounts.data,
+    LINES: lines.data,
+    FAILED: lines.error?.message ?? null,
+    UNREAD: isLive(accounts) ? [] : ['the accounts'],
+  }
+}
+
+async function read(week: string): Promise<Partial<typeof page>> {
+  rnLoading(true)
+  $('payouts').ariaBusy = 'true'
+  // What is pressed now would be meant for the other week.
+  $('payouts').inert = week !== page.WEEK
+  try {
+    return await (page.TERR ? readTerritory(page.TERR.id, week) : readEverybody(week))
+  } finally {
+    rnLoading(false)
+  }
+}
+
+/** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
+export const load = newest(read, async (found, week) => {
+  Object.assign(page, found, { WEEK: week })
+  page.NAMES = new Map(page.ACCTS.map(({ id, name }) => [id, name]))
+  if (page.FAILED !== null) Object.assign(page, { LINES: [], RUNS: [] })
+  $('payouts').ariaBusy = 'false'
+  $('payouts').inert = false
+  draw(
+    $('sub'),
+    html`Week ending <b>${usDate(week)}</b> · ${page.TERR?.name ?? scopeWords()}${
+      page.FAILED === null &&
+      page.UNREAD.length > 0 &&
+      html` · <span class="gold">could not read ${new Intl.ListFormat('en').format(page.UNREAD)}</span>`
+    }`,
+  )
+  await changed('week')
+  return page.FAILED === null && !page.UNREAD.length
+})

@@ -1,0 +1,99 @@
+// The week's runs, each of which can go to another week, whole or some of its people.
+import { tell } from '../../page/index.ts'
+import { money, rnAddDays } from '../../session/index.ts'
+import { $, draw, html } from '../../theme/index.ts'
+import { paidIn } from '../bank/rows.ts'
+import { nameOf, page, whenChanged } from '../state.ts'
+import { move } from './move.ts'
+import { moveLabel, runRows, whoSummary, type OnRun, type RunRow } from './runs.ts'
+
+/** What was opened, ticked and typed, by run: it stays whatever is read again. */
+const opened = new Set<string>()
+const ticked = new Map<string, Set<string>>()
+const weeks = new Map<string, string>()
+
+let rows: RunRow[] = []
+
+const tickedOn = (run: string): Set<string> => {
+  const own = ticked.get(run) ?? new Set()
+  ticked.set(run, own)
+  return own
+}
+
+const personHtml = (
+  run: string,
+  { key, name, lines }: OnRun,
+) => html`<tr class="person" data-of="${run}"${!opened.has(run) && html` hidden`}>
+  <td colspan="2"><label class="tick"><input type="checkbox" value="${key}"${tickedOn(run).has(key) && html` checked`}> <span>${name}</span></label></td>
+  <td class="n">${lines.length}</td><td class="n">${money(paidIn(lines))}</td><td colspan="2"></td>
+</tr>`
+
+function rowHtml({ run: { id, account_id }, people, lines }: RunRow) {
+  const name = nameOf(account_id)
+  const { count, names } = whoSummary(lines)
+  const isOpen = opened.has(id)
+  return html`<tr data-run="${id}">
+    <td><button type="button" class="plain opener" aria-expanded="${isOpen}" title="${openerTitle(isOpen)}">${name}</button></td>
+    <td>${count ? html`<b>${count}</b> · ${names}` : html`<span class="muted">no lines</span>`}</td>
+    <td class="n">${lines.length}</td>
+    <td class="n">${money(paidIn(lines))}</td>
+    <td><input type="date" aria-label="Move ${name} to the week ending" value="${weeks.get(id) ?? rnAddDays(page.WEEK, -7)}" autocomplete="off"></td>
+    <td><button type="button" class="btn sm" data-move>${moveLabel(tickedOn(id).size, people.length)}</button></td>
+  </tr>${people.map(person => personHtml(id, person))}`
+}
+
+const openerTitle = (isOpen: boolean) => (isOpen ? 'Close' : 'Open it to tick who to move')
+
+function drawRuns(): void {
+  rows = page.ORG ? [] : runRows(page.RUNS, page.LINES)
+  // Whoever has left a run is ticked there no longer.
+  for (const { run, people } of rows)
+    ticked.set(run.id, new Set(people.map(({ key }) => key).filter(key => tickedOn(run.id).has(key))))
+  // It has got where it was sent.
+  for (const [run, week] of weeks) if (week === page.WEEK) weeks.delete(run)
+  tell('moveMsg', '')
+  $('cMove').hidden = !rows.length
+  draw($('moveRows'), html`${rows.map(rowHtml)}`)
+}
+
+const runOf = (within: Element): string => {
+  const { run, of } = within.closest('tr')!.dataset
+  return run ?? of!
+}
+const rowOf = (run: string) => $('moveRows').querySelector<HTMLTableRowElement>(`[data-run="${run}"]`)!
+
+function turn(opener: HTMLElement): void {
+  const run = runOf(opener)
+  const isOpen = !opened.delete(run)
+  if (isOpen) opened.add(run)
+  opener.ariaExpanded = String(isOpen)
+  opener.title = openerTitle(isOpen)
+  for (const person of $('moveRows').querySelectorAll<HTMLElement>(`[data-of="${run}"]`)) person.hidden = !isOpen
+}
+
+function tick({ value, checked }: HTMLInputElement, run: string): void {
+  if (checked) tickedOn(run).add(value)
+  else tickedOn(run).delete(value)
+  const { people } = rows.find(row => row.run.id === run)!
+  rowOf(run).querySelector('[data-move]')!.textContent = moveLabel(tickedOn(run).size, people.length)
+}
+
+export function wireMove(): void {
+  whenChanged(['week'], drawRuns)
+  $('moveRows').addEventListener('click', event => {
+    const button = (event.target as Element).closest<HTMLElement>('button')
+    if (button?.matches('.opener')) turn(button)
+    if (!button?.matches('[data-move]')) return
+    const run = runOf(button)
+    void move(
+      rows.find(row => row.run.id === run)!,
+      tickedOn(run),
+      rowOf(run).querySelector('input')!,
+    )
+  })
+  $('moveRows').addEventListener('input', event => {
+    const box = event.target as HTMLInputElement
+    if (box.type === 'date') weeks.set(runOf(box), box.value)
+    else tick(box, runOf(box))
+  })
+}

@@ -1,0 +1,87 @@
+// Sends a run, or some of its people, to another week.
+import { acting, addRemark, client, refocus, tell } from '../../page/index.ts'
+import { money, rnIsRealDate, rnIsWeekEnd, rnSnapWeekEnd, rnWeekEndName, usDate } from '../../session/index.ts'
+import { $, counted, html, rnConfirm } from '../../theme/index.ts'
+import { paidIn } from '../bank/rows.ts'
+import { load } from '../load.ts'
+import { nameOf, page } from '../state.ts'
+import { goAlone, type OnRun, type RunRow } from './runs.ts'
+
+/** The week in the run's box, once it is one that somebody can be moved to. */
+function targetOf(box: HTMLInputElement, isAlone: boolean): string | null {
+  const [it, isIn, again] = isAlone ? ['them', 'they are', 'Press it again.'] : ['it', 'it is', 'Press Move again.']
+  const typed = box.value
+  if (!rnIsRealDate(typed)) {
+    tell('moveMsg', `Pick a week to move ${it} to.`)
+    return null
+  }
+  if (!rnIsWeekEnd(typed)) {
+    box.value = rnSnapWeekEnd(typed)
+    box.dispatchEvent(new Event('input', { bubbles: true }))
+    tell(
+      'moveMsg',
+      html`<span class="gold">Moved to ${box.value} — this distributor's week ends on ${rnWeekEndName()}. ${again}</span>`,
+    )
+    return null
+  }
+  if (typed === page.WEEK) {
+    tell('moveMsg', `That is the week ${isIn} already in.`)
+    return null
+  }
+  return typed
+}
+
+const listed = (names: string[]) => [...new Set(names)].join(', ')
+
+function questionFor({ run, people }: RunRow, some: OnRun[] | null, week: string): string {
+  const [from, to] = [usDate(page.WEEK), usDate(week)]
+  const account = nameOf(run.account_id)
+  if (!some) {
+    const who = listed(people.map(({ name }) => name)) || 'no lines'
+    return `Move this run to the week ending ${to}?\n\n${account}\n${who}\n\nIt leaves the week ending ${from} and appears in the new one.`
+  }
+  const lines = some.flatMap(one => one.lines)
+  return `Move ${listed(some.map(({ name }) => name))} to the week ending ${to}?\n
+${account}: ${counted(lines.length, 'line')}, ${money(paidIn(lines))}.\n
+Everybody else on this run stays in the week ending ${from}.`
+}
+
+/** `box` holds the week to move to. Nobody ticked, or everybody: the run goes whole. */
+export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputElement): Promise<void> {
+  const some = goAlone(ticked.size, row.people.length) ? row.people.filter(({ key }) => ticked.has(key)) : null
+  const week = targetOf(box, !!some)
+  if (!week) return
+  tell('moveMsg', '')
+  if (!(await rnConfirm(questionFor(row, some, week), { ok: 'Move' }))) return
+
+  const from = page.WEEK
+  const going = some ? some.flatMap(({ lines }) => lines) : row.lines
+  const idsOf = (lines: typeof going) => lines.map(({ id }) => id)
+  tell('moveMsg', 'Moving…', 'busy')
+  const { error, status } = await acting('payouts', async () =>
+    client.rpc('rn_spiff_move', {
+      p_run: row.run.id,
+      p_seen: row.run.updated_at,
+      p_lines: idsOf(going),
+      p_stay: idsOf(row.lines.filter(line => !going.includes(line))),
+      p_week: week,
+    }),
+  )
+  if (!error) ticked.clear()
+  // Also what was refused: the page may show what is no longer so. Without an answer it is read once there is one.
+  if (status) await load(page.WEEK)
+  else load.later(page.WEEK)
+  refocus($('moveRows').querySelector(`[data-run="${row.run.id}"] [data-move]`))
+  if (error) {
+    const may = status ? '' : ' — it may have moved all the same. Press Move again: nothing moves twice.'
+    return tell('moveMsg', `Could not move ${some ? 'them' : 'it'}: ${error.message}${may}`)
+  }
+  const [only, ...others] = some ?? []
+  const who = others.length ? `${some!.length} people` : only?.name
+  const said = who
+    ? `Moved ${who} (${money(paidIn(going))}) from ${usDate(from)} to ${usDate(week)}.`
+    : `Moved a run from ${usDate(from)} to ${usDate(week)} — it is on that week's list now.`
+  addRemark($('sub'), said, 'good')
+  // Where the card covers the page, that line can't be seen.
+  if ($('cMove').matches('.rnScreen')) tell('moveMsg', said, 'ok')
+}

@@ -1,0 +1,46 @@
+// The runs of a week with whoever is on them.
+import { grouped } from '../../theme/index.ts'
+import { payeeOf } from '../bank/rows.ts'
+import type { Payout, Run } from '../state.ts'
+
+export interface OnRun {
+  key: string
+  name: string
+  lines: Payout[]
+}
+
+export interface RunRow {
+  run: Run
+  /** By name. */
+  people: OnRun[]
+  lines: Payout[]
+}
+
+export function runRows(runs: Run[], lines: Payout[]): RunRow[] {
+  const ofRun = grouped(lines, ({ run_id }) => run_id)
+  return runs.map(run => {
+    const own = ofRun.get(run.id) ?? []
+    const people = [...grouped(own, payeeOf)]
+      .map(([key, theirs]) => ({ key, name: theirs[0]!.payee_name, lines: theirs }))
+      .sort((a, b) => a.name.localeCompare(b.name))
+    return { run, people, lines: own }
+  })
+}
+
+/** Without the number of an employee or a card that may stand behind it. */
+export const shortName = (name: string): string => name.replace(/(\s+[\d-]+)+$/, '').trim() || name
+
+/** Each name once, as many as a line holds. */
+export function whoSummary(lines: Payout[]): { count: number; names: string } {
+  const names = [...new Set(lines.map(({ payee_name }) => payee_name))]
+    .map(shortName)
+    .sort((a, b) => a.localeCompare(b))
+  const more = names.length > 3 ? ` +${names.length - 3} more` : ''
+  return { count: names.length, names: names.slice(0, 3).join(', ') + more }
+}
+
+/** Everybody ticked goes like nobody ticked: with the run. */
+export const goAlone = (ticked: number, people: number): boolean => ticked > 0 && ticked < people
+
+export const moveLabel = (ticked: number, people: number): string =>
+  goAlone(ticked, people) ? `Move ${ticked} checked` : 'Move'

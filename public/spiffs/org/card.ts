@@ -1,0 +1,99 @@
+// What every territory pays out this week, and all of it in one copy for the bank.
+import { money, sum } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { totalsOf, type PayRow } from '../bank/rows.ts'
+import { accountCell, heldNote, pasteTable, typeTag } from '../bank/table.ts'
+import { nameOf, page, scopeWords, whenChanged } from '../state.ts'
+import { entriesOf, type Entry } from './entries.ts'
+
+const title = "Show this territory's payees"
+const opener = html`<button type="button" class="btn quiet sm" aria-expanded="false" title="${title}" aria-label="${title}">›</button>`
+
+const terrCell = ({ terr }: Entry) =>
+  terr.id
+    ? html`<a href="spiffs.html?t=${terr.id}" title="Open this territory's own payout page">${terr.name}</a>`
+    : html`<span class="gold">${terr.name}</span>`
+
+const figure = (amount: number) => html`<td class="n">${!!amount && money(amount)}</td>`
+
+/** By how it is paid, by pot, and together. */
+function sumCells(rows: PayRow[]): Markup {
+  const { card, check, spiff, oem, rebate, all } = totalsOf(rows)
+  return html`${[card, check, spiff, oem, rebate].map(figure)}<td class="n"><b>${rows.length ? money(all) : '—'}</b></td>`
+}
+
+const detailTable = (rows: PayRow[]) => html`<table>
+  <thead><tr><th>Dealership</th><th>Name</th><th>Account #</th><th class="n">Amount</th><th>Method</th><th>Type</th></tr></thead>
+  <tbody>${rows.map(
+    row => html`<tr><td>${row.deal}</td><td>${row.name}</td>${accountCell(row)}<td class="n">${money(row.amt)}</td><td>${row.method}</td>
+      <td>${typeTag(row.type)}</td></tr>`,
+  )}</tbody>
+</table>`
+
+const liveRow = (entry: Entry) => html`<tr>
+    <td>${entry.rows.length ? opener : html`<i></i>`} ${terrCell(entry)}</td>
+    <td class="n${!entry.rows.length && ' muted'}">${entry.rows.length}</td>
+    ${sumCells(entry.rows)}
+    <td class="n cash">${entry.cash ? money(entry.cash) : '—'}</td>
+  </tr>
+  ${entry.rows.length > 0 && html`<tr class="payees" hidden><td colspan="9">${detailTable(entry.rows)}</td></tr>`}`
+
+const emptyRow = ({ terr, accounts }: Entry) => html`<tr class="muted">
+  <td><i></i> ${terr.name}</td><td colspan="7">${accounts ? 'nothing entered this week' : 'no accounts yet'}</td><td class="n cash">—</td>
+</tr>`
+
+/** Who sees a part of the distributor copies that part, and is told so. */
+const copyWords = (): string =>
+  page.MYTERRS.length < page.TERRS.length
+    ? `Copy ${counted(page.MYTERRS.length, 'territory', 'territories')}`
+    : `Copy the whole organization (${counted(page.TERRS.length, 'territory', 'territories')})`
+
+function orgPayCard(entries: Entry[], week: string): Markup {
+  const rows = entries.flatMap(entry => entry.rows)
+  const territoryOf = new Map(entries.flatMap(entry => entry.rows.map(row => [row, entry.terr.name] as const)))
+  const isLive = ({ rows: own, cash }: Entry) => own.length > 0 || cash !== 0
+  return html`<div class="head">
+      <h2>Payouts for processing — ${scopeWords()}</h2>
+      <span class="spacer"></span>
+      <button type="button" class="btn go" data-copy="payTable"${!rows.length && html` disabled`}>${copyWords()}</button>
+      <p class="sub">Incentives are paid <b>weekly</b> whatever the check-in period is. The copy is one line per person per type, in the same
+        format a rep's copy produces — no territory column, because the bank file has none.</p>
+    </div>
+    <div class="scroll"><table id="orgPayTbl" data-nosort>
+      <thead><tr>
+        <th>Territory</th><th class="n">Payees</th><th class="n">Card</th><th class="n">Check</th><th class="n">Spiff</th><th class="n">OEM</th>
+        <th class="n">Rebate</th><th class="n">Total submitted</th><th class="n cash">Cash to rep</th>
+      </tr></thead>
+      <tbody>${entries.filter(isLive).map(liveRow)}${entries.filter(entry => !isLive(entry)).map(emptyRow)}</tbody>
+      <tfoot><tr>
+        <td>${page.MYTERRS.length < page.TERRS.length ? 'Your territories' : 'Whole distributor'}</td><td class="n">${rows.length}</td>
+        ${sumCells(rows)}<td class="n cash">${money(sum(entries.map(({ cash }) => cash)))}</td>
+      </tr></tfoot>
+    </table></div>
+    <p class="muted">Cash is kept out of the submitted total on purpose — it was handed over at the shelf and is reimbursed to the rep, not paid
+      through the bank. It prints on each territory's own rings claim.</p>
+    ${heldNote(rows)}
+    <div hidden>${pasteTable(rows, week, row => territoryOf.get(row)!)}</div>`
+}
+
+export function wireOrg(): void {
+  whenChanged(['week'], () => {
+    if (!page.ORG) return
+    $('cPaste').hidden = false
+    const { FAILED, LINES, MYTERRS, ACCTS, WEEK } = page
+    draw(
+      $('cPaste'),
+      FAILED === null
+        ? orgPayCard(entriesOf(LINES, MYTERRS, ACCTS, nameOf), WEEK)
+        : html`<p class="msg">Could not read the payouts: ${FAILED}</p>`,
+    )
+  })
+  $('cPaste').addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLElement>('#orgPayTbl [aria-expanded]')
+    const payees = button?.closest('tr')!.nextElementSibling as HTMLElement | undefined
+    if (!button || !payees) return
+    payees.hidden = !payees.hidden
+    button.ariaExpanded = String(!payees.hidden)
+    button.textContent = payees.hidden ? '›' : '∨'
+  })
+}

@@ -1,0 +1,52 @@
+// Who is on this week's payout and new to the bank, or has no account there yet.
+import { rnAddDays, rnIsoOf, rnMidday, rnPot, usDay } from '../../session/index.ts'
+import { grouped } from '../../theme/index.ts'
+import { forPaste, payeeOf } from '../bank/rows.ts'
+import type { Payee, Payout } from '../state.ts'
+
+const NEW_STAFF_DAYS = 21
+
+/** The first day from which on somebody counts as new in that week. */
+export const newSince = (week: string): string => rnAddDays(week, -NEW_STAFF_DAYS)
+
+export interface NewPerson {
+  deal: string
+  name: string
+  person: Payee | null
+  why: string[]
+}
+
+/**
+ * People typed in lately and paid for the first time; those that a workbook brought are long known to the bank. `earlier` holds who was paid
+ * before this week. A store that gets a rebate is nobody whom the bank could pay.
+ */
+export function newPeople(
+  lines: Payout[],
+  week: string,
+  earlier: ReadonlySet<string>,
+  nameOf: (account: string) => string,
+): NewPerson[] {
+  const since = rnMidday(newSince(week)).getTime()
+  const isPerson = ({ employee_id, payout_type }: Payout) => !!employee_id || rnPot(payout_type) !== 'rebate'
+  return [
+    ...grouped(
+      lines.filter(line => forPaste(line) && isPerson(line)),
+      payeeOf,
+    ).values(),
+  ]
+    .map((own): NewPerson => {
+      const { account_id, payee_name, employee_id, rn_account_employees: person } = own[0]!
+      const isNew = person?.source === 'manual' && Date.parse(person.created_at) >= since && !earlier.has(employee_id!)
+      const added = isNew && usDay(rnIsoOf(new Date(person.created_at))).replace(/\/\d+$/, '')
+      return {
+        deal: nameOf(account_id),
+        name: payee_name,
+        person,
+        why: [added ? `new — added ${added}` : '', person?.account_number?.trim() ? '' : 'no payout account'].filter(
+          Boolean,
+        ),
+      }
+    })
+    .filter(({ why }) => why.length)
+    .sort((a, b) => a.deal.localeCompare(b.deal) || a.name.localeCompare(b.name))
+}

@@ -1,0 +1,20 @@
+// Tokens handed over at the shelf, paired the way the manufacturer's form pairs their colours.
+import { sum } from '../../session/index.ts'
+import { forRings, paidIn } from '../bank/rows.ts'
+import type { Payout } from '../state.ts'
+
+const pairs = { 'Blk/Plat': ['black', 'platinum'], 'Org/Grn': ['orange', 'green'] }
+
+export interface Pair {
+  label: string
+  count: number
+  value: number
+}
+
+export const pairsOf = (lines: Payout[]): Pair[] =>
+  Object.entries(pairs)
+    .map(([label, colours]) => {
+      const own = lines.filter(line => forRings(line) && colours.includes(line.colour ?? ''))
+      return { label, count: sum(own.map(({ qty }) => qty)), value: paidIn(own) }
+    })
+    .filter(({ count }) => count)

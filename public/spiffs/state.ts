@@ -1,0 +1,65 @@
+// What the Payouts page knows: what the stores of a territory paid their people in one week, or those of every territory.
+import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
+import type { Profile, Territory } from '../session/index.ts'
+
+export type Payee = Pick<
+  Row<'rn_account_employees'>,
+  | 'account_number'
+  | 'employee_id'
+  | 'address'
+  | 'city'
+  | 'state'
+  | 'postal_code'
+  | 'created_at'
+  | 'source'
+  | 'email'
+  | 'phone'
+  | 'dob'
+>
+
+/** One payment, with whoever it goes to. */
+export type Payout = Pick<
+  Row<'rn_spiff_lines'>,
+  'id' | 'account_id' | 'run_id' | 'employee_id' | 'payee_name' | 'payout_type' | 'method' | 'colour' | 'qty' | 'paid'
+> & { rn_account_employees: Payee | null }
+
+/** What one store entered for one week. */
+export type Run = Pick<Row<'rn_spiff_runs'>, 'id' | 'account_id' | 'run_date' | 'updated_at'>
+
+export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'archived_at'> & { territory_id?: string | null }
+
+export const page = {
+  ME: null as Partial<Profile> | null,
+  TERRS: [] as Territory[],
+  /** Those that this login works. */
+  MYTERRS: [] as Territory[],
+  /** Whose week this is; nobody's while the page shows every territory. */
+  TERR: null as Territory | null,
+  ORG: false,
+
+  /** The week ending that is drawn. The box may be ahead of it, so all that is copied or moved goes by this one. */
+  WEEK: '',
+  /** By name, those of closed stores included: what they are still owed is paid. */
+  ACCTS: [] as Account[],
+  NAMES: new Map<string, string>(),
+  /** Those that the territory keeps for itself: nobody earns anything there. */
+  INTERNAL: new Set<string>(),
+  LINES: [] as Payout[],
+  RUNS: [] as Run[],
+  /** People added lately who were paid in an earlier week. */
+  PAIDBEFORE: new Set<string>(),
+  /** Why the payouts could not be read: then there is nothing to show of this week. */
+  FAILED: null as string | null,
+  /** What else could not be read. */
+  UNREAD: [] as string[],
+}
+
+export const nameOf = (account: string): string => page.NAMES.get(account) ?? '(unknown account)'
+
+/** How the page calls all that it shows above the territories. */
+export const scopeWords = (): string =>
+  page.MYTERRS.length < page.TERRS.length ? 'your territories' : 'every territory'
+
+/** `week`: a week was read. */
+export const { changed, whenChanged } = changes<'week'>()

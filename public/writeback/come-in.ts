@@ -1,0 +1,61 @@
+// Who the page is for, and what it is about for them.
+import { rnFetchAll } from '../data/index.ts'
+import { boxOf, client, noAccess, readTerritories, startLater, takesFiles } from '../page/index.ts'
+import { rnIsAdmin, rnIsoOf, rnMidday, rnNav, rnParam, rnToday, type Profile } from '../session/index.ts'
+import { $, draw, html } from '../theme/index.ts'
+import { showFolder } from './folder.ts'
+import { run } from './run.ts'
+import { page } from './state.ts'
+
+/** People of stores and of the warehouse keep no cards. */
+const withoutCards = ['manager', 'advisor', 'parts', 'warehouse_manager', 'driver']
+
+export async function comeIn({ role, territory_id }: Partial<Profile>): Promise<void> {
+  if (withoutCards.includes(role ?? '')) {
+    const words = html`<p>Excel cards are a territory's, for the rep who keeps them.</p>`
+    return noAccess(html`${words}<p><a class="btn" href="app.html">Home</a></p>`, 'Not this login')
+  }
+  // The database narrows stores to a person's own, and territories not.
+  const [territories, stores] = await Promise.all([
+    readTerritories(),
+    rnIsAdmin(role) ? null : rnFetchAll(() => client.from('accounts').select('id, territory_id')),
+  ])
+  const error = territories.error ?? stores?.error
+  if (error) return startLater('your territories', error.message)
+  const own = stores && new Set(stores.data.map(store => store.territory_id))
+  page.TERRS = (territories.data ?? []).filter(({ id }) => !own || own.has(id))
+
+  const wanted = rnParam('t') || territory_id
+  const chosen = page.TERRS.find(({ id }) => id === wanted) ?? page.TERRS[0]
+  draw(
+    $('terr'),
+    html`${page.TERRS.map(
+      ({ id, name }) => html`<option value="${id}"${id === chosen?.id && html` selected`}>Territory ${name}</option>`,
+    )}`,
+  )
+  $('terrBox').hidden = page.TERRS.length < 2
+  leadBack()
+  boxOf('from').value ||= firstDay(rnToday())
+  await showFolder()
+}
+
+/** Of the month two months before. */
+export function firstDay(today: string): string {
+  const day = rnMidday(`${today.slice(0, 7)}-01`)
+  day.setMonth(day.getMonth() - 2)
+  return rnIsoOf(day)
+}
+
+/** The tabs and the way back carry the chosen territory. */
+function leadBack(): void {
+  const territory = boxOf('terr').value
+  rnNav('visit.html', page.ME?.role, territory, page.ME?.territory_id)
+  $<HTMLAnchorElement>('crumbVisits').href = `visit.html${territory && `?t=${encodeURIComponent(territory)}`}`
+}
+
+export function wireChoices(): void {
+  $('terr').addEventListener('change', leadBack)
+  takesFiles($('drop'), boxOf('files'), files =>
+    run(files.map(file => ({ name: file.name, read: async () => new Uint8Array(await file.arrayBuffer()) }))),
+  )
+}

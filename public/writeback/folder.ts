@@ -1,0 +1,128 @@
+// The folder that somebody keeps their cards in. The browser remembers it for each login, and is asked at the press whether it may be used.
+import { pressed, tell } from '../page/index.ts'
+import { $, draw, html } from '../theme/index.ts'
+import { run, type Card } from './run.ts'
+import { page } from './state.ts'
+
+const FOLDER_DB = 'rn-cards'
+const FOLDER_STORE = 'folder'
+
+const folderDb = () =>
+  new Promise<IDBDatabase>((done, fail) => {
+    const request = indexedDB.open(FOLDER_DB, 1)
+    request.onupgradeneeded = () => request.result.createObjectStore(FOLDER_STORE)
+    request.onsuccess = () => done(request.result)
+    request.onerror = () => fail(request.error!)
+  })
+
+async function inStore<T>(mode: IDBTransactionMode, work: (store: IDBObjectStore) => IDBRequest<T>): Promise<T> {
+  const db = await folderDb()
+  try {
+    return await new Promise((done, fail) => {
+      const transaction = db.transaction(FOLDER_STORE, mode)
+      const request = work(transaction.objectStore(FOLDER_STORE))
+      transaction.oncomplete = () => done(request.result)
+      transaction.onabort = () => fail(transaction.error!)
+    })
+  } finally {
+    db.close()
+  }
+}
+
+const folderGet = () =>
+  inStore<FileSystemDirectoryHandle | undefined>('readonly', store => store.get(page.ME?.id ?? '')).catch(
+    () => undefined,
+  )
+
+const folderPut = (folder: FileSystemDirectoryHandle) =>
+  inStore('readwrite', store => store.put(folder, page.ME?.id ?? ''))
+
+const messageOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
+
+const unusable = (error: unknown) => tell('msg', `Could not use that folder: ${messageOf(error)}`)
+
+/** A tablet has nowhere to save a card; elsewhere the folder is offered where the browser can hand one over. */
+export async function showFolder(): Promise<void> {
+  const isTablet = !!window.RNPrintBridge || !!window.RNShareBridge || /\bwv\b/.test(navigator.userAgent)
+  $('deviceNote').textContent = isTablet
+    ? 'This needs a laptop: the tablet app has nowhere to save the updated cards.'
+    : ''
+  if (isTablet || !window.showDirectoryPicker) return
+  $('dropTitle').textContent = 'Or pick card files by hand'
+  await paintFolder()
+  $('folderBox').hidden = false
+}
+
+async function paintFolder(): Promise<void> {
+  const folder = await folderGet()
+  $<HTMLButtonElement>('folderRun').disabled = !folder
+  $('folderRun').className = folder ? 'btn go' : 'btn'
+  draw($('folderLine'), folder ? html`Folder: <b>${folder.name}</b>` : html`No folder chosen yet.`)
+  $('folderPick').textContent = folder ? 'Change folder' : 'Choose my runsheets folder'
+  $('folderPick').className = folder ? 'btn sm' : 'btn go'
+}
+
+async function pickFolder(): Promise<void> {
+  try {
+    const folder = await window.showDirectoryPicker!({ id: 'rn-runsheets', mode: 'readwrite', startIn: 'documents' })
+    await folderPut(folder)
+    await paintFolder()
+    tell('msg', `Fieldhand will use "${folder.name}" for your cards on this computer.`, 'ok')
+  } catch (error) {
+    const isCancelled = error instanceof DOMException && error.name === 'AbortError'
+    if (!isCancelled) unusable(error)
+  }
+}
+
+/** Rollups and templates lie beside the cards, and so do the marks of those that are open. */
+const isCard = (name: string) => /\.xlsx$/i.test(name) && !/^~\$|prototype|rollup|template|master/i.test(name)
+
+async function updateFolder(): Promise<void> {
+  const folder = await folderGet()
+  if (!folder) return
+  const files: FileSystemFileHandle[] = []
+  try {
+    const mode = { mode: 'readwrite' } as const
+    const isAllowed = [() => folder.queryPermission(mode), () => folder.requestPermission(mode)]
+    if ((await isAllowed[0]!()) !== 'granted' && (await isAllowed[1]!()) !== 'granted')
+      return tell('msg', 'Fieldhand was not allowed into that folder, so nothing was changed.')
+    for await (const entry of folder.values()) {
+      if (entry.kind === 'file' && isCard(entry.name)) files.push(entry)
+    }
+  } catch (error) {
+    return unusable(error)
+  }
+  if (!files.length) return tell('msg', `There are no runsheets (.xlsx) in "${folder.name}".`)
+  files.sort((a, b) => a.name.localeCompare(b.name))
+  await run(files.map(inFolder))
+}
+
+/** A card that is read when its turn comes, and replaced only as a whole: the browser writes a copy beside it until that is complete. */
+function inFolder(handle: FileSystemFileHandle): Card {
+  let asRead: File
+  return {
+    name: handle.name,
+    async read() {
+      asRead = await handle.getFile()
+      return new Uint8Array(await asRead.arrayBuffer())
+    },
+    async save(bytes) {
+      const { lastModified, size } = await handle.getFile()
+      if (lastModified !== asRead.lastModified || size !== asRead.size)
+        throw new Error('it was changed meanwhile. Press Update my cards again.')
+      const file = await handle.createWritable()
+      try {
+        await file.write(bytes)
+        await file.close()
+      } catch (error) {
+        await file.abort().catch(() => {})
+        throw error
+      }
+    },
+  }
+}
+
+export function wireFolder(): void {
+  $('folderPick').addEventListener('click', () => void pickFolder())
+  $('folderRun').addEventListener('click', () => void pressed('folderRun', null, updateFolder))
+}

@@ -1,0 +1,59 @@
+// What a run decides by, as the backend says just now. Half of it, or the device's copy, could put a call onto another store's card, or
+// older counts onto the right one.
+import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../data/index.ts'
+import { client } from '../page/index.ts'
+import { withoutZeros, type Context, type Visit } from '../writeback-engine/index.ts'
+
+function given<T>(reading: Reading & { data: T }): T {
+  if (!isLive(reading)) throw new Error(reading.error?.message ?? NO_SIGNAL)
+  return reading.data
+}
+
+export async function readTerritory(
+  territory: string,
+  from: string,
+): Promise<Pick<Context, 'accts' | 'noOf' | 'visits'>> {
+  const accts = given(
+    await rnFetchAll(() => client.from('accounts').select('id, name, territory_id').eq('territory_id', territory)),
+  )
+  const ids = accts.map(({ id }) => id)
+  const [numbers, calls] = await Promise.all([
+    forIds(ids, some =>
+      rnFetchAll(
+        () => client.from('rn_account_settings').select('account_id, account_no').in('account_id', some),
+        'account_id',
+      ),
+    ),
+    // Calls that came off a card are on it.
+    forIds(ids, some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_visits')
+          .select('id, account_id, visit_date, week_ending')
+          .eq('source', 'app')
+          .gte('visit_date', from)
+          .in('account_id', some)
+          .order('visit_date'),
+      ),
+    ),
+  ])
+  const noOf = new Map(given(numbers).map(({ account_id, account_no }) => [account_id, withoutZeros(account_no)]))
+  const lines = given(
+    await forIds(
+      given(calls).map(({ id }) => id),
+      some =>
+        rnFetchAll(() =>
+          client
+            .from('rn_visit_lines')
+            .select('id, visit_id, part_no, counted, ordered, delivered')
+            .in('visit_id', some),
+        ),
+    ),
+  )
+  const visits = new Map(calls.data.map((call): [string, Visit] => [call.id, { ...call, lines: [] }]))
+  for (const { visit_id, part_no, counted, ordered, delivered } of lines) {
+    // Where a pick came up short, the card shows what went onto the shelf.
+    visits.get(visit_id)?.lines.push({ part_no, counted, ordered: delivered ?? ordered })
+  }
+  return { accts, noOf, visits: [...visits.values()] }
+}

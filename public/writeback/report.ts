@@ -1,0 +1,95 @@
+// What happened to each card, and the downloads.
+import { whileOff } from '../page/index.ts'
+import { download, usDate } from '../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../theme/index.ts'
+import { page } from './state.ts'
+
+export interface Outcome {
+  name: string
+  lines: string[]
+  state: 'updated' | 'no change' | 'left alone' | 'not saved'
+  adds: number
+  filled: number
+  held: number
+  /** The new workbook, where it comes back as a download. */
+  out: Uint8Array<ArrayBuffer> | null
+}
+
+const isProblem = ({ state }: Outcome) => state === 'left alone' || state === 'not saved'
+
+function pills({ state, adds, filled }: Outcome): Markup {
+  if (state !== 'updated') return html`<span class="pill ${state === 'no change' ? '' : 'bad'}">${state}</span>`
+  return html`${adds > 0 && html`<span class="pill good">${adds} added</span>`}
+  ${filled > 0 && html`<span class="pill good">${filled} filled in</span>`}`
+}
+
+function toneOf(line: string): string {
+  if (/^STOP|^NOT saved|could not|no account|no Runsheet/.test(line)) return 'bad'
+  return /^HELD|NO ROOM|NOT written/.test(line) ? 'gold' : ''
+}
+
+export function showResult(outcomes: Outcome[], { visits, from }: { visits: number; from: string }): void {
+  const territory = $<HTMLSelectElement>('terr').selectedOptions[0]?.text ?? 'Territory'
+  $('ran').textContent = `${territory} · ${counted(visits, 'visit')} worked in Fieldhand since ${usDate(from)}.`
+  page.OUTS = outcomes.flatMap(({ name, out }) => (out ? [{ name, bytes: out }] : []))
+  let outs = 0
+  draw(
+    $('cards'),
+    html`${outcomes.map(
+      outcome => html`<tr>
+        <td><b>${outcome.name}</b><br>${pills(outcome)}</td>
+        <td>${outcome.lines.map(line => html`<p class="${toneOf(line)}">${line}</p>`)}</td>
+        <td class="n">${outcome.out && html`<button type="button" class="btn" data-out="${outs++}">Download</button>`}</td>
+      </tr>`,
+    )}`,
+  )
+  draw($('totals'), totals(outcomes))
+  const all = $('downloadAll')
+  all.hidden = page.OUTS.length < 2
+  all.textContent = 'Download all updated cards'
+  $('result').hidden = false
+}
+
+function totals(outcomes: Outcome[]): Markup {
+  const sum = (what: 'adds' | 'filled' | 'held') => outcomes.reduce((total, outcome) => total + outcome[what], 0)
+  const updated = outcomes.filter(({ state }) => state === 'updated').length
+  const problems = outcomes.filter(isProblem).length
+  const [filled, held] = [sum('filled'), sum('held')]
+  return html`${counted(updated, 'card')} updated, ${counted(sum('adds'), 'visit')} added${
+    filled > 0 && `, ${counted(filled, 'earlier visit')} filled in with parts they were missing`
+  }${
+    held > 0 && html` · <span class="gold">${held} held beside a hand-written row — check those cards</span>`
+  }${problems > 0 && html` · <span class="bad">${problems} left alone</span>`}`
+}
+
+function hand(button: HTMLButtonElement): void {
+  const { name, bytes } = page.OUTS[Number(button.dataset['out'])]!
+  download(name, new Blob([bytes], { type: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet' }))
+  button.textContent = 'Downloaded'
+}
+
+const buttons = () => $('cards').querySelectorAll<HTMLButtonElement>('[data-out]')
+
+/** A browser drops downloads that come in a burst. */
+const pause = () => new Promise(done => setTimeout(done, 450))
+
+async function downloadAll(): Promise<void> {
+  const outs = page.OUTS
+  for (const button of buttons()) {
+    // Another run has taken their place.
+    if (page.OUTS !== outs) return
+    hand(button)
+    await pause()
+  }
+}
+
+export function wireDownloads(): void {
+  $('cards').addEventListener('click', ({ target }) => {
+    const button = (target as Element).closest<HTMLButtonElement>('[data-out]')
+    if (button) hand(button)
+  })
+  $('downloadAll').addEventListener('click', async () => {
+    await whileOff([$<HTMLButtonElement>('downloadAll')], downloadAll)
+    $('downloadAll').textContent = 'Download all again'
+  })
+}

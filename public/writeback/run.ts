@@ -1,0 +1,94 @@
+// One run over many cards, one after another: each is read, written, read back and saved before the next is opened.
+import { acting, boxOf, client, numberIn, tell } from '../page/index.ts'
+import { openWorkbook, RN_CANON, rnKeyOf, rnLoadCanon } from '../session/index.ts'
+import { $, counted } from '../theme/index.ts'
+import { cardSheets, RN_WRITEBACK, type Context, type Reader } from '../writeback-engine/index.ts'
+import { readTerritory } from './reads.ts'
+import { showResult, type Outcome } from './report.ts'
+import { page } from './state.ts'
+
+export interface Card {
+  name: string
+  read: () => Promise<Uint8Array<ArrayBuffer>>
+  /** Puts the new workbook in the old one's place. Without it the card comes back as a download. */
+  save?: (bytes: Uint8Array<ArrayBuffer>) => Promise<void>
+}
+
+const reader: Reader = bytes =>
+  openWorkbook(new Blob([bytes]), { cellFormula: true, sheetStubs: true, sheets: cardSheets })
+
+const problemOf = (error: unknown) => (error instanceof Error ? error.message || error.name : String(error))
+
+export async function run(chosen: Card[]): Promise<void> {
+  // A folder is asked for before its run begins: meanwhile another may have.
+  if ($('choices').inert) return
+  tell('msg', '')
+  const cards = chosen.filter(({ name }) => /\.xlsx$/i.test(name) && !name.startsWith('~$'))
+  const territory = boxOf('terr').value
+  const from = boxOf('from').value
+  const near = Math.max(0, Math.trunc(numberIn(boxOf('near').value) ?? 0))
+  if (!cards.length) return tell('msg', 'Those are not .xlsx runsheets.')
+  if (!territory) return tell('msg', 'No territory to read visits for.')
+  if (!from) return tell('msg', 'Say which date to read visits from.')
+  await acting('choices', async () => {
+    tell('msg', `Reading ${counted(cards.length, 'card')}…`, 'ok')
+    try {
+      const read = await readTerritory(territory, from)
+      await rnLoadCanon(client)
+      const outcomes = await writeAll(cards, { ...read, near, canon: RN_CANON && rnKeyOf })
+      showResult(outcomes, { visits: read.visits.length, from })
+      tell('msg', closing(outcomes), 'ok')
+      $('result').scrollIntoView({ block: 'nearest' })
+    } catch (error) {
+      tell('msg', `Could not read the visits: ${problemOf(error)}`)
+    } finally {
+      $('progress').hidden = true
+    }
+  })
+}
+
+async function writeAll(cards: Card[], context: Context): Promise<Outcome[]> {
+  const progress = $<HTMLProgressElement>('progress')
+  progress.max = cards.length
+  progress.value = 0
+  progress.hidden = cards.length < 2
+  const outcomes: Outcome[] = []
+  for (const card of cards) {
+    outcomes.push(await writeOne(card, context))
+    progress.value += 1
+  }
+  return outcomes
+}
+
+async function writeOne({ name, read, save }: Card, context: Context): Promise<Outcome> {
+  const outcome: Outcome = { name, lines: [], state: 'left alone', adds: 0, filled: 0, held: 0, out: null }
+  try {
+    const { lines, bytes, ok, adds, filled, held } = await RN_WRITEBACK.writeCard(reader, await read(), name, context)
+    Object.assign(outcome, { lines, held })
+    if (!bytes) return { ...outcome, state: ok ? 'no change' : 'left alone' }
+    if (save) {
+      const problem = await save(bytes).then(() => null, notSaved)
+      lines.push(problem ?? 'saved over the card in your folder')
+      if (problem) return { ...outcome, state: 'not saved' }
+    }
+    return { ...outcome, state: 'updated', adds, filled, out: save ? null : bytes }
+  } catch (error) {
+    return { ...outcome, lines: [`could not update it: ${problemOf(error)}`] }
+  }
+}
+
+/** What the file system answers while another program holds a file. */
+const isOpenElsewhere = /lock|in use|NoModification|InvalidState/i
+
+const notSaved = (error: unknown) =>
+  error instanceof Error && isOpenElsewhere.test(`${error.name} ${error.message}`)
+    ? 'NOT saved — it is open in Excel (or another program). Close it and press Update my cards again.'
+    : `NOT saved: ${problemOf(error)}`
+
+function closing(outcomes: Outcome[]): string {
+  const updated = outcomes.filter(({ state }) => state === 'updated')
+  if (!updated.length) return 'Done. No card needed anything added.'
+  return page.OUTS.length
+    ? 'Done. Download the updated cards and copy them over your originals. Open one in Excel first to check it.'
+    : `Done. ${counted(updated.length, 'card')} updated in your folder.`
+}

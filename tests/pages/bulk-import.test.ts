@@ -1,0 +1,242 @@
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words } from './frame.ts'
+import { losing, refusing } from './line.ts'
+import { mainStreet, runsheetBook, type BookData } from './runsheet-book.ts'
+import { workbook, type Cells } from './workbook.ts'
+
+const { site, open: openPage } = frame()
+let territory: Row
+let admin: Login
+let page: Page
+
+const add = (table: string, values: Row) =>
+  aRow(site.backend, table, { distributor_id: territory.distributor_id, ...values })
+const stored = (query: string) => site.backend.sql(query, [territory.distributor_id])
+
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  territory = await aTerritory(site.backend, String(distributor_id), { name: 'North' })
+  admin = await site.backend.login({ role: 'distributor_admin', distributor_id: String(distributor_id), name: 'Ann' })
+  for (const part_no of ['5068', '5070', '003050']) await add('rn_products', { part_no })
+  await add('rn_price_lists', { name: 'NMQP Product List' })
+})
+
+async function open(who = admin): Promise<void> {
+  page = await openPage(`accounts.html?t=${territory.id}`, { who, now: '2026-10-09T10:00' })
+  await page.locator('#newAccount').click()
+  await page.getByRole('button', { name: 'Import runsheets' }).click()
+}
+
+const drop = async (files: Record<string, Buffer | string>) => {
+  await page
+    .locator('#bulkFiles')
+    .setInputFiles(
+      Object.entries(files).map(([name, content]) => ({ name, mimeType: '', buffer: Buffer.from(content) })),
+    )
+  await page.locator('#bulkOut > section').first().waitFor()
+}
+const card = (given: Partial<BookData> = {}) => ({ 'Main Street Motors 2026.xlsx': runsheetBook(given) })
+const line = (name: string) => page.locator('#cardRows tr', { hasText: name })
+
+/** Answers the log. */
+async function imported(title = 'Import complete'): Promise<string> {
+  await page.getByRole('button', { name: /^Import \d/ }).click()
+  await page.locator('#bulkBanner', { hasText: title }).waitFor()
+  return words(page, '#bulkLog')
+}
+
+test('a folder becomes accounts with their shelves, calls and people, and the second time nothing doubles', async () => {
+  await open()
+  await drop({ ...card(), 'Territory summary.xlsx': runsheetBook(), 'Old.numbers': '', 'Broken.xlsx': 'PK' })
+  await page.getByText('1 card ready · 3 skipped.').waitFor()
+  expect(await words(page, '#cardRows')).toMatch(
+    /^Main Street Motors .* creates it .* skipped not a runsheet .* Old.numbers is a Numbers file\. .* could not read — /,
+  )
+  expect(await line('creates it').locator('select option:checked').innerText()).toBe('NMQP Product List')
+  const log = await imported()
+  for (const part of [
+    '2 shelf lines',
+    '4 past visits',
+    'calls every week (estimated from 4 calls)',
+    '1 advisors, 0 technicians',
+  ])
+    expect(log).toContain(part)
+  expect(await words(page, '#bulkBanner')).toMatch(
+    /^Import complete — 1 of 1 card processed\. 1 account created, 0 updated · 3 files skipped before the import\./,
+  )
+
+  // What came of the import since: a payout and an address from the bank.
+  const [amy] = await stored(
+    `update rn_account_employees set email = 'amy@bank.example' where distributor_id = $1 returning id, account_id, account_number`,
+  )
+  expect(amy!.account_number).toBe('4417203958')
+  const run = await add('rn_spiff_runs', {
+    account_id: amy!.account_id,
+    week_ending: '2026-10-09',
+    run_date: '2026-10-09',
+  })
+  await add('rn_spiff_lines', {
+    run_id: run.id,
+    account_id: amy!.account_id,
+    employee_id: amy!.id,
+    payee_name: 'Amy Lee',
+    earned: 8,
+  })
+
+  await page.getByRole('button', { name: 'Choose different files' }).click()
+  await drop(card())
+  await line('updates existing').waitFor()
+  expect(await imported()).toContain('4 already on file')
+  expect(
+    await stored(`select (select count(*)::int from accounts where distributor_id = $1) as accounts,
+      (select count(*)::int from rn_visits where distributor_id = $1) as calls,
+      (select string_agg(e.email || ' ' || l.earned::float, ',') from rn_account_employees e
+        left join rn_spiff_lines l on l.employee_id = e.id where e.distributor_id = $1) as people`),
+  ).toEqual([{ accounts: 1, calls: 4, people: 'amy@bank.example 8' }])
+})
+
+test('a part number nobody knows is asked about once, and remembered for the catalogue', async () => {
+  const parts = [{ part_no: '3050X', par: 3 }]
+  await open()
+  await drop({
+    'Main Street.xlsx': runsheetBook({
+      name: 'Main Street',
+      parts,
+      calls: [{ date: '2026-01-02', counted: { '3050X': 1 } }],
+    }),
+    'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '7', parts }),
+  })
+  await page.getByText('1 part number on these cards is not in the catalogue.').waitFor()
+  expect(await words(page, '#unknownParts td:first-child')).toBe('3050X 2 lines · Main Street, Alder')
+  await page.getByLabel('What to do with 3050X').selectOption('It is this product…')
+  const target = page.getByLabel('The product that 3050X is')
+  await target.fill('999')
+  await page.getByText('No product answers to that.').waitFor()
+  await target.fill(' 3050 ')
+  await page.getByLabel('also remember 3050X').check()
+  expect(await imported()).toContain('✓ remembered 1 short name — 3050X → 003050')
+  expect(
+    await stored(`select part_no, product_id is not null as known from rn_account_products where distributor_id = $1
+      union all select part_no, product_id is not null from rn_visit_lines where distributor_id = $1`),
+  ).toEqual([
+    { part_no: '003050', known: true },
+    { part_no: '003050', known: true },
+    { part_no: '3050X', known: true },
+  ])
+})
+
+test('another rooftop of the same name is a store of its own, unless somebody says otherwise', async () => {
+  const alder = await aStore(site.backend, territory, { name: 'Alder Ford' })
+  await add('rn_account_settings', { account_id: alder.id, account_no: '410' })
+  await open()
+  await drop({ 'Alder Ford West 2026.xlsx': runsheetBook({ name: 'Alder Ford', account_no: '460' }) })
+  await line(
+    'Alder Ford is already here as 410 and this card says 460, so it is another store: created as Alder Ford West',
+  ).waitFor()
+  await page.getByRole('button', { name: "update 410's account instead" }).click()
+  await line('updates existing').getByRole('button', { name: 'make it a second store' }).click()
+  await line('creates it').waitFor()
+  await imported()
+  expect(await stored('select name from accounts where distributor_id = $1 order by 1')).toEqual([
+    { name: 'Alder Ford' },
+    { name: 'Alder Ford West' },
+  ])
+})
+
+test('each step fails alone and is named, and pressed again the import does what is missing', async () => {
+  await open()
+  await drop({ ...card(), 'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '7' }) })
+  await line('Alder').getByLabel('Account number').fill('77')
+  site.line.by(refusing('rn_visit_lines', 'POST'))
+  const log = await imported('Import finished — some accounts are incomplete')
+  expect(log).toMatch(/! Main Street Motors — NOT FULLY IMPORTED: visit history: .+ \(what did land: 2 shelf lines; /)
+  // The next answers are lost, and what was sent has landed.
+  site.line.by(losing('rn_account_settings'))
+  await imported('Import finished with failures')
+  site.line.by()
+  await imported()
+  expect(await page.getByRole('button', { name: 'Import 0 accounts' }).isDisabled()).toBe(true)
+  expect(
+    await stored(`select a.name, s.account_no, (select count(*)::int from rn_visits where account_id = a.id) as calls
+      from accounts a join rn_account_settings s on s.account_id = a.id where a.distributor_id = $1 order by 1`),
+  ).toEqual([
+    { name: 'Alder', account_no: '77', calls: 4 },
+    { name: 'Main Street Motors', account_no: '00412', calls: 4 },
+  ])
+})
+
+test('a rep asks for an account without a number, and keeps the terms of one on file', async () => {
+  const known = await aStore(site.backend, territory, { name: 'Main Street Motors' })
+  await add('rn_account_settings', { account_id: known.id, terms: 'COD', phone: '1' })
+  await open(
+    await site.backend.login({
+      role: 'fieldhand',
+      distributor_id: territory.distributor_id,
+      territory_id: territory.id,
+      name: 'Rae',
+    }),
+  )
+  await drop({ ...card(), 'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '' }) })
+  await page.getByRole('button', { name: "use the card's" }).click()
+  await line("replaces phone with the card's").getByText('keeps terms as set on the account').waitFor()
+  const log = await imported()
+  expect(log).toContain('kept terms as set on the account')
+  expect(log).toContain('→ Alder — no account number on the card, so it was sent to the distributor for approval.')
+  expect(await stored('select terms, phone from rn_account_settings where distributor_id = $1')).toEqual([
+    { terms: 'COD', phone: mainStreet.phone },
+  ])
+  expect(await stored('select name, note from rn_account_requests where distributor_id = $1')).toEqual([
+    { name: 'Alder', note: 'from the runsheet Alder.xlsx' },
+  ])
+})
+
+test('lent machines are written once, however often the import breaks', async () => {
+  const town = await aStore(site.backend, territory, { name: 'Town Motors' })
+  const tab = (lines: Cells) => [['Town Motors - GM'], [], [], [], ['Equipment'], ...lines, [null, null, 'Total']]
+  const machines = (lines: Cells) => ({
+    'Machines.xlsx': workbook({ Index: [['All']], 'Town Motors - GM': tab(lines) }),
+  })
+  const onFile = () =>
+    site.backend.sql(
+      `select part_no, serial_no, placed_on::text, cost::float, count(*)::int from rn_account_equipment where account_id = $1
+        group by 1, 2, 3, 4 order by 2`,
+      [town.id],
+    )
+  const press = () => page.getByRole('button', { name: 'Import equipment' }).click()
+  await open()
+  await drop(machines([['(2) 937', 'S1 / S2', 44927, 1000]]))
+  expect(await words(page, '#equipReview tbody')).toMatch(
+    /^Town Motors - GM OEM cust — name Town Motors .* 2 \$1,000\.00$/,
+  )
+  await page.getByText('2 machines will be written').waitFor()
+  await press()
+  await page.getByText('2 machines imported.').waitFor()
+  await press()
+  await page.getByText('These machines are imported already.').waitFor()
+  const two = ['S1', 'S2'].map(serial_no => ({
+    part_no: '937',
+    serial_no,
+    placed_on: '2023-01-01',
+    cost: 500,
+    count: 1,
+  }))
+  expect(await onFile()).toEqual(two)
+
+  await drop(machines([['(250) 940']]))
+  await page.getByText('250 machines will be written').waitFor()
+  let batches = 0
+  const refuse = refusing('rn_account_equipment', 'POST')
+  site.line.by((call, pass) =>
+    call.method === 'POST' && call.path.includes('rn_account_equipment') && ++batches === 2
+      ? refuse(call, pass)
+      : pass(),
+  )
+  await press()
+  await page.getByText('Failed after 200: ').waitFor()
+  await press()
+  await page.getByText('250 machines imported.').waitFor()
+  expect((await onFile()).at(-1)).toMatchObject({ part_no: '940', count: 250 })
+})

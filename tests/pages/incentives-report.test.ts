@@ -1,0 +1,183 @@
+// A dealer's commission report on the Incentives card: what it says becomes counts on the grid, and money that nobody has by itself is asked about.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words } from './frame.ts'
+import { settles } from './kit.ts'
+import { workbook, type Cells } from './workbook.ts'
+
+const { site, open: openPage } = frame()
+
+let store: Row
+let rep: Login
+let page: Page
+const people: Record<string, Row> = {}
+const columns: Record<string, Row> = {}
+
+const add = (table: string, values: Row) =>
+  aRow(site.backend, table, { distributor_id: store.distributor_id, account_id: store.id, ...values })
+
+async function person(name: string, kind: string): Promise<void> {
+  const sort = Object.keys(people).length
+  people[name] = await add('rn_account_employees', { name, kind, source: 'spiff-tab', sort })
+}
+
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  const territory = await aTerritory(site.backend, distributor_id, { name: 'North' })
+  rep = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
+  store = await aStore(site.backend, territory, { name: 'Alder Ford' })
+  await person('Amy Lee', 'advisor')
+  await person('Bo Ray', 'technician')
+  const { id: product_id } = await aRow(site.backend, 'rn_products', {
+    distributor_id,
+    part_no: '5068',
+    description: 'Fuel service',
+  })
+  await aRow(site.backend, 'rn_products', { distributor_id, part_no: '777', description: 'Coolant service' })
+  await add('rn_account_products', { part_no: '5068', active: true, advisor_incentive: 4, tech_incentive: 5 })
+  columns.fuel = await add('rn_account_spiff_columns', { staff_group: 'advisor', rate: 4, product_id })
+  columns.five = await add('rn_account_spiff_columns', { staff_group: 'technician', rate: 5 })
+})
+
+async function open(): Promise<void> {
+  page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now: '2026-10-09T09:00' })
+  await page.locator('#cardSpiff h2').click()
+}
+
+const sold = (
+  type: string,
+  code: string,
+  who: string | null,
+  part: string,
+  qty: number,
+  paid: number,
+  what = 'Service',
+) => [410, 'Alder Ford', type, code, who, what, qty, paid / qty, part, null, paid] satisfies Cells[number]
+
+async function drop(lines: Cells): Promise<void> {
+  const buffer = workbook({
+    'HyperBI ': [['Account', 'Dealership', 'Type', 'Code', 'Name', 'Product', 'Qty', 'Rate', 'Part'], ...lines],
+    Parameters: [['Date range', '7/1/2026 - 7/31/2026']],
+  })
+  await page.setInputFiles('#spiffFile', { name: 'july.xlsx', mimeType: 'application/zip', buffer })
+  await page.getByRole('button', { name: 'Fill the grid' }).waitFor()
+}
+
+const fill = () => page.getByRole('button', { name: 'Fill the grid' }).click()
+const review = () => words(page, '#spiffReview')
+const unfold = (group: string) => page.locator(`#cardSpiff [data-group=${group}] h3 button`).click()
+const cell = (name: string, column: string) =>
+  page.locator(`#cardSpiff [data-key="${people[name]!.id}|${columns[column]?.id ?? column}"]`).inputValue()
+const answer = (who: string, choice: string) => page.getByLabel(`Who is ${who}?`).selectOption(choice)
+const said = () => words(page, '#spiffMsg')
+
+test('a report fills the grid at its own rates, and remembers whom it meant', async () => {
+  for (const name of ['Pat', 'Quin', 'Rue']) await person(name, 'parts')
+  await open()
+  const july: Cells = [
+    sold('ADV', '7', 'Amy Lee', '5068', 2, 8),
+    sold('ADV', '7', 'Amy Lee', 'KX5068', 1, 4),
+    sold('ADV', '7', 'AMY LEE', '5068', 1.5, 6),
+    sold('TEC', '20417', null, '5068', 2, 12),
+    sold('PART', 'Part', null, 'A', 1, 70),
+    sold('PART', 'Part', null, 'B', 1, 30, 'Motorcraft oil'),
+  ]
+  await drop(july)
+  expect(await review()).toContain('1 payee has a code but no name (20417)')
+  await fill()
+  await settles(review).toContain(
+    'Filled the grid: 3 lines into 1 person’s row, at this grid’s own rates. 1 could not be matched',
+  )
+  expect(await review()).toContain('$100.00 added to the parts pots ($30.00 of it Ford)')
+  await unfold('advisor')
+  await unfold('technician')
+  expect(await cell('Amy Lee', 'fuel')).toBe('4.5')
+
+  await answer('20417', people['Bo Ray']!.id)
+  await settles(() => cell('Bo Ray', 'five')).toBe('2')
+  // The grid pays its own rate, and says what the report had.
+  expect(await words(page, '#spGrid_technician tbody')).toContain('report $12.00')
+  await settles(() =>
+    site.backend.sql('select dms_aliases, source from rn_account_employees where id = $1', [people['Bo Ray']!.id]),
+  ).toEqual([{ dms_aliases: ['20417'], source: 'manual' }])
+
+  const shares = async () => {
+    await page.getByRole('button', { name: 'Split evenly' }).click()
+    return Promise.all(['Pat', 'Quin', 'Rue'].flatMap(name => ['part:spiff', 'part:oem'].map(pot => cell(name, pot))))
+  }
+  expect(await shares()).toEqual(['23.34', '10.00', '23.33', '10.00', '23.33', '10.00'])
+  expect(await words(page, '#spPartHint')).toBe('Allocated in full.')
+
+  await page.getByRole('button', { name: 'Save counts' }).click()
+  await settles(said).toBe('Saved 8 lines.')
+  await drop(july)
+  expect(await review()).toContain('20417 = Bo Ray, remembered')
+  await settles(review).toContain(
+    'This period has already been imported here. 1 run on this account already covers 7/1/2026 - 7/31/2026, the most recent saved 2026-10-09 from july.xlsx.',
+  )
+  // Whoever does it all the same adds: nobody loses what they have.
+  await fill()
+  await settles(() => cell('Amy Lee', 'fuel')).toBe('9')
+  expect(await shares()).toEqual(['46.68', '20.00', '46.66', '20.00', '46.66', '20.00'])
+
+  // A week that is counted by hand is not that report's.
+  await page.locator('#spiffWeek').fill('2026-10-16')
+  await page.locator('#unsavedDiscard').click()
+  await settles(() => cell('Amy Lee', 'fuel')).toBe('0')
+  await page.locator(`#cardSpiff [data-key="${people['Amy Lee']!.id}|${columns.fuel!.id}"]`).fill('1')
+  await page.getByRole('button', { name: 'Save counts' }).click()
+  await settles(said).toBe('Saved 1 line.')
+  expect(
+    await site.backend.sql(
+      `select week_ending::text as week, basis, source_file as file, period_end::text as until, sum(paid)::float as paid
+       from rn_spiff_runs r join rn_spiff_lines l on l.run_id = r.id where r.account_id = $1 group by r.id order by 1`,
+      [store.id],
+    ),
+  ).toEqual([
+    { week: '2026-10-09', basis: 'dms', file: 'july.xlsx', until: '2026-07-31', paid: 128 },
+    { week: '2026-10-16', basis: 'counted', file: null, until: null, paid: 4 },
+  ])
+})
+
+test('money of a payee who should not have it is shared out, and what has no column waits for an answer', async () => {
+  for (const name of ['Di', 'Eve', 'Flo']) await person(name, 'advisor')
+  await open()
+  await drop([
+    sold('ADV', '1', 'Manager', '5068', 1, 10),
+    sold('ADV', '2', 'House', '5068', 9, 45),
+    sold('TEC', '3', 'Bo Ray', '777', 2, 7),
+  ])
+  await fill()
+  await answer('House', 'split')
+  const share = (name: string) => page.getByLabel(`Spiff for ${name}`)
+  expect(await Promise.all(['Amy Lee', 'Di', 'Eve', 'Flo'].map(name => share(name).inputValue()))).toEqual(
+    Array(4).fill('11.25'),
+  )
+  await share('Di').fill('20')
+  expect(await words(page, '#spSplitNote')).toBe('$8.75 spiff more than they earned.')
+
+  // The editor stays with its payee when the one above is answered.
+  await answer('Manager', 'new')
+  await settles(() => page.getByLabel('Who is Manager?').count()).toBe(0)
+  expect([await words(page, '.split b'), await share('Di').inputValue()]).toEqual([
+    'Splitting House — $45.00 spiff',
+    '20.00',
+  ])
+  await page.getByRole('button', { name: 'Give it out' }).click()
+  await settles(said).toBe('Given out across 4 people.')
+  expect(await page.getByLabel('Spiff of Di').inputValue()).toBe('20.00')
+  expect(await words(page, '#empGroups')).toContain('Advisors (5)')
+  expect(await page.locator('#cardPeople .saveDetail').isVisible()).toBe(false)
+
+  await page.getByLabel('What to do with Service of Bo Ray').selectOption({ label: 'Add a column for it at $3.50' })
+  await unfold('technician')
+  const [column] = await site.backend.sql(
+    `select id, rate::float, product_id is not null as service from rn_account_spiff_columns
+    where account_id = $1 and staff_group = 'technician' and rate <> 5`,
+    [store.id],
+  )
+  expect(column).toMatchObject({ rate: 3.5, service: true })
+  expect(await cell('Bo Ray', column!.id)).toBe('2')
+})

@@ -1,0 +1,391 @@
+// Saving a week of incentives: what is on the payout list afterwards is what stood on the screen, once.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aGrant, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words } from './frame.ts'
+import { settles } from './kit.ts'
+import { gate, holding, losing } from './line.ts'
+
+const { site, open: openPage } = frame()
+const now = '2026-10-09T09:00'
+
+let store: Row
+let rep: Login
+const people: Record<string, Row> = {}
+const columns: Record<string, Row> = {}
+
+const add = (table: string, values: Row) =>
+  aRow(site.backend, table, { distributor_id: store.distributor_id, account_id: store.id, ...values })
+
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  const territory = await aTerritory(site.backend, String(distributor_id), { name: 'North' })
+  rep = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
+  store = await aStore(site.backend, territory, { name: 'Alder Ford' })
+  for (const [name, kind, account_number] of [
+    ['Amy Lee', 'advisor', '5555444433332222'],
+    ['Bo Ray', 'technician', '4444333322221111'],
+    ['Cy Dunn', 'technician', null],
+  ] as const)
+    people[name] = await add('rn_account_employees', { name, kind, account_number, source: 'spiff-tab' })
+  for (const [colour, unit_value] of [
+    ['black', 0.5],
+    ['platinum', 0.5],
+    ['orange', 0.25],
+    ['green', 0.25],
+  ])
+    await add('rn_spiff_rates', {
+      account_id: null,
+      colour,
+      unit_value,
+      payout_type: 'Spiff',
+      method: 'cash',
+      funded_by: 'account',
+    })
+  const product = await aRow(site.backend, 'rn_products', {
+    distributor_id,
+    part_no: '5068',
+    description: 'Fuel service',
+  })
+  await add('rn_account_products', { part_no: '5068', active: true, advisor_incentive: 4, tech_incentive: 5 })
+  const column = (values: Row) => add('rn_account_spiff_columns', { staff_group: 'technician', ...values })
+  columns.service = await column({ staff_group: 'advisor', rate: 4, product_id: product.id })
+  columns.black = await column({ kind: 'token', colour: 'black', rate: 0.5, label: 'BLK/PLT', locked: true })
+  columns.orange = await column({ kind: 'token', colour: 'orange', rate: 0.25, label: 'ORG/GRN', locked: true, ord: 1 })
+  columns.five = await column({ rate: 5, ord: 2 })
+})
+
+async function open(on: Parameters<typeof openPage>[1] = { who: rep, now }): Promise<Page> {
+  const page = await openPage(`accounts.html?a=${store.id}`, on)
+  await page.locator('#cardSpiff h2').click()
+  for (const group of ['advisor', 'technician'])
+    await page.locator(`#cardSpiff [data-group=${group}] h3 button`).click()
+  return page
+}
+const cell = (page: Page, name: string, column: string) =>
+  page.locator(`#cardSpiff [data-key="${people[name]!.id}|${columns[column]!.id}"]`)
+const said = (page: Page) => words(page, '#spiffMsg')
+const saveCounts = (page: Page) => page.locator('#spiffSave').click()
+
+/** What the bank and the rings claim pay, by person. */
+const paid = async () =>
+  (
+    await site.backend.sql(
+      `select payee_name, qty::float, paid::float, method, week_ending::text from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id
+       where l.account_id = $1 order by payee_name, paid`,
+      [store.id],
+    )
+  ).map(line => Object.values(line).join(' '))
+const runs = async () =>
+  (await site.backend.sql('select id from rn_spiff_runs where account_id = $1', [store.id])).length
+
+const press = (page: Page, id: string) => page.locator(`#${id}`).click()
+
+test('a week is counted, saved, corrected and cleared', async () => {
+  const page = await open()
+  await cell(page, 'Amy Lee', 'service').fill('2')
+  await cell(page, 'Bo Ray', 'five').fill('3')
+  await cell(page, 'Cy Dunn', 'orange').fill('3')
+  await settles(() => said(page)).toBe('this entry $23.75 · cash $0.75 · card $23.00')
+  await page.locator('#spiffSave').dblclick()
+  await settles(() => said(page)).toBe('Saved 3 lines.')
+  expect(await page.locator('#spiffSave').isVisible()).toBe(false)
+  const [amy, cy] = ['Amy Lee 2 8 card 2026-10-09', 'Cy Dunn 3 0.75 cash 2026-10-09']
+  expect(await paid()).toEqual([amy, 'Bo Ray 3 15 card 2026-10-09', cy])
+
+  // The answer is lost, and the browser may send it again; then somebody presses once more.
+  site.line.by(losing('rpc/rn_spiff_save'))
+  await cell(page, 'Bo Ray', 'five').fill('9')
+  await saveCounts(page)
+  await settles(() => said(page)).toMatch(/^No answer/)
+  site.line.by()
+  await cell(page, 'Bo Ray', 'five').fill('4')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 3 lines.')
+  expect([await paid(), await runs()]).toEqual([[amy, 'Bo Ray 4 20 card 2026-10-09', cy], 1])
+
+  for (const [name, column] of [
+    ['Amy Lee', 'service'],
+    ['Bo Ray', 'five'],
+    ['Cy Dunn', 'orange'],
+  ] as const)
+    await cell(page, name, column).fill('0')
+  await saveCounts(page)
+  await settles(() => words(page, '#rnConfirm')).toMatch(
+    /^Clear this week for Alder Ford\? 3 saved lines come off the payout list\. Cancel Clear$/,
+  )
+  await press(page, 'rnConfYes')
+  await settles(() => said(page)).toBe('Cleared this week: 3 lines removed.')
+  expect(await runs()).toBe(0)
+  expect(await page.locator('#spiffSave').isVisible()).toBe(false)
+})
+
+test('what was typed and never saved waits on the device, and is saved in its own week', async () => {
+  const first = await open()
+  await cell(first, 'Amy Lee', 'service').fill('2')
+  await saveCounts(first)
+  await settles(() => said(first)).toBe('Saved 1 line.')
+  await cell(first, 'Amy Lee', 'service').fill('5')
+  await settles(() => first.evaluate(id => localStorage.getItem(`rn.spiffDraft.${id}`), store.id)).toContain('"5"')
+  const device = first.context()
+  await first.close()
+
+  const page = await open(device)
+  await settles(() => words(page, '#spiffWeekNote')).toMatch(
+    /^Restored 1 count typed here on 10\/9 at 9:\d\d AM and never saved/,
+  )
+  await page.getByRole('button', { name: 'Throw them away' }).click()
+  await settles(() => cell(page, 'Amy Lee', 'service').inputValue()).toBe('2')
+
+  await cell(page, 'Amy Lee', 'service').fill('5')
+  await page.locator('#spiffWeek').fill('2026-10-07')
+  await settles(() => words(page, '#unsavedWhat')).toBe(
+    'You have unsaved changes to the incentive counts for the week ending 10/9/2026.',
+  )
+  await press(page, 'unsavedSave')
+  await settles(() => said(page)).toBe("Moved to 2026-10-09 — this distributor's week ends on Friday.")
+  expect([await page.locator('#spiffWeek').inputValue(), await paid()]).toEqual([
+    '2026-10-09',
+    ['Amy Lee 5 20 card 2026-10-09'],
+  ])
+
+  const sent = gate()
+  site.line.by(holding(sent))
+  await cell(page, 'Amy Lee', 'service').fill('6')
+  await saveCounts(page)
+  await settles(() => page.locator('#spiffSave').textContent()).toBe('Saving…')
+  await cell(page, 'Bo Ray', 'five').fill('1')
+  sent.open()
+  await settles(() => said(page)).toBe(
+    'Saved 1 line. 1 count typed while it saved is on screen and not saved yet — press Save counts again.',
+  )
+  expect([await cell(page, 'Bo Ray', 'five').inputValue(), await paid()]).toEqual([
+    '1',
+    ['Amy Lee 6 24 card 2026-10-09'],
+  ])
+})
+
+test('money of a column that has left the grid stays on the payout list, and is not paid a second time', async () => {
+  const active = (on: boolean) =>
+    site.backend.sql('update rn_account_products set active = $1 where account_id = $2', [on, store.id])
+  const page = await open()
+  await cell(page, 'Amy Lee', 'service').fill('3')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 1 line.')
+  const amy = 'Amy Lee 3 12 card 2026-10-09'
+
+  await active(false)
+  const later = await open()
+  await settles(() => words(later, '#spiffWeekNote')).toBe(
+    '1 line from an earlier save ($12.00) cannot be shown in the grid — it is still on the payout list and saving keeps it.',
+  )
+  await cell(later, 'Bo Ray', 'five').fill('1')
+  await saveCounts(later)
+  await settles(() => said(later)).toBe('Saved 1 line.')
+  expect(await paid()).toEqual([amy, 'Bo Ray 1 5 card 2026-10-09'])
+  await active(true)
+
+  const rebuilt = await open()
+  await settles(() => cell(rebuilt, 'Amy Lee', 'service').inputValue()).toBe('3')
+  await press(rebuilt, 'spRebuild')
+  await press(rebuilt, 'rnConfYes')
+  await press(rebuilt, 'spBuildGo')
+  const count = rebuilt.locator('#cardSpiff [data-group=advisor] td input').first()
+  await count.fill('3')
+  await saveCounts(rebuilt)
+  await settles(() => words(rebuilt, '#askBody')).toMatch(
+    /^1 line \(\$12\.00\) is left from columns that this grid no longer has/,
+  )
+  await rebuilt.getByRole('button', { name: 'Take them off' }).click()
+  await settles(() => said(rebuilt)).toBe('Saved 1 line.')
+  expect(await paid()).toEqual([amy, 'Bo Ray 1 5 card 2026-10-09'])
+})
+
+test('of two devices with one week open the second is told, and keeps what was typed there', async () => {
+  const [mine, theirs] = [await open(), await open()]
+  await cell(theirs, 'Amy Lee', 'service').fill('5')
+  await saveCounts(theirs)
+  await settles(() => said(theirs)).toBe('Saved 1 line.')
+  await cell(mine, 'Amy Lee', 'service').fill('4')
+  await cell(mine, 'Bo Ray', 'five').fill('1')
+  await saveCounts(mine)
+  await settles(() => said(mine)).toBe(
+    'This week was changed elsewhere meanwhile. 2 counts typed here are on screen and not saved yet — press Save counts again.',
+  )
+  expect(await paid()).toEqual(['Amy Lee 5 20 card 2026-10-09'])
+  await saveCounts(mine)
+  await settles(() => said(mine)).toBe('Saved 2 lines.')
+  expect([await paid(), await runs()]).toEqual([['Amy Lee 4 16 card 2026-10-09', 'Bo Ray 1 5 card 2026-10-09'], 1])
+})
+
+test('a correction of a past week leaves the tokens in hand, the maker of a share and the report on record as they were', async () => {
+  const pat = (people.Pat = await add('rn_account_employees', { name: 'Pat', kind: 'parts' }))
+  const report = { basis: 'dms', source_file: 'July.xlsx', period_start: '2026-07-01', period_end: '2026-07-31' }
+  const run = await add('rn_spiff_runs', { run_date: '2026-10-02', week_ending: '2026-10-02', ...report })
+  const line = (values: Row) => add('rn_spiff_lines', { run_id: run.id, ...values })
+  await line({
+    employee_id: pat.id,
+    payee_name: 'Pat',
+    staff_group: 'parts',
+    paid_for: 'total',
+    payout_type: 'GM',
+    method: 'card',
+    funded_by: 'oem',
+    qty: 1,
+    paid: 12.5,
+  })
+  await line({
+    employee_id: people['Bo Ray']!.id,
+    payee_name: 'Bo Ray',
+    staff_group: 'technician',
+    column_id: columns.black!.id,
+    method: 'cash',
+    qty: 2,
+    paid: 1,
+  })
+  // Whoever has retired since stays until what they had is taken off.
+  await site.backend.sql('update rn_account_employees set retired_at = now() where id = $1', [people['Bo Ray']!.id])
+  await add('rn_account_settings', { spiff_pay_technician: 'card' })
+
+  const page = await open()
+  await page.locator('#spiffWeek').fill('2026-10-02')
+  await settles(() => said(page)).toBe('Showing what is saved for this week.')
+  await cell(page, 'Cy Dunn', 'black').fill('4')
+  await saveCounts(page)
+  await settles(() => said(page)).toBe('Saved 3 lines.')
+  expect(await paid()).toEqual([
+    'Bo Ray 2 1 cash 2026-10-02',
+    'Cy Dunn 4 2 card 2026-10-02',
+    'Pat 1 12.5 card 2026-10-02',
+  ])
+  const kept = await site.backend.sql(
+    'select basis, source_file, period_start::text, period_end::text, payout_type from rn_spiff_runs r join rn_spiff_lines l on run_id = r.id where payee_name = $1',
+    ['Pat'],
+  )
+  expect(kept).toEqual([{ ...report, payout_type: 'GM' }])
+
+  await cell(page, 'Bo Ray', 'black').fill('0')
+  await saveCounts(page)
+  await settles(paid).toEqual(['Cy Dunn 4 2 card 2026-10-02', 'Pat 1 12.5 card 2026-10-02'])
+  await cell(page, 'Bo Ray', 'black').waitFor({ state: 'detached' })
+})
+
+test('a store that splits it among its people gets one rebate a week', async () => {
+  await add('rn_account_settings', { spiff_mode: 'rebate' })
+  const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now })
+  await page.locator('#cardSpiff h2').click()
+  for (const [typed, lines] of [
+    ['40', ['Alder Ford 1 40 check 2026-10-09']],
+    ['45.5', ['Alder Ford 1 45.5 check 2026-10-09']],
+  ] as const) {
+    await page.locator('#sp_rebate').fill(typed)
+    await saveCounts(page)
+    await settles(paid).toEqual(lines)
+    await settles(() => said(page)).toBe('Saved 1 line.')
+  }
+  await settles(() => page.locator('#sp_rebate').inputValue()).toBe('45.50')
+  await page.locator('#sp_rebate').fill('0')
+  await saveCounts(page)
+  await press(page, 'rnConfYes')
+  await settles(() => said(page)).toBe('Cleared this week: 1 line removed.')
+  expect(await runs()).toBe(0)
+})
+
+const heading = (page: Page, name: string) => page.locator('#cardSpiff th.col button', { hasText: name })
+
+test('columns are added, renamed and removed under what is typed in them', async () => {
+  const page = await open()
+  await cell(page, 'Bo Ray', 'five').fill('2')
+  const add = page.locator('#cardSpiff [data-group=technician] [data-act=addColumn]')
+  await add.click()
+  await settles(() => words(page, '#spopTitle')).toBe('$1.00')
+  await page.screenshot({ path: '/tmp/saving-2.png' })
+  await page.locator('#spopRate').fill('5')
+  await press(page, 'spopDone')
+  await settles(() => words(page, '#spopMsg')).toBe(
+    "Technicians already have a $5.00 column — change that one's rate, or pick a rate the grid does not have.",
+  )
+  await page.locator('#spopRate').fill('7.5')
+  await page.locator('#spopName').fill('Alignment')
+  await page.locator('#spopName').press('Enter')
+  await heading(page, 'Alignment').filter({ hasText: '$7.50' }).waitFor()
+  await settles(() => page.locator('#spiffPop').isVisible()).toBe(false)
+  await add.click()
+  await settles(() => words(page, '#spopTitle')).toBe('$1.00')
+
+  await heading(page, 'Alignment').click()
+  await page.locator('#spopName').fill('')
+  await press(page, 'spopDone')
+  await heading(page, 'Alignment').waitFor({ state: 'detached' })
+  await heading(page, '$5.00').click()
+  await press(page, 'spopDel')
+  await settles(() => words(page, '#removeBody')).toMatch(
+    /^\$5\.00 and the 1 count typed into it, which has not been saved, will be removed with it\./,
+  )
+  await press(page, 'removeOk')
+  await settles(() => said(page)).toBe('Removed the $5.00 column.')
+  expect(
+    (
+      await site.backend.sql(
+        'select rate::float from rn_account_spiff_columns where account_id = $1 and label is null order by rate',
+        [store.id],
+      )
+    ).map(({ rate }) => rate),
+  ).toEqual([1, 4, 7.5])
+})
+
+test('another value for a token is asked for, corrected and withdrawn; whoever may approve it sets it', async () => {
+  const page = await open()
+  const value = async (on: Page, typed: string) => {
+    await heading(on, 'BLK/PLT').click()
+    await on.locator('#spopRate').fill(typed)
+    await press(on, 'spopDone')
+    await settles(() => on.locator('#spiffPop').isVisible()).toBe(false)
+    return said(on)
+  }
+  const asked = async () =>
+    (
+      await site.backend.sql(
+        'select new_value::float, status from rn_token_changes where account_id = $1 order by requested_at',
+        [store.id],
+      )
+    ).map(row => Object.values(row).join(' '))
+  expect(await value(page, '0.6')).toBe('Sent for approval — BLK/PLT stays $0.50 until the distributor approves $0.60.')
+  await heading(page, 'BLK/PLT').filter({ hasText: 'asked $0.60' }).waitFor()
+  expect(await value(page, '0.7')).toBe(
+    'Changed the ask to $0.70 — BLK/PLT stays $0.50 until the distributor approves it.',
+  )
+  await heading(page, 'BLK/PLT').click()
+  await settles(() => words(page, '#spopMsg')).toBe(
+    '$0.70 is waiting for approval — $0.50 is paid until then. Type $0.50 to withdraw the ask.',
+  )
+  await page.screenshot({ path: '/tmp/saving-3.png' })
+  await page.keyboard.press('Escape')
+  expect(await value(page, '0.5')).toBe('Withdrew the ask — BLK/PLT stays $0.50.')
+  expect(await asked()).toEqual([])
+
+  await value(page, '0.6')
+  await aGrant(site.backend, store.distributor_id, 'distributor_admin', 'approve_spiff_change')
+  const boss = await site.backend.login({
+    role: 'distributor_admin',
+    distributor_id: store.distributor_id,
+    name: 'Ada',
+  })
+  const theirs = await open({ who: boss, now })
+  expect(await value(theirs, '0.6')).toBe('Approved — BLK/PLT is $0.60 at this account now.')
+  expect(await value(theirs, '0.5')).toBe(
+    "BLK/PLT is $0.50 at this account now — the distributor's own value, so the account follows it again.",
+  )
+  expect(await asked()).toEqual(['0.6 approved'])
+
+  // The rep still sees the ask that was approved meanwhile.
+  await heading(page, 'BLK/PLT').click()
+  await page.locator('#spopRate').fill('0.8')
+  await press(page, 'spopDone')
+  await settles(() => words(page, '#spopMsg')).toBe('This ask was changed meanwhile. Look at it again.')
+  await press(page, 'spopDone')
+  await settles(asked).toEqual(['0.6 approved', '0.8 requested'])
+  expect(await value(theirs, '0.9')).toBe('BLK/PLT is $0.90 at this account now.')
+  expect(await asked()).toEqual(['0.6 approved', '0.8 declined'])
+})

@@ -1,0 +1,112 @@
+import type { Page } from 'playwright-core'
+import { beforeEach, describe, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame } from './frame.ts'
+import { refusing } from './line.ts'
+import { mainStreet, runsheetBook, type BookData } from './runsheet-book.ts'
+
+const { site, open: openPage } = frame()
+let territory: Row
+let store: Row
+let admin: Login
+let page: Page
+
+const add = (table: string, values: Row) =>
+  aRow(site.backend, table, { distributor_id: territory.distributor_id, ...values })
+
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  territory = await aTerritory(site.backend, String(distributor_id), { name: 'North' })
+  admin = await site.backend.login({ role: 'distributor_admin', distributor_id: String(distributor_id), name: 'Ann' })
+  store = await aStore(site.backend, territory, { name: 'Main Street Motors' })
+  for (const part_no of ['5068', '5070', '003050']) await add('rn_products', { part_no, part_short: part_no })
+  await add('rn_price_lists', { name: 'NMQP Product List' })
+  await add('rn_account_settings', { account_id: store.id, account_no: '412', address: '99 Other Road' })
+})
+
+async function open(account = store): Promise<void> {
+  page = await openPage(`accounts.html?t=${territory.id}&a=${account.id}`, { who: admin, now: '2026-10-09T10:00' })
+  await page.locator('#cardSettings h2').click()
+}
+
+const drop = (given: Partial<BookData> = {}, name = 'Main Street Motors 2026.xlsx') =>
+  page.locator('#cardFile').setInputFiles({ name, mimeType: '', buffer: runsheetBook(given) })
+const report = () => page.locator('#cardRead')
+const save = () => page.locator('#cardSettings .saveDetail')
+const said = () => page.locator('#cardSettings .saveMsg')
+const calls = () =>
+  site.backend.sql(
+    `select visit_date::text, count(l.id)::int as lines from rn_visits v join rn_visit_lines l on l.visit_id = v.id
+      where v.account_id = $1 group by 1 order by 1`,
+    [store.id],
+  )
+
+describe('a workbook on the open account', () => {
+  test('fills what is blank, holds the rest, and is written by Save alone', async () => {
+    await open()
+    await drop()
+    await report().getByText('Nothing is saved until you press Save.').waitFor()
+    expect(await page.locator('#f_phone').inputValue()).toBe('505 555 0142')
+    expect(await page.locator('#f_address').inputValue()).toBe('99 Other Road')
+    await report().getByText('Kept 1 value already set on this account').waitFor()
+    expect(await report().textContent()).toContain("(address) rather than the card's")
+    await report().getByRole('button', { name: "Use the card's values instead" }).click()
+    await report().getByText("Using the card's values — Save to keep them.").waitFor()
+    expect(await page.locator('#f_address').inputValue()).toBe('12 Main Street')
+
+    await page.locator('#backBtn').click()
+    await page.locator('#mUnsaved.on').getByRole('button', { name: 'Keep editing' }).click()
+    expect(await calls()).toEqual([])
+    await save().click()
+    await said().getByText('Saved. Call frequency set to every week, estimated from 4 calls on the card.').waitFor()
+    expect(await page.locator('#f_call_frequency_weeks').inputValue()).toBe('1')
+    expect((await calls()).map(({ lines }) => lines)).toEqual([2, 2, 2, 1])
+    await page.locator('#visitCnt').getByText('4 calls').waitFor({ state: 'attached' })
+    const [kept] = await site.backend.sql(
+      `select s.address, s.call_frequency_weeks as weeks, l.name as list, e.name as person, e.source,
+          (select string_agg(part_no || ' ' || par || ' ' || advisor_incentive::float, ', ' order by sort)
+            from rn_account_products where account_id = s.account_id) as shelf
+        from rn_account_settings s join rn_price_lists l on l.id = s.price_list_id
+        join rn_account_employees e using (account_id) where s.account_id = $1`,
+      [store.id],
+    )
+    expect(kept).toEqual({
+      address: '12 Main Street',
+      weeks: 1,
+      list: 'NMQP Product List',
+      person: 'Amy Lee',
+      source: 'spiff-tab',
+      shelf: '5068 10 8, 5070 4 5',
+    })
+
+    // Nothing but one more call: that is work to save, too, and stays so until it has landed.
+    const fifth = { date: '2026-01-30', counted: { 5068: 2 } }
+    await drop({ calls: [...mainStreet.calls, fifth] })
+    site.line.by(refusing('rn_visit_lines', 'POST'))
+    await save().click()
+    await said().getByText('Saved, but the visit history failed').waitFor()
+    site.line.by()
+    await page.locator('#backBtn').click()
+    await page.locator('#mUnsaved.on').getByRole('button', { name: 'Save', exact: true }).click()
+    await page.locator('#v-list.on').waitFor()
+    expect((await calls()).map(({ lines }) => lines)).toEqual([2, 2, 2, 1, 1])
+  })
+
+  test('that may be another store’s is asked about first, and no runsheet says what it is', async () => {
+    await site.backend.sql(`update rn_account_settings set account_no = '413' where account_id = $1`, [store.id])
+    await open()
+    await drop()
+    const question = page.locator('#rnConfirm')
+    await question.getByText('This card may not belong to Main Street Motors.').waitFor()
+    expect(await question.textContent()).toMatch(/card 00412 .* this account 413/)
+    await question.getByRole('button', { name: 'Cancel' }).click()
+    await report().getByText('Import cancelled. Nothing was changed.').waitFor()
+    expect(await page.locator('#f_phone').inputValue()).toBe('')
+    await page.locator('#cardFile').setInputFiles({ name: 'a.xlsx', mimeType: '', buffer: Buffer.from('PK\x03\x04') })
+    await report().getByText('Could not read that file. a.xlsx: the file is damaged').waitFor()
+    await page.locator('#cardFile').setInputFiles({ name: 'Old.numbers', mimeType: '', buffer: Buffer.from('') })
+    await report().getByText('Not a runsheet. Old.numbers is a Numbers file.').waitFor()
+    expect(await save().isVisible()).toBe(false)
+  })
+})

@@ -1,0 +1,155 @@
+// A territory's calls, put onto the workbooks that its stores were kept in before.
+import { readFile } from 'node:fs/promises'
+import { read as readWorkbook } from '@e965/xlsx'
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words } from './frame.ts'
+import { runsheetBook } from './runsheet-book.ts'
+
+const { site, open } = frame()
+
+const now = '2026-10-09T16:00'
+const fileName = 'Main Street Motors 2026.xlsx'
+
+let rep: Login
+let territory: Row
+let store: Row
+
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  territory = await aTerritory(site.backend, distributor_id, { name: 'North' })
+  rep = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id, name: 'Rae' })
+  store = await aStore(site.backend, territory, { name: 'Main Street Motors' })
+  await aRow(site.backend, 'rn_account_settings', { distributor_id, account_id: store.id, account_no: '412' })
+  await called('2026-10-09', { part_no: '5068', counted: 5, ordered: 9, delivered: 7 })
+})
+
+async function called(date: string, ...lines: Row[]): Promise<void> {
+  const { distributor_id } = store
+  const { id: visit_id } = await aCall(site.backend, store, { visit_date: date, week_ending: date })
+  for (const line of lines) await aRow(site.backend, 'rn_visit_lines', { distributor_id, visit_id, ...line })
+}
+
+const choose = (page: Page, ...files: [name: string, content: Buffer][]) =>
+  page
+    .locator('#files')
+    .setInputFiles(files.map(([name, buffer]) => ({ name, buffer, mimeType: 'application/octet-stream' })))
+
+async function downloaded(page: Page): Promise<Buffer> {
+  const [file] = await Promise.all([page.waitForEvent('download'), page.locator('#cards [data-out]').click()])
+  expect(file.suggestedFilename()).toBe(fileName)
+  return readFile(await file.path())
+}
+
+test('a card comes back with the call on it, and needs nothing the next time', async () => {
+  const page = await open('writeback.html', { who: rep, now })
+  await page.locator('#who b').waitFor()
+  expect(await page.locator('#terr').isVisible()).toBe(false)
+  expect(await page.locator('#from').inputValue()).toBe('2026-08-01')
+  await choose(page, [fileName, runsheetBook()], ['~$other.xlsx', Buffer.from('')], ['Old.xlsx', Buffer.from('no')])
+  await page.getByText('Done. Download the updated cards').waitFor()
+  expect(await words(page, '#cards')).toBe(
+    `${fileName} 1 added Main Street Motors: the card holds 4 visits; the app has 1 visits adding 1: 2026-10-09 -> row 16 ` +
+      '1 of 1 rows read back with their dates Download ' +
+      'Old.xlsx left alone could not read it (it does not hold an Excel workbook)',
+  )
+  expect(await words(page, '#totals')).toBe('1 card updated, 1 visit added · 1 left alone')
+  const updated = await downloaded(page)
+  const sheet = readWorkbook(updated).Sheets['Runsheet']!
+  expect(['B16', 'D16', 'E16', 'F16', 'G16', 'G17'].map(cell => (sheet[cell] as { v: unknown }).v)).toEqual([
+    46304, 10, 9, 26, 5, 7,
+  ])
+
+  await choose(page, [fileName, updated])
+  await page.getByText('Done. No card needed anything added.').waitFor()
+  expect(await words(page, '#cards')).toContain('no change')
+
+  // A part that the card has no column for.
+  await called('2026-10-23', { part_no: '5099', counted: 3 })
+  await choose(page, [fileName, updated])
+  await page.getByText("added to the card's Set Up Sheet: 5099 (row 14, column I)").waitFor()
+  const { Sheets } = readWorkbook(await downloaded(page), { cellStyles: true })
+  expect([Sheets['Runsheet']!['I7'], Sheets['Runsheet']!['I18']]).toMatchObject([{ v: 5099 }, { v: 3 }])
+  expect(Sheets['Runsheet']!['!cols']!.map(({ hidden }) => !!hidden).slice(7, 10)).toEqual([false, false, true])
+})
+
+test('cards are updated in their folder, and left as they are where that can’t be', async () => {
+  const page = await open('writeback.html', { who: rep, now })
+  await page.locator('#folderPick').waitFor()
+  // The browser's own folder stands in for one that somebody picks.
+  await page.evaluate(
+    async ([name, content]) => {
+      const bytes = Uint8Array.from(atob(content), sign => sign.charCodeAt(0))
+      const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('Runsheets', { create: true })
+      for (const each of [name, `~$${name}`, 'Master list.xlsx']) {
+        const file = await (await folder.getFileHandle(each, { create: true })).createWritable()
+        await file.write(bytes)
+        await file.close()
+      }
+      window.showDirectoryPicker = async () => folder
+    },
+    [fileName, runsheetBook().toString('base64')] as const,
+  )
+  const changedAt = () =>
+    page.evaluate(async name => {
+      const folder = await (await navigator.storage.getDirectory()).getDirectoryHandle('Runsheets')
+      return (await (await folder.getFileHandle(name)).getFile()).lastModified
+    }, fileName)
+  const update = page.getByRole('button', { name: 'Update my cards' })
+  expect(await update.isDisabled()).toBe(true)
+  await page.getByRole('button', { name: 'Choose my runsheets folder' }).click()
+  await page.getByText('Fieldhand will use "Runsheets" for your cards on this computer.').waitFor()
+  await page.reload()
+  await page.getByText('Folder: Runsheets').waitFor()
+  const before = await changedAt()
+
+  await site.line.cut()
+  await update.click()
+  await page.getByText('Could not read the visits: No signal').waitFor()
+  await site.line.mend()
+  expect(await changedAt()).toBe(before)
+
+  // Another program holds the file, as a spreadsheet does on some systems.
+  const program = await page.evaluateHandle(async name => {
+    const holding = `navigator.storage.getDirectory()
+      .then(all => all.getDirectoryHandle('Runsheets'))
+      .then(folder => folder.getFileHandle(${JSON.stringify(name)}))
+      .then(file => file.createSyncAccessHandle())
+      .then(file => {
+        onmessage = () => postMessage(file.close())
+        postMessage('held')
+      })`
+    const worker = new Worker(URL.createObjectURL(new Blob([holding])))
+    await new Promise(held => worker.addEventListener('message', held, { once: true }))
+    return worker
+  }, fileName)
+  await update.click()
+  await page
+    .getByText('NOT saved — it is open in Excel (or another program). Close it and press Update my cards again.')
+    .waitFor()
+  expect([await changedAt(), await words(page, '#totals')]).toEqual([
+    before,
+    '0 cards updated, 0 visits added · 1 left alone',
+  ])
+
+  await program.evaluate(async worker => {
+    worker.postMessage('close')
+    await new Promise(closed => worker.addEventListener('message', closed, { once: true }))
+  })
+  await update.click()
+  await page.getByText('Done. 1 card updated in your folder.').waitFor()
+  expect(await words(page, '#cards')).toContain('saved over the card in your folder')
+  await update.click()
+  await page.getByText('Done. No card needed anything added.').waitFor()
+})
+
+test('a login without cards is told so', async () => {
+  const driver = await site.backend.login({ role: 'driver', distributor_id: territory.distributor_id as string })
+  const page = await open('writeback.html', { who: driver })
+  await page.getByRole('heading', { name: 'Not this login' }).waitFor()
+  expect(await words(page, '#noAccess')).toBe(
+    "Not this login Excel cards are a territory's, for the rep who keeps them. Home",
+  )
+})
