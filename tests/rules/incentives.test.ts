@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import { headingOf, inOrder } from '../../public/accounts/incentives/headings.ts'
+import { oemBrand } from '../../public/accounts/incentives/makers.ts'
 import { columnsOf, proposeColumns, type Shelved } from '../../public/accounts/incentives/propose.ts'
 import {
   boxKeys,
@@ -7,7 +8,6 @@ import {
   countKey,
   forgetAccount,
   heldCounts,
-  oemBrand,
   potCollected,
   rosterPeople,
   savedLines,
@@ -236,6 +236,6 @@ describe('a saved week', () => {
     spiff.COUNTS.set('Bo|flush', '2').set('Cy|flush', '0')
     rosterPeople()
     expect(spiff.PEOPLE.technician.map(({ id }) => id)).toEqual(['Bo'])
-    expect(['Bo', 'Cy', 'Al'].map(heldCounts)).toEqual([true, false, false])
+    expect(['Bo', 'Cy', 'Al'].map(id => heldCounts(id))).toEqual([true, false, false])
   })
 })
