@@ -73,7 +73,7 @@ function key(event: KeyboardEvent): void {
   if (!isAdding && !isAsking) return
   event.preventDefault()
   event.stopPropagation()
-  const answer = event.key === 'Enter' ? '.go' : '.acts button'
+  const answer = `.acts button:${event.key === 'Enter' ? 'last' : 'first'}-of-type`
   row.querySelector<HTMLElement>(answer)!.click()
 }
 

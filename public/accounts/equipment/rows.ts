@@ -8,8 +8,8 @@ import { isHere, remarkOf } from './words.ts'
 /** What somebody typed of a machine and could not be written, by machine and field. */
 export const unsaved = new Map<string, string>()
 
-const button = (act: string, words: string, title = '', cls = '') =>
-  html`<button type="button" class="btn sm ${cls}" data-act="${act}" ${title && html`title="${title}"`}>${words}</button>`
+const button = (act: string, words: string, title = '') =>
+  html`<button type="button" class="btn sm" data-act="${act}" ${title && html`title="${title}"`}>${words}</button>`
 
 const box = (machine: Machine, field: 'description' | 'serial_no', label: string, hint: string) =>
   html`<td data-label="${label}"><input name="${field}" value="${unsaved.get(`${machine.id} ${field}`) ?? machine[field]}" placeholder="${hint}" aria-label="${label} of ${machine.part_no}"
@@ -17,7 +17,7 @@ const box = (machine: Machine, field: 'description' | 'serial_no', label: string
 
 const askReturn = ({ placed_on }: Machine) => html`<label>came back
     <input type="date" name="back" value="${rnToday()}" ${placed_on && html`min="${placed_on}"`}></label>
-  ${button('stay', 'Cancel')} ${button('confirm', 'Confirm', '', 'go')}`
+  ${button('stay', 'Cancel')} ${button('confirm', 'Confirm')}`
 
 function lentActs(machine: Machine): Markup {
   if (equipment.EQUIP_RETURNING === machine.id) return askReturn(machine)
@@ -74,6 +74,6 @@ export const addRows = (): Markup => html`
     <td data-label="Serial"><input name="serial" placeholder="serial number" aria-label="Serial number" autocomplete="off"></td>
     <td><input name="placed" type="date" aria-label="Placed"></td>
     <td class="n"><input name="cost" type="number" inputmode="decimal" step="0.01" min="0" placeholder="dollars" aria-label="Cost"></td>
-    <td class="acts">${button('close', 'Cancel')} ${button('add', 'Add', '', 'go')}</td>
+    <td class="acts">${button('close', 'Cancel')} ${button('add', 'Add')}</td>
   </tr>
   <tr class="adding" data-id="from"><td colspan="6"><label>From <select id="eqFrom" title="Where the machine comes from"></select></label></td></tr>`
