@@ -1,6 +1,6 @@
 // The week ending that the card is about. What is typed belongs to the week on screen, whatever the box says.
 import { boxOf, tell, whenDated } from '../../../page/index.ts'
-import { rnIsRealDate, rnSnapWeekEnd, rnWeekEndName, usDay } from '../../../session/index.ts'
+import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { askUnsaved } from '../../record/leave.ts'
 import { rnPaintSaves } from '../../record/save.ts'
@@ -26,8 +26,10 @@ async function showTyped(): Promise<void> {
   const { SHOWN_WEEK: shown } = spiff
   const typed = box.value
   if (!account || !shown || typed === shown) return
-  if (!rnIsRealDate(typed) || typed < '2000') {
+  const isAhead = typed > rnAddDays(rnToday(), 366)
+  if (!rnIsRealDate(typed) || typed < '2000' || isAhead) {
     box.value = shown
+    if (isAhead) tell('spiffMsg', `${usDay(typed)} is more than a year ahead — check the year.`)
     return
   }
   if (!(await mayLeave(shown)) || spiff.FOR !== account.id) return
