@@ -25,6 +25,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
   const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
   const sum = (of: 'ytd' | 'pytd' | 'prior' | 'visits' | 'dealers') =>
     rows.reduce((total, row) => total + (row[of] ?? 0), 0)
+  const isUnknown = rows.some(row => row.isUnknown)
   type Figures = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnknown'>
   const figures = ({ ytd, pytd, prior, visits, isUnknown }: Figures, first: Markup) =>
     html`<td class="n">${first}</td>
@@ -38,7 +39,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
       <thead>
         <tr>
           ${kind === 'acct' && html`<th class="n">#</th>`}
-          <th>${head}</th>
+          <th class="name">${head}</th>
           ${kind === 'terr' && html`<th class="n">Dealers</th>`} ${kind === 'acct' && html`<th>Territory</th>`}
           <th class="n">${label} ${year}</th>
           <th class="n">Same months ${year - 1}</th>
@@ -52,7 +53,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
           (row, i) =>
             html`<tr class="click"${drillAttr(row.data)}>
               ${kind === 'acct' && html`<td class="n muted">${i + 1}</td>`}
-              <td>
+              <td class="name">
                 <button type="button" class="plain">${row.name}</button>
                 ${kind !== 'terr' && accountLink(page.DEALERS.get(row.data.dealer!))}
               </td>
@@ -67,7 +68,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
           <td>${kind === 'acct' ? 'Shown' : 'Total'}</td>
           ${kind === 'terr' && html`<td class="n">${sum('dealers')}</td>`} ${kind === 'acct' && html`<td></td>`}
           ${figures(
-            { ytd: sum('ytd'), pytd: sum('pytd'), prior: sum('prior'), visits: sum('visits') },
+            { ytd: sum('ytd'), pytd: sum('pytd'), prior: sum('prior'), visits: sum('visits'), isUnknown },
             html`${usd(sum('ytd'))}`,
           )}
         </tr>
