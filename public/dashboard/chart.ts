@@ -5,6 +5,8 @@ import { usd } from './figures.ts'
 const [width, height, left, right, top, bottom] = [900, 150, 56, 8, 10, 22]
 const base = height - bottom
 
+export const legend = html`<p class="legend"><span class="regular">Regular</span> <span class="OEM">OEM</span></p>`
+
 export function chart(labels: string[], regular: number[], oem: number[] = []): Markup {
   const max = Math.max(1, ...regular.map((amount, i) => amount + (oem[i] ?? 0)))
   const column = (width - left - right) / labels.length

@@ -11,6 +11,7 @@ import {
   type Profile,
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
+import { openAccount } from './account/come-in.ts'
 import { load, wireSpan } from './load.ts'
 import { changed, page } from './state.ts'
 
@@ -27,6 +28,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (isLedToStore(role)) return
   const weekEnd = rnLoadWeekEnd(client, distributor_id)
+  const account = rnParam('a')
+  if (account) return openAccount(account, me, weekEnd)
   const wanted = rnParam('t')
   const isAbove = rnLevel(role) === 'distributor'
   askAccounts.begin(distributor_id!, wanted ?? (isAbove ? null : (territory_id ?? null)))
@@ -42,8 +45,15 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.ACCTS = accounts.data.filter(({ id }) => !thrownAway.has(id))
   sayLeftOut(accounts.data.length - page.ACCTS.length)
   wireSpan(load)
-  await Promise.all([changed('scope'), load()])
+  await Promise.all([changed('scope').catch(sayUnreadable), load()])
 }
+
+/** The other figures don't hang on it. */
+const sayUnreadable = ({ message }: Error): void =>
+  draw(
+    $('quotas'),
+    html`<section class="card"><p class="msg">The quota tracker could not be read: ${message}</p></section>`,
+  )
 
 function drawHead(role: Profile['role'] | undefined): void {
   const { TERR, MYTERRS } = page

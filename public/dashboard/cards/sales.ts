@@ -1,9 +1,9 @@
 // What each territory sold, week by week or by month.
 import { totOf } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { chart } from '../chart.ts'
+import { chart, legend } from '../chart.ts'
 import { muted, usd, warning } from '../figures.ts'
-import { booksOf, countedDocs, salesOf, weeksOf, type Book, type Week } from '../sales.ts'
+import { booksOf, countedDocs, ownOf, salesOf, weeksOf, type Book, type Week } from '../sales.ts'
 import { columnsOf, isByMonth } from '../span.ts'
 import { page, whenChanged } from '../state.ts'
 import { cardWords, oemWords } from '../words.ts'
@@ -38,15 +38,13 @@ const feet: [label: string, field: Field][] = [
   ['Calls', 'calls'],
 ]
 
-export const legend = html`<p class="legend"><span class="regular">Regular</span> <span class="OEM">OEM</span></p>`
-
 function salesCard(): Markup {
   const { WEEKS, TERRS, TERR, ACCTS, DATA } = page
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
   const sales = salesOf(countedDocs(page), page.OEMV)
   const lines = booksOf(TERR ? [TERR] : TERRS, ACCTS).map((book): Line => {
-    const weeks = weeksOf(book, WEEKS, sales, page)
+    const weeks = weeksOf(WEEKS, ownOf(book, sales, page))
     return {
       ...book,
       weeks,
