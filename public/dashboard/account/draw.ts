@@ -1,5 +1,6 @@
 // One account's page, drawn whole from one reading.
 import { $, draw, html } from '../../theme/index.ts'
+import { showNewest } from '../cards/sales.ts'
 import { statsHtml } from '../figures.ts'
 import type { Account } from '../state.ts'
 import { documentsCard, machinesCard, monthsCard } from './papers.ts'
@@ -16,6 +17,7 @@ export function drawAccount(account: Account, found: Figures): void {
     $('account'),
     html`${salesCard(found)}${soldCard(found, parts)}${documentsCard(account, found)}${monthsCard(found)}${machinesCard(found)}`,
   )
+  showNewest($('account'))
   pointToHistory(found)
 }
 

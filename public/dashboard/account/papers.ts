@@ -57,7 +57,7 @@ export function monthsCard({ months: bought }: Figures): Markup | false {
     html`<section id="monthsCard" class="card">
       <h2>Purchases by month, off the old runsheets</h2>
       <p class="sub">The Invoice tab's figure per call, summed by month, for the last ${counted(years.length, 'year')} the cards cover. History has the products and the revenue guide.</p>
-      <div class="scroll"><table data-nosort>
+      <div class="scroll"><table class="weeks" data-nosort>
         <thead><tr><th>Year</th>${[...months, 'Total', 'Calls'].map(heading => html`<th class="n">${heading}</th>`)}</tr></thead>
         <tbody>${years.map(rowHtml)}</tbody>
       </table></div>

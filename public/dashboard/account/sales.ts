@@ -30,7 +30,7 @@ export function salesCard({ docs, visits }: Figures): Markup {
     <p class="sub">Completed documents (signed and submitted), by the week the sale was filed under${isMonths && ', summed into the month each week ends in'}. Regular and OEM are kept apart, each as invoiced and as V&amp;O net (invoiced less the spiff). An OEM slip states quantities only, so OEM is priced from the account's price list.${cardWords()}${oemWords(docs)}</p>
     ${chart(labels, figures('reg'), figures('oem'))}
     ${legend}
-    <div class="scroll"><table data-nosort>
+    <div class="scroll"><table class="weeks" data-nosort>
       <thead><tr><td></td>${labels.map(label => html`<th class="n">${label}</th>`)}<th class="n">Total</th></tr></thead>
       <tbody>
         ${rowHtml('Regular invoiced', figures('reg'))}
