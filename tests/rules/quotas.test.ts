@@ -148,16 +148,16 @@ describe('a year', () => {
 
   test('pays a quarter that reaches its share to the cent, and none that misses it by one', () => {
     const first = planWeeks(plan())[0]!
-    const paid = (sales: number, today: string, quota = 520_000) => {
-      const { bonus } = reckon(plan({ bonus_quota: quota }), known([row(first, sales)]), today, usual)
+    const paid = (sales: number, today: string, values: Partial<Plan> = { bonus_quota: 520_000 }) => {
+      const { bonus } = reckon(plan(values), known([row(first, sales)]), today, usual)
       return [bonusOf(bonus.quarters[0]!, 0.02)?.state, earned(bonus, 0.02)]
     }
-    // To a computer some shares are a trace more than their cents.
-    const shares = Array.from({ length: 200 }, (_, n) => 500_000 + n * 1700)
-    expect(shares.filter(quota => paid(Math.round(quota * 22) / 100, '2025-12-01', quota)[0] !== 'earned')).toEqual([])
     expect(paid(114_400, '2025-12-01')).toEqual(['earned', 2288])
     expect(paid(114_399.99, '2025-12-01')).toEqual(['open', 0])
     expect(paid(114_399.99, '2026-01-31')).toEqual(['missed', 0])
+    // To a computer this share is a trace more than 28,000.
+    const traced = { bonus_quota: 100_000, q_weights: [0.28, 0.24, 0.24, 0.24] }
+    expect(paid(28_000, '2025-12-01', traced)).toEqual(['earned', 560])
     const none = reckon(plan({ bonus_quota: null }), known([row(first, 1e6)]), '2025-12-01', usual).bonus
     expect([bonusOf(none.quarters[0]!, 0.02), earned(none, 0.02), isMet(none), need(none)]).toEqual([
       null,
