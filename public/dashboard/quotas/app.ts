@@ -22,10 +22,11 @@ function figuresOf(docs: Doc[], values: ReadonlyMap<string, SlipValue>): Figures
 /** Whole histories move with an account that moves. */
 export function appFigures(docs: Doc[], accounts: Account[], values: ReadonlyMap<string, SlipValue>): AppFigures {
   const territoryOf = new Map(accounts.map(({ id, territory_id }) => [id, territory_id ?? '']))
-  const byTerritory = grouped(docs.filter(rnCompleted), ({ account_id }) => territoryOf.get(account_id!) ?? '')
+  const byTerritory = grouped(docs.filter(rnCompleted), ({ account_id }) => territoryOf.get(account_id) ?? '')
   const weeksOf = (some: Doc[]) =>
-    [...grouped(some, ({ week_ending }) => week_ending ?? '')].map(
-      ([week, own]): [string, Figures] => [week, figuresOf(own, values)],
-    )
+    [...grouped(some, ({ week_ending }) => week_ending ?? '')].map(([week, own]): [string, Figures] => [
+      week,
+      figuresOf(own, values),
+    ])
   return new Map([...byTerritory].map(([territory, some]) => [territory, new Map(weeksOf(some))]))
 }

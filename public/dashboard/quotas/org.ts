@@ -29,10 +29,7 @@ async function read(): Promise<{ lines: Line[]; short: string[] } | { why: strin
   }))
   const span = chosen.flatMap(({ plan }) => (plan ? planWeeks(plan) : [])).sort()
   if (!span.length) return { lines: page.MYTERRS, short: [] }
-  const [stored, own] = await Promise.all([
-    readStored(span[0]!, span.at(-1)!),
-    readApp(span[0]!, span.at(-1)!),
-  ])
+  const [stored, own] = await Promise.all([readStored(span[0]!, span.at(-1)!), readApp(span[0]!, span.at(-1)!)])
   const storedOf = grouped(stored.data, ({ territory_id }) => territory_id)
   const lines = chosen.map(({ territory, plan }): Line => {
     if (!plan) return territory

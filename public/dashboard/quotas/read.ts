@@ -8,8 +8,7 @@ import { quotas } from './state.ts'
 import { termColumns, termsOf } from './terms.ts'
 
 /** Why an answer can't be relied on; null when it can. */
-export const unread = (answer: Reading): string | null =>
-  isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL)
+export const unread = (answer: Reading): string | null => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
 
 /** The usual terms stand until the distributor's own are known. */
 export async function readTerms(): Promise<void> {

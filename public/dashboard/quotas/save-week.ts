@@ -1,4 +1,5 @@
 // Saves a week's figure as soon as its box is left.
+import type { Insert } from '../../data/index.ts'
 import { client, grid, guard, tell } from '../../page/index.ts'
 import { money, usDate } from '../../session/index.ts'
 import { $, rnConfirm } from '../../theme/index.ts'
@@ -21,21 +22,16 @@ function figureIn({ value, validity }: HTMLInputElement): number | null {
 }
 
 /** Only the figure that was typed is written: the other one may never have been read, or be on its way. */
-const write = (week: string, kind: Kind, value: number | null) =>
-  client
-    .from('rn_sales_weeks')
-    .upsert(
-      {
-        distributor_id: page.ME!.distributor_id!,
-        territory_id: page.TERR!.id,
-        week_ending: week,
-        [kind]: value,
-        source: 'typed',
-      },
-      { onConflict: 'territory_id,week_ending' },
-    )
-    .select()
-    .single()
+function write(week: string, kind: Kind, value: number | null) {
+  const row: Insert<'rn_sales_weeks'> = {
+    distributor_id: page.ME!.distributor_id!,
+    territory_id: page.TERR!.id,
+    week_ending: week,
+    [kind]: value,
+    source: 'typed',
+  }
+  return client.from('rn_sales_weeks').upsert(row, { onConflict: 'territory_id,week_ending' }).select().single()
+}
 
 /** A week that has neither figure is none, to the database as well. */
 function hold(row: StoredWeek): void {

@@ -1,13 +1,13 @@
 // What the quota tracker knows. Nothing else on the page touches it.
 import type { Kind, StoredWeek, Figures } from './figure.ts'
-import { usualTerms, type Terms } from './terms.ts'
+import { usualTerms } from './terms.ts'
 import { YEAR_START, type Plan } from './years.ts'
 
 export const quotas = {
   /** Whether this login may enter goals. */
   CAN_SET: false,
   /** What a new year starts out with, and why the distributor's own could not be read. */
-  TERMS: usualTerms as Terms,
+  TERMS: usualTerms,
   TERMS_ERR: null as string | null,
   YEAR_START,
 

@@ -21,7 +21,7 @@ interface Found {
   short: string[]
 }
 
-async function read(wanted?: string | number | null): Promise<Found | { why: string }> {
+async function read(wanted: string | number | null): Promise<Found | { why: string }> {
   const territory = page.TERR!.id
   const [plans] = await Promise.all([readPlans(territory), settled()])
   if (plans.error) return { why: plans.error.message }

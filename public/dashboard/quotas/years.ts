@@ -34,7 +34,7 @@ export function quartersOf(weeks: string[]): string[][] {
 }
 
 /** The year asked for, else the one in force today, else the latest: in the first days of a year that nobody has set up the last one shows. */
-export function pickPlan(plans: Plan[], today: string, wanted?: string | number | null): Plan | null {
+export function pickPlan(plans: Plan[], today: string, wanted: string | number | null = null): Plan | null {
   const isInForce = (plan: Plan) => rnAddDays(plan.first_week_ending, -6) <= today && today <= planWeeks(plan).at(-1)!
   return (
     plans.find(({ fiscal_year }) => String(fiscal_year) === String(wanted)) ??
