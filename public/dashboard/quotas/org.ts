@@ -118,6 +118,7 @@ export const loadOrg = newest(read, found => {
   const { lines, short } = found
   note(null)
   tell('quotaUnread', short.length ? `Could not read ${short.join(' and ')}, so these figures are short.` : '')
+  $('quotaTiles').classList.add('four')
   redraw($('quotaTiles'), tilesHtml(lines))
   draw($('numbers'), tableHtml(lines))
   return !short.length
