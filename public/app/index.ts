@@ -3,6 +3,9 @@ import { startPage } from '../page/index.ts'
 import type { Card } from './card.ts'
 import { distributorGrid } from './distributor/grid.ts'
 import { rollup } from './distributor/rollup.ts'
+import { checkSheets } from './equipment/print.ts'
+import { agreementTerms } from './equipment/terms.ts'
+import { onSite } from './equipment/tree.ts'
 import { home } from './home/home.ts'
 import { ownTerritory } from './home/own-territory.ts'
 import { storeTexts } from './marketing/texts.ts'
@@ -22,9 +25,7 @@ import { rules } from './settings/rules.ts'
 import { setup } from './settings/setup.ts'
 import { open } from './start.ts'
 import { page, whenChanged } from './state.ts'
-import { agreements } from './stock/agreements.ts'
 import { territoryCount } from './stock/count.ts'
-import { machines } from './stock/machines.ts'
 import { warehouse } from './stock/warehouse.ts'
 import { territoryDialog } from './territories/dialog.ts'
 import { newTerritory } from './territories/new.ts'
@@ -63,8 +64,9 @@ const cards: Card[] = [
   paper,
   warehouse,
   territoryCount,
-  machines,
-  agreements,
+  onSite,
+  checkSheets,
+  agreementTerms,
 ]
 
 wireViews(cards)

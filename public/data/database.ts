@@ -5467,6 +5467,10 @@ Functions: {
 "p_machine": string,
 "p_seen": string }; Returns: Json
 },
+"rn_equipment_word":
+{ Args: { "p_seen": string,
+"p_wording": Json }; Returns: boolean
+},
 "rn_history_bundle":
 { Args: Record<PropertyKey, never>; Returns: Json
 },

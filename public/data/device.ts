@@ -1,9 +1,8 @@
 // The device's own database: `reads` is a copy that may be lost, `outbox` is a rep's work that may not.
 import { device } from '../theme/index.ts'
+import { deviceStore } from './device-store.ts'
 
 const bound = 800
-/** How long another page may hold up the opening before this one goes on without a database. */
-const openWait = 3000
 
 /** Tables whose reads may be answered from an older copy. */
 export const RN_CACHEABLE = [
@@ -29,39 +28,15 @@ export interface CachedRead {
   v: { data: unknown; count: number | null }
 }
 
-let opening: Promise<IDBDatabase | undefined> | undefined
-
-export const rnDb = (): Promise<IDBDatabase | undefined> =>
-  (opening ??= new Promise(done => {
-    const none = () => done(undefined)
-    try {
-      const request = indexedDB.open('runsheet', 2)
-      request.onupgradeneeded = () => {
-        for (const [name, keyPath] of [
-          ['reads', 'k'],
-          ['outbox', 'id'],
-        ] as const) {
-          if (!request.result.objectStoreNames.contains(name))
-            request.result.createObjectStore(name, { keyPath }).createIndex('at', 'at')
-        }
-      }
-      request.onsuccess = () => {
-        // A later version of the application must not wait for this page.
-        request.result.onversionchange = () => request.result.close()
-        // Tablets take the connection from a page that was long in the background; the next use makes a new one.
-        request.result.onclose = () => {
-          opening = undefined
-        }
-        // One that comes late, after the device slept over it perhaps, still serves from here on.
-        opening = Promise.resolve(request.result)
-        done(request.result)
-      }
-      request.onerror = none
-      setTimeout(none, openWait)
-    } catch {
-      none()
-    }
-  }))
+const runsheet = deviceStore<'reads' | 'outbox'>('runsheet', 2, db => {
+  for (const [name, keyPath] of [
+    ['reads', 'k'],
+    ['outbox', 'id'],
+  ] as const) {
+    if (!db.objectStoreNames.contains(name)) db.createObjectStore(name, { keyPath }).createIndex('at', 'at')
+  }
+})
+export const rnDb = runsheet.open
 
 /** Browsers empty what a site keeps when a device runs out of room, unless it has asked them not to. */
 export function rnKeepStorage(): void {
@@ -69,36 +44,13 @@ export function rnKeepStorage(): void {
   storage?.persist().catch(() => {})
 }
 
-async function begin(...asked: Parameters<IDBDatabase['transaction']>): Promise<IDBTransaction | undefined> {
-  const db = await rnDb()
-  try {
-    return db?.transaction(...asked)
-  } catch {
-    // The browser has closed this connection, and may say so only later.
-    opening = undefined
-    return (await rnDb())?.transaction(...asked)
-  }
-}
-
-/** One transaction. Answers what the request that `work` returned holds, else what `work` returned; nothing when it failed. */
-export async function rnTx<T>(
+export const rnTx = <T>(
   store: 'reads' | 'outbox',
   mode: IDBTransactionMode,
   work: (store: IDBObjectStore) => IDBRequest<T> | T,
-): Promise<T | undefined> {
-  try {
-    // A rep's work counts as taken only once it would survive a dead battery.
-    const transaction = await begin(store, mode, { durability: store === 'outbox' ? 'strict' : 'relaxed' })
-    if (!transaction) return undefined
-    const result = work(transaction.objectStore(store))
-    return await new Promise(done => {
-      transaction.oncomplete = () => done(result instanceof IDBRequest ? result.result : result)
-      transaction.onabort = () => done(undefined)
-    })
-  } catch {
-    return undefined
-  }
-}
+): Promise<T | undefined> =>
+  // A rep's work counts as taken only once it would survive a dead battery.
+  runsheet.tx(store, mode, work, store === 'outbox' ? 'strict' : 'relaxed')
 
 let keepsReads = true
 

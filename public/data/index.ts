@@ -14,6 +14,7 @@ export {
   rnTx,
   RN_READY_KEY,
 } from './device.ts'
+export { deviceStore } from './device-store.ts'
 export {
   rnOutboxDrain,
   rnRaiseFinished,

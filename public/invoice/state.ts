@@ -1,6 +1,6 @@
 // What the Invoices page knows: a territory's documents, and the one that shows.
 import type { Paper, Row } from '../data/index.ts'
-import { changes, views } from '../page/index.ts'
+import { changes, views, type Distributor } from '../page/index.ts'
 import type { PaidWith } from '../paper/index.ts'
 import { rnParam, rnPayWeek, type Profile } from '../session/index.ts'
 
@@ -35,15 +35,13 @@ export type ListRow = Pick<
 /** The address of a call to go back into; no other page is one. */
 const visitPage = (address: string | null) => (/^visit\.html(\?[^#]*)?$/.test(address ?? '') ? address : null)
 
-/** The letterhead, and the distributor's rules beside it. */
-export type Distributor = Partial<Row<'rn_distributor_settings'>> & { name?: string | null }
-
 export const page = {
   ME: null as Partial<Profile> | null,
   TERR: null as { id: string; name: string } | null,
   ROWS: [] as ListRow[],
   /** Why these rows could not be read anew; they are those of the last time. */
   UNREAD: '',
+  /** The letterhead, and the distributor's rules beside it. */
   DIST: {} as Distributor,
 
   /** The document on screen; nothing while the list shows. */

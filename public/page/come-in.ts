@@ -16,11 +16,12 @@ import { noAccess, startLater } from './start.ts'
 
 type Role = string | null | undefined
 
-const ofStores = ['manager', 'advisor', 'parts']
+/** Somebody who works at a store. */
+export const isOfStore = (role: Role): boolean => ['manager', 'advisor', 'parts'].includes(role ?? '')
 
 /** People of a store have one page, their history. Answers whether this login was led there. */
 export function isLedToStore(role: Role): boolean {
-  if (!ofStores.includes(role ?? '')) return false
+  if (!isOfStore(role)) return false
   location.replace('history.html')
   return true
 }

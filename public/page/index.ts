@@ -2,7 +2,15 @@ export { askChoice, type Choice } from './ask.ts'
 export { carry, openWindow, type Point } from './carry.ts'
 export { changes, type Changes } from './changes.ts'
 export { client } from './client.ts'
-export { isForReps, isLedToStore, readTerritories, settleScope, settleTerritory, yourLogin } from './come-in.ts'
+export {
+  isForReps,
+  isLedToStore,
+  isOfStore,
+  readTerritories,
+  settleScope,
+  settleTerritory,
+  yourLogin,
+} from './come-in.ts'
 export {
   acting,
   boxOf,

@@ -2,7 +2,7 @@
 import type { Row } from '../data/index.ts'
 import { client } from './client.ts'
 
-export type Distributor = Partial<Row<'rn_distributor_settings'>> & { name?: string | null }
+export type Distributor = Partial<Row<'rn_distributor_settings'>> & { name?: string | null; isUnread?: boolean }
 
 /** One spelling for every page: only so does the device's copy answer without signal. */
 export async function readLetterhead(distributor: string): Promise<{ dist: Distributor; error: string | null }> {
@@ -10,5 +10,6 @@ export async function readLetterhead(distributor: string): Promise<{ dist: Distr
     client.from('distributors').select('name').eq('id', distributor).maybeSingle(),
     client.from('rn_distributor_settings').select('*').eq('distributor_id', distributor).maybeSingle(),
   ])
-  return { dist: { ...name.data, ...settings.data }, error: (name.error ?? settings.error)?.message ?? null }
+  const error = (name.error ?? settings.error)?.message ?? null
+  return { dist: { ...name.data, ...settings.data, isUnread: !!error }, error }
 }

@@ -44,6 +44,7 @@ export function startPage({ name, page, open, isBarred, nobody }: Beginning): ()
     const { data, error } = await rnProfile(client, session)
     page.ME = data ?? { id: session.user.id }
     guard.hideLogin()
+    document.querySelector('header')!.classList.remove('out')
     draw($('who'), html`<b>${session.user.email}</b>${rnRoleLabel(page.ME.role)}`)
     if (error) return startLater('who you are', error.message)
     await open(page.ME, session)
@@ -96,6 +97,7 @@ function sayArrival(): void {
 /** The header came over from the page before, and with it whoever has just signed out. */
 function forgetHeader(): void {
   document.querySelector('nav')!.replaceChildren()
+  document.querySelector('header')!.classList.add('out')
   $('who').replaceChildren()
 }
 

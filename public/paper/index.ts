@@ -9,6 +9,7 @@ import { rnPaperStyle } from './style.ts'
 
 export type { PaperDocument, PaperLine, PaperOptions, PaperPayment, PayMethod } from './document.ts'
 export type { Letterhead } from './letterhead.ts'
+export { rnEquipSheets, type OnSite } from './on-site.ts'
 export { paidWith, rnPaperPayments, rnPayMethodOf, type PaidWith } from './payments.ts'
 export { rnPaperPdf, rnPdfLib, rnPdfName } from './pdf.ts'
 export type { Receipt } from './receipt.ts'

@@ -5,6 +5,8 @@ type Text = string | null | undefined
 
 export interface Letterhead {
   name?: Text
+  /** Nobody knows what is on file. */
+  isUnread?: boolean
   legal_name?: Text
   address?: Text
   city?: Text
@@ -75,10 +77,13 @@ function header(title: string, dist: Letterhead): Markup {
 /** Whom to pay, beside the logo where the look has it there. */
 function remitTo(dist: Letterhead): Markup {
   const { name, legal_name, address, city, state, postal_code, phone } = dist
+  const missing = dist.isUnread
+    ? '[the letterhead could not be read]'
+    : '[no remit-to address on file — set it in distributor settings]'
   const block =
     legal_name || address
       ? html`<div class="from"><b>${legalName(dist)}</b>${inLines([address, cityLine(city, state, postal_code), phone])}</div>`
-      : html`<div class="from"><b>${name || 'Distributor'}</b><div>${gap('[no remit-to address on file — set it in distributor settings]')}</div></div>`
+      : html`<div class="from"><b>${name || 'Distributor'}</b><div>${gap(missing)}</div></div>`
   return templateOf(dist) === 'classic' && dist.logo_data
     ? html`<div class="lockup">${logo(dist)}${block}</div>`
     : block

@@ -20,7 +20,8 @@ export function rnMakeCollapsible(which: HTMLElement | string | null, _startShut
   wired.add(card)
   card.addEventListener('click', event => {
     const target = event.target as Element
-    if (target.closest(controls)) return
+    // The second half of a double press may fall on the head where a button has just gone.
+    if (event.detail > 1 || target.closest(controls)) return
     if (card.classList.contains('shut') || headOf(card)?.contains(target)) toggle(card)
   })
   card.addEventListener('keydown', event => {
@@ -38,7 +39,7 @@ export function rnMakeCollapsible(which: HTMLElement | string | null, _startShut
 /** The heading in the card's head; a bare one is given a head, with the line under it. */
 function headingOf(card: Element): HTMLElement | null {
   const head = headOf(card)
-  if (head) return head.querySelector('h2')
+  if (head) return head.querySelector('h1, h2')
   const heading = card.querySelector<HTMLElement>(':scope > h2')
   if (!heading) return null
   const made = document.createElement('div')

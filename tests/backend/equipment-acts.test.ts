@@ -247,3 +247,26 @@ test('two who take back one machine at once bring it back once', async () => {
   expect(await lines()).toHaveLength(2)
   expect(await backend.sql('select from rn_equipment_returns where account_id = $1', [store.id])).toHaveLength(1)
 })
+
+test('a wording gives way to the next in one act, and to no other than the one that was seen', async () => {
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: distributor.id })
+  const [{ id: first }] = (await backend.sql('select id from rn_equipment_terms where distributor_id = $1', [
+    distributor.id,
+  ])) as [Row]
+  const wording = { id: randomUUID(), jurisdiction: 'CO', code: 'F2', title: 'Loan', body: '  Clause two.\n' }
+  const put = (p_wording: Row, p_seen: string | null, by = admin) => act('rn_equipment_word', { p_wording, p_seen }, by)
+  expect(await put(wording, first)).toBe(true)
+  expect(await put(wording, first)).toBe(true)
+  expect(await put({ ...wording, id: randomUUID() }, first)).toBe(false)
+  await expect(put({ ...wording, id: randomUUID(), jurisdiction: 'UT' }, null, rep)).rejects.toThrow(
+    'Only a distributor admin sets the wording of the loan agreement.',
+  )
+  const stands = await backend.sql(
+    'select body, active from rn_equipment_terms where distributor_id = $1 order by active',
+    [distributor.id],
+  )
+  expect(stands).toEqual([
+    { body: 'Clause one.', active: false },
+    { body: wording.body, active: true },
+  ])
+})

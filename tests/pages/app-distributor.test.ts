@@ -90,7 +90,13 @@ describe('the distributor’s settings', () => {
     await page.clock.resume()
     await reloaded
     await soon(() => page.locator('#orgTiles .tile').count()).toBe(17)
-    expect(await page.locator('#setupCard').isVisible()).toBe(false)
+    expect(await page.locator('#setupCard, #headCard').filter({ visible: true }).count()).toBe(0)
+    await sql('update rn_distributor_settings set legal_name = null where distributor_id = $1', id)
+    await page.reload()
+    await page.getByRole('link', { name: 'Fill in your letterhead' }).click()
+    await page.getByLabel('Legal name').fill('V & O Distributing, Inc.')
+    await press(page, 'Save')
+    await soon(() => says(page, 'letterheadMsg')).toBe('Saved — the next invoice opened prints with this.')
     expect(
       await sql('select legal_name, document_prefix from rn_distributor_settings where distributor_id = $1', id),
     ).toEqual([{ legal_name: 'V & O Distributing, Inc.', document_prefix: 'VOD' }])

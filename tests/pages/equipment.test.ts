@@ -11,6 +11,7 @@ let distributor: Row
 let north: Row
 let van: Row
 let store: Row
+let admin: Login
 let rep: Login
 
 const add = (table: string, values: Row) => aRow(site.backend, table, { distributor_id: distributor.id, ...values })
@@ -32,6 +33,7 @@ beforeEach(async () => {
     await add('rn_price_list_items', { price_list_id: list.id, product_id, effective_from: '1900-01-01', price })
     await add('rn_stock_moves', { location_id: van.id, part_no, product_id, qty: 3, reason: 'count' })
   }
+  admin = await backend.login({ role: 'distributor_admin', distributor_id: distributor.id, name: 'Ann' })
   rep = await backend.login({ role: 'fieldhand', distributor_id: distributor.id, territory_id: north.id, name: 'Rae' })
 })
 
@@ -191,4 +193,86 @@ test('what the shop bought is its own: no stock moves, and it goes with its invo
   await turn('void')
   await page.reload()
   await settles(() => page.locator('#eqSub').textContent()).toBe('Nothing recorded yet.')
+})
+
+test('an agreement from nothing: its wording, its machines, its signature, and the old text stands', async () => {
+  const account = await openCard()
+  await account.locator('#eqAgree').click()
+  const noWording = 'No CO agreement wording yet - set it on the Organization page under Equipment.'
+  await says(account, noWording)
+
+  const org = await openPage('app.html?v=orgequip', { who: admin })
+  const said = (words: string) => settles(() => org.locator('#equipMsg').textContent()).toBe(words)
+  const box = (name: string) => org.locator(`#equip [name=${name}]`)
+  await org.locator('#equipSave:enabled').waitFor()
+  await box('body').fill('FIRST.\n\n  The machine stays ours.')
+  await org.locator('#eqAddState').click()
+  await org.locator('#eqNewState').fill('co')
+  await org.locator('#eqNewState').press('Enter')
+  await said('CO has no wording yet. Type it in and Save.')
+  expect([await box('title').inputValue(), await box('body').inputValue()]).toEqual([
+    'EQUIPMENT LOAN AGREEMENT',
+    'FIRST.\n\n  The machine stays ours.',
+  ])
+  await box('title').fill('')
+  await org.locator('#equipSave').click()
+  await said('Signatory saved. Give the agreement a heading — it prints at the top of the terms.')
+  await account.locator('#eqAgree').click()
+  await says(account, noWording)
+  await box('title').fill('Loan')
+  await box('signatory_name').fill('Ann Whitlow')
+  await org.locator('#equipSave').click()
+  await said('Saved. CO agreements raised from now on carry this wording.')
+
+  await account.locator('#eqAgree').click()
+  const part = account.locator('#agreeNew [name=part]')
+  await part.fill('937')
+  await account.locator('#agreeAddRow').click()
+  await part.nth(1).fill('940')
+  await account.locator('#agreeRaise').click()
+  await says(account, 'Agreement raised for 2 machines. 2 off the territory North van.')
+  const paper = () => words(account, '#paperHost')
+  expect(await paper()).toMatch(
+    /Alder Ford 1 Main St CO .*Total value of equipment: \$750\.00 Loan FIRST\. .*Name: Ann Whitlow/,
+  )
+  await account.locator('#paperPrint').click()
+  const told = settles(() => account.locator('#paperMsg').textContent())
+  await told.toBe('Printed. The agreement is issued and its terms are now fixed.')
+  await account.locator('#paperSign').click()
+  expect(await account.locator('#agrSignWho').textContent()).toBe('Alder Ford — $750.00 of equipment.')
+  await scribble(account)
+  await account.locator('#agrSignName').fill('Sam')
+  await account.locator('#agrSignSave').click()
+  await says(account, 'Agreement signed.')
+
+  await box('body').fill('SECOND.')
+  await org.locator('#equipSave').click()
+  await settles(() =>
+    site.backend.sql('select from rn_equipment_terms where distributor_id = $1', [distributor.id]),
+  ).toHaveLength(2)
+  await account.reload()
+  await account.locator('#agrList').getByRole('button', { name: 'Open' }).click()
+  await settles(paper).toMatch(/FIRST/)
+})
+
+test('machines stay with the territory that lent them when their store has moved', async () => {
+  const south = await aTerritory(site.backend, distributor.id, { name: 'South' })
+  const lent = { account_id: store.id, part_no: '937', placed_on: '2026-01-02', cost: 500 }
+  await add('rn_account_equipment', lent)
+  await site.backend.sql('update accounts set territory_id = $1 where id = $2', [south.id, store.id])
+  const org = await openPage('app.html?v=orgequip', { who: admin })
+  await org.locator('#eqExpand').click()
+  expect(await words(org, '#eqTree .territory')).toMatch(
+    /^Territory North Print 1 account · 1 machine · \$500\.00 Alder Ford open account › Print 1 machine · \$500\.00/,
+  )
+  await org.locator('#eqTree [data-print=all]').click()
+  await settles(() => org.locator('#eqPrintMsg').textContent()).toMatch(/^1 page — on site only, as of /)
+  await org.locator('#eqPrintClose').click()
+
+  await org.getByRole('link', { name: 'open account ›' }).click()
+  await org.locator('#cardEquip:not(.shut) #eqAdd').waitFor()
+  await press(org, 'Returned')
+  await press(org, 'Confirm')
+  await says(org, 'Marked returned. Back on the territory North van.')
+  expect(await ledger('937')).toEqual([1])
 })

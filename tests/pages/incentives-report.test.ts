@@ -103,7 +103,6 @@ test('a report fills the grid at its own rates, and remembers whom it meant', as
     site.backend.sql('select dms_aliases, source from rn_account_employees where id = $1', [people['Bo Ray']!.id]),
   ).toEqual([{ dms_aliases: ['20417'], source: 'manual' }])
 
-  await unfold('parts')
   const shares = async () => {
     await page.getByRole('button', { name: 'Split evenly' }).click()
     return Promise.all(['Pat', 'Quin', 'Rue'].flatMap(name => ['part:spiff', 'part:oem'].map(pot => cell(name, pot))))

@@ -88,7 +88,7 @@ test('a week is counted, saved, corrected and cleared', async () => {
   await cell(page, 'Bo Ray', 'five').fill('3')
   await cell(page, 'Cy Dunn', 'orange').fill('3')
   await settles(() => said(page)).toBe('this entry $23.75 · cash $0.75 · card $23.00')
-  await saveCounts(page)
+  await page.locator('#spiffSave').dblclick()
   await settles(() => said(page)).toBe('Saved 3 lines.')
   expect(await page.locator('#spiffSave').isVisible()).toBe(false)
   const [amy, cy] = ['Amy Lee 2 8 card 2026-10-09', 'Cy Dunn 3 0.75 cash 2026-10-09']

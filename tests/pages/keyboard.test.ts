@@ -65,3 +65,15 @@ test('nothing behind the sign-in card can be reached', async () => {
     expect(await page.evaluate(() => document.activeElement!.matches('body, #login *'))).toBe(true)
   }
 })
+
+test('a key leads from any box of a count to the summary, and takes along what was typed', async () => {
+  const page = await open('rae', 'visit.html')
+  await page.locator('#pickRows button').first().click()
+  const box = page.locator('#sheetRows [data-box=order]:enabled').first()
+  await box.fill('24')
+  await page.keyboard.press('Control+Enter')
+  await page.locator('#v-sum.on').waitFor()
+  expect(
+    await page.locator('#v-sum input').evaluateAll(boxes => boxes.map(box => (box as HTMLInputElement).value)),
+  ).toContain('24')
+})

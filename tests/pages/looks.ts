@@ -84,6 +84,8 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
 }
 
 const warehouse = 'stock.html?w=00000000-0000-4000-8000-000000000600'
+const machines = 'accounts.html?a=00000000-0000-4000-8000-000000000325#equipment'
+const lent = 'accounts.html?a=00000000-0000-4000-8000-000000000338#equipment'
 
 /** Who looks, where, and what they press to get there. */
 const sights: [who: string, address: string, ...presses: string[]][] = [
@@ -110,6 +112,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'app.html?v=settings'],
   ['ann', 'app.html?v=orgequip'],
   ['ann', 'app.html?v=orgequip', '#eqTree .turn'],
+  ['ann', 'app.html?v=orgequip', '#eqReturned', '#eqExpand'],
+  ['ann', 'app.html?v=orgequip', '#eqTree [data-print]'],
   ['ann', 'app.html?v=orgusers'],
   ['ann', 'app.html?v=orgusers', '#userExpand'],
   ['ann', 'app.html?v=orgusers', '#userAdd'],
@@ -139,6 +143,12 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
   ['ann', 'accounts.html', '.choices a', 'text=Throw-away', '#cardPromo h2'],
   ['joy', 'accounts.html', 'text=Granary Row Garage', '#roa'],
+  ['joy', machines, '#eqShow', '#eqAdd'],
+  ['joy', machines, '#eqLent [data-act=returned]'],
+  ['joy', machines, '#eqReturn', '#returnPick input'],
+  ['joy', machines, '#eqAgree', '#agreeShowOld'],
+  ['joy', machines, '#retList .btn'],
+  ['ned', lent, '#agrList .btn', '#paperSign'],
   [
     'rae',
     'accounts.html',
@@ -159,6 +169,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
     'share it out',
   ],
   ['joy', 'roster-import.html', 'choose a bank sheet'],
+
+  ['ann', 'history.html', '#groupsOpen'],
+  ['joy', 'history.html', '#hRank tr.click'],
 
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],

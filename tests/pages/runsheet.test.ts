@@ -60,6 +60,7 @@ describe('a workbook on the open account', () => {
     expect(await calls()).toEqual([])
     await save().click()
     await said().getByText('Saved. Call frequency set to every week, estimated from 4 calls on the card.').waitFor()
+    expect(await page.locator('#f_call_frequency_weeks').inputValue()).toBe('1')
     expect((await calls()).map(({ lines }) => lines)).toEqual([2, 2, 2, 1])
     await page.locator('#visitCnt').getByText('4 calls').waitFor({ state: 'attached' })
     const [kept] = await site.backend.sql(

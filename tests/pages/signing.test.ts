@@ -213,10 +213,19 @@ test('what is signed last stands, in ink and in money', async () => {
   expect(await payments()).toEqual([])
 })
 
-test('money is booked in the distributor’s own week, also where the page could not read when that ends', async () => {
+test('nobody signs paper that does not say whom it is from; money is booked in the distributor’s own week', async () => {
   await begin({ account: { terms: 'Check' }, settings: { week_ends_on: 0 } })
   site.line.by(refusing('rn_distributor_settings'))
   await open(call.invoice)
+  expect(await words('#sheet .from')).toContain('[the letterhead could not be read]')
+  for (const button of ['#signDoc', '#printDoc']) {
+    await page.locator(button).click()
+    await settles(said).toBe(
+      'Could not read your letterhead, so this would not say whom it is from. Try again when there is signal.',
+    )
+    expect(await page.locator('#mSign.on').count()).toBe(0)
+  }
+  site.line.by()
   await sign('#signSubmit')
   await settles(said).toContain('Now the OEM slip')
   expect(await sql('select week_ending::text from rn_payments where account_id = $1', call.store.id)).toEqual([

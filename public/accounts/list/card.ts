@@ -149,7 +149,7 @@ function pressRow(event: MouseEvent, row: HTMLElement): void {
 export function wireList(): void {
   wireRows()
   whenChanged(['list', 'calls'], renderList)
-  whenChanged(['read'], () => void readCalls())
+  whenChanged(['read', 'visits'], () => void readCalls())
   $('filter').addEventListener('input', drawRows)
   $('filter').addEventListener('keydown', event => {
     const first = document.querySelector<HTMLElement>('#accountList [data-id]')

@@ -46,7 +46,7 @@ export function rnPaintSaves(): void {
     buttons().some(({ hidden }) => !hidden),
   )
   const counts = document.getElementById('spiffSave')
-  if (counts) counts.hidden = !spiffDirty()
+  if (counts) counts.hidden = !spiffDirty() && !counts.matches(':focus-visible')
 }
 
 /** What stood on the cards when a save failed: why it did is said until that changes. */

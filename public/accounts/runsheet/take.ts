@@ -69,10 +69,8 @@ function fillForm(
   const fill = { ...dropCountsCoveredByRoster(cardFill(card), spiff), ...(list && { price_list_id: list }) }
   const held: Held[] = []
   for (const [k, value] of Object.entries(fill)) {
-    const v = shown(
-      FIELDS.find(({ column }) => column === k)!,
-      { [k]: value },
-    )
+    const field = FIELDS.find(({ column }) => column === k)!
+    const v = shown(field, { [k]: value })
     const { value: typed, dataset } = controlOf('f_', k)
     const isBlank = !typed.trim() || dataset.counts === 'yes'
     if (isBlank) put(k, v)

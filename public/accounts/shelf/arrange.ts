@@ -27,7 +27,12 @@ function arrange(lines: Line[], by: typeof shelf.SHELF_SORT, redraw: () => void)
 
 const rows = () => [...$('shelfList').querySelectorAll<HTMLElement>('[data-srow]')]
 
-const rowAt = ({ x, y }: Point) => document.elementFromPoint(x, y)?.closest<HTMLElement>('#shelfList [data-srow]')
+/** Also one that lies under a button which stays in its place. */
+const rowAt = ({ x, y }: Point) =>
+  document
+    .elementsFromPoint(x, y)
+    .find(each => each.matches('#shelfList [data-srow] *'))
+    ?.closest<HTMLElement>('[data-srow]')
 
 function drag(start: PointerEvent, row: HTMLElement, move: (from: number, to: number) => void): void {
   const from = Number(row.dataset.srow)

@@ -1,4 +1,4 @@
-// A new distributor's first-run card: without a prefix no document gets a number.
+// A new distributor's first-run cards: without a prefix no document gets a number, and without a letterhead it says nothing of its sender.
 import { isLive } from '../../data/index.ts'
 import { boxOf, client, onSubmit, pressed, tell, typedIn } from '../../page/index.ts'
 import { rnIsAdmin, rnWeekEndsOn } from '../../session/index.ts'
@@ -12,7 +12,7 @@ async function checkSetup(): Promise<void> {
   if (!rnIsAdmin(page.ME?.role) || !distributor) return
   const settings = await client
     .from('rn_distributor_settings')
-    .select('document_prefix')
+    .select('document_prefix, legal_name, address')
     .eq('distributor_id', distributor)
     .maybeSingle()
   const isSetUp = !isLive(settings) || !!settings.data?.document_prefix
@@ -23,6 +23,8 @@ async function checkSetup(): Promise<void> {
     if (day) day.selected = true
   }
   $('setupCard').hidden = isSetUp
+  const { data } = settings
+  $('headCard').hidden = !data?.document_prefix || !!(data.legal_name || data.address)
 }
 
 async function setUp(): Promise<void> {

@@ -2,6 +2,7 @@
 import { moreMenu, pressed, printDocument } from '../../page/index.ts'
 import { isInked } from '../../session/index.ts'
 import { $, counted, draw, html } from '../../theme/index.ts'
+import { isHeaded } from '../letterhead.ts'
 import { page, whenChanged, type Doc, type Line } from '../state.ts'
 import { back, doneWithCall } from '../way.ts'
 
@@ -61,6 +62,7 @@ let closeMore: () => void
 
 /** Paper that nobody has committed, or that is no longer in force, claims no printed copy. */
 async function print(): Promise<void> {
+  if (!(await isHeaded())) return
   const { id, status } = page.SHOWING!
   if (status === 'draft' || status === 'void') window.print()
   else await printDocument(id)

@@ -3,6 +3,7 @@ import { client, pressed } from '../../page/index.ts'
 import { rnPaperHtml, rnPaperPdf, rnPdfName } from '../../paper/index.ts'
 import { mailText, rnDocName, rnDocTitle, rnMailDialog, toCents, money, usDate, isInked } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
+import { isHeaded } from '../letterhead.ts'
 import { page, type Doc, type Line } from '../state.ts'
 import { storeOf, thanks } from './words.ts'
 
@@ -21,6 +22,7 @@ function handover(doc: Doc): string {
 }
 
 async function emailCopy(doc: Doc): Promise<void> {
+  if (!(await isHeaded())) return
   const lines = page.LINES
   const sheet = rnPaperHtml(doc, lines, page.DIST)
   const { data, error } = await client

@@ -13,6 +13,7 @@ import {
 } from '../../session/index.ts'
 import { $, html } from '../../theme/index.ts'
 import { acting, openDoc, say, showPaper } from '../doc/open.ts'
+import { isHeaded } from '../letterhead.ts'
 import { page } from '../state.ts'
 import { goOn } from '../submit/after.ts'
 import { submit } from '../submit/send.ts'
@@ -40,6 +41,7 @@ const SIGNED = 'Signed. Submit commits it.'
 
 /** Whoever signs does so for what shows: nothing is read for it. */
 export async function openSign(): Promise<void> {
+  if (!(await isHeaded())) return
   const { id } = page.SHOWING!
   const machines = machinesSold()
   const mistyped = mistypedMachines(machines)

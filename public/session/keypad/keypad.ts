@@ -86,6 +86,7 @@ function makeRoom(): void {
   const height = `${pad!.offsetHeight}px`
   document.body.style.paddingBottom = height
   document.documentElement.style.setProperty('--rn-keypad-h', height)
+  document.documentElement.classList.add('rnKeying')
 }
 
 function show(box: HTMLInputElement): void {
@@ -114,6 +115,7 @@ function hide(later = false): void {
   pad?.classList.remove('on')
   document.body.style.paddingBottom = ''
   document.documentElement.style.removeProperty('--rn-keypad-h')
+  document.documentElement.classList.remove('rnKeying')
 }
 
 /** The browser fires no `change` for a value that a script has set. */

@@ -2,8 +2,8 @@
 import { money, usDate } from '../../session/index.ts'
 import { $, draw, grouped, html } from '../../theme/index.ts'
 import { boxOf } from '../../page/index.ts'
-import { paidIn } from '../bank/rows.ts'
-import { page, payeeOf, whenChanged, type Account, type Payout } from '../state.ts'
+import { paidIn, payeeOf } from '../bank/rows.ts'
+import { page, whenChanged, type Account, type Payout } from '../state.ts'
 
 const rowHtml = ({ id, name }: Account, lines: Payout[] = []) => html`<tr>
   <td><a href="accounts.html?t=${page.TERR!.id}&amp;a=${id}#incentives">${name}</a></td>

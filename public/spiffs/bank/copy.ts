@@ -37,7 +37,7 @@ async function toClipboard(rows: Cell[][]): Promise<'table' | 'plain' | null> {
 }
 
 function wordsFor(way: 'table' | 'plain', rows: Cell[][], held: number): string {
-  const back = held && `${held} held back`
+  const back = held ? `${held} held back` : ''
   // A spreadsheet makes the 16th digit of a number 0: somebody else's card.
   if (way === 'plain' && rows.flat().some(({ text, isText }) => isText && text))
     return `Copied as plain text${back && `, ${back}`} — format Account # as text before pasting`

@@ -1,6 +1,7 @@
 // The runs of a week with whoever is on them.
 import { grouped } from '../../theme/index.ts'
-import { payeeOf, type Payout, type Run } from '../state.ts'
+import { payeeOf } from '../bank/rows.ts'
+import type { Payout, Run } from '../state.ts'
 
 export interface OnRun {
   key: string

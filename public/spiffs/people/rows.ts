@@ -1,8 +1,8 @@
 // Who is on this week's payout and new to the bank, or has no account there yet.
 import { rnAddDays, rnIsoOf, rnMidday, rnPot, usDay } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
-import { forPaste } from '../bank/rows.ts'
-import { payeeOf, type Payee, type Payout } from '../state.ts'
+import { forPaste, payeeOf } from '../bank/rows.ts'
+import type { Payee, Payout } from '../state.ts'
 
 const NEW_STAFF_DAYS = 21
 

@@ -87,7 +87,7 @@ export async function openHeldDocs(): Promise<void> {
   const job = heldInvoiceFor(page.VISIT?.id ?? null)
   if (!job) return toSheet()
   HELD_JOB = job
-  HELD_DIST ??= await distReads().catch(() => ({}))
+  if (HELD_DIST?.isUnread !== false) HELD_DIST = await distReads().catch(() => ({ isUnread: true }))
   draw(
     $('crumbHeld'),
     html`<a href="app.html">Home</a> › <a href="#" class="toSheet">${page.ACCOUNT!.name}</a> › Held on this device`,
@@ -130,6 +130,8 @@ async function submit(i: number): Promise<void> {
 
 /** One document alone: a customer signs the printed copy in ink. */
 function print(i: number): void {
+  if (HELD_DIST?.isUnread)
+    return tell('heldDocMsg', 'Your letterhead is not on this device, so this would not say whom it is from.')
   draw($('heldPrintHost'), html`<div class="rnPdf">${heldPaperOf(heldDoc(i)!, HELD_DIST ?? {})}</div>`)
   document.body.classList.add('rnPrintSheet')
   afterPrint(() => document.body.classList.remove('rnPrintSheet'))

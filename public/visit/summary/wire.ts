@@ -36,6 +36,13 @@ export function wireSummary(): void {
   wireMore()
   wireOpening()
   $('toSummary').addEventListener('click', () => void openSummary())
+  // Sixty boxes lie between a count and the button.
+  $('v-sheet').addEventListener('keydown', event => {
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
+    event.preventDefault()
+    $('toSummary').focus()
+    $('toSummary').click()
+  })
   $('sumBack').addEventListener('click', backToSheet)
   $('sumSave').addEventListener('click', () => void save())
   $('crumbSum').addEventListener('click', event => {

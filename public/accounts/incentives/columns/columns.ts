@@ -65,17 +65,19 @@ export function showColumn(column: Column): void {
   spiff.COLS[group] = [...spiff.COLS[group], column]
 }
 
-/** The id of the column that is being added, until its answer comes: pressed again, it is the same one. */
-let adding = ''
+/** The id of a column that is being added, by what it is, until an answer comes: pressed again, it is the same one. */
+const adding = new Map<string, string>()
 
 /** Answers the new column's id, or null. */
 export async function addColumn(group: Counted): Promise<string | null> {
   const account = accountWith(spiff.FOR)
   if (!account) return null
-  adding ||= crypto.randomUUID()
-  const plain = { id: adding, staff_group: group, rate: freeRate(group), payout_type: 'Spiff', product_id: null }
-  const { column, why, isHeard } = await insertColumn(account, plain)
-  if (isHeard) adding = ''
+  const plain = { staff_group: group, rate: freeRate(group), payout_type: 'Spiff', product_id: null }
+  const what = [account.id, group, plain.rate].join('|')
+  const id = adding.get(what) ?? crypto.randomUUID()
+  adding.set(what, id)
+  const { column, why, isHeard } = await insertColumn(account, { id, ...plain })
+  if (isHeard) adding.delete(what)
   if (spiff.FOR !== account.id) return null
   if (!column) {
     tell(`spNote_${group}`, why)

@@ -14,7 +14,14 @@ let target: string | undefined
 const isToken = ({ kind, colour }: Column) => kind === 'token' && !!colour
 
 const pop = () => $('spiffPop')
-export const closeEditor = (): void => pop().hidePopover()
+const headOf = (id: string | undefined) => $('spiffBody').querySelector<HTMLElement>(`th[data-column="${id}"]`)
+
+/** The keyboard goes on from the heading, which may have been drawn anew. */
+function close(): void {
+  const heading = headOf(target)
+  pop().hidePopover()
+  heading?.querySelector('button')?.focus({ preventScroll: true })
+}
 
 /** Below the heading, which makes room for it. */
 function place(heading: HTMLElement): void {
@@ -37,7 +44,7 @@ function remarkOn(column: Column) {
 
 function open(id: string | undefined): void {
   const column = columnWith(id)
-  const heading = $('spiffBody').querySelector<HTMLElement>(`th[data-column="${id}"]`)
+  const heading = headOf(id)
   if (!column || !heading || (column.locked && !isToken(column))) return
   target = id
   const token = isToken(column)
@@ -59,13 +66,13 @@ function open(id: string | undefined): void {
 
 async function save(): Promise<void> {
   const column = columnWith(target)
-  if (!column) return closeEditor()
+  if (!column) return close()
   const { id, account_id, staff_group } = column
   const isOpen = () => spiff.FOR === account_id && target === id
   if (isToken(column)) {
     const why = await saveToken(column, numberIn(typedIn('spopRate')))
     if (!isOpen()) return
-    return why === null ? closeEditor() : tell('spopMsg', why)
+    return why === null ? close() : tell('spopMsg', why)
   }
   const rate = toCents(numberIn(typedIn('spopRate')) ?? Number(column.rate))
   const answer = await table()
@@ -75,7 +82,7 @@ async function save(): Promise<void> {
   const why = refusal(answer)
   if (why === null && spiff.FOR === account_id) await putColumns(answer.data!)
   if (!isOpen()) return
-  if (why === null) closeEditor()
+  if (why === null) close()
   else tell('spopMsg', colRefusal(why, staff_group as Counted, rate))
 }
 
@@ -102,9 +109,10 @@ export function wireColumns(): void {
   onSubmit('spiffPop', save)
   $('spopDel').addEventListener('click', () => {
     const column = columnWith(target)
-    closeEditor()
+    close()
     if (column) askToDelete(column)
   })
+  addEventListener('popstate', () => pop().hidePopover())
   pop().addEventListener('toggle', ({ newState }) => {
     if (newState === 'closed') target = undefined
   })

@@ -27,7 +27,11 @@ function doneWords({ lines, people, waiting }: Filled, { parts }: Plan): Markup 
     pot !== 0 &&
     html` <span class="gold">${money(pot)} added to the parts pots</span>${
       parts.oem !== 0 && ` (${money(parts.oem)} of it ${parts.brand ?? 'OEM'})`
-    } — press Split evenly and move the shares if they are not even.`
+    } — ${
+      spiff.PEOPLE.parts.length
+        ? 'press Split evenly and move the shares if they are not even'
+        : 'nobody gets it before this account has parts people: add them on the People card above'
+    }.`
   }`
 }
 
@@ -56,6 +60,8 @@ export async function fillGrid(report: Report, plan: Plan): Promise<void> {
     oem: toCents(pot.oem + parts.oem),
     brand: pot.brand ?? parts.brand,
   }
+  // There it is shared out, or said that it was not.
+  if (parts.spiff || parts.oem) spiff.SECT_OPEN.add('parts')
   const { file: source_file, period_start, period_end } = report
   spiff.REPORT = { source_file, period_start, period_end }
   spiff.REVIEW = doneWords({ lines, people: filled.size, waiting: spiff.DMS_UNPLACED.length - before }, plan)

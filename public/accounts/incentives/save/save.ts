@@ -1,5 +1,5 @@
 // Save counts: the week on screen becomes what the store pays its people.
-import { askChoice, client, pressed, tell } from '../../../page/index.ts'
+import { askChoice, client, pressed, tell, type Tone } from '../../../page/index.ts'
 import { money, rnToday, sum } from '../../../session/index.ts'
 import { counted, html, rnConfirm, type Markup } from '../../../theme/index.ts'
 import { accountWith, type Account } from '../../state.ts'
@@ -126,7 +126,7 @@ async function saveWeek(): Promise<boolean> {
   const { SHOWN_WEEK: week, LINES } = spiff
   if (!account || !week || faceOf() === 'failed') return false
   const isOpen = () => spiff.FOR === account.id && spiff.SHOWN_WEEK === week
-  const say = (message: Markup | string, tone?: 'ok') => isOpen() && tell('spiffMsg', message, tone)
+  const say = (message: Markup | string, tone?: Tone) => isOpen() && tell('spiffMsg', message, tone)
 
   const atSave = snap()
   const lines = linesNow()
@@ -138,7 +138,7 @@ async function saveWeek(): Promise<boolean> {
     if (!old) return false
   } else if (!shown.length && !earlier.length) {
     if (!isHolding()) forget()
-    say('Nothing counted yet.')
+    say('Nothing counted yet.', 'busy')
     return !spiff.DIRTY
   } else if (!(await agreesToClear(account, earlier.length ? null : shown.length))) return false
 

@@ -1,8 +1,9 @@
 // The week ending that the card is about. What is typed belongs to the week on screen, whatever the box says.
 import { boxOf, tell, whenDated } from '../../../page/index.ts'
-import { rnIsRealDate, rnSnapWeekEnd, rnWeekEndName, usDay } from '../../../session/index.ts'
+import { rnAddDays, rnIsRealDate, rnSnapWeekEnd, rnToday, rnWeekEndName, usDay } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { askUnsaved } from '../../record/leave.ts'
+import { rnPaintSaves } from '../../record/save.ts'
 import { accountWith } from '../../state.ts'
 import { dropDraft } from '../draft.ts'
 import { load } from '../load.ts'
@@ -25,8 +26,10 @@ async function showTyped(): Promise<void> {
   const { SHOWN_WEEK: shown } = spiff
   const typed = box.value
   if (!account || !shown || typed === shown) return
-  if (!rnIsRealDate(typed) || typed < '2000') {
+  const isAhead = typed > rnAddDays(rnToday(), 366)
+  if (!rnIsRealDate(typed) || typed < '2000' || isAhead) {
     box.value = shown
+    if (isAhead) tell('spiffMsg', `${usDay(typed)} is more than a year ahead — check the year.`)
     return
   }
   if (!(await mayLeave(shown)) || spiff.FOR !== account.id) return
@@ -45,4 +48,5 @@ export function wireSaving(): void {
     event.stopPropagation()
     void saveCounts()
   })
+  $('spiffSave').addEventListener('blur', () => void setTimeout(rnPaintSaves))
 }

@@ -1,0 +1,89 @@
+// Machines on loan, by the territory that lent them and by the store where they stand.
+import type { Row } from '../../data/index.ts'
+import { sum } from '../../session/index.ts'
+import { grouped } from '../../theme/index.ts'
+
+export type Machine = Pick<
+  Row<'rn_account_equipment'>,
+  | 'id'
+  | 'account_id'
+  | 'account_name'
+  | 'territory_id'
+  | 'part_no'
+  | 'description'
+  | 'serial_no'
+  | 'placed_on'
+  | 'removed_on'
+  | 'cost'
+  | 'agreement_id'
+>
+
+interface Named {
+  id: string
+  name: string
+}
+
+export interface Places {
+  /** In the order in which they show. */
+  territories: Named[]
+  stores: (Named & { territory_id: string | null })[]
+}
+
+/** Only what is on site counts; what came back is listed where that is asked for. */
+export interface Counts {
+  on: number
+  cost: number
+  returned: number
+}
+
+export interface Store extends Counts {
+  id: string
+  name: string
+  /** Nobody opens the record of a store that is gone, or another's. */
+  isKnown: boolean
+  machines: Machine[]
+}
+
+export interface Territory extends Counts {
+  id: string
+  /** Null for machines that belong to none. */
+  name: string | null
+  stores: Store[]
+}
+
+export function countsOf(machines: Machine[]): Counts {
+  const on = machines.filter(({ removed_on }) => !removed_on)
+  return { on: on.length, cost: sum(on.map(({ cost }) => cost)), returned: machines.length - on.length }
+}
+
+const byPlacing = (a: Machine, b: Machine) =>
+  (a.placed_on ?? '').localeCompare(b.placed_on ?? '') || a.part_no.localeCompare(b.part_no)
+
+export function equipGroups(machines: Machine[], { territories, stores }: Places, showReturned = false): Territory[] {
+  const known = new Map(stores.map(store => [store.id, store]))
+  const order = new Map(territories.map(({ id }, i) => [id, i]))
+  const nameOf = (id: string) => territories.find(territory => territory.id === id)?.name ?? '?'
+
+  const storeOf = ([id, group]: [string, Machine[]]): Store => ({
+    id,
+    name: known.get(id)?.name ?? group[0]!.account_name ?? '(account gone)',
+    isKnown: known.has(id),
+    machines: group.filter(({ removed_on }) => showReturned || !removed_on).toSorted(byPlacing),
+    ...countsOf(group),
+  })
+  // A store may have changed its territory: what was lent before is still the old one's.
+  const lent = grouped(machines, machine => machine.territory_id ?? known.get(machine.account_id)?.territory_id ?? '')
+  return [...lent]
+    .map(([id, group]) => ({
+      id,
+      name: id ? nameOf(id) : null,
+      stores: [...grouped(group, ({ account_id }) => account_id)]
+        .map(storeOf)
+        .sort((a, b) => a.name.localeCompare(b.name)),
+      ...countsOf(group),
+    }))
+    .sort(
+      (a, b) =>
+        (order.get(a.id) ?? Infinity) - (order.get(b.id) ?? Infinity) || (a.name ?? '').localeCompare(b.name ?? ''),
+    )
+}

@@ -1,0 +1,56 @@
+// The sheets to check once a year which machines are really there: a page for each store, on the letterhead.
+import { readLetterhead, tell } from '../../page/index.ts'
+import { rnEquipSheets, rnPaperStyle, type OnSite } from '../../paper/index.ts'
+import { closeModal, openModal, rnToday, usDate } from '../../session/index.ts'
+import { $, counted, draw, html } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { page } from '../state.ts'
+import type { Store, Territory } from './groups.ts'
+
+const territoryName = ({ name }: Territory) => name ?? '(unassigned)'
+
+const sheetOf = (territory: Territory, { id, name, machines, cost }: Store): OnSite => {
+  const { account_no, address, city, state, postal_code } = page.SETT_BY.get(id) ?? {}
+  return { territory: territoryName(territory), name, account_no, address, city, state, postal_code, machines, cost }
+}
+
+/** `all`, `t:` and a territory's id, or `a:` and a store's. What is not on site is on no sheet, whatever the tree shows. */
+export async function openEquipPrint(key: string, territories: Territory[]): Promise<void> {
+  const [kind, id] = [key.slice(0, 2), key.slice(2)]
+  const chosen = kind === 't:' ? territories.filter(territory => territory.id === id) : territories
+  const sheets = chosen.flatMap(territory =>
+    territory.stores
+      .filter(store => store.on > 0 && (kind !== 'a:' || store.id === id))
+      .map(store => sheetOf(territory, store)),
+  )
+  const covering =
+    kind === 't:'
+      ? `Territory ${territoryName(chosen[0]!)}`
+      : kind === 'a:'
+        ? (sheets[0]?.name ?? '')
+        : 'every territory'
+  const today = rnToday()
+  draw($('eqSheets'), html``)
+  tell('eqPrintMsg', 'Reading the letterhead…', 'busy')
+  $('eqPrint').hidden = true
+  document.body.classList.add('rnPrintSheet')
+  openModal('mEquipPrint', $('eqPrintClose'))
+  if (!sheets.length) return tell('eqPrintMsg', 'Nothing on site here.', 'busy')
+  const { dist, error } = await readLetterhead(page.ME?.distributor_id ?? '')
+  if (error) return tell('eqPrintMsg', `Could not read the letterhead: ${error}`)
+  rnPaperStyle()
+  draw($('eqSheets'), rnEquipSheets(sheets, { ...dist, name: dist.name ?? page.ORG_NAME }, today, covering))
+  $('eqPrint').hidden = false
+  const pages = sheets.length > 1 ? `${counted(sheets.length, 'page')} after the summary` : '1 page'
+  tell('eqPrintMsg', `${pages} — on site only, as of ${usDate(today)}.`, 'busy')
+}
+
+export const checkSheets: Card = {
+  wire() {
+    $('eqPrintClose').addEventListener('click', () => {
+      closeModal('mEquipPrint')
+      document.body.classList.remove('rnPrintSheet')
+    })
+    $('eqPrint').addEventListener('click', () => window.print())
+  },
+}

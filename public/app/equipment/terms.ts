@@ -1,0 +1,208 @@
+// The wording that machines go out on loan under, one in force for each state, and who signs it for the distributor.
+import { isLive, type Row } from '../../data/index.ts'
+import {
+  allowSave,
+  boxOf,
+  client,
+  fill,
+  guard,
+  inWords,
+  mayFill,
+  newest,
+  onSubmit,
+  pressed,
+  readForm,
+  settle,
+  tell,
+  unsettled,
+  whenRead,
+} from '../../page/index.ts'
+import { rnIsAdmin } from '../../session/index.ts'
+import { $, draw, html, rnConfirm } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { closed, writeSettings } from '../settings/row.ts'
+import { page, whenChanged } from '../state.ts'
+
+/** One that was added here has no id until it is saved. */
+type Wording = Pick<Row<'rn_equipment_terms'>, 'jurisdiction' | 'code' | 'title' | 'body'> & { id?: string }
+
+let EQ_TERMS: Wording[] = []
+/** The state whose wording is on the form. */
+let EQ_PICK = ''
+
+const signer = ['signatory_name', 'signatory_title']
+const text = ['code', 'title', 'body']
+const HEADING = 'EQUIPMENT LOAN AGREEMENT'
+
+const say = (words: string, tone?: 'ok' | 'busy') => tell('equipMsg', words, tone)
+const picked = () => EQ_TERMS.find(({ jurisdiction }) => jurisdiction === EQ_PICK)
+
+function readTerms() {
+  const distributor = page.ME!.distributor_id!
+  return Promise.all([
+    client
+      .from('rn_equipment_terms')
+      .select('*')
+      .eq('distributor_id', distributor)
+      .eq('active', true)
+      .order('jurisdiction'),
+    client
+      .from('rn_distributor_settings')
+      .select('signatory_name, signatory_title')
+      .eq('distributor_id', distributor)
+      .maybeSingle(),
+  ])
+}
+
+const loadEquipTerms = newest(readTerms, ([wordings, settings]) => {
+  if (mayFill('equip', wordings, settings)) {
+    if (!wordings.error) {
+      const added = EQ_TERMS.filter(
+        ({ id, jurisdiction }) => !id && !wordings.data.some(one => one.jurisdiction === jurisdiction),
+      )
+      EQ_TERMS = [...wordings.data, ...added]
+    }
+    if (!picked()) EQ_PICK = EQ_TERMS[0]?.jurisdiction ?? ''
+    fill('equip', {
+      signatory_name: settings.data?.signatory_name ?? '',
+      signatory_title: settings.data?.signatory_title ?? '',
+    })
+    renderEquipTerms()
+  }
+  // A second wording would meet the one in force, an empty name would take the signer off every later agreement.
+  allowSave('equip', closed(), wordings, settings)
+  const [signing, wording] = $('equip').querySelectorAll('fieldset')
+  wording!.disabled = signing!.disabled
+  $('eqAddState').hidden = $('equipSave').hidden = !rnIsAdmin(page.ME?.role)
+  return isLive(wordings) && isLive(settings)
+})
+
+/** What is typed and not saved stays, unless another state's wording takes the form. */
+function renderEquipTerms(isOther = false): void {
+  const states = EQ_TERMS.map(({ jurisdiction }) => jurisdiction)
+  draw(
+    $('eqState'),
+    html`${states.map(state => html`<option>${state}</option>`)}${!states.length && html`<option value="">none yet</option>`}`,
+  )
+  boxOf('eqState').value = EQ_PICK
+  const { code, title, body } = picked() ?? {}
+  if (isOther) settle('equip', readForm('equip', text))
+  fill('equip', { code: code ?? '', title: title ?? '', body: body ?? '' })
+}
+
+const mayDrop = (): true | Promise<boolean> =>
+  !unsettled('equip', text).length ||
+  rnConfirm(`Discard what you changed in ${EQ_PICK}'s wording?\n\nIt has not been saved.`, { cancel: 'Keep editing' })
+
+async function pick(state: string): Promise<void> {
+  if (await mayDrop()) {
+    EQ_PICK = state
+    renderEquipTerms(true)
+  } else boxOf('eqState').value = EQ_PICK
+}
+
+/** The choice gives way to a box, and comes back. */
+function askState(isAsking: boolean): void {
+  $('eqState').hidden = isAsking
+  $('eqNewState').hidden = !isAsking
+  boxOf('eqNewState').value = ''
+  if (isAsking) $('eqNewState').focus()
+}
+
+async function addState(): Promise<void> {
+  // Enter leaves the box, too.
+  if ($('eqNewState').hidden) return
+  const state = boxOf('eqNewState').value.trim().toUpperCase()
+  askState(false)
+  if (!state) return
+  if (EQ_TERMS.some(({ jurisdiction }) => jurisdiction === state)) {
+    await pick(state)
+    return say(`${state} already has wording — showing it.`, 'busy')
+  }
+  // What was typed before its state was named moves there. A state's stored wording is never copied to another.
+  const typed = readForm('equip', text)
+  const moves = !picked()?.id
+  if (!moves && !(await mayDrop())) return
+  EQ_TERMS = EQ_TERMS.filter(({ id }) => id)
+  EQ_TERMS.push({ jurisdiction: state, code: null, title: HEADING, body: '' })
+  EQ_PICK = state
+  renderEquipTerms(true)
+  if (moves) for (const [name, value] of Object.entries(typed)) boxIn(name).value = value || boxIn(name).value
+  boxIn('body').focus()
+  say(`${state} has no wording yet. Type it in and Save.`, 'busy')
+}
+
+const boxIn = (name: string) => $('equip').querySelector<HTMLInputElement>(`[name=${name}]`)!
+
+/** The wording's id, the same for as long as its words are: saved again after an answer that was lost, it comes into force once. */
+let sent = { words: '', id: '' }
+
+/** Answers why it is not in force. */
+async function putInForce(typed: Record<string, string>): Promise<string | null> {
+  const stands = picked()
+  const wording = {
+    jurisdiction: EQ_PICK,
+    code: typed.code!.trim() || null,
+    title: typed.title!.trim(),
+    body: typed.body!,
+  }
+  const isSame = (['code', 'title', 'body'] as const).every(name => (stands?.[name] || null) === wording[name])
+  if (stands?.id && isSame) return null
+  const words = JSON.stringify(wording)
+  if (sent.words !== words) sent = { words, id: crypto.randomUUID() }
+  const answer = await client.rpc('rn_equipment_word', {
+    p_wording: { id: sent.id, ...wording },
+    p_seen: (stands?.id ?? null) as string,
+  })
+  if (answer.error) return inWords(answer)
+  if (answer.data) return null
+  await loadEquipTerms()
+  return `${EQ_PICK}'s wording has changed meanwhile. Look at it before you save yours over it.`
+}
+
+async function save(): Promise<void> {
+  const typed = readForm('equip', [...signer, ...text])
+  const [state, title, hasText] = [EQ_PICK, typed.title!.trim(), !!typed.body!.trim()]
+  say('Saving…', 'busy')
+  const problem = await writeSettings('equipSave', {
+    signatory_name: typed.signatory_name!.trim() || null,
+    signatory_title: typed.signatory_title!.trim() || null,
+  })
+  if (problem !== null) return say(`Could not save: ${problem}`)
+  settle('equip', { signatory_name: typed.signatory_name!, signatory_title: typed.signatory_title! })
+  if (hasText && !state) return say('Signatory saved. Add a state before the wording can be stored against one.')
+  if (hasText && !title) {
+    boxIn('title').focus()
+    return say('Signatory saved. Give the agreement a heading — it prints at the top of the terms.')
+  }
+  if (state && title && !hasText)
+    return say(`Signatory saved. ${state} still has no wording, so no agreement can be raised for it.`)
+  if (hasText) {
+    const why = await pressed('equipSave', null, () => putInForce(typed))
+    if (why !== null) return say(`Could not save: ${why}`)
+    settle('equip', { code: typed.code!, title: typed.title!, body: typed.body! })
+  }
+  await loadEquipTerms()
+  say(hasText ? `Saved. ${state} agreements raised from now on carry this wording.` : 'Signatory saved.', 'ok')
+}
+
+export const agreementTerms: Card = {
+  wire() {
+    whenChanged(['arrival'], () => {
+      if (page.LEVEL === 'distributor' && page.ME?.distributor_id) void loadEquipTerms()
+    })
+    whenRead('equip', loadEquipTerms)
+    onSubmit('equip', save)
+    guard({ isDirty: () => unsettled('equip', text).length > 0 })
+    $('eqState').addEventListener('change', () => void pick(boxOf('eqState').value))
+    $('eqAddState').addEventListener('click', () => askState(true))
+    $('eqNewState').addEventListener('focusout', () => void addState())
+    $('eqNewState').addEventListener('keydown', event => {
+      if (event.key === 'Escape') askState(false)
+      else if (event.key !== 'Enter') return
+      event.preventDefault()
+      event.stopPropagation()
+      void addState()
+    })
+  },
+}

@@ -1,0 +1,127 @@
+// What is out on site: territories, their stores, and the machines there.
+import { isLive, rnFetchAll } from '../../data/index.ts'
+import { client, newest } from '../../page/index.ts'
+import { usDate } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import type { Card } from '../card.ts'
+import { orgUsd } from '../figures.ts'
+import { page, whenChanged } from '../state.ts'
+import { treeNode, turnWhole, wireTree } from '../tree.ts'
+import { countsOf, equipGroups, type Counts, type Machine, type Store, type Territory } from './groups.ts'
+import { openEquipPrint } from './print.ts'
+
+/** Null until the view was first opened. */
+let EQ_ROWS: Machine[] | null = null
+
+export const groups = (showReturned = false): Territory[] =>
+  equipGroups(EQ_ROWS ?? [], { territories: page.TERRS, stores: [...page.ACCT_BY.values()].flat() }, showReturned)
+
+const print = (key: string, of: string) =>
+  html`<button type="button" class="btn sm" data-print="${key}" aria-label="Print ${of}">Print</button>`
+
+const returned = (n: number) => (n ? ` · ${n} returned` : '')
+const worth = ({ on, cost, returned: back }: Counts, words = 'machine') =>
+  `${counted(on, words)} · ${orgUsd(cost)}${returned(back)}`
+
+const muted = (words: string) => html`<span class="muted">${words}</span>`
+
+const line = ({ part_no, description, serial_no, placed_on, removed_on, cost, agreement_id }: Machine): Markup => html`
+  <tr ${removed_on && html`class="back"`}>
+    <td><b class="mono">${part_no}</b></td>
+    <td>${description} ${removed_on && html`<span class="gold">returned ${usDate(removed_on)}</span>`}</td>
+    <td><span class="serial">${serial_no || '—'}</span></td>
+    <td>${usDate(placed_on) || '—'}</td>
+    <td class="n">${cost === null ? muted('no cost') : orgUsd(cost)}</td>
+    <td>${agreement_id ? 'agreement on file' : 'paper only'}</td>
+  </tr>`
+
+function storeNode(store: Store, territory: Territory): Markup {
+  const { id, name, isKnown, machines, on, returned: back } = store
+  const link =
+    isKnown &&
+    territory.id !== '' &&
+    html` <a href="accounts.html?t=${territory.id}&a=${id}#equipment">open account ›</a>`
+  return treeNode(
+    `ea:${territory.id}:${id}`,
+    'store',
+    html`${name}${link} ${print(`a:${id}`, name)}`,
+    on ? worth(store) : `none on site${returned(back)}`,
+    machines.length
+      ? html`<div class="scroll"><table data-nosort>
+          <thead><tr><th>Part</th><th>Description</th><th>Serial</th><th>Placed</th><th class="n">Cost</th><th>Paper</th></tr></thead>
+          <tbody>${machines.map(line)}</tbody></table></div>`
+      : html`<p class="muted">Nothing on site</p>`,
+  )
+}
+
+function territoryNode(territory: Territory): Markup {
+  const { id, name, stores } = territory
+  const heading = name === null ? '(no territory)' : `Territory ${name}`
+  return treeNode(
+    `e:${id}`,
+    'territory',
+    html`<b>${heading}</b> ${print(`t:${id}`, heading)}`,
+    `${counted(stores.length, 'account')} · ${worth(territory)}`,
+    html`${stores.map(store => storeNode(store, territory))}`,
+  )
+}
+
+const isShown = () => $<HTMLInputElement>('eqReturned').checked
+
+function renderEquipTree(): void {
+  if (!EQ_ROWS) return
+  $('eqTools').hidden = !EQ_ROWS.length
+  if (!EQ_ROWS.length) return draw($('eqTree'), html`<p class="empty">No equipment recorded yet.</p>`)
+  const name = page.ORG_NAME || 'Distributor'
+  const { on, cost, returned: back } = countsOf(EQ_ROWS)
+  const total = `${counted(on, 'machine')} on site · ${orgUsd(cost)}${returned(back)}`
+  draw(
+    $('eqTree'),
+    html`<div class="root"><b>${name}</b> <span class="count">${total}</span> ${print('all', name)}</div>
+    ${groups(isShown()).map(territoryNode)}`,
+  )
+}
+
+const readMachines = () => {
+  if (!EQ_ROWS) draw($('eqTree'), html`<p class="muted">Reading…</p>`)
+  return rnFetchAll(() =>
+    client
+      .from('rn_account_equipment')
+      .select(
+        'id, account_id, account_name, territory_id, part_no, description, serial_no, placed_on, removed_on, cost, agreement_id',
+      )
+      .eq('ownership', 'loaned'),
+  )
+}
+
+const loadEquipTree = newest(readMachines, answer => {
+  const { data, error } = answer
+  if (error) {
+    EQ_ROWS = null
+    $('eqTools').hidden = true
+    draw($('eqTree'), html`<p class="msg">Could not read the machines: ${error.message}</p>`)
+  } else {
+    EQ_ROWS = data
+    renderEquipTree()
+  }
+  return isLive(answer)
+})
+
+export const onSite: Card = {
+  view: 'orgequip',
+  load: () => loadEquipTree(),
+  wire() {
+    // Stores and territories may be read after the machines.
+    whenChanged(['distributor'], renderEquipTree)
+    const tree = $('eqTree')
+    wireTree(tree)
+    tree.addEventListener('click', event => {
+      const key = (event.target as Element).closest<HTMLElement>('[data-print]')?.dataset.print
+      if (key) void openEquipPrint(key, groups())
+    })
+    $('eqReturned').addEventListener('change', renderEquipTree)
+    $('eqExpand').addEventListener('click', () => {
+      $('eqExpand').textContent = turnWhole(tree) ? 'Collapse all' : 'Expand all'
+    })
+  },
+}

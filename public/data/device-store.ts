@@ -1,0 +1,76 @@
+// Databases on the device. Where there is none, or it fails, they answer as if nothing were kept.
+
+/** How long another page may hold up the opening before this one goes on without a database. */
+const openWait = 3000
+
+interface DeviceStore<Name extends string> {
+  open: () => Promise<IDBDatabase | undefined>
+  /** One transaction. Answers what the request that `work` returned holds, else what `work` returned; nothing when it failed. */
+  tx: <T>(
+    store: Name,
+    mode: IDBTransactionMode,
+    work: (store: IDBObjectStore) => IDBRequest<T> | T,
+    durability?: IDBTransactionDurability,
+  ) => Promise<T | undefined>
+}
+
+/** A database on this device, opened by whoever needs it first. */
+export function deviceStore<Name extends string>(
+  name: string,
+  version: number,
+  build: (db: IDBDatabase) => void,
+): DeviceStore<Name> {
+  let opening: Promise<IDBDatabase | undefined> | undefined
+
+  const open = (): Promise<IDBDatabase | undefined> =>
+    (opening ??= new Promise(done => {
+      const none = () => done(undefined)
+      try {
+        const request = indexedDB.open(name, version)
+        request.onupgradeneeded = () => build(request.result)
+        request.onsuccess = () => {
+          // A later version of the application must not wait for this page.
+          request.result.onversionchange = () => request.result.close()
+          // Tablets take the connection from a page that was long in the background; the next use makes a new one.
+          request.result.onclose = () => {
+            opening = undefined
+          }
+          // One that comes late, after the device slept over it perhaps, still serves from here on.
+          opening = Promise.resolve(request.result)
+          done(request.result)
+        }
+        request.onerror = none
+        setTimeout(none, openWait)
+      } catch {
+        none()
+      }
+    }))
+
+  async function begin(...asked: Parameters<IDBDatabase['transaction']>): Promise<IDBTransaction | undefined> {
+    const db = await open()
+    try {
+      return db?.transaction(...asked)
+    } catch {
+      // The browser has closed this connection, and may say so only later.
+      opening = undefined
+      return (await open())?.transaction(...asked)
+    }
+  }
+
+  return {
+    open,
+    async tx(store, mode, work, durability = 'relaxed') {
+      try {
+        const transaction = await begin(store, mode, { durability })
+        if (!transaction) return undefined
+        const result = work(transaction.objectStore(store))
+        return await new Promise(done => {
+          transaction.oncomplete = () => done(result instanceof IDBRequest ? result.result : result)
+          transaction.onabort = () => done(undefined)
+        })
+      } catch {
+        return undefined
+      }
+    },
+  }
+}

@@ -1,0 +1,42 @@
+// Each rung of the report has an address: a reload stays there, and Back walks up again.
+import { rnParam, rnPushView, rnViewUrl } from '../session/index.ts'
+import { isSegment } from './figures.ts'
+import { chooseGroup } from './groups/groups.ts'
+import { chosen, page } from './state.ts'
+
+const view = () => ({
+  g: chosen.group,
+  c: chosen.terr,
+  d: chosen.dealer,
+  p: chosen.product,
+  sg: page.VIEW === 'report' ? chosen.segment : null,
+})
+
+/** Where the reader stands now. */
+export const hereUrl = (): string => rnViewUrl(view()).replace(/^\//, '')
+
+/** A rung becomes a step of its own. The views of a store stay at their address. */
+export function pushRung(): void {
+  if (page.VIEW === 'report') rnPushView(view())
+}
+
+/** A change that is no step. */
+export function replaceRung(): void {
+  if (page.VIEW === 'report') history.replaceState(history.state, '', rnViewUrl(view()))
+}
+
+/** What the address names, as far as there is such a thing. */
+export function chooseByAddress(): void {
+  const [terr, dealer, segment] = ['c', 'd', 'sg'].map(rnParam)
+  chosen.terr = [...page.DEALERS.values()].some(one => one.terr === terr) ? terr! : null
+  chosen.dealer = page.DEALERS.has(dealer ?? '') ? dealer! : null
+  if (isSegment(segment)) chosen.segment = segment
+  chosen.direction = null
+  chooseProductAndGroup()
+}
+
+export function chooseProductAndGroup(): void {
+  const product = rnParam('p')
+  chosen.product = page.SALES.some(row => row.product === product) ? product : null
+  chooseGroup(rnParam('g'))
+}

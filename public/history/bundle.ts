@@ -1,0 +1,54 @@
+// The whole history in one answer of several megabytes. The device keeps it for each login, also for work without signal.
+import { deviceStore } from '../data/index.ts'
+import { client } from '../page/index.ts'
+import type { Bundle } from './rows.ts'
+
+interface Copy {
+  /** The history's version when it was asked for. */
+  ver: unknown
+  json: string
+  at: number
+}
+
+// Among the copies of other reads it would be the first to be thrown out.
+const kept = deviceStore<'b'>('rn-history', 1, db => void db.createObjectStore('b'))
+
+function parsed(copy: Copy | undefined): Bundle | null {
+  try {
+    return copy ? (JSON.parse(copy.json) as Bundle) : null
+  } catch {
+    return null
+  }
+}
+
+export async function readBundle(
+  user: string,
+): Promise<{ data: Bundle | null; error: { message: string } | null; known: boolean }> {
+  const key = `bundle|${user}`
+  const ask = () => Promise.resolve(client.rpc('rn_history_bundle'))
+  const asked = Promise.resolve(client.rpc('rn_history_version'))
+  const copy = await kept.tx<Copy | undefined>('b', 'readonly', store => store.get(key))
+  // With nothing kept the download need not wait for the version.
+  const early = copy ? null : ask()
+  const { data, error: unknown } = await asked
+  const version = unknown ? null : data
+  const known = !!version
+  const current = copy && version && copy.ver === version ? parsed(copy) : null
+  if (current) return { data: current, error: null, known }
+
+  const answer = await (early ?? ask())
+  const bundle = answer.data as Bundle | null
+  if (bundle && !answer.error) {
+    // Not now: writing it out takes longer than drawing the page. A history that changed since the version was asked is read again next time.
+    if (version)
+      setTimeout(
+        () =>
+          void kept.tx('b', 'readwrite', store =>
+            store.put({ ver: version, json: JSON.stringify(bundle), at: Date.now() }, key),
+          ),
+      )
+    return { data: bundle, error: null, known }
+  }
+  const older = parsed(copy)
+  return { data: older, error: older ? null : answer.error, known }
+}

@@ -1,0 +1,72 @@
+// From the person who has signed in to what they see here.
+import type { Session } from '@supabase/supabase-js'
+import { isOfStore } from '../page/index.ts'
+import type { Profile } from '../session/index.ts'
+import { $, draw, html, type Markup } from '../theme/index.ts'
+import { chooseByAddress, chooseProductAndGroup } from './address.ts'
+import { changed } from './changed.ts'
+import { loadGroups } from './groups/groups.ts'
+import { loadHistory } from './load.ts'
+import { defaultSegment } from './segment.ts'
+import { chosen, isStorePage, nothingChosen, page } from './state.ts'
+import { drawNav, drawView, settleView } from './view.ts'
+
+/** Stands for a group while a store's login sees all that it oversees. */
+const allStores = '__stores__'
+
+export async function comeIn(me: Partial<Profile>, { user }: Session): Promise<void> {
+  Object.assign(chosen, nothingChosen())
+  page.YEARS = []
+  drawNav(me)
+  const history = loadHistory(user.id)
+  const groups = isOfStore(me.role) ? null : loadGroups()
+  const problem = await settleView(me)
+  if (problem) return say(problem)
+  drawView(me)
+  if (isStorePage() && page.STORE) void changed('store')
+
+  const { error, isElsewhere } = await history
+  await groups
+  if (error) return say(`Could not read the history: ${error}`)
+  if (!page.YEARS.length) {
+    for (const id of ['metricSeg', 'yearPick']) $(id).hidden = true
+    return say(nothingLoaded(me, isElsewhere))
+  }
+  chosen.year = page.YEARS[0]!
+  if (!choose()) return say(unmatched())
+  await changed('report')
+}
+
+/** Where the page opens. Answers false where the store shown has no history. */
+function choose(): boolean {
+  const dealers = [...page.DEALERS.values()]
+  if (page.VIEW === 'stores') {
+    const mine = new Set<string | null>(page.STORES.map(({ id }) => id))
+    page.MEMBERS = new Set(dealers.filter(({ account_id }) => mine.has(account_id)).map(({ key }) => key))
+    chosen.group = allStores
+  } else if (isStorePage()) {
+    const own = page.STORE && dealers.find(({ account_id }) => account_id === page.STORE)
+    if (!own) return false
+    page.MINE = own.key
+    chooseProductAndGroup()
+    Object.assign(chosen, { terr: own.terr, dealer: own.key })
+  } else {
+    chosen.segment = defaultSegment()
+    chooseByAddress()
+  }
+  return true
+}
+
+const say = (words: Markup | string): void => draw($('body'), html`<p class="card">${words}</p>`)
+
+function nothingLoaded({ role }: Partial<Profile>, isElsewhere: boolean): Markup | string {
+  if (isOfStore(role)) return 'No history is matched to your account yet.'
+  if (isElsewhere) return 'No history is in your reach.'
+  const loader = window.RN_HISTORY_LOADER
+  return html`No history has been loaded.${loader && html` A distributor admin loads it from <code>${loader}</code>`}`
+}
+
+const unmatched = (): string =>
+  page.VIEW === 'rep'
+    ? 'No history off the old runsheets is matched to this account yet; the Revenue Report and pricing above and below are live.'
+    : 'No history is matched to your account yet.'

@@ -1,0 +1,189 @@
+// The arithmetic behind every figure of the report, over the rows and the choice that the page holds.
+import { html, type Markup } from '../theme/index.ts'
+import { MON } from './formats.ts'
+import { segmentOf } from './rows.ts'
+import {
+  chosen,
+  page,
+  type Dealer,
+  type Direction,
+  type Metric,
+  type MonthRow,
+  type SalesRow,
+  type Segment,
+} from './state.ts'
+import type { Target } from './target.ts'
+
+type AnyRow = MonthRow | SalesRow
+type Filter = (row: AnyRow) => boolean
+
+/** A line of a ranked table, a bar, a slice. */
+export interface Ranked {
+  name: string
+  /** Shown instead of the name in charts. */
+  label?: string
+  /** How many dealers a territory has. */
+  dealers?: number
+  /** The year so far, the same months of the year before, and the whole of that. */
+  ytd: number
+  pytd: number
+  prior: number
+  visits: number
+  terr?: string | null
+  data: Target
+}
+
+/** The words for each half of the business, and for both. */
+export const SEGW: Record<Segment | 'all', { title: string; one: string; many: string }> = {
+  dealership: { title: 'Dealerships', one: 'dealership', many: 'dealerships' },
+  independent: { title: 'Independents', one: 'independent shop', many: 'independent shops' },
+  all: { title: 'Accounts', one: 'account', many: 'accounts' },
+}
+
+export const isSegment = (key: unknown): key is Segment | 'all' => typeof key === 'string' && Object.hasOwn(SEGW, key)
+
+export const DIR: Record<Direction, { label: string; colour: string }> = {
+  up: { label: 'Growing', colour: '#34d399' },
+  down: { label: 'Declining', colour: '#ef5b5b' },
+  new: { label: 'New this year', colour: '#3da5ff' },
+  lapsed: { label: 'Nothing yet this year', colour: '#8a98ad' },
+}
+
+/** The half of the business narrows a set of accounts. One account is its own, and a group was put together by hand. */
+export const segOn = (): boolean =>
+  page.VIEW === 'report' && !chosen.dealer && !chosen.group && !!chosen.segment && chosen.segment !== 'all'
+
+export const segPass = ({ dealer }: Pick<AnyRow, 'dealer'>): boolean =>
+  !segOn() || segmentOf(page.DEALERS.get(dealer)) === chosen.segment
+
+/** The words for whatever set is on screen. */
+export const segWords = (): (typeof SEGW)['all'] => SEGW[segOn() ? chosen.segment! : 'all']
+export const segPlural = (): string => (page.VIEW === 'stores' ? 'stores' : segWords().many)
+
+/** Months carry no product: with one chosen, purchases stay the whole dealer's. */
+export const inScope: Filter = row =>
+  (!chosen.terr || row.territory_code === chosen.terr) &&
+  (!chosen.dealer || row.dealer === chosen.dealer) &&
+  (!chosen.group || page.MEMBERS.has(row.dealer)) &&
+  (!chosen.product || !('product' in row) || row.product === chosen.product) &&
+  segPass(row)
+
+/** The dealers of the chosen territory, group and half of the business. */
+export const scopedDealers = (): Dealer[] =>
+  [...page.DEALERS.values()].filter(
+    dealer =>
+      (!chosen.terr || dealer.terr === chosen.terr) &&
+      (!chosen.group || page.MEMBERS.has(dealer.key)) &&
+      (!segOn() || segmentOf(dealer) === chosen.segment),
+  )
+
+const noMonths = (): number[] => Array.from({ length: 12 }, () => 0)
+
+/** Twelve months of one figure over the rows that pass. */
+export function monthsOf(year: number, passes: Filter, metric: Metric = chosen.metric): number[] {
+  const months = noMonths()
+  if (metric === 'purchases') {
+    for (const row of page.MONTHS) if (row.year === year && passes(row)) months[row.month - 1]! += row.cost
+  } else {
+    for (const row of page.SALES) {
+      if (row.year === year && passes(row)) row.months.forEach((sold, i) => (months[i]! += sold))
+    }
+  }
+  return months
+}
+
+/** The first of twelve months. A sale that was taken back leaves nothing, also not the trace that fractions leave. */
+export const sumTo = (months: readonly number[], upto = 12): number =>
+  Math.round(months.slice(0, upto).reduce((total, month) => total + month, 0) * 1e4) / 1e4
+
+/** Calls of the old sheets, and this system's documents after them. */
+export const visitsOf = (year: number, passes: Filter): number =>
+  page.MONTHS.reduce((total, row) => (row.year === year && passes(row) ? total + row.visits : total), 0)
+
+// What is reckoned from all rows lasts until those change.
+let fair = new Map<number, number>()
+let byDealer: Record<Metric | 'visits', Map<string, Map<number, number[]>>> | null = null
+
+/** To be called whenever the rows or their prices have changed. */
+export function forgetFigures(): void {
+  fair = new Map()
+  byDealer = null
+}
+
+/**
+ * The last month in which enough dealers bought to compare it with the year before: half as many as in the busiest month. Told by all rows
+ * and not by those in scope: a store that was called early in a month has that month no fuller than the others.
+ */
+export function activeMonths(year: number): number {
+  const known = fair.get(year)
+  if (known) return known
+  const buyers = Array.from({ length: 12 }, () => new Set<string>())
+  for (const row of page.MONTHS) if (row.year === year && row.cost > 0) buyers[row.month - 1]!.add(row.dealer)
+  const peak = Math.max(...buyers.map(({ size }) => size))
+  const last = buyers.findLastIndex(({ size }) => size > 0 && size >= peak * 0.5) + 1 || 12
+  fair.set(year, last)
+  return last
+}
+
+/** The last month with any purchases in scope; 0 for none. */
+export const lastDataMonth = (year: number): number =>
+  page.MONTHS.reduce(
+    (last, row) => (row.year === year && row.month > last && row.cost !== 0 && inScope(row) ? row.month : last),
+    0,
+  )
+
+export function partialWords(year: number, upto: number): string {
+  const last = lastDataMonth(year)
+  return last > upto ? ` · ${MON[last - 1]} partial, left out` : ''
+}
+
+export const spanWords = (upto: number): string => (upto === 12 ? 'full year' : `Jan – ${MON[upto - 1]}`)
+
+const none: readonly number[] = noMonths()
+
+function sumByDealer(): NonNullable<typeof byDealer> {
+  const sums = { purchases: new Map(), revenue: new Map(), visits: new Map() } as NonNullable<typeof byDealer>
+  const monthsIn = (figures: Map<string, Map<number, number[]>>, { dealer, year }: AnyRow): number[] => {
+    let years = figures.get(dealer)
+    if (!years) figures.set(dealer, (years = new Map<number, number[]>()))
+    let months = years.get(year)
+    if (!months) years.set(year, (months = noMonths()))
+    return months
+  }
+  for (const row of page.MONTHS) {
+    monthsIn(sums.purchases, row)[row.month - 1]! += row.cost
+    monthsIn(sums.visits, row)[row.month - 1]! += row.visits
+  }
+  for (const row of page.SALES) {
+    const months = monthsIn(sums.revenue, row)
+    row.months.forEach((sold, i) => (months[i]! += sold))
+  }
+  return sums
+}
+
+/** One dealer's twelve months. */
+export const dMonths = (dealer: string, year: number, metric: Metric | 'visits' = chosen.metric): readonly number[] =>
+  (byDealer ??= sumByDealer())[metric].get(dealer)?.get(year) ?? none
+
+export const rowForDealer = ({ key, name, terr }: Dealer, year: number, upto: number): Ranked => ({
+  name,
+  ytd: sumTo(dMonths(key, year), upto),
+  pytd: sumTo(dMonths(key, year - 1), upto),
+  prior: sumTo(dMonths(key, year - 1)),
+  visits: sumTo(dMonths(key, year, 'visits')),
+  terr,
+  data: { dealer: key, terr },
+})
+
+export function dirOf({ ytd, pytd }: Pick<Ranked, 'ytd' | 'pytd'>): Direction | null {
+  if (ytd > 0) return pytd > 0 ? (ytd >= pytd ? 'up' : 'down') : 'new'
+  return pytd > 0 ? 'lapsed' : null
+}
+
+export const dirPass = (row: Ranked): boolean => !chosen.direction || dirOf(row) === chosen.direction
+
+/** Says that a list shows one direction only, and offers the others. */
+export const dirNote = (): Markup | null =>
+  chosen.direction &&
+  html` <span class="gold">Showing ${DIR[chosen.direction].label.toLowerCase()} only</span> ·
+    <button type="button" class="plain" data-all>show all</button>.`

@@ -1,0 +1,36 @@
+// How this page writes figures and days. Its charts and cards round on purpose each in their own way.
+import { rnToday, usDay } from '../session/index.ts'
+
+import { html, type Markup } from '../theme/index.ts'
+
+export const MON = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+
+const whole = (n: unknown): string => Math.round(Math.abs(Number(n) || 0)).toLocaleString()
+
+/** Whole dollars: -$1,234. */
+export const usd = (n: unknown): string => `${Number(n) < 0 ? '-' : ''}$${whole(n)}`
+
+/** A change in per cent: to the tenth where it is less than one, so that a store down a little is not "+0%". None against nothing. */
+export function pct(now: number, before: number): number | null {
+  if (!before) return null
+  const change = ((now - before) / Math.abs(before)) * 100
+  return Math.abs(change) < 1 ? Math.round(change * 10) / 10 : Math.round(change)
+}
+
+export function pctCell(change: number | null): Markup {
+  if (change === null) return html`<span class="muted">—</span>`
+  // Adding zero takes the sign off a nought.
+  return change >= 0 ? html`<span class="up">+${change + 0}%</span>` : html`<span class="down">${change}%</span>`
+}
+
+/** 9/1/2026; nothing for no day. */
+export const usD = (date: string | null | undefined): string => (date ? usDay(date) : '')
+
+/** 9/1, with its year where that is another one: 9/1/25. */
+export function usMD(date: string): string {
+  const [month, day, year] = usDay(date).split('/')
+  return `${month}/${day}${year === rnToday().slice(0, 4) ? '' : `/${year!.slice(2)}`}`
+}
+
+/** To the tenth: 1,234.5; 12. */
+export const num1 = (n: number): string => (Math.round(n * 10) / 10).toLocaleString()

@@ -1,0 +1,83 @@
+// What the page reads: once, all at a time. Drilling, years and figures only group the same rows anew.
+import { rnFetchAll } from '../data/index.ts'
+import { client, newest } from '../page/index.ts'
+import { readBundle } from './bundle.ts'
+import { changed } from './changed.ts'
+import { forgetFigures } from './figures.ts'
+import { mergeLive, type LiveMonth } from './live.ts'
+import { cleaned, correctionKey, dealersOf, monthRows, restate, salesRows } from './rows.ts'
+import { page } from './state.ts'
+
+const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest })
+type LiveAnswer = Awaited<ReturnType<typeof readLive>>
+
+/** When these can't be had, the months on screen stay as they are. */
+function takeLive({ data, error }: Pick<LiveAnswer, 'data' | 'error'>, withTest: boolean): boolean {
+  page.LIVE.error = error?.message ?? null
+  if (error) return false
+  page.LIVE.isRead = true
+  page.WITH_TEST = withTest
+  mergeLive((data ?? []) as unknown as LiveMonth[])
+  page.YEARS = yearsOf()
+  forgetFigures()
+  return true
+}
+
+/** The system's own months anew, with test documents or without. */
+export const loadLive = newest(
+  async (withTest: boolean) => readLive(withTest),
+  async (answer, withTest) => {
+    takeLive(answer, withTest)
+    await changed('report')
+    return page.LIVE.isRead
+  },
+)
+
+/** The corrected prices, and all sales at these. Whoever has written one reads them again. */
+export const loadCorrections = newest(
+  () => rnFetchAll(() => client.from('rn_history_price_adjust').select()),
+  async ({ data, error }) => {
+    page.CORRECTIONS = error ? null : new Map(data.map(row => [correctionKey(row), row]))
+    if (error) return false
+    restate(page.SALES, page.CORRECTIONS)
+    forgetFigures()
+    await changed('report')
+  },
+)
+
+/** The names that several parts are reported under. Without them each stands for itself. */
+async function readReportAs(): Promise<Map<string, string>> {
+  const { data } = await rnFetchAll(() =>
+    client.from('rn_products').select('id, part_no, part_short, report_as').not('report_as', 'is', null),
+  )
+  const names = data.flatMap(({ part_no, part_short, report_as }) =>
+    [part_no, part_short].map(part => [cleaned(part), report_as!.trim()] as const),
+  )
+  return new Map(names.filter(([part]) => part))
+}
+
+const yearsOf = (): number[] =>
+  [...new Set([...page.MONTHS, ...page.SALES].map(({ year }) => year))].sort((a, b) => b - a)
+
+/** Everything behind the report. Answers why there is none, if the history can't be had, and whether there is any beyond this login's reach. */
+export async function loadHistory(user: string): Promise<{ error: string | null; isElsewhere: boolean }> {
+  const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
+  const [{ data, error, known }, live, names, { data: TERRS }] = await Promise.all([
+    readBundle(user),
+    readLive(false),
+    readReportAs(),
+    territories.order('name'),
+    loadCorrections(),
+  ])
+  if (error) return { error: error.message, isElsewhere: false }
+  page.TERRS = TERRS ?? []
+  page.MONTHS = monthRows(data ?? {})
+  page.SALES = salesRows(data ?? {}, names)
+  page.DEALERS = dealersOf(page.MONTHS, page.SALES)
+  page.REPORT_AS = names
+  restate(page.SALES, page.CORRECTIONS)
+  if (!takeLive(live, false)) loadLive.later(false)
+  page.YEARS = yearsOf()
+  forgetFigures()
+  return { error: null, isElsewhere: known }
+}

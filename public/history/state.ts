@@ -1,0 +1,127 @@
+// What the history page knows: what stores bought and sold in three years, and what the reader has chosen to see of it.
+import type { Row } from '../data/index.ts'
+import type { Profile, Territory } from '../session/index.ts'
+
+export type Segment = 'dealership' | 'independent'
+/** What stores bought is invoiced; what they made of it is what they told the rep: a guide, and never mixed with the other. */
+export type Metric = 'purchases' | 'revenue'
+/** How a dealer's year compares with the one before: grew, shrank, nothing before, nothing yet. */
+export type Direction = 'up' | 'down' | 'new' | 'lapsed'
+
+interface OfDealer {
+  /** The dealer's key. */
+  dealer: string
+  territory_code: string | null
+  territory_id: string | null
+  dealer_name: string
+  account_id: string | null
+  year: number
+}
+
+/** What a dealer bought in a month. */
+export interface MonthRow extends OfDealer {
+  month: number
+  visits: number
+  units: number
+  /** Without the incentive: the purchases. */
+  cost: number
+  cost_incentive: number
+  segment: Segment | null
+  manufacturer: string | null
+  dealer_group: string | null
+  /** From this system's own documents. */
+  isLive?: true
+}
+
+/** What a dealer says it sold of a product in a year. */
+export interface SalesRow extends OfDealer {
+  /** The product's key: a part number, or `as:` and the name that several are reported under. */
+  product: string
+  product_code: string | null
+  product_name: string | null
+  /** Twelve figures as the sheet has them, and the same at the corrected price: only these are added up. */
+  monthly: number[]
+  months: number[]
+  /** The year as the sheet has it. */
+  total: number
+  /** Of one service; unknown where nobody counted them. */
+  price: number | null
+  units: number | null
+  unit_cost: number | null
+}
+
+export interface Dealer {
+  /** The territory's code, a bar and the name as the history spells it. */
+  key: string
+  name: string
+  terr: string | null
+  territory_id: string | null
+  /** The account it was matched with. */
+  account_id: string | null
+  segment: Segment | null
+  manufacturer: string | null
+  dealer_group: string | null
+  /** Known from this system's own documents alone. */
+  isLiveOnly?: true
+}
+
+export type Correction = Row<'rn_history_price_adjust'>
+export type Group = Row<'rn_report_groups'>
+export type Store = Pick<Row<'accounts'>, 'id' | 'name'>
+
+export const page = {
+  ME: null as Partial<Profile> | null,
+  /**
+   * Fixed while the page lives. `report`: everything, rung by rung. `store`: a store's own login on one store. `rep`: the same page of one
+   * account for those who look after it. `stores`: all that a store's login oversees.
+   */
+  VIEW: 'report' as 'report' | 'store' | 'rep' | 'stores',
+  /** The account shown, in the views of one store. */
+  STORE: null as string | null,
+  /** Those that a store's login may see, or the one account. */
+  STORES: [] as Store[],
+  /** The store shown is the login's own: only then may it write. */
+  HOME: false,
+  /** The key of the dealer matched with that store. */
+  MINE: null as string | null,
+
+  TERRS: [] as Territory[],
+  MONTHS: [] as MonthRow[],
+  SALES: [] as SalesRow[],
+  /** By key, in the order in which the history names them. */
+  DEALERS: new Map<string, Dealer>(),
+  /** Newest first. */
+  YEARS: [] as number[],
+  /** Corrected prices by `correctionKey`; null while nobody could read them, and then none may be written. */
+  CORRECTIONS: null as Map<string, Correction> | null,
+  /** Cleaned part numbers, and the name that they are reported under. */
+  REPORT_AS: new Map<string, string>(),
+  /** This system's own documents among the months; whether they were ever read, and why not when they were last asked for. */
+  LIVE: { documents: 0, isRead: false, error: null as string | null },
+  /** Whether test documents count. */
+  WITH_TEST: false,
+
+  GROUPS: [] as Group[],
+  /** The keys of the dealers in the chosen group, or of all that a store's login oversees. */
+  MEMBERS: new Set<string>(),
+}
+
+/** What the reader has chosen to see. */
+export const nothingChosen = () => ({
+  /** A territory's code, a dealer's key, a product's key, a group's id. */
+  terr: null as string | null,
+  dealer: null as string | null,
+  product: null as string | null,
+  group: null as string | null,
+  metric: 'purchases' as Metric,
+  year: 0,
+  segment: null as Segment | 'all' | null,
+  direction: null as Direction | null,
+  /** What the whole organisation is ranked by, and how many accounts of that list show. */
+  top: 'acct' as 'acct' | 'terr',
+  more: 50,
+})
+export const chosen = nothingChosen()
+
+/** One store's page, whoever reads it. */
+export const isStorePage = (): boolean => page.VIEW === 'store' || page.VIEW === 'rep'

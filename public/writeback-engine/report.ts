@@ -1,0 +1,38 @@
+// What is said about a card before it is written.
+import type { Decision } from './decide.ts'
+import { colLet } from './places.ts'
+
+export function linesOf(
+  { held, skipped, noRoom, added, missingParts, isFull, adds, fills }: Decision,
+  near: number,
+  dry: boolean,
+): string[] {
+  const lines: string[] = []
+  const say = <T>(list: T[], start: string, each: (one: T) => string, between = ', ') => {
+    if (list.length) lines.push(start + list.map(each).join(between))
+  }
+  say(
+    held,
+    `HELD, not written -- within ${near} days of a hand-written row: `,
+    ({ v, beside }) => `app ${v.visit_date} beside card ${beside.label}`,
+    '; ',
+  )
+  say(skipped, 'already on the card: ', ({ v }) => v.visit_date)
+  if (noRoom.length) lines.push(`NO ROOM for ${noRoom.length} -- the card's empty rows ran out`)
+  say(
+    added,
+    `${dry ? 'would add' : 'added'} to the card's Set Up Sheet: `,
+    ({ name, suRow, col }) => `${name} (row ${suRow}, column ${colLet(col)})`,
+  )
+  const full = isFull ? ' (no empty part rows left on its Set Up Sheet)' : ''
+  say([...missingParts], `parts with no column on the card, NOT written${full}: `, part => part)
+  say(adds, `${dry ? 'would add' : 'adding'} ${adds.length}: `, ({ v, row }) => `${v.visit_date} -> row ${row}`)
+  say(
+    fills,
+    `${dry ? 'would fill in' : 'filling in'} on visits already on the card: `,
+    ({ v, row, cells }) => `${v.visit_date} row ${row} (${cells.map(({ part }) => part).join(', ')})`,
+    '; ',
+  )
+  if (!adds.length && !fills.length) lines.push('nothing to add')
+  return lines
+}

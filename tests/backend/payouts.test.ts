@@ -1,0 +1,50 @@
+// A week's money, told by everybody who tells it.
+import { expect, test } from 'vitest'
+import { readPayouts as readForCheckin } from '../../public/checkin/period/read.ts'
+import { adpOf, cashOf } from '../../public/checkin/period/sums.ts'
+import { rnAddDays } from '../../public/session/dates/dates.ts'
+import { sum } from '../../public/session/figures.ts'
+import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
+import { entriesOf } from '../../public/spiffs/org/entries.ts'
+import { readEveryPayout, readPayouts } from '../../public/spiffs/read.ts'
+import { testBackend } from './kit.ts'
+
+test('payouts page, bank paste, check-in and plain SQL agree on each week of a month, to the cent', async () => {
+  const backend = await testBackend({ seeded: true })
+  try {
+    const { client } = await backend.person('ann')
+    const [{ end }] = (await backend.sql('select max(week_ending)::text as end from rn_spiff_runs')) as [
+      { end: string },
+    ]
+    const { data: territories } = await client.from('territories').select('id, name')
+    const { data: accounts } = await client.from('accounts').select('id, name, archived_at, territory_id')
+    const told: string[] = []
+    for (const week of [0, 1, 2, 3, 4].map(k => rnAddDays(end, -7 * k))) {
+      const everybody = await readEveryPayout(client, week)
+      for (const { terr, rows, cash } of entriesOf(everybody.data, territories!, accounts!, String)) {
+        const ids = accounts!.filter(({ territory_id }) => territory_id === terr.id).map(({ id }) => id)
+        const own = payRowsFrom((await readPayouts(client, week, ids)).data, String)
+        const checkin = { spiff: (await readForCheckin(client, [week], ids)).data }
+        const [plain] = await backend.sql(
+          `select coalesce(sum(paid) filter (where method <> 'cash'), 0)::float as bank, coalesce(sum(paid) filter (where method = 'cash'), 0)::float as cash
+           from rn_spiff_lines l join rn_spiff_runs r on r.id = run_id join accounts a on a.id = l.account_id
+           where week_ending = $1 and a.territory_id is not distinct from $2`,
+          [week, terr.id],
+        )
+        const pasted = sum(own.map(({ amt }) => amt.toFixed(2)))
+        const { spiff, oem, rebate, all } = totalsOf(own)
+        const figures = { page: all, pots: sum([spiff, oem, rebate]), everybody: totalsOf(rows).all, pasted }
+        expect({ ...figures, checkin: adpOf(checkin) }, `${terr.name}, ${week}`).toEqual(
+          Object.fromEntries([...Object.keys(figures), 'checkin'].map(name => [name, plain!.bank])),
+        )
+        expect([cash, cashOf(checkin)]).toEqual([plain!.cash, plain!.cash])
+        told.push(...Object.entries({ spiff, oem, rebate, cash }).flatMap(([name, value]) => (value ? name : [])))
+        if (!terr.id && all) told.push('no territory')
+      }
+    }
+    // What is nowhere proves nothing.
+    expect([...new Set(told)].sort()).toEqual(['cash', 'no territory', 'oem', 'rebate', 'spiff'])
+  } finally {
+    await backend.stop()
+  }
+})

@@ -1,0 +1,245 @@
+// Alder Ford's people in the week ending Friday 10/9: Amy earned $8.00 and Bo $15.00 by card, and Cy got tokens for $0.75.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words as wordsOn } from './frame.ts'
+import { settles, tablet } from './kit.ts'
+import { gate, losing, refusing } from './line.ts'
+
+const { site, open } = frame()
+
+const week = '2026-10-09'
+const now = '2026-10-09T15:00'
+let distributor_id: string
+let north: Row, alder: Row, run: Row
+let amy: Row, bo: Row, cy: Row
+let rep: Login
+let page: Page
+
+beforeEach(async () => {
+  const { backend } = site
+  distributor_id = (await aDistributor(backend)).id
+  north = await aTerritory(backend, distributor_id, { name: 'North' })
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: north.id, name: 'Rae Lund' })
+  alder = await aStore(backend, north, { name: 'Alder Ford' })
+  amy = await aPerson('Amy Lee', 'advisor', '5555444433332222')
+  bo = await aPerson('Bo Ray', 'technician', '4444333322221111')
+  cy = await aPerson('Cy Dunn', 'technician', null)
+  run = await aRun(week)
+  await pays(run, amy, 8)
+  await pays(run, bo, 15)
+  await pays(run, cy, 0.75, { method: 'cash', paid_for: 'token', colour: 'orange', qty: 3 })
+})
+
+const aPerson = (name: string, kind: string, account_number: string | null) =>
+  aRow(site.backend, 'rn_account_employees', {
+    distributor_id,
+    account_id: alder.id,
+    name,
+    kind,
+    account_number,
+    source: 'spiff-tab',
+  })
+const aRun = (week_ending: string, store = alder) =>
+  aRow(site.backend, 'rn_spiff_runs', { distributor_id, account_id: store.id, run_date: week_ending, week_ending })
+const pays = ({ id: run_id, account_id }: Row, person: Row, paid: number, values: Row = {}) =>
+  aRow(site.backend, 'rn_spiff_lines', {
+    distributor_id,
+    account_id,
+    run_id,
+    employee_id: person.id,
+    payee_name: person.name,
+    payout_type: 'Spiff',
+    method: 'card',
+    earned: paid,
+    paid,
+    ...values,
+  })
+
+const words = (selector: string) => wordsOn(page, selector)
+const rows = (selector: string) =>
+  page
+    .locator(`${selector} > tr:visible`)
+    .allInnerTexts()
+    .then(texts => texts.map(text => text.replace(/\s+/g, ' ').trim()))
+const submitted = () => words('#cPaste .totals .figures:last-child')
+const enter = async (device = {}) => {
+  page = await open('spiffs.html', { who: rep, now, permissions: ['clipboard-read', 'clipboard-write'], ...device })
+  await settles(submitted).toMatch(/Total submitted/)
+}
+const inClipboard = (type: string) =>
+  page.evaluate(async kind => (await (await navigator.clipboard.read())[0]!.getType(kind)).text(), type)
+
+test('whoever has no account number is held back from the copy until there is one', async () => {
+  await pays(run, cy, 5)
+  await enter()
+  expect(await submitted()).toBe('Total submitted $28.00')
+  expect(await words('#cPaste')).toContain('1 cannot be paid yet — no account number: Cy Dunn at Alder Ford. They stay')
+  const button = page.locator('#cPaste .go')
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied — 1 held back')
+  expect(await inClipboard('text/plain')).toBe(
+    'Amy Lee\t5555444433332222\t8.00\t10/09/2026\tCard\tSpiff\nBo Ray\t4444333322221111\t15.00\t10/09/2026\tCard\tSpiff',
+  )
+
+  await site.backend.sql(`update rn_account_employees set account_number = '3333222211110000' where id = $1`, [cy.id])
+  await page.getByTitle('The week before').click()
+  await settles(() => words('#cPaste')).toContain('Nothing was paid in the week ending 10/02/2026')
+  await page.getByTitle('The week after').click()
+  await settles(() => words('#payTable')).toContain('3333222211110000')
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied')
+  expect((await inClipboard('text/plain')).split('\n')).toContain(
+    'Cy Dunn\t3333222211110000\t5.00\t10/09/2026\tCard\tSpiff',
+  )
+  expect(await inClipboard('text/html')).toContain(`style="mso-number-format:'\\@'">3333222211110000</td><td>5.00</td>`)
+
+  // Plain text alone would cost the last digit, and a clipboard that takes nothing is no copy.
+  await page.evaluate(() => {
+    navigator.clipboard.write = () => Promise.reject(new Error('one flavour only'))
+  })
+  await button.click()
+  await settles(() => button.innerText()).toBe('Copied as plain text — format Account # as text before pasting')
+  await page.evaluate(() => {
+    navigator.clipboard.writeText = () => Promise.reject(new Error('blocked'))
+  })
+  await button.click()
+  await settles(() => words('#rnSay')).toBe('The clipboard was blocked Select the table and copy it. OK')
+})
+
+test('somebody who was counted in the wrong week goes to the one before, once, also where the answer is lost', async () => {
+  const earlier = await aRun('2026-10-02')
+  await pays(earlier, bo, 10)
+  await enter()
+  await page.locator('#cMove h2').click()
+  await page.locator('.opener').click()
+  await page.getByLabel('Bo Ray', { exact: true }).check()
+  const move = page.locator('[data-move]')
+  const box = page.locator('#moveRows input[type=date]')
+  expect([await move.innerText(), await box.inputValue()]).toEqual(['Move 1 checked', '2026-10-02'])
+
+  await box.fill('2026-09-30')
+  await move.click()
+  expect(await words('#moveMsg')).toBe("Moved to 2026-10-02 — this distributor's week ends on Friday. Press it again.")
+  site.line.by(losing('rpc/rn_spiff_move'))
+  await move.click()
+  expect(await words('#rnConfirm')).toBe(
+    'Move Bo Ray to the week ending 10/02/2026? Alder Ford: 1 line, $15.00. Everybody else on this run stays in the week ending 10/09/2026. Cancel Move',
+  )
+  await page.locator('#rnConfYes').click()
+  await settles(() => words('#moveMsg')).toContain('Press Move again: nothing moves twice.')
+  site.line.by()
+  await settles(submitted).toBe('Total submitted $8.00')
+  await page.getByTitle('The week before').click()
+  await settles(() => rows('#payTable > tbody')).toEqual([
+    'Alder Ford Bo Ray 4444333322221111 $25.00 10/02/2026 Card Spiff',
+  ])
+})
+
+test('a run moves whole, unless somebody has changed it since it was read', async () => {
+  await enter()
+  await page.locator('#cMove h2').click()
+  const move = async () => {
+    await page.locator('[data-move]').click()
+    await page.locator('#rnConfYes').click()
+  }
+  await pays(run, cy, 5)
+  await move()
+  await settles(() => words('#moveMsg')).toBe('Could not move it: This week was changed elsewhere meanwhile.')
+  expect(await submitted()).toBe('Total submitted $28.00')
+  await move()
+  await settles(() => words('#sub')).toBe(
+    "Week ending 10/09/2026 · North · Moved a run from 10/09/2026 to 10/02/2026 — it is on that week's list now.",
+  )
+  expect(await page.locator('#cMove').isVisible()).toBe(false)
+})
+
+test('two quick steps back end on the older week, whatever answers last', async () => {
+  await pays(await aRun('2026-09-25'), amy, 3)
+  await pays(await aRun('2026-10-02'), bo, 4)
+  await enter()
+  const held = gate()
+  site.line.by(async (call, pass) => {
+    if (call.path.includes('rn_spiff_lines') && call.path.includes('lte.2026-10-02')) await held.opened
+    return pass()
+  })
+  await page.getByTitle('The week before').click({ clickCount: 2 })
+  await settles(() => rows('#payTable > tbody')).toEqual([
+    'Alder Ford Amy Lee 5555444433332222 $3.00 09/25/2026 Card Spiff',
+  ])
+  held.open()
+  await page.waitForLoadState('networkidle')
+  expect([await words('#sub'), await page.locator('#week').inputValue(), await submitted()]).toEqual([
+    'Week ending 09/25/2026 · North',
+    '2026-09-25',
+    'Total submitted $3.00',
+  ])
+})
+
+test('a week that could not be read leaves nothing of the last one to copy, and comes by itself', async () => {
+  await enter()
+  site.line.by(refusing('rn_spiff_lines'))
+  await page.getByTitle('The week before').click()
+  await settles(() => words('#payouts')).toBe('Could not read the payouts: out of order')
+  site.line.by(refusing('accounts'))
+  await page.getByTitle('The week after').click()
+  await settles(() => words('#sub')).toBe('Week ending 10/09/2026 · North · could not read the accounts')
+  expect(await submitted()).toBe('Total submitted $23.00')
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await settles(() => words('#sub')).toBe('Week ending 10/09/2026 · North')
+})
+
+test('the accounts lead to where more is entered, and the rings claim is one sheet that is cut in the middle', async () => {
+  const birch = await aStore(site.backend, north, { name: 'Birch Auto' })
+  await enter(tablet)
+  await page.locator('#cAccounts h2').click()
+  expect(await rows('#accountsRows')).toEqual(['Alder Ford 3 $23.75', 'Birch Auto — nothing yet'])
+  expect(await words('#accountsDone')).toBe('1 of 2 have something entered for the week ending 10/09/2026')
+  await page.locator('#accountsFind').fill(' BIRCH')
+  expect([await words('#accountsNote'), await rows('#accountsRows')]).toEqual([
+    '1 shown, 1 hidden.',
+    ['Birch Auto — nothing yet'],
+  ])
+  expect(await page.getByRole('link', { name: 'Birch Auto' }).getAttribute('href')).toBe(
+    `accounts.html?t=${north.id}&a=${birch.id}#incentives`,
+  )
+  await page.locator('#cAccounts .rnScreenBack').click()
+
+  await page.emulateMedia({ media: 'print' })
+  const claims = page.locator('.claim:visible')
+  expect(await words('.claim >> nth=0')).toBe(
+    'RINGS CLAIM · COPY FOR THE CHECK-IN Salesman: Rae Lund Date: 10/09/2026 Checked By ______________________ Territory: North ' +
+      'Org/Grn: 3 Total: $0.75 Total: $0.75',
+  )
+  const inches = await claims.evaluateAll(copies =>
+    copies.map(copy => copy.getBoundingClientRect()).map(({ top, height }) => [top / 96, height / 96]),
+  )
+  expect(inches.flat().map(inch => Number(inch.toFixed(2)))).toEqual([0, 5.5, 5.5, 5.3])
+  const paper = (await page.pdf({ preferCSSPageSize: true })).toString('latin1')
+  expect(paper.match(/\/Type \/Page\b/g)).toHaveLength(1)
+})
+
+test('who oversees some territories copies these, and what they may not read is not said to be nothing', async () => {
+  const { backend } = site
+  const south = await aTerritory(backend, distributor_id, { name: 'South' })
+  const elm = await aStore(backend, south, { name: 'Elm Honda' })
+  await pays(await aRun(week, elm), { id: null, name: 'Dot' }, 7)
+  const sam = await backend.login({ role: 'sales_manager', distributor_id, territory_id: north.id })
+  const ann = await backend.login({ role: 'distributor_admin', distributor_id })
+  page = await open('spiffs.html', { who: sam, now })
+  await settles(() => words('#cPaste .go')).toBe('Copy 1 territory')
+  expect(await rows('#orgPayTbl > tbody')).toEqual(['› North 2 $23.00 $23.00 $23.00 $0.75'])
+
+  page = await open('spiffs.html', { who: ann, now, permissions: ['clipboard-read', 'clipboard-write'] })
+  await settles(() => rows('#orgPayTbl > tbody')).toEqual([
+    '› North 2 $23.00 $23.00 $23.00 $0.75',
+    '› South 1 $7.00 $7.00 $7.00 —',
+  ])
+  await page.locator('#cPaste .go').click()
+  await settles(() => words('#cPaste .go')).toBe('Copied — 1 held back')
+  expect(await inClipboard('text/plain')).toBe(
+    'Amy Lee\t5555444433332222\t8.00\t10/09/2026\tCard\tSpiff\nBo Ray\t4444333322221111\t15.00\t10/09/2026\tCard\tSpiff',
+  )
+})

@@ -1,0 +1,180 @@
+import { describe, expect, test } from 'vitest'
+import { plainOf, tableOf } from '../../public/spiffs/bank/flavours.ts'
+import { payRowsFrom, totalsOf } from '../../public/spiffs/bank/rows.ts'
+import { heldNote } from '../../public/spiffs/bank/table.ts'
+import { moveLabel, runRows, whoSummary } from '../../public/spiffs/move/runs.ts'
+import { entriesOf } from '../../public/spiffs/org/entries.ts'
+import { newPeople } from '../../public/spiffs/people/rows.ts'
+import { pairsOf } from '../../public/spiffs/rings/pairs.ts'
+import type { Payee, Payout } from '../../public/spiffs/state.ts'
+
+process.env.TZ = 'America/Denver'
+
+const names: Record<string, string> = { alder: 'Alder Ford', birch: 'Birch Auto' }
+const nameOf = (account: string) => names[account] ?? '(unknown account)'
+
+const payee = (values: Partial<Payee> = {}): Payee => ({
+  account_number: '5555444433332222',
+  employee_id: null,
+  address: null,
+  city: null,
+  state: null,
+  postal_code: null,
+  created_at: '2025-01-01T12:00:00Z',
+  source: 'manual',
+  email: null,
+  phone: null,
+  dob: null,
+  ...values,
+})
+const paid = (name: string, amount: number, values: Partial<Payout> = {}, person: Payee | null = payee()): Payout => ({
+  id: `${name} ${amount}`,
+  account_id: 'alder',
+  run_id: 'run',
+  employee_id: person && name,
+  payee_name: name,
+  payout_type: 'Spiff',
+  method: 'card',
+  colour: null,
+  qty: 1,
+  paid: amount,
+  rn_account_employees: person,
+  ...values,
+})
+
+describe('what the bank pays', () => {
+  const rowsOf = (...lines: Payout[]) =>
+    payRowsFrom(lines, nameOf).map(({ deal, name, amt, method, type }) => `${deal}: ${name} ${amt} ${method} ${type}`)
+
+  test('is a row a person, type and method, to the cent', () => {
+    expect(
+      rowsOf(
+        paid('Bo', 0.1),
+        paid('Bo', 0.2),
+        paid('Bo', 4, { payout_type: 'Ford' }),
+        paid('Bo', 5, { method: 'check' }),
+        paid('Amy', 6.5, { account_id: 'birch' }),
+        paid('Amy', -6.5, { account_id: 'birch' }),
+        paid('Cy', -6.5, { account_id: 'gone' }),
+        paid('Bo', 9, { method: 'cash' }),
+        paid('Bo', 9, { method: null }),
+      ),
+    ).toEqual([
+      '(unknown account): Cy -6.5 Card Spiff',
+      'Alder Ford: Bo 0.3 Card Spiff',
+      'Alder Ford: Bo 4 Card Ford',
+      'Alder Ford: Bo 5 Check Spiff',
+    ])
+  })
+
+  test('comes to the same by method and by pot, whoever is held back', () => {
+    const rows = payRowsFrom(
+      [
+        paid('Amy', 8),
+        paid('Bo', 4, { payout_type: 'Ford' }),
+        paid('Cy', 1.25, { payout_type: null }, payee({ account_number: '  ' })),
+        paid('Alder Ford', 20, { payout_type: 'Rebate', method: 'check' }, null),
+      ],
+      nameOf,
+    )
+    expect(totalsOf(rows)).toEqual({ card: 13.25, check: 20, spiff: 8, oem: 5.25, rebate: 20, all: 33.25 })
+    const note = heldNote(rows).markup.replace(/<[^>]*>|\s+/g, ' ')
+    expect(note).toContain('1 cannot be paid yet — no account number: Cy at Alder Ford. They stay')
+    expect(note).toContain('1 to be paid by check: Alder Ford.')
+  })
+})
+
+test('the clipboard gets bare rows, and a table in which account numbers are text', () => {
+  const rows = [
+    [
+      { text: 'Bo & "Ray" <2>', isText: false },
+      { text: '4444333322221111', isText: true },
+    ],
+    [
+      { text: 'Amy', isText: false },
+      { text: '', isText: true },
+    ],
+  ]
+  expect(plainOf(rows)).toBe('Bo & "Ray" <2>\t4444333322221111\nAmy\t')
+  expect(tableOf(rows).markup).toMatch(
+    /^<table><tr><td>Bo &amp; &quot;Ray&quot; &lt;2&gt;<\/td><td [^>]*style="mso-number-format:'\\@'">4444333322221111<\/td><\/tr><tr>.*<\/table>$/,
+  )
+})
+
+test('new to the bank is who was typed in within three weeks and never paid before, or has no account', () => {
+  const added = (created_at: string, values: Partial<Payee> = {}) => payee({ created_at, ...values })
+  const lines = [
+    // Weeks end on 10/9: three weeks before it, at midday, is 18:00 UTC.
+    paid('In time', 1, {}, added('2026-09-18T18:00:00Z')),
+    paid('Too early', 1, {}, added('2026-09-18T17:59:59Z')),
+    paid('Paid before', 1, {}, added('2026-10-01T12:00:00Z')),
+    paid('From a workbook', 1, {}, added('2026-10-01T12:00:00Z', { source: 'spiff-tab' })),
+    paid('Old', 1, {}, payee({ account_number: '' })),
+    paid('Old', 1, { payout_type: 'Ford' }, payee({ account_number: '' })),
+    paid('Both', 1, {}, added('2026-10-01T12:00:00Z', { account_number: null })),
+    paid('Tokens only', 1, { method: 'cash' }, payee({ account_number: '' })),
+    paid('A store', 1, { payout_type: 'Rebate', method: 'check' }, null),
+  ]
+  expect(
+    newPeople(lines, '2026-10-09', new Set(['Paid before']), nameOf).map(({ name, why }) => [name, ...why]),
+  ).toEqual([
+    ['Both', 'new — added 10/1', 'no payout account'],
+    ['In time', 'new — added 9/18'],
+    ['Old', 'no payout account'],
+  ])
+})
+
+test('tokens are claimed in pairs of colours, and a pair that nets to none is not', () => {
+  const tokens = (colour: string | null, qty: number, value: number, method = 'cash') =>
+    paid('Bo', value, { colour, qty, method })
+  expect(
+    pairsOf([tokens('green', 3, 0.75), tokens('black', 12, 6), tokens('platinum', 4, 2), tokens('red', 5, 5)]),
+  ).toEqual([
+    { label: 'Blk/Plat', count: 16, value: 8 },
+    { label: 'Org/Grn', count: 3, value: 0.75 },
+  ])
+  expect(
+    pairsOf([tokens('orange', 3, 0.75), tokens('green', -3, -0.75), tokens('black', 2, 1, 'card'), tokens(null, 1, 1)]),
+  ).toEqual([])
+})
+
+test('a run names who is on it, as many as a line holds, and says who goes', () => {
+  const run = { id: 'run', account_id: 'alder', run_date: '2026-10-08', updated_at: '' }
+  const lines = ['Dee 4417', 'Amy', 'Bo 12-7', 'Cy', 'Amy'].map((name, i) => paid(name, i))
+  const [row, empty] = runRows([run, { ...run, id: 'other' }], lines)
+  expect(row!.people.map(({ name, lines: own }) => `${name} ${own.length}`)).toEqual([
+    'Amy 2',
+    'Bo 12-7 1',
+    'Cy 1',
+    'Dee 4417 1',
+  ])
+  expect([whoSummary(row!.lines), whoSummary(empty!.lines)]).toEqual([
+    { count: 4, names: 'Amy, Bo, Cy +1 more' },
+    { count: 0, names: '' },
+  ])
+  expect([0, 1, 3, 4].map(ticked => moveLabel(ticked, 4))).toEqual(['Move', 'Move 1 checked', 'Move 3 checked', 'Move'])
+})
+
+test('money without a territory is named beside the territories, never dropped', () => {
+  const territories = [
+    { id: 'n', name: 'North' },
+    { id: 's', name: 'South' },
+  ]
+  const account = (id: string, territory_id: string | null) => ({ id, name: id, archived_at: null, territory_id })
+  const entries = entriesOf(
+    [
+      paid('Amy', 8),
+      paid('Amy', 0.75, { method: 'cash' }),
+      paid('Bo', 3, { account_id: 'birch' }),
+      paid('Cy', 2, { account_id: 'gone' }),
+    ],
+    territories,
+    [account('alder', 'n'), account('birch', null), account('elm', 's')],
+    nameOf,
+  )
+  expect(entries.map(({ terr, rows, cash, accounts }) => [terr.name, totalsOf(rows).all, cash, accounts])).toEqual([
+    ['North', 8, 0.75, 1],
+    ['South', 0, 0, 1],
+    ['No territory', 5, 0, 1],
+  ])
+})
