@@ -29,6 +29,9 @@ type Figure = number | string | null | undefined
 export const sum = (figures: Figure[]): number =>
   Number(figures.reduce<number>((total, figure) => total + (Number(figure) || 0), 0).toFixed(6))
 
+export const totOf = <Field extends string>(rows: { [name in Field]?: Figure }[], field: Field): number =>
+  sum(rows.map(row => row[field]))
+
 const dollars = new Intl.NumberFormat('en-US', { style: 'currency', currency: 'USD' })
 
 /** -$1,234.50; nothing where there is no figure. Adding zero takes the sign off a nought. */
