@@ -77,7 +77,7 @@ export {
 } from './login/guard.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
-export { isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
+export { askDiscard, isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
 export {
   callAdmin,
   isOther,
