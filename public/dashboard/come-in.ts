@@ -45,15 +45,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   page.ACCTS = accounts.data.filter(({ id }) => !thrownAway.has(id))
   sayLeftOut(accounts.data.length - page.ACCTS.length)
   wireSpan(load)
-  await Promise.all([changed('scope').catch(sayUnreadable), load()])
+  await Promise.all([changed('scope'), load()])
 }
-
-/** The other figures don't hang on it. */
-const sayUnreadable = ({ message }: Error): void =>
-  draw(
-    $('quotas'),
-    html`<section class="card"><p class="msg">The quota tracker could not be read: ${message}</p></section>`,
-  )
 
 function drawHead(role: Profile['role'] | undefined): void {
   const { TERR, MYTERRS } = page
