@@ -6,7 +6,7 @@ import { loadAll } from '../load.ts'
 import { page } from '../state.ts'
 import { isJunk } from '../runsheet/read/card.ts'
 import { review } from './cards.ts'
-import { matchEquipmentAccount } from './equipment/match.ts'
+import { proposeAccounts } from './equipment/rows.ts'
 import type { FileReading } from './read/file.ts'
 import { readingThread } from './read/thread.ts'
 import { renderCards } from './review.ts'
@@ -52,13 +52,7 @@ function take(file: string, { cards, equipment, skip }: FileReading): void {
   if (skip !== undefined) bulk.CARDS.push({ file, skip })
   if (!equipment) return
   const { accounts, notes } = equipment
-  const stores = {
-    accounts: page.ALL,
-    numberOf: (id: string) => page.SETTINGS.get(id)?.account_no,
-    territory: page.TERR?.id,
-  }
-  const rows = accounts.map(tab => matchEquipmentAccount(tab, stores))
-  bulk.EQUIP = { file, notes, rows, ids: new Map(), written: new Set() }
+  bulk.EQUIP = { file, notes, rows: accounts.map(proposeAccounts), ids: new Map(), written: new Set() }
 }
 
 async function readCards(files: File[]): Promise<void> {
