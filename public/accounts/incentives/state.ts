@@ -2,7 +2,6 @@
 // paid. Counts are held by person and column id, apart from the boxes: a grid drawn anew loses nothing, and moves no figure to somebody else.
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
-import { sum } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
 import type { Proposal } from './propose.ts'
@@ -190,6 +189,15 @@ export function boxKeys(): string[] {
   ]
 }
 
+/** The same asked of one. */
+export function hasBox(key: string): boolean {
+  const [person, column = ''] = key.split('|')
+  if (faceOf() !== 'grids') return faceOf() === 'rebate' && key === REBATE
+  const isIn = (list: { id: string }[], id = '') => list.some(one => one.id === id)
+  if (column.startsWith('part:')) return isIn(spiff.PEOPLE.parts, person)
+  return COUNTED.some(group => isIn(spiff.COLS[group], column) && isIn(spiff.PEOPLE[group], person))
+}
+
 /** The values of all boxes: taken when a save begins, it tells afterwards what was typed meanwhile. */
 export const snap = (): Map<string, string> => new Map(boxKeys().map(key => [key, textAt(key)]))
 
@@ -241,19 +249,3 @@ export function payOf(group: Group): 'card' | 'cash' | null {
 
 export const colMethod = (column: Column, group: Counted): 'card' | 'cash' =>
   payOf(group) ?? (isCounted(column) && rateRow(column.kind, column.colour)?.method === 'cash' ? 'cash' : 'card')
-
-// The pot
-
-/** What the account's documents collected for its people, without those whose share was paid out before this system. */
-export function potCollected(docs = spiff.POT_DOCS) {
-  const counting = docs.filter(({ outside }) => !outside)
-  const gone = docs.filter(({ outside }) => outside)
-  const total = (some: PotDocument[]) => sum(some.map(({ inc }) => inc))
-  return {
-    spiff: total(counting.filter(({ kind }) => kind !== 'oem')),
-    oem: total(counting.filter(({ kind }) => kind === 'oem')),
-    docs: counting.length,
-    outside: total(gone),
-    outsideN: gone.length,
-  }
-}
