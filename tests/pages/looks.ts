@@ -230,6 +230,10 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ],
   ['rae', 'spiffs.html', '#cMove h2', '[data-move]'],
   ['ann', 'spiffs.html', '#orgPayTbl [aria-expanded]'],
+
+  ['joy', 'dashboard.html', '#moreBtn'],
+  ['ann', 'dashboard.html', '#moreBtn'],
+  ['joy', 'accounts.html', '#accountList tbody a', '#toTracker'],
 ]
 
 /** What the check finds, as lines of a rule and the elements that break it. */
