@@ -244,7 +244,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
 
   ['ann', 'dashboard.html', '#territories a', '#setQuotas'],
   ['ann', 'dashboard.html', '#territories a', 'choose a tracking workbook'],
-  ['rae', 'dashboard.html'],
+  ['joy', 'dashboard.html', '#moreBtn'],
+  ['ann', 'dashboard.html', '#moreBtn'],
+  ['joy', 'accounts.html', '#accountList tbody a', '#toTracker'],
 ]
 
 /** What the check finds, as lines of a rule and the elements that break it. */
