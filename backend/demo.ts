@@ -41,8 +41,8 @@ export async function demonstrationLogins(pool: pg.Pool, file: string): Promise<
   const { rows } = await pool.query<{ email: string; name: string; role: string; hash: string }>(`
     with shared as (select encrypted_password as hash from auth.users group by 1 having count(*) > 1 order by count(*) desc limit 1)
     select p.email, p.name, p.role, hash from shared join auth.users u on u.encrypted_password = hash join public.profiles p on p.id = u.id
-    where p.email like '%@marsh.example' or p.email like 'pat@%'
-    order by array_position(array['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver', 'parts'], p.role), p.email`)
+    where p.email like '%@marsh.example' or p.email in ('bea@example.com', 'pat@example.com')
+    order by array_position(array['distributor_admin', 'sales_manager', 'fieldhand', 'warehouse_manager', 'driver', 'manager', 'parts'], p.role), p.email`)
   if (!(await isPassword(password, rows[0]?.hash))) return []
   return [
     ...rows.map(({ email, name, role }) => `  ${email.padEnd(24)} ${name}, ${role.replaceAll('_', ' ')}`),

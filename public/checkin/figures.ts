@@ -1,12 +1,9 @@
-// How this page writes money, days and quantities, and how it adds them up.
-import { money as written, sum } from '../session/index.ts'
+// How this page writes money, days and quantities.
+import { money as written } from '../session/index.ts'
 
-export { sum, usDate } from '../session/index.ts'
+export { sum, totOf, usDate } from '../session/index.ts'
 
 type Figure = number | string | null | undefined
-
-export const totOf = <Field extends string>(rows: { [name in Field]?: Figure }[], field: Field): number =>
-  sum(rows.map(row => row[field]))
 
 /** -$1,234.50; what is no number is $0.00. */
 export const money = (amount: Figure): string => written(Number(amount) || 0)

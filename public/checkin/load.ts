@@ -1,11 +1,17 @@
 // Reads the week in the box and has it drawn.
 import { isLive, rnFetchAll, type Reading } from '../data/index.ts'
 import { client, early, newest, tell } from '../page/index.ts'
-import { RN_SHEETS_ERROR, rnInternalRead, rnLoadPeriods, rnPeriodFor, type CheckinPeriod } from '../session/index.ts'
+import {
+  readBasis,
+  RN_SHEETS_ERROR,
+  rnInternalRead,
+  rnLoadPeriods,
+  rnPeriodFor,
+  type CheckinPeriod,
+} from '../session/index.ts'
 import { $, draw, html, rnLoading } from '../theme/index.ts'
 import { readOrg } from './org/read.ts'
 import { closesOf, hasMoved } from './period/closes.ts'
-import { readBasis } from './period/prices.ts'
 import { readPeriod } from './period/read.ts'
 import { unreadWords, type Unread } from './period/reading.ts'
 import { changed, page } from './state.ts'

@@ -12,17 +12,10 @@ import {
   type SalesRow,
   type Segment,
 } from './state.ts'
+import type { Target } from './target.ts'
 
 type AnyRow = MonthRow | SalesRow
 type Filter = (row: AnyRow) => boolean
-
-/** What a press leads to. */
-export interface Target {
-  terr?: string | null
-  dealer?: string | null
-  product?: string | null
-  dir?: Direction | null
-}
 
 /** A line of a ranked table, a bar, a slice. */
 export interface Ranked {
@@ -99,8 +92,9 @@ export function monthsOf(year: number, passes: Filter, metric: Metric = chosen.m
   return months
 }
 
+/** The first of twelve months. A sale that was taken back leaves nothing, also not the trace that fractions leave. */
 export const sumTo = (months: readonly number[], upto = 12): number =>
-  months.slice(0, upto).reduce((total, month) => total + month, 0)
+  Math.round(months.slice(0, upto).reduce((total, month) => total + month, 0) * 1e4) / 1e4
 
 /** Calls of the old sheets, and this system's documents after them. */
 export const visitsOf = (year: number, passes: Filter): number =>

@@ -11,10 +11,11 @@ import { page } from './state.ts'
 const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest })
 type LiveAnswer = Awaited<ReturnType<typeof readLive>>
 
-/** The months on screen stay as they are when newer ones can't be had. */
+/** When these can't be had, the months on screen stay as they are. */
 function takeLive({ data, error }: Pick<LiveAnswer, 'data' | 'error'>, withTest: boolean): boolean {
   page.LIVE.error = error?.message ?? null
   if (error) return false
+  page.LIVE.isRead = true
   page.WITH_TEST = withTest
   mergeLive((data ?? []) as unknown as LiveMonth[])
   page.YEARS = yearsOf()
@@ -26,9 +27,9 @@ function takeLive({ data, error }: Pick<LiveAnswer, 'data' | 'error'>, withTest:
 export const loadLive = newest(
   async (withTest: boolean) => readLive(withTest),
   async (answer, withTest) => {
-    const isTaken = takeLive(answer, withTest)
+    takeLive(answer, withTest)
     await changed('report')
-    return isTaken
+    return page.LIVE.isRead
   },
 )
 

@@ -96,8 +96,8 @@ export const page = {
   CORRECTIONS: null as Map<string, Correction> | null,
   /** Cleaned part numbers, and the name that they are reported under. */
   REPORT_AS: new Map<string, string>(),
-  /** Documents of this system among the months, and why they could not be read. */
-  LIVE: { documents: 0, error: null as string | null },
+  /** This system's own documents among the months; whether they were ever read, and why not when they were last asked for. */
+  LIVE: { documents: 0, isRead: false, error: null as string | null },
   /** Whether test documents count. */
   WITH_TEST: false,
 

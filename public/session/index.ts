@@ -64,7 +64,7 @@ export {
 } from './documents/documents.ts'
 export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './mail/eml.ts'
 export { rnEyes } from './login/eyes.ts'
-export { exactly, money, sum, tidy, toCents, usDate, usDay, weekDay } from './figures.ts'
+export { exactly, fractionOf, money, percentOf, sum, tidy, toCents, totOf, usDate, usDay, weekDay } from './figures.ts'
 export {
   RN_RECOVERY_LINK,
   rnProfile,
@@ -77,7 +77,7 @@ export {
 } from './login/guard.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
-export { isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
+export { askDiscard, isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
 export {
   callAdmin,
   isOther,
@@ -96,6 +96,16 @@ export { norm } from './names.ts'
 export { rnMyTerritories, rnNav, rnPickTerritory, rnScopeControl, type Territory } from './nav/nav.ts'
 export { noticeOutcome, rnNoticeDialog, type Notice, type NoticeOptions, type NoticeResult } from './dialogs/notice.ts'
 export { openDialog } from './dialogs/overlay.ts'
+export {
+  readAhead,
+  readBasis,
+  readPrices,
+  slipValue,
+  type Basis,
+  type Price,
+  type Prices,
+  type SlipValue,
+} from './documents/oem.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
 export {
   rnRecordPayment,

@@ -74,13 +74,16 @@ async function read(week: string): Promise<Partial<typeof page>> {
 /** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
 export const load = newest(read, async (found, week) => {
   Object.assign(page, found, { WEEK: week })
+  page.NAMES = new Map(page.ACCTS.map(({ id, name }) => [id, name]))
   if (page.FAILED !== null) Object.assign(page, { LINES: [], RUNS: [] })
   $('payouts').ariaBusy = 'false'
   $('payouts').inert = false
   draw(
     $('sub'),
     html`Week ending <b>${usDate(week)}</b> · ${page.TERR?.name ?? scopeWords()}${
-      page.UNREAD.length > 0 && html` · <span class="gold">could not read ${page.UNREAD.join(' and ')}</span>`
+      page.FAILED === null &&
+      page.UNREAD.length > 0 &&
+      html` · <span class="gold">could not read ${new Intl.ListFormat('en').format(page.UNREAD)}</span>`
     }`,
   )
   await changed('week')

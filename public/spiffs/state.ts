@@ -42,6 +42,7 @@ export const page = {
   WEEK: '',
   /** By name, those of closed stores included: what they are still owed is paid. */
   ACCTS: [] as Account[],
+  NAMES: new Map<string, string>(),
   /** Those that the territory keeps for itself: nobody earns anything there. */
   INTERNAL: new Set<string>(),
   LINES: [] as Payout[],
@@ -54,8 +55,7 @@ export const page = {
   UNREAD: [] as string[],
 }
 
-export const nameOf = (account: string): string =>
-  page.ACCTS.find(({ id }) => id === account)?.name ?? '(unknown account)'
+export const nameOf = (account: string): string => page.NAMES.get(account) ?? '(unknown account)'
 
 /** How the page calls all that it shows above the territories. */
 export const scopeWords = (): string =>

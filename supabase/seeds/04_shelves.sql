@@ -15,7 +15,7 @@ with wanted as (
 )
 select store, part_no, cycle, parts > 30 as long, uses * cycle / 4 as uses, price, peak, oem is not null as oem,
        -- The maker's parts come by the case; fluids in drums are used up, and counted, by the half.
-       case when oem is not null then case_qty else 1 end as lot, size like '% gal' and price > 50 as bulk,
+       case when oem is not null then case_qty else 1 end as lot, category = 'Shop' as supply, size like '% gal' and price > 50 as bulk,
        row_number() over (partition by store order by array_position(
          '{OEM,Engine,Fuel system,Cooling,Transmission,Driveline,Steering,Brakes,Air and A/C,Electrical,Kits,Filters,Wipers,Shop}',
          category), sort) as sort
@@ -29,8 +29,8 @@ update seed.shelf set par = (
 create unique index on seed.shelf (store, part_no);
 
 insert into rn_account_products (id, distributor_id, account_id, part_no, product_id, par, service_label, advisor_incentive, tech_incentive,
-  labor_time, size_gallons, qts_per_service, sort, updated_at)
+  labor_time, size_gallons, qts_per_service, in_revenue, sort, updated_at)
 select seed.id('shelf ' || store || part_no), seed.id(1), seed.id(store), part_no, seed.id('product ' || part_no), par, label, advisor, tech, hours,
-       gallons, quarts, sort, seed.ago(200)
+       gallons, quarts, not supply, sort, seed.ago(200)
 from seed.shelf left join seed.service using (part_no)
 order by store, sort;

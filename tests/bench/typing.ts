@@ -1,5 +1,6 @@
-// What a keystroke takes on a shelf and on a count sheet of 300 lines, on a tablet: all of it against one among 30 lines; and what the page itself
-// does for it, its scripts, styles and layout, in frames. A keystroke on an empty page is taken off that: it is the browser's own.
+// What a keystroke takes on a shelf and on a count sheet of 300 lines, or on the incentives of 60 people in 20 columns, on a tablet: all of it
+// against one among as many as fill the window; and what the page itself does for it, its scripts, styles and layout, in frames. A keystroke on
+// an empty page is taken off that: it is the browser's own.
 import type { CDPSession, Page } from 'playwright-core'
 import { build } from 'vite'
 import { aDistributor, aStore, aTerritory, aVan } from '../backend/make.ts'
@@ -23,7 +24,20 @@ const sheets = [
     press: ['#cardShelf h2', '[data-sview=pricing]'],
   },
   { name: 'a count', address: 'visit.html', box: '#sheetRows [data-box=count]', press: [] },
+  {
+    name: 'an incentive counted',
+    address: 'accounts.html',
+    box: '#spGrid_technician [data-key]',
+    press: ['#cardSpiff h2', '#cardSpiff [data-group=technician] h3 button'],
+    people: [60, 20],
+  },
 ]
+
+/** Technicians, and twenty services that they are paid for. */
+const workers = `with people as (insert into rn_account_employees (distributor_id, account_id, name, kind, sort)
+    select $1, $2, 'Worker ' || n, 'technician', n from generate_series(1, $3) n)
+  insert into rn_account_spiff_columns (distributor_id, account_id, staff_group, ord, rate, label)
+  select $1, $2, 'technician', n, n, 'Service ' || n from generate_series(1, 20) n`
 
 interface Typist {
   page: Page
@@ -33,7 +47,7 @@ interface Typist {
 /** Somebody with the cursor in the midst of so many lines. */
 async function among(
   lines: number,
-  { address, box, press }: (typeof sheets)[number],
+  { address, box, press, people }: (typeof sheets)[number],
   { backend, ...site }: TestSite,
 ): Promise<Typist> {
   const { id: distributor_id } = await aDistributor(backend)
@@ -50,6 +64,7 @@ async function among(
     select distributor_id, $2, part_no, id, 'Flush', 6, 2.5, 0.5, row_number() over () from parts limit $3`,
     [distributor_id, store.id, lines],
   )
+  if (people) await backend.sql(workers, [distributor_id, store.id, lines])
   const device = await site.device({ ...tablet, reducedMotion: 'reduce' })
   const rep = await backend.login({
     role: 'fieldhand',
@@ -118,7 +133,8 @@ export async function benchTyping(isWanted: Wanted): Promise<Finding[]> {
     const found = []
     const empty = await onEmptyPage(site)
     for (const sheet of wanted) {
-      const typists = [await among(300, sheet, site), await among(30, sheet, site), empty]
+      const [many = 300, few = 30] = sheet.people ?? []
+      const typists = [await among(many, sheet, site), await among(few, sheet, site), empty]
       const strokes: Work[][] = [[], [], []]
       for (let turn = 0; turn < 16; turn++) {
         for (const [i, typist] of typists.entries()) {
@@ -126,15 +142,16 @@ export async function benchTyping(isWanted: Wanted): Promise<Finding[]> {
           strokes[i]!.push(await stroke(typist, turn % 2 ? 'Backspace' : '7'))
         }
       }
-      const [many, few, none] = strokes as [Work[], Work[], Work[]]
+      const [ofMany, ofFew, none] = strokes as [Work[], Work[], Work[]]
+      const all = `${many} ${sheet.people ? 'people' : 'lines'}`
       found.push({
-        name: `typing: ${sheet.name} among 300 lines as among 30`,
-        ratio: usual(many, 'all') / usual(few, 'all'),
+        name: `typing: ${sheet.name} among ${all} as among ${few}`,
+        ratio: usual(ofMany, 'all') / usual(ofFew, 'all'),
         limit: 1.5,
       })
       found.push({
-        name: `typing: ${sheet.name} among 300 lines, in frames of a tablet`,
-        ratio: Math.max(0, usual(many, 'own') - usual(none, 'own')) / frame,
+        name: `typing: ${sheet.name} among ${all}, in frames of a tablet`,
+        ratio: Math.max(0, usual(ofMany, 'own') - usual(none, 'own')) / frame,
         limit: 1,
       })
       for (const { page } of typists.slice(0, 2)) await page.context().close()

@@ -170,6 +170,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ],
   ['joy', 'roster-import.html', 'choose a bank sheet'],
 
+  ['ann', 'history.html', '#groupsOpen'],
+  ['joy', 'history.html', '#hRank tr.click'],
+
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],
   ['joy', 'visit.html', '#pickRows [data-open]'],

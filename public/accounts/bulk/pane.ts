@@ -2,6 +2,7 @@
 import { boxOf, takesFiles, tell } from '../../page/index.ts'
 import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
+import { loadAll } from '../load.ts'
 import { page } from '../state.ts'
 import { isJunk } from '../runsheet/read/card.ts'
 import { review } from './cards.ts'
@@ -28,6 +29,9 @@ export function clearImport(): void {
 
 export const isImporting = (): boolean => bulk.isBusy
 
+/** Cards are matched to what the backend itself has answered. */
+const isRead = () => page.LIST_READ && page.PRODUCTS_READ
+
 /** A request that never comes back never fails either: only a number that climbs shows that the page is alive. */
 async function dataReady(): Promise<void> {
   const waiting = 'Waiting for the account data to finish loading…'
@@ -39,6 +43,7 @@ async function dataReady(): Promise<void> {
     if (seconds >= 3) say(`${waiting} ${seconds}s${late}`)
   }, 1000)
   await page.DETAIL_READY
+  if (!isRead()) await loadAll()
   clearInterval(counter)
 }
 
@@ -57,13 +62,13 @@ function take(file: string, { cards, equipment, skip }: FileReading): void {
 }
 
 async function readCards(files: File[]): Promise<void> {
-  empty()
   await dataReady()
-  if (!page.LIST_READ || !page.PRODUCTS_READ)
+  if (!isRead())
     return tell(
       'bulkSays',
       'The accounts and the catalogue on file could not be read, so nothing can be matched to them now. Try again when you have signal.',
     )
+  empty()
   say(`Reading ${counted(files.length, 'file')}…`)
   const bar = $<HTMLProgressElement>('readBar')
   Object.assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
@@ -87,6 +92,6 @@ export function wireImport(): void {
   takesFiles($('bulkDrop'), boxOf('bulkFiles'), files => {
     if (bulk.isBusy) return tell('bulkWait', 'Still reading the last files — drop these when it has finished.')
     tell('bulkWait', '')
-    void whileBusy(() => readCards(files), false)
+    void whileBusy(() => readCards(files), false).then(() => tell('bulkWait', ''))
   })
 }

@@ -9,7 +9,7 @@ import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
 
 const reviewedCards = () => bulk.CARDS.filter(isReviewed)
-const without = () => reviewedCards().filter(({ list }) => !list)
+const without = () => reviewedCards().filter(({ list, done }) => !list && !done)
 
 const line = (row: ReviewRow, i: number): Markup =>
   html`<tr data-row="${i}" class="${!isReviewed(row) && 'off'}">${cells(row)}</tr>`

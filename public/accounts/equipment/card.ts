@@ -1,5 +1,5 @@
 // The register of the machines at a store: lent to it, or its own. Every act on it is written at once, nothing waits for the record's Save.
-import { newest } from '../../page/index.ts'
+import { newest, pressed, working } from '../../page/index.ts'
 import { $ } from '../../theme/index.ts'
 import type { RecordCard } from '../record/cards.ts'
 import type { Account } from '../state.ts'
@@ -10,6 +10,7 @@ import {
   askDelete,
   askReturn,
   markReturned,
+  saveLeftFields,
   saveMachineField,
   setOwnedGone,
   undoReturn,
@@ -56,7 +57,7 @@ const acts: Record<string, (machine: Machine) => unknown> = {
 
 function press(button: HTMLElement): void {
   const act = button.dataset.act ?? ''
-  if (act === 'add') return void addMachine()
+  if (act === 'add') return void working('cardEquip', addMachine)
   if (act === 'close') return void openAdding(false)
   const machine = machineWith(button.closest('tr')?.dataset.id)
   if (machine) void acts[act]?.(machine)
@@ -94,7 +95,7 @@ export function wireEquipment(): void {
     equipment.EQUIP_SHOW_GONE = !equipment.EQUIP_SHOW_GONE
     void changed('register')
   })
-  $('eqAdd').addEventListener('click', () => void openAdding(true))
+  $('eqAdd').addEventListener('click', () => void pressed('eqAdd', null, () => openAdding(true)))
   const list = $('eqList')
   list.addEventListener('click', event => {
     const button = (event.target as Element).closest('button')
@@ -102,6 +103,7 @@ export function wireEquipment(): void {
   })
   list.addEventListener('keydown', key)
   list.addEventListener('focusout', leave)
+  addEventListener('rn-data-online', saveLeftFields)
   list.addEventListener('change', event => {
     const box = event.target as HTMLElement
     if (box.matches('[data-id=new] [name=part]')) lookUpPrice()

@@ -5,7 +5,7 @@ import { $, html } from '../../theme/index.ts'
 import { confirmRemove } from '../remove.ts'
 import { act, eqSay, isOpen } from './acts.ts'
 import { unsaved } from './rows.ts'
-import { changed, equipment, type Machine } from './state.ts'
+import { changed, equipment, machineWith, type Machine } from './state.ts'
 import { isOwned, placeNames } from './words.ts'
 
 const words = { description: 'Description', serial_no: 'Serial' } as const
@@ -20,7 +20,8 @@ async function write(machine: Machine, values: Partial<Pick<Machine, Field | 're
     .select('id')
   if (error) return error.message
   if (!data.length) return 'this login may not change this machine.'
-  Object.assign(machine, values)
+  // An act may have brought the register anew meanwhile.
+  Object.assign(machineWith(machine.id) ?? machine, values)
   return null
 }
 
@@ -43,10 +44,22 @@ export function saveMachineField(machine: Machine, field: Field, text: string): 
   return (writing = writing.then(save, save))
 }
 
+/** What found no signal is written when it is back. */
+export function saveLeftFields(): void {
+  for (const [key, text] of unsaved) {
+    const [id, field] = key.split(' ')
+    const machine = machineWith(id)
+    if (machine) void saveMachineField(machine, field as Field, text)
+  }
+}
+
 export async function askReturn(id: string | null): Promise<void> {
   equipment.EQUIP_RETURNING = id
   await changed('register')
-  if (id) $('eqList').querySelector<HTMLElement>('[name=back]')?.focus()
+  const box = $('eqList').querySelector<HTMLInputElement>('[name=back]')
+  if (!box) return
+  box.value = rnToday()
+  box.focus()
 }
 
 export async function markReturned(machine: Machine): Promise<void> {

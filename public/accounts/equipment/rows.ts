@@ -1,5 +1,5 @@
 // The rows of the card's tables: machines on loan, with the one for a new machine, and those that the shop owns.
-import { money, rnReturnHere, rnToday, usDate } from '../../session/index.ts'
+import { money, rnReturnHere, usDate } from '../../session/index.ts'
 import { html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { equipment, type Machine } from './state.ts'
@@ -15,28 +15,28 @@ const box = (machine: Machine, field: 'description' | 'serial_no', label: string
   html`<td data-label="${label}"><input name="${field}" value="${unsaved.get(`${machine.id} ${field}`) ?? machine[field]}" placeholder="${hint}" aria-label="${label} of ${machine.part_no}"
     autocomplete="off"></td>`
 
-const askReturn = ({ placed_on }: Machine) => html`<label>came back
-    <input type="date" name="back" value="${rnToday()}" ${placed_on && html`min="${placed_on}"`}></label>
-  ${button('stay', 'Cancel')} ${button('confirm', 'Confirm')}`
+const isAsking = (machine: Machine) => isHere(machine) && equipment.EQUIP_RETURNING === machine.id
 
-function lentActs(machine: Machine): Markup {
-  if (equipment.EQUIP_RETURNING === machine.id) return askReturn(machine)
-  return isHere(machine)
+const lentActs = (machine: Machine) =>
+  isHere(machine)
     ? html`${button('delete', 'Delete')} ${button('returned', 'Returned')}`
     : html`<span class="pill">returned ${machine.removed_on}</span> ${button('undo', 'Undo', 'It did not come back after all')}`
-}
 
 const ownedActs = (machine: Machine) =>
   isHere(machine)
     ? html`${machine.source !== 'sale' && button('delete', 'Delete')} ${button('gone', 'Gone', 'The shop no longer has it')}`
     : html`<span class="pill">gone ${machine.removed_on}</span> ${button('here', 'Undo', 'It is still there after all')}`
 
-const line = (machine: Machine, about: Markup | false, cells: Markup, acts: Markup) => html`
-  <tr data-id="${machine.id}" ${!isHere(machine) && html`class="left"`}>
+const line = (machine: Machine, about: Markup | false, cells: Markup) => html`
+  <tr data-id="${machine.id}">
     <td class="part"><b class="mono">${machine.part_no}</b>${about && html`<small>${about}</small>`}</td>
     ${cells}
-    <td class="acts">${acts}</td>
   </tr>`
+
+/** In place of its figures, so that no column gives way. */
+const question = ({ placed_on }: Machine) => html`<td class="acts" colspan="3"><label>came back
+    <input type="date" name="back" ${placed_on && html`min="${placed_on}"`}></label>
+  ${button('stay', 'Cancel')} ${button('confirm', 'Confirm')}</td>`
 
 export function lentRow(machine: Machine): Markup {
   const remark = remarkOf(machine.note)
@@ -44,9 +44,13 @@ export function lentRow(machine: Machine): Markup {
     machine,
     remark !== '' && html`<span class="gold">${remark}</span>`,
     html`${box(machine, 'description', 'Description', 'what it is')}${box(machine, 'serial_no', 'Serial', 'none recorded')}
-    <td data-label="Placed">${machine.placed_on ?? html`<span class="muted">—</span>`}</td>
-    <td class="n" data-label="Cost">${money(machine.cost)}</td>`,
-    lentActs(machine),
+    ${
+      isAsking(machine)
+        ? question(machine)
+        : html`<td data-label="Placed">${machine.placed_on ?? html`<span class="muted">—</span>`}</td>
+    <td class="n" data-label="Cost">${money(machine.cost)}</td>
+    <td class="acts">${lentActs(machine)}</td>`
+    }`,
   )
 }
 
@@ -61,8 +65,8 @@ export function ownedRow(machine: Machine): Markup {
     html`${box(machine, 'description', 'Description', 'what it is')}
     ${box(machine, 'serial_no', 'Serial', machine.source === 'sale' ? 'read it off the machine' : 'none recorded')}
     <td data-label="Sold">${usDate(sold)}</td>
-    <td class="n" data-label="Price">${money(machine.sold_price)}</td>`,
-    ownedActs(machine),
+    <td class="n" data-label="Price">${money(machine.sold_price)}</td>
+    <td class="acts">${ownedActs(machine)}</td>`,
   )
 }
 

@@ -1,6 +1,6 @@
 // What was typed and never saved stays on the device, and is offered again on the week that it was typed for. It is never saved by itself.
 import { device, parsed } from '../../theme/index.ts'
-import { boxKeys, redraw, rosterPeople, spiff, textAt } from './state.ts'
+import { hasBox, redraw, rosterPeople, spiff, textAt } from './state.ts'
 
 interface Draft {
   /** When it was written. */
@@ -25,7 +25,8 @@ export function dropDraft(account = spiff.FOR): void {
 }
 
 /** Boxes that hold something else than the backend has. */
-export const unsaved = (): string[] => boxKeys().filter(key => textAt(key) !== textAt(key, spiff.BASE))
+export const unsaved = (): string[] =>
+  [...spiff.COUNTS.keys()].filter(key => textAt(key) !== textAt(key, spiff.BASE) && hasBox(key))
 
 export function writeDraft(): void {
   const { FOR, SHOWN_WEEK: week, DIRTY } = spiff

@@ -1,6 +1,7 @@
 // Draws the card: its pots, what has to be said of the week, and its sections. A key repaints only the figures that it has changed.
+import { clipFarRows } from '../../page/index.ts'
 import { rnKeypad, money, toCents } from '../../session/index.ts'
-import { $, draw, html, redraw as drawChanges, type Markup } from '../../theme/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
 import { accountWith } from '../state.ts'
 import { seedPrompt, TITLE } from './build.ts'
 import { earned, footOf, gridOf, isPaired, isSplit, orDash, partsGrid, partsHint, peopleIn, saidOf } from './grids.ts'
@@ -58,11 +59,19 @@ const partsControls =
   () => html`<button type="button" class="btn" id="spEven" data-act="splitEvenly">Split evenly</button>
   ${potBox('spPotIn', 'Spiff pot', spiff.DMS_POT.spiff)}${potBox('spPotOem', 'OEM pot', spiff.DMS_POT.oem)}`
 
-const pots = ({ spiff: ours, oem }: Pots): Markup =>
-  html`${[['Spiff', toCents(ours)] as const, ['OEM', toCents(oem)] as const].map(
-    ([name, amount]) =>
-      amount !== 0 && html` <span class="pill ${amount < 0 ? 'bad' : 'gold'}">${name} ${money(amount)}</span>`,
-  )}`
+/** What a section's entry adds to either pot, or takes from it. */
+const chips = (group: Group) =>
+  html`<span id="spPot_${group}"><span class="pill" hidden> </span> <span class="pill" hidden> </span></span>`
+
+function paintPots(group: Group, { spiff: ours, oem }: Pots): void {
+  for (const [i, amount] of [toCents(ours), toCents(oem)].entries()) {
+    const chip = $(`spPot_${group}`).children[i] as HTMLElement
+    const look = `pill ${amount < 0 ? 'bad' : 'gold'}`
+    if (chip.className !== look) chip.className = look
+    if (chip.hidden !== !amount) chip.hidden = !amount
+    write(chip, `${i ? 'OEM' : 'Spiff'} ${money(amount)}`)
+  }
+}
 
 /** Shut, it draws no boxes: a store opens without hundreds that nobody sees. */
 function section(group: Group): Markup {
@@ -74,7 +83,7 @@ function section(group: Group): Markup {
   return html`<section data-group="${group}" class="${!isOpen && 'shut'}">
     <div class="sect" data-act="fold"><h3><button type="button" aria-expanded="${String(isOpen)}">${TITLE[group]}</button></h3>
       <span class="muted">${people > 0 && (people === 1 ? '1 person' : `${people} people`)}</span>
-      <span id="spPot_${group}">${pots(totals ? potOf(group as Counted, totals) : allocated())}</span></div>
+      ${chips(group)}</div>
     ${
       isOpen &&
       html`<p class="sub">${standfirst(group)}</p>
@@ -144,8 +153,15 @@ function drawGrids(): void {
   const host = $('spiffBody')
   inPlace(host, () => draw(host, body()))
   for (const group of [...COUNTED, 'parts'] as const) if (FIND.get(group)) applyFind(group)
-  for (const grid of host.querySelectorAll('.grid')) rnKeypad.claim(grid)
+  for (const grid of host.querySelectorAll('.grid')) {
+    rnKeypad.claim(grid)
+    clipFarRows([...grid.querySelectorAll<HTMLElement>('tbody tr')])
+  }
   draw($('spiffWeekNote'), html`${weekNotes().map(note => html`<p>${note}</p>`)}`)
+  if (faceOf() === 'grids') {
+    for (const group of COUNTED) paintPots(group, potOf(group, painted.get(group)!))
+    if (peopleIn('parts')) paintPots('parts', allocated())
+  }
   sayEntry()
   window.rnPaintSaves?.()
 }
@@ -156,37 +172,40 @@ function drawCard(): void {
   drawGrids()
 }
 
-/** What stands on the grids, paid out on this entry. */
+/** What this entry pays, in all. */
 function sayEntry(): void {
   const { spiff: ours, oem } = allocated()
   const all = faceOf() === 'grids' ? COUNTED.map(group => painted.get(group)!) : []
   const cash = all.reduce((sum, totals) => sum + totals.cash, 0)
   const total = all.reduce((sum, totals) => sum + totals.total, ours + oem)
   const line = $('spiffMsg')
-  line.className = 'msg busy'
+  if (line.className !== 'msg busy') line.className = 'msg busy'
   // A reader would speak at every key.
-  line.ariaLive = 'off'
-  drawChanges(
-    line,
-    toCents(total) ? `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}` : '',
-  )
+  if (line.ariaLive !== 'off') line.ariaLive = 'off'
+  const words = toCents(total) ? `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}` : ''
+  if (words && line.firstChild) write(line, words)
+  else if (words !== line.textContent) line.textContent = words
 }
 
-const write = (cell: Element | undefined, text: string) => {
-  if (cell && cell.textContent !== text) cell.textContent = text
+/** The text itself: a new one in its place would have every watcher of the page look at the table. */
+function write(cell: Element | undefined, text: string): void {
+  const there = (cell?.firstElementChild ?? cell)?.firstChild as Text | null | undefined
+  if (there && there.data !== text) there.data = text
 }
 
 /** Only rows in which something has changed are touched. */
-function paintGrid(group: Counted): void {
-  const [was, now] = [painted.get(group), totalsOf(group)]
+function paintGrid(group: Counted, person?: string): void {
+  const was = painted.get(group)
+  const now = totalsOf(group, person, person ? was : undefined)
   painted.set(group, now)
-  draw($(`spPot_${group}`), pots(potOf(group, now)))
+  paintPots(group, potOf(group, now))
   const table = document.querySelector<HTMLTableElement>(`#spGrid_${group} table`)
   if (!table) return
   const rows = table.tBodies[0]!.rows
   const step = isPaired(group) ? 2 : 1
   for (const [i, row] of now.rows.entries()) {
     const before = was?.rows[i]
+    if (row === before) continue
     const changed = row.counts.flatMap((count, j) => (count === before?.counts[j] ? [] : j))
     if (!changed.length) continue
     const cells = [...rows[i]!.cells]
@@ -207,7 +226,7 @@ function paintGrid(group: Counted): void {
 
 function paintParts(): void {
   const given = allocated()
-  draw($('spPot_parts'), pots(given))
+  paintPots('parts', given)
   const foot = document.querySelector<HTMLTableElement>('#spGrid_parts table')?.tFoot?.rows[0]?.cells
   if (!foot) return
   write(foot[1], money(given.spiff))
@@ -219,6 +238,16 @@ function paintTotals(): void {
   if (faceOf() !== 'grids') return
   for (const group of COUNTED) paintGrid(group)
   if (peopleIn('parts')) paintParts()
+  sayEntry()
+}
+
+/** After a key in the box of this key. */
+export function paintBox(key: string): void {
+  if (faceOf() !== 'grids') return
+  const [person] = key.split('|')
+  const group = COUNTED.find(one => spiff.PEOPLE[one].some(({ id }) => id === person))
+  if (group) paintGrid(group, person)
+  else if (peopleIn('parts')) paintParts()
   sayEntry()
 }
 

@@ -25,6 +25,10 @@ export function isSplit(group: Counted): boolean {
   return new Set(spiff.COLS[group].map(column => colMethod(column, group))).size > 1
 }
 
+/** Its text has a box of its own, so that a new one has nothing around it laid out. */
+const figureCell = (text: string, title?: string): Markup =>
+  html`<td class="n"${title && html` title="${title}"`}><span>${text}</span></td>`
+
 /** After so many days a week without pay is worth a look. */
 const LONG = 45
 
@@ -109,9 +113,9 @@ export function gridOf(group: Counted, totals: Totals): Markup {
     return html`${columns.map(
       (column, j) =>
         html`${box(countKey(person.id, column.id), `${names[j]} of ${person.name}`)}${
-          pairs && html`<td class="n">${earned(counts[j]!, column.rate)}</td>`
+          pairs && figureCell(earned(counts[j]!, column.rate))
         }`,
-    )}${split && html`<td class="n" title="Counted into their hand at the shelf">${orDash(cash)}</td><td class="n" title="Goes onto their Wisely card through the bank file">${orDash(total - cash)}</td>`}<td class="n sum">${money(total)}</td>`
+    )}${split && html`${figureCell(orDash(cash), 'Counted into their hand at the shelf')}${figureCell(orDash(total - cash), 'Goes onto their Wisely card through the bank file')}`}${figureCell(money(total))}`
   }
   const ends = split ? ['Cash', 'Card', 'Total'] : ['Total']
   const widths = [
@@ -125,7 +129,7 @@ export function gridOf(group: Counted, totals: Totals): Markup {
       ${pairs && columns.length > 0 && html`<tr><td></td>${columns.map(() => html`<th class="n">#</th><th class="n">$</th>`)}${ends.map(() => html`<td></td>`)}</tr>`}
     </thead>
     <tbody>${people.map((person, i) => rowOf(person, cells(person, i), saidOf(person.id, totals.rows[i]!.total)))}</tbody>
-    <tfoot><tr><th scope="row">Counted</th>${footOf(group, totals).map(text => html`<td class="n">${text}</td>`)}</tr></tfoot>
+    <tfoot><tr><th scope="row">Counted</th>${footOf(group, totals).map(text => figureCell(text))}</tr></tfoot>
   </table>`
 }
 
@@ -144,7 +148,7 @@ export function partsGrid(): Markup {
   return html`<table style="--columns: var(--who) repeat(2, var(--sum))" data-nosort>
     <thead><tr><th>Name</th><th class="n">Spiff</th><th class="n">OEM</th></tr></thead>
     <tbody>${spiff.PEOPLE.parts.map(person => rowOf(person, cells(person)))}</tbody>
-    <tfoot><tr><th scope="row">Allocated</th><td class="n">${money(given.spiff)}</td><td class="n">${money(given.oem)}</td></tr></tfoot>
+    <tfoot><tr><th scope="row">Allocated</th>${figureCell(money(given.spiff))}${figureCell(money(given.oem))}</tr></tfoot>
   </table>`
 }
 

@@ -190,6 +190,15 @@ export function boxKeys(): string[] {
   ]
 }
 
+/** The same asked of one. */
+export function hasBox(key: string): boolean {
+  const [person, column = ''] = key.split('|')
+  if (faceOf() !== 'grids') return faceOf() === 'rebate' && key === REBATE
+  const isIn = (list: { id: string }[], id = '') => list.some(one => one.id === id)
+  if (column.startsWith('part:')) return isIn(spiff.PEOPLE.parts, person)
+  return COUNTED.some(group => isIn(spiff.COLS[group], column) && isIn(spiff.PEOPLE[group], person))
+}
+
 /** The values of all boxes: taken when a save begins, it tells afterwards what was typed meanwhile. */
 export const snap = (): Map<string, string> => new Map(boxKeys().map(key => [key, textAt(key)]))
 

@@ -20,30 +20,39 @@ interface Money {
   cash: number
   total: number
 }
+interface PersonTotal extends Money {
+  counts: number[]
+}
 export interface Totals extends Money {
   /** In the order of people and columns on the grid. */
-  rows: (Money & { counts: number[] })[]
+  rows: PersonTotal[]
   columns: { count: number; money: number }[]
 }
 
-export function totalsOf(group: Counted): Totals {
+function personTotal(id: string, columns: Column[], isCash: boolean[]): PersonTotal {
+  const row = { counts: columns.map(column => valueAt(countKey(id, column.id))), cash: 0, total: 0 }
+  for (const [i, count] of row.counts.entries()) {
+    row.total += count * columns[i]!.rate
+    if (isCash[i]) row.cash += count * columns[i]!.rate
+  }
+  return row
+}
+
+/** With `before`, only this person's counts have changed since: a key is not worth 1,200 look-ups. */
+export function totalsOf(group: Counted, person?: string, before?: Totals): Totals {
   const columns = spiff.COLS[group]
   const isCash = columns.map(column => colMethod(column, group) === 'cash')
-  const all: Totals = { rows: [], columns: columns.map(() => ({ count: 0, money: 0 })), cash: 0, total: 0 }
-  for (const { id } of spiff.PEOPLE[group]) {
-    const row = { counts: columns.map(column => valueAt(countKey(id, column.id))), cash: 0, total: 0 }
-    for (const [i, count] of row.counts.entries()) {
-      const money = count * columns[i]!.rate
-      row.total += money
-      if (isCash[i]) row.cash += money
-      all.columns[i]!.count += count
-      all.columns[i]!.money += money
-    }
+  const rows = spiff.PEOPLE[group].map(
+    ({ id }, i) => (id !== person && before?.rows[i]) || personTotal(id, columns, isCash),
+  )
+  const counts = columns.map(() => 0)
+  const all = { cash: 0, total: 0 }
+  for (const row of rows) {
     all.total += row.total
     all.cash += row.cash
-    all.rows.push(row)
+    for (let i = 0; i < counts.length; i++) counts[i]! += row.counts[i]!
   }
-  return all
+  return { ...all, rows, columns: counts.map((count, i) => ({ count, money: count * columns[i]!.rate })) }
 }
 
 /** Tokens of a maker's programme draw on what it has paid in; cash tokens are claimed back, and owed out of no pot. */

@@ -5,7 +5,7 @@ import { askRetire, retirePerson } from '../people/retire.ts'
 import { accountWith, page, settingsOf } from '../state.ts'
 import { buildGrid } from './build.ts'
 import { dropDraft, touched } from './draft.ts'
-import { find } from './face.ts'
+import { find, paintBox } from './face.ts'
 import { load } from './load.ts'
 import { setPotOutside, toggleDocuments } from './pot.ts'
 import { figure, heldCounts, redraw, spiff, type Counted, type Group } from './state.ts'
@@ -14,8 +14,12 @@ function typed({ target }: Event): void {
   const box = target as HTMLInputElement
   const { key, find: group } = box.dataset
   if (group) return find(group as Group, box.value)
-  if (key) spiff.COUNTS.set(key, box.value)
-  else if (box.id === 'spPotIn') spiff.DMS_POT.spiff = figure(box.value)
+  if (key) {
+    spiff.COUNTS.set(key, box.value)
+    touched()
+    return paintBox(key)
+  }
+  if (box.id === 'spPotIn') spiff.DMS_POT.spiff = figure(box.value)
   else if (box.id === 'spPotOem') spiff.DMS_POT.oem = figure(box.value)
   else return
   touched()

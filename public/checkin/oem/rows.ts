@@ -1,9 +1,9 @@
 // The slips for parts that the manufacturer bills. What they are worth is said by the catalogue, today; their incentive by themselves.
+import { slipValue } from '../../session/index.ts'
 import { grouped } from '../../theme/index.ts'
-import { sum, totOf, usDate } from '../figures.ts'
+import { totOf, usDate } from '../figures.ts'
 import { bySeq, closedOn, type Placed } from '../period/order.ts'
-import { priceKey } from '../period/prices.ts'
-import type { DocLine, PeriodReading } from '../period/reading.ts'
+import type { PeriodReading } from '../period/reading.ts'
 
 export interface OemRow extends Placed {
   id: string
@@ -29,7 +29,7 @@ export interface Slips {
 type Delivered = Pick<PeriodReading, 'done' | 'lines' | 'visits' | 'oemList' | 'oemPrice' | 'unread'>
 
 export function oemRows(
-  { done, lines, visits, oemList, oemPrice, unread }: Delivered,
+  { done, lines, visits, unread, ...prices }: Delivered,
   accts: ReadonlyMap<string, string>,
 ): Slips {
   const linesOf = grouped(lines, ({ invoice_id }) => invoice_id)
@@ -40,8 +40,7 @@ export function oemRows(
     .map((slip): OemRow => {
       const own = linesOf.get(slip.id) ?? []
       const call = calls.get(slip.visit_id ?? '')
-      const priceOf = ({ product_id }: DocLine) =>
-        oemPrice.get(priceKey(oemList.get(slip.account_id), product_id))?.price ?? null
+      const { qty, net, blind } = slipValue(slip.account_id, own, prices)
       return {
         id: slip.id,
         no: slip.document_no ?? usDate(slip.doc_date),
@@ -50,12 +49,10 @@ export function oemRows(
         date: closedOn(slip.delivered_at) ?? slip.doc_date,
         called: call?.visit_date ?? null,
         at: slip.delivered_at ?? call?.created_at ?? slip.created_at,
-        qty: totOf(own, 'qty'),
+        qty,
         inc: totOf(own, 'incentive_amount'),
-        val: sum(own.map(line => Number(line.qty) * Number(priceOf(line)))),
-        blind: own
-          .filter(line => isPriced && priceOf(line) === null)
-          .map(({ part_no, description }) => part_no || description || '(unnamed line)'),
+        val: net,
+        blind: isPriced ? blind : [],
       }
     })
     .sort(bySeq)

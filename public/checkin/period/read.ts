@@ -1,7 +1,6 @@
 // Reads a period: one territory's by its accounts, or everybody's.
 import { forIds, isLive, rnFetchAll, type Client, type ReadError, type Reading } from '../../data/index.ts'
-import { rnAddDays, rnCompleted, type CheckinPeriod } from '../../session/index.ts'
-import { readAhead, readPrices, type Basis } from './prices.ts'
+import { readAhead, readPrices, rnAddDays, rnCompleted, type Basis, type CheckinPeriod } from '../../session/index.ts'
 import type { DocLine, Payment, PeriodReading, Unread } from './reading.ts'
 
 interface Answer<Found> extends Reading {

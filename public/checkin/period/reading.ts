@@ -1,5 +1,6 @@
 // What is read of a period. Every card lives on this one record, so no two of them can disagree about a figure.
 import type { Row } from '../../data/index.ts'
+import type { Prices } from '../../session/index.ts'
 
 export type Doc = Pick<
   Row<'rn_invoices'>,
@@ -50,9 +51,8 @@ export type Call = Pick<
 >
 
 export type LostLine = Pick<Row<'rn_visit_lines'>, 'id' | 'visit_id' | 'part_no' | 'lost_qty' | 'lost_unit_value'>
-export type Price = Pick<Row<'rn_current_prices'>, 'price_list_id' | 'product_id' | 'price' | 'incentive'>
 
-export interface PeriodReading {
+export interface PeriodReading extends Prices {
   /** Every document, also void ones and those that are not completed. */
   allInv: Doc[]
   /** The completed ones: signed, handed over, and not void. */
@@ -66,9 +66,6 @@ export interface PeriodReading {
   visits: Call[]
   /** Lines of these calls with something that the van did not have. */
   lost: LostLine[]
-  /** The price list of each account that got an OEM slip, and the prices in force today by `priceKey`. */
-  oemList: Map<string, string>
-  oemPrice: Map<string, Price>
   unread: Unread[]
 }
 

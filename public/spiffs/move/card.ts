@@ -1,4 +1,5 @@
 // The week's runs, each of which can go to another week, whole or some of its people.
+import { tell } from '../../page/index.ts'
 import { money, rnAddDays } from '../../session/index.ts'
 import { $, draw, html } from '../../theme/index.ts'
 import { paidIn } from '../bank/rows.ts'
@@ -48,6 +49,9 @@ function drawRuns(): void {
   // Whoever has left a run is ticked there no longer.
   for (const { run, people } of rows)
     ticked.set(run.id, new Set(people.map(({ key }) => key).filter(key => tickedOn(run.id).has(key))))
+  // It has got where it was sent.
+  for (const [run, week] of weeks) if (week === page.WEEK) weeks.delete(run)
+  tell('moveMsg', '')
   $('cMove').hidden = !rows.length
   draw($('moveRows'), html`${rows.map(rowHtml)}`)
 }

@@ -38,7 +38,7 @@ function questionFor({ run, people }: RunRow, some: OnRun[] | null, week: string
   const account = nameOf(run.account_id)
   if (!some) {
     const who = listed(people.map(({ name }) => name)) || 'no lines'
-    return `Move this run to the week ending ${to}?\n\n${account}: ${who}\n\nIt leaves the week ending ${from} and appears in the new one.`
+    return `Move this run to the week ending ${to}?\n\n${account}\n${who}\n\nIt leaves the week ending ${from} and appears in the new one.`
   }
   const lines = some.flatMap(one => one.lines)
   return `Move ${listed(some.map(({ name }) => name))} to the week ending ${to}?\n
@@ -76,11 +76,12 @@ export async function move(row: RunRow, ticked: Set<string>, box: HTMLInputEleme
     const may = status ? '' : ' — it may have moved all the same. Press Move again: nothing moves twice.'
     return tell('moveMsg', `Could not move ${some ? 'them' : 'it'}: ${error.message}${may}`)
   }
-  tell('moveMsg', '')
   const [only, ...others] = some ?? []
   const who = others.length ? `${some!.length} people` : only?.name
   const said = who
     ? `Moved ${who} (${money(paidIn(going))}) from ${usDate(from)} to ${usDate(week)}.`
     : `Moved a run from ${usDate(from)} to ${usDate(week)} — it is on that week's list now.`
   addRemark($('sub'), said, 'good')
+  // Where the card covers the page, that line can't be seen.
+  if ($('cMove').matches('.rnScreen')) tell('moveMsg', said, 'ok')
 }

@@ -1,5 +1,5 @@
 // A loan agreement from nothing: the machines that go out are typed in and put on it in one act.
-import { client, numberIn, still, tell } from '../../../page/index.ts'
+import { client, numberIn, pressed, still, tell } from '../../../page/index.ts'
 import { closeModal, money, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
@@ -177,7 +177,7 @@ async function raiseAgreement(): Promise<void> {
 }
 
 export function wireAgreement(): void {
-  $('eqAgree').addEventListener('click', () => void startAgreement())
+  $('eqAgree').addEventListener('click', () => void pressed('eqAgree', null, startAgreement))
   $('agreeCancel').addEventListener('click', () => closeModal('mAgree'))
   $('agreeRaise').addEventListener('click', () => void raiseAgreement())
   $('agreeAddRow').addEventListener('click', addAgreeRow)

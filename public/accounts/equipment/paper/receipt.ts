@@ -1,5 +1,5 @@
 // Machines that are collected: how each one came back, and the receipt for them.
-import { still, tell } from '../../../page/index.ts'
+import { pressed, still, tell } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday } from '../../../session/index.ts'
 import { $, counted, draw, html } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
@@ -99,7 +99,7 @@ async function raiseReturn(): Promise<void> {
 }
 
 export function wireReceipt(): void {
-  $('eqReturn').addEventListener('click', () => void startReturn())
+  $('eqReturn').addEventListener('click', () => void pressed('eqReturn', null, startReturn))
   $('returnCancel').addEventListener('click', () => closeModal('mReturn'))
   $('returnRaise').addEventListener('click', () => void raiseReturn())
 }

@@ -1,15 +1,48 @@
 // What the manufacturer's parts are worth: their slips carry no prices, so the catalogue's in force today say it.
-import { forIds, isLive, rnFetchAll, type Client, type Reading } from '../../data/index.ts'
-import type { Doc, DocLine, Price } from './reading.ts'
+import { forIds, isLive, rnFetchAll, type Client, type Reading, type Row } from '../../data/index.ts'
+import { sum } from '../figures.ts'
 
-export const priceKey = (list: string | null | undefined, product: string | null | undefined): string =>
-  `${list}|${product}`
+export type Price = Pick<Row<'rn_current_prices'>, 'price_list_id' | 'product_id' | 'price' | 'incentive'>
 
-interface Prices {
+type Slip = Pick<Row<'rn_invoices'>, 'id' | 'account_id'>
+type SlipLine = Pick<Row<'rn_invoice_lines'>, 'invoice_id' | 'product_id' | 'part_no' | 'description' | 'qty'>
+
+const priceKey = (list: string | null | undefined, product: string | null | undefined): string => `${list}|${product}`
+
+export interface Prices {
   /** The price list of each account that got a slip, if it has one. */
   oemList: Map<string, string>
+  /** The prices in force today, by `priceKey`. */
   oemPrice: Map<string, Price>
-  isWhole: boolean
+}
+
+export interface SlipValue {
+  qty: number
+  /** At the distributor's own prices, and with the incentive on top. */
+  net: number
+  gross: number
+  /** The lines that have no price. */
+  blind: string[]
+}
+
+/** A price of nothing is a price. */
+export function slipValue(
+  account: string,
+  lines: Pick<SlipLine, 'product_id' | 'part_no' | 'description' | 'qty'>[],
+  { oemList, oemPrice }: Prices,
+): SlipValue {
+  const priced = lines.map(line => {
+    const { price = null, incentive = 0 } = oemPrice.get(priceKey(oemList.get(account), line.product_id)) ?? {}
+    return { ...line, price, both: price === null ? 0 : Number(price) + Number(incentive) }
+  })
+  return {
+    qty: sum(priced.map(({ qty }) => qty)),
+    net: sum(priced.map(({ qty, price }) => Number(qty) * Number(price))),
+    gross: sum(priced.map(({ qty, both }) => Number(qty) * both)),
+    blind: priced.flatMap(({ price, part_no, description }) =>
+      price === null ? part_no || description || '(unnamed line)' : [],
+    ),
+  }
 }
 
 const listsOf = (client: Client, accounts: string[]) =>
@@ -68,10 +101,10 @@ export const readAhead = (client: Client, [settings, products]: Basis) =>
 /** `ahead`: what of it was asked for already. A part on a slip need not be the manufacturer's any more. */
 export async function readPrices(
   client: Client,
-  slips: Doc[],
-  reading: Promise<Reading & { data: DocLine[] }>,
+  slips: Slip[],
+  reading: Promise<Reading & { data: SlipLine[] }>,
   ahead?: { basis: Basis; prices: ReturnType<typeof readAhead> },
-): Promise<Prices> {
+): Promise<Prices & { isWhole: boolean; error: Reading['error'] }> {
   const [settings, lines, known] = await Promise.all([
     ahead?.basis[0] ?? listsOf(client, unique(slips.map(({ account_id }) => account_id))),
     reading,
@@ -90,5 +123,6 @@ export async function readPrices(
       [...(known?.data ?? []), ...rest.data].map(price => [priceKey(price.price_list_id, price.product_id), price]),
     ),
     isWhole: isLive(settings) && isLive(rest) && (!known || isLive(known)),
+    error: lines.error ?? settings.error ?? rest.error,
   }
 }

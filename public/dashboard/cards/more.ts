@@ -1,0 +1,18 @@
+// What is looked at now and then stays folded away.
+import { $ } from '../../theme/index.ts'
+import { whenChanged } from '../state.ts'
+
+const label = 'Check-ins turned in, and sold versus restocked ›'
+
+export function wireMore(): void {
+  $('moreBtn').textContent = label
+  $('moreBtn').addEventListener('click', () => {
+    const body = $('moreBody')
+    body.hidden = !body.hidden
+    $('moreBtn').ariaExpanded = String(!body.hidden)
+    $('moreBtn').textContent = body.hidden ? label : `${label.slice(0, -1)}‹ hide`
+  })
+  whenChanged(['period'], () => {
+    $('more').hidden = false
+  })
+}

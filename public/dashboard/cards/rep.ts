@@ -1,0 +1,130 @@
+// A territory's own week: what was entered for its payout, and the check-in period that is running.
+import { rnCompleted, rnPot, rnToday, rnVoid, totOf, usDate } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { muted, number, statsHtml, usd, warning } from '../figures.ts'
+import { salesOf } from '../sales.ts'
+import { page, whenChanged, type Payout, type RepWeek } from '../state.ts'
+import { oemWords } from '../words.ts'
+
+const isCash = ({ method }: Payout): boolean => method === 'cash'
+const paidIn = (lines: Payout[]): number => totOf(lines, 'paid')
+const payeesOf = (lines: Payout[]): number =>
+  new Set(lines.map(({ employee_id, payee_name }) => employee_id ?? payee_name)).size
+
+const leadsTo = (address: string, words: string): Markup =>
+  html`<a class="btn" href="${address}?t=${page.TERR!.id}">${words} ›</a>`
+
+function payoutCard({ week, inv, spiff }: RepWeek): Markup {
+  const lines = spiff.filter(({ rn_spiff_runs }) => rn_spiff_runs.week_ending === week)
+  const bank = lines.filter(line => !isCash(line))
+  const inPot = (pot: string) => paidIn(bank.filter(({ payout_type }) => rnPot(payout_type) === pot))
+  const cash = paidIn(lines.filter(isCash))
+  const rebate = inPot('rebate')
+  const done = inv.filter(doc => doc.week_ending === week && rnCompleted(doc))
+  return html`<section id="payouts" class="card">
+    <div class="head">
+      <h2>Incentives — week ending ${usDate(week)}</h2>
+      <span class="spacer"></span>
+      ${leadsTo('spiffs.html', 'Open Incentives')}
+      <p class="sub">What has been entered for this week's payout, as the Incentives page will submit it. Cash tokens are claimed back on the rings slip and stay out of the bank total.</p>
+    </div>
+    <div class="stats four">${statsHtml([
+      {
+        label: 'Submitted to the bank',
+        value: usd(paidIn(bank)),
+        about: `Spiff ${usd(inPot('spiff'))} · OEM ${usd(inPot('oem'))}${rebate ? ` · Rebate ${usd(rebate)}` : ''}`,
+      },
+      { label: 'Cash tokens', value: usd(cash), about: cash ? 'reimbursed on the rings slip' : 'none this week' },
+      {
+        label: 'Entered',
+        value: html`${new Set(lines.map(({ account_id }) => account_id)).size} <small>of ${number(page.ACCTS.length)}</small>`,
+        about: `accounts with a payout entered · ${counted(payeesOf(bank), 'payee')}`,
+      },
+      {
+        label: 'Spiff collected',
+        value: usd(totOf(done, 'incentive_total')),
+        about: "billed on this week's completed documents",
+      },
+    ])}</div>
+  </section>`
+}
+
+/** How far the sheet is that closes the period. */
+function sheetState(end: string): Markup {
+  const sheet = page.SHEETS.find(
+    ({ territory_id, week_ending }) => territory_id === page.TERR!.id && week_ending === end,
+  )
+  if (!sheet) return muted('not started')
+  if (sheet.submitted_at) return html`<span class="good">turned in ${usDate(rnToday(sheet.submitted_at))}</span>`
+  const mileage = sheet.ending_mileage === null ? '' : `, mileage ${number(sheet.ending_mileage)}`
+  return warning(`started${mileage} — not turned in`)
+}
+
+function checkinCard({ per, inv, vis, spiff }: RepWeek): Markup {
+  const { list, open, start, end, startKnown } = per
+  const isIn = ({ week_ending }: { week_ending: string | null }) => list.includes(week_ending ?? '')
+  const docs = inv.filter(isIn)
+  const done = docs.filter(rnCompleted)
+  const sales = salesOf(done, page.OEMV)
+  const left = docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
+  const paid = spiff.filter(line => !isCash(line) && isIn(line.rn_spiff_runs))
+  const dates = !startKnown && list.length === 1 ? usDate(end) : `${usDate(start)} – ${usDate(end)}`
+  const rowHtml = (week: string) => {
+    const own = sales.filter(({ week_ending }) => week_ending === week)
+    const figures = [
+      ...(['reg', 'regNet', 'oem', 'oemNet'] as const).map(field => usd(totOf(own, field))),
+      vis.filter(({ week_ending }) => week_ending === week).length,
+      usd(paidIn(paid.filter(({ rn_spiff_runs }) => rn_spiff_runs.week_ending === week))),
+    ]
+    return html`<tr><td>${usDate(week)}</td>${figures.map(figure => html`<td class="n">${figure}</td>`)}</tr>`
+  }
+  return html`<section id="checkin" class="card">
+    <div class="head">
+      <h2>Check-in — ${open ? 'open period' : 'period'} ${dates}</h2>
+      <span class="spacer"></span>
+      ${leadsTo('checkin.html', 'Open the check-in')}
+      <p class="sub">${counted(list.length, 'week')} so far${open && '; the period closes when the sheet is turned in'}. Completed documents only (signed and submitted), summed the way the sheet foots.</p>
+    </div>
+    <div class="stats">${statsHtml([
+      {
+        label: 'Sheet',
+        value: html`<span class="state">${sheetState(end)}</span>`,
+        about: `week ending ${usDate(end)}`,
+      },
+      { label: 'Regular sales', value: usd(totOf(sales, 'reg')), about: `V&O net ${usd(totOf(sales, 'regNet'))}` },
+      {
+        label: 'OEM sales',
+        value: usd(totOf(sales, 'oem')),
+        about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${counted(sales.filter(({ isOem }) => isOem).length, 'OEM slip')}${oemWords(done)}`,
+      },
+      {
+        label: 'Calls',
+        value: number(vis.filter(isIn).length),
+        about: left ? `${counted(left, 'document')} not yet completed` : 'every document on the period is completed',
+      },
+      {
+        label: 'Spiff collected',
+        value: usd(totOf(done, 'incentive_total')),
+        about: `${usd(paidIn(paid))} paid out this period`,
+      },
+    ])}</div>
+    ${
+      list.length > 1 &&
+      html`<div class="scroll"><table>
+        <thead><tr><th>Week ending</th>${['Regular', 'V&O net', 'OEM', 'OEM V&O net', 'Calls', 'Spiff paid'].map(
+          heading => html`<th class="n">${heading}</th>`,
+        )}</tr></thead>
+        <tbody>${list.map(rowHtml)}</tbody>
+      </table></div>`
+    }
+  </section>`
+}
+
+function repCards(rep: RepWeek): Markup {
+  if (rep.err !== null)
+    return html`<section class="card"><p class="msg">Could not read this week: ${rep.err}</p></section>`
+  return html`${payoutCard(rep)}${checkinCard(rep)}`
+}
+
+export const wireRep = (): void =>
+  whenChanged(['period'], () => draw($('rep'), html`${page.REP && repCards(page.REP)}`))

@@ -1,0 +1,81 @@
+// What each territory sold, week by week or by month.
+import { totOf } from '../../session/index.ts'
+import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
+import { chart } from '../chart.ts'
+import { muted, usd, warning } from '../figures.ts'
+import { booksOf, countedDocs, salesOf, weeksOf, type Book, type Week } from '../sales.ts'
+import { columnsOf, isByMonth } from '../span.ts'
+import { page, whenChanged } from '../state.ts'
+import { cardWords, oemWords } from '../words.ts'
+
+type Field = 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls'
+
+interface Line extends Book {
+  weeks: Week[]
+  /** The same weeks, by the columns that they are drawn in. */
+  columns: Week[][]
+}
+
+const oemLine = (amount: number) => !!amount && html`<small class="gold">OEM ${usd(amount)}</small>`
+
+function cell(weeks: Week[]): Markup {
+  const [reg, oem, calls] = [totOf(weeks, 'reg'), totOf(weeks, 'oem'), totOf(weeks, 'calls')]
+  if (!reg && !oem && !calls) return html`<td class="n">${muted('—')}</td>`
+  return html`<td class="n">${usd(reg)}${oemLine(oem)}${!!calls && html`<small>${counted(calls, 'call')}</small>`}</td>`
+}
+
+const rowHtml = ({ terr, weeks, columns }: Line) => html`<tr>
+  <td>${terr.id ? html`<a href="checkin.html?t=${terr.id}">${terr.name}</a>` : warning(terr.name)}</td>
+  ${columns.map(cell)}
+  <td class="n">${usd(totOf(weeks, 'reg'))}${oemLine(totOf(weeks, 'oem'))}</td>
+</tr>`
+
+const feet: [label: string, field: Field][] = [
+  ['Regular invoiced', 'reg'],
+  ['Regular V&O net', 'regNet'],
+  ['OEM invoiced', 'oem'],
+  ['OEM V&O net', 'oemNet'],
+  ['Calls', 'calls'],
+]
+
+export const legend = html`<p class="legend"><span class="regular">Regular</span> <span class="OEM">OEM</span></p>`
+
+function salesCard(): Markup {
+  const { WEEKS, TERRS, TERR, ACCTS, DATA } = page
+  const isMonths = isByMonth(WEEKS)
+  const columns = columnsOf(WEEKS)
+  const sales = salesOf(countedDocs(page), page.OEMV)
+  const lines = booksOf(TERR ? [TERR] : TERRS, ACCTS).map((book): Line => {
+    const weeks = weeksOf(book, WEEKS, sales, page)
+    return {
+      ...book,
+      weeks,
+      columns: columns.map(column => weeks.filter(({ week }) => column.weeks.includes(week))),
+    }
+  })
+  const totals = (field: Field) =>
+    columns.map((_, i) =>
+      totOf(
+        lines.flatMap(line => line.columns[i]!),
+        field,
+      ),
+    )
+  const footHtml = ([label, field]: (typeof feet)[number]) => {
+    const figures = totals(field)
+    const written = (n: number) => (field === 'calls' ? n : usd(n))
+    const all = figures.reduce((sum, n) => sum + n, 0)
+    return html`<tr><td>${label}</td>${figures.map(n => html`<td class="n">${n || field === 'calls' ? written(n) : muted('—')}</td>`)}<td class="n">${written(all)}</td></tr>`
+  }
+  const labels = columns.map(({ label }) => label)
+  return html`<h2>Sales by ${isMonths ? 'month' : 'week'}</h2>
+    <p class="sub">Completed documents (signed and submitted), by the week the sale was filed under${isMonths && ', summed into the month each week ends in'}. Regular and OEM are kept apart: each territory's cell is its regular sales with OEM beneath in gold, and the foot gives both as invoiced and as V&amp;O net (invoiced less the spiff). An OEM slip states quantities only, so OEM is priced from each account's price list. Calls are every visit recorded.${cardWords()}${oemWords(DATA.inv)}</p>
+    ${chart(labels, totals('reg'), totals('oem'))}
+    ${legend}
+    <div class="scroll"><table id="salesTbl" data-nosort>
+      <thead><tr><th>Territory</th>${labels.map(label => html`<th class="n">${label}</th>`)}<th class="n">Total</th></tr></thead>
+      <tbody>${lines.map(rowHtml)}</tbody>
+      <tfoot>${feet.map(footHtml)}</tfoot>
+    </table></div>`
+}
+
+export const wireSales = (): void => whenChanged(['period'], () => draw($('sales'), salesCard()))

@@ -1,0 +1,49 @@
+// Which territories turned in their check-in sheets, over the last periods.
+import { rnPayWeek, rnPeriodFor, rnToday, usDate } from '../../session/index.ts'
+import { $, draw, html, type Markup } from '../../theme/index.ts'
+import { mmdd, muted, warning } from '../figures.ts'
+import { booksOf } from '../sales.ts'
+import { page, whenChanged, type Sheet } from '../state.ts'
+
+const most = 6
+
+/** The last weeks that anybody closed, and the one that is still open. */
+export function periodEnds(sheets: Sheet[], thisWeek: string): string[] {
+  const closed = [...new Set(sheets.flatMap(sheet => (sheet.submitted_at ? sheet.week_ending : [])))].sort()
+  const shown = closed.slice(-most)
+  return thisWeek > (shown.at(-1) ?? '') ? [...shown, thisWeek] : shown
+}
+
+const sheetHtml = (sheet: Sheet | undefined): Markup => {
+  if (!sheet) return muted('—')
+  return sheet.submitted_at
+    ? html`<span class="good">turned in ${usDate(rnToday(sheet.submitted_at))}</span>`
+    : warning('started')
+}
+
+function turnedInCard(): Markup {
+  const { SHEETS, TERRS, TERR, ACCTS } = page
+  const ends = periodEnds(SHEETS, rnPayWeek())
+  const books = booksOf(TERR ? [TERR] : TERRS, ACCTS).filter(({ terr }) => terr.id)
+  const sheetOf = (territory: string | null, end: string) =>
+    SHEETS.find(({ territory_id, week_ending }) => territory_id === territory && week_ending === end)
+  const headHtml = (end: string) => {
+    const { start, open } = rnPeriodFor(end)
+    return html`<th>${mmdd(start)}–${mmdd(end)}${open && html` ${warning('open')}`}</th>`
+  }
+  const footHtml = (end: string) =>
+    html`<td>${books.filter(({ terr }) => sheetOf(terr.id, end)?.submitted_at).length} of ${books.length}</td>`
+  return html`<h2>Check-ins turned in</h2>
+    <p class="sub">One sheet per territory per period. A period closes when its sheet is turned in; the open one is still running.</p>
+    <div class="scroll"><table data-nosort>
+      <thead><tr><th>Territory</th>${ends.map(headHtml)}</tr></thead>
+      <tbody>${books.map(
+        ({ terr }) => html`<tr><td><a href="checkin.html?t=${terr.id}">${terr.name}</a></td>
+          ${ends.map(end => html`<td>${sheetHtml(sheetOf(terr.id, end))}</td>`)}</tr>`,
+      )}</tbody>
+      <tfoot><tr><td>Turned in</td>${ends.map(footHtml)}</tr></tfoot>
+    </table></div>
+    ${!books.length && html`<p class="muted">No territory with accounts to report on.</p>`}`
+}
+
+export const wireTurnedIn = (): void => whenChanged(['period'], () => draw($('turnedIn'), turnedInCard()))

@@ -1,0 +1,64 @@
+// From the person who has signed in to a territory's figures, to every territory's, or to those of one account.
+import { rnFetchAll } from '../data/index.ts'
+import { client, early, isLedToStore, settleScope, startLater } from '../page/index.ts'
+import {
+  RN_WEEK_END_ERROR,
+  rnInternalRead,
+  rnLevel,
+  rnLoadWeekEnd,
+  rnParam,
+  rnScopeControl,
+  type Profile,
+} from '../session/index.ts'
+import { $, draw, html } from '../theme/index.ts'
+import { load, wireSpan } from './load.ts'
+import { changed, page } from './state.ts'
+
+/** Asked for before anybody knows whether the address names a territory; without one, every account that the login may see. */
+const askAccounts = early(async (distributor: string, territory: string | null) => {
+  const accounts = () => client.from('accounts').select('id, name, territory_id').eq('distributor_id', distributor)
+  return Promise.all([
+    rnFetchAll(() => (territory ? accounts().eq('territory_id', territory) : accounts())),
+    rnInternalRead(client),
+  ])
+})
+
+export async function comeIn(me: Partial<Profile>): Promise<void> {
+  const { role, territory_id, distributor_id } = me
+  if (isLedToStore(role)) return
+  const weekEnd = rnLoadWeekEnd(client, distributor_id)
+  const wanted = rnParam('t')
+  const isAbove = rnLevel(role) === 'distributor'
+  askAccounts.begin(distributor_id!, wanted ?? (isAbove ? null : (territory_id ?? null)))
+  const scope = await settleScope(me, wanted, { page: 'dashboard.html', what: 'The dashboard reads one territory' })
+  if (!scope) return
+  Object.assign(page, scope)
+  drawHead(role)
+  const [accounts, internal] = await askAccounts(distributor_id!, scope.TERR?.id ?? null)
+  await weekEnd
+  if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
+  if (accounts.error) return startLater('the accounts', accounts.error.message)
+  const thrownAway = new Set(internal.data.map(({ account_id }) => account_id))
+  page.ACCTS = accounts.data.filter(({ id }) => !thrownAway.has(id))
+  sayLeftOut(accounts.data.length - page.ACCTS.length)
+  wireSpan(load)
+  await Promise.all([changed('scope'), load()])
+}
+
+function drawHead(role: Profile['role'] | undefined): void {
+  const { TERR, MYTERRS } = page
+  draw(
+    $('crumb'),
+    html`<a href="app.html">Home</a> ›
+    ${TERR && html`<a href="app.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}Sales Tracker`,
+  )
+  $('title').textContent = `Sales Tracker — ${TERR ? `territory ${TERR.name}` : 'every territory'}`
+  rnScopeControl($('scope'), 'dashboard.html', TERR?.id, MYTERRS, role)
+}
+
+function sayLeftOut(n: number): void {
+  if (n)
+    $('sub').append(
+      ` The ${n} throw-away ${n === 1 ? 'account is' : 'accounts are'} left out: nothing sold to them is revenue.`,
+    )
+}

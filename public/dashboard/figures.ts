@@ -1,0 +1,37 @@
+// How this page writes money and quantities: to the dollar, because it is read for where things stand.
+import { sum } from '../session/index.ts'
+import { html, type Markup } from '../theme/index.ts'
+
+type Figure = number | string | null | undefined
+
+const digits = new Intl.NumberFormat('en-US', { maximumFractionDigits: 1 })
+
+/** 12,345, or with the one decimal that it has. */
+export const number = (n: Figure): string => digits.format(Math.round((Number(n) || 0) * 10) / 10 + 0)
+
+/** -$1,235; what is no number is $0. */
+export function usd(amount: Figure): string {
+  const whole = Math.round(sum([amount]))
+  return `${whole < 0 ? '-' : ''}$${number(Math.abs(whole))}`
+}
+
+/** 09/25 */
+export const mmdd = (date: string | null | undefined): string =>
+  date ? `${date.slice(5, 7)}/${date.slice(8, 10)}` : ''
+
+export interface Stat {
+  label: string
+  value: Markup | string
+  /** What the figure is made of. */
+  about: Markup | string
+}
+
+export const statsHtml = (stats: Stat[]): Markup =>
+  html`${stats.map(
+    ({ label, value, about }) =>
+      html`<div class="stat"><span>${label}</span><b>${value}</b><small>${about}</small></div>`,
+  )}`
+
+export const muted = (words: string): Markup => html`<span class="muted">${words}</span>`
+
+export const warning = (words: string): Markup => html`<span class="gold">${words}</span>`

@@ -1,0 +1,92 @@
+// Reads the weeks that were chosen and has them drawn.
+import { isLive, type Reading } from '../data/index.ts'
+import { client, newest, tell } from '../page/index.ts'
+import { rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
+import { $, device, rnLoading } from '../theme/index.ts'
+import { priceSlips, readDocs, readOldCalls, readPayouts, readSheets, readVisits } from './read.ts'
+import { cardsOf } from './runsheets.ts'
+import { spanWeeks } from './span.ts'
+import { changed, page, type RepWeek } from './state.ts'
+
+const key = 'rn.dashSpan'
+const spanBox = () => $<HTMLSelectElement>('span')
+
+/** The choice is the device's, for territories and accounts alike. */
+export function wireSpan(load: () => unknown): void {
+  spanBox().value = device.read(key) ?? ''
+  if (!spanBox().value) spanBox().value = '13'
+  spanBox().addEventListener('change', () => {
+    device.write(key, spanBox().value)
+    void load()
+  })
+}
+
+export const chosenWeeks = (): string[] => spanWeeks(spanBox().value)
+
+const unique = (weeks: string[]) => [...new Set(weeks)].sort()
+
+type Found = Partial<typeof page> & { unread: string[] }
+
+async function readPeriod(): Promise<Found> {
+  const { ME, TERR, ACCTS } = page
+  const WEEKS = chosenWeeks()
+  const ids = TERR && ACCTS.map(({ id }) => id)
+  await rnLoadPeriods(client, ME?.distributor_id)
+  const week = rnPayWeek()
+  const per = rnPeriodFor(week, TERR?.id)
+  const repWeeks = unique([...per.list, week])
+  const weeks = TERR ? unique([...WEEKS, ...repWeeks]) : WEEKS
+  const [docs, visits, sheets, spiff, old] = await Promise.all([
+    readDocs(weeks, ids),
+    readVisits(weeks, ids),
+    readSheets(ME!.distributor_id!),
+    ids && readPayouts(repWeeks, ids),
+    WEEKS.length ? readOldCalls(WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
+  ])
+  const priced = await priceSlips(docs.data, page.OEMV)
+  const within = <Found extends { week_ending: string | null }>(rows: Found[], some: string[]) =>
+    rows.filter(({ week_ending }) => some.includes(week_ending ?? ''))
+  const REP: RepWeek | null = spiff && {
+    week,
+    per,
+    inv: within(docs.data, repWeeks),
+    vis: within(visits.data, repWeeks),
+    spiff: spiff.data,
+    err: (docs.error ?? visits.error ?? spiff.error)?.message ?? null,
+  }
+  const answers: [string, Reading][] = [
+    ['the documents', docs],
+    ['the calls', visits],
+    ['the check-in sheets', sheets],
+  ]
+  return {
+    WEEKS,
+    DATA: { inv: within(docs.data, WEEKS), vis: within(visits.data, WEEKS) },
+    SHEETS: sheets.data,
+    REP,
+    OEMV: new Map([...page.OEMV, ...priced.values]),
+    OEM_ERR: priced.error,
+    CARDS: old && !old.error ? cardsOf(old.data, WEEKS) : [],
+    CARD_ERR: old?.error?.message ?? null,
+    unread: answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)),
+  }
+}
+
+async function read(): Promise<Found> {
+  rnLoading(true)
+  $('period').ariaBusy = 'true'
+  try {
+    return await readPeriod()
+  } finally {
+    rnLoading(false)
+  }
+}
+
+/** Of two loads the later one draws. What could not be read is read again as soon as something answers. */
+export const load = newest(read, async ({ unread, ...found }) => {
+  Object.assign(page, found)
+  $('period').ariaBusy = 'false'
+  tell('unread', unread.length ? `Could not read ${unread.join(' and ')}, so these figures are short.` : '')
+  await changed('period')
+  return !unread.length && page.OEM_ERR === null && page.CARD_ERR === null && !page.REP?.err
+})

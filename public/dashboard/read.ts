@@ -1,0 +1,79 @@
+// What the page reads. A document belongs to a territory by the account's present one: what it did elsewhere before has come along.
+import { forIds, rnFetchAll, type ReadError } from '../data/index.ts'
+import { client } from '../page/index.ts'
+import { readPrices, rnAddDays, rnCompleted, slipValue, type SlipValue } from '../session/index.ts'
+import { grouped } from '../theme/index.ts'
+import type { Doc } from './state.ts'
+
+interface Query extends PromiseLike<{ data: unknown[] | null; error: ReadError | null; statusText: string }> {
+  in(column: string, ids: string[]): unknown
+}
+
+/** Without `ids` it is all that the login may see. */
+const ofAccounts = <Asked extends Query>(ids: string[] | null, ask: () => Asked) =>
+  ids ? forIds(ids, some => rnFetchAll(() => ask().in('account_id', some) as Asked)) : rnFetchAll(ask)
+
+export const docColumns =
+  `id, account_id, kind, status, week_ending, billed_total, cost_total, incentive_total, signed_at, signed_on_paper,
+  delivered_at, voided_at` as const
+
+export const readDocs = (weeks: string[], ids: string[] | null) =>
+  ofAccounts(ids, () => client.from('rn_invoice_summary').select(docColumns).in('week_ending', weeks))
+
+export const readVisits = (weeks: string[], ids: string[] | null) =>
+  ofAccounts(ids, () =>
+    client.from('rn_visits').select('id, account_id, week_ending, visit_date').in('week_ending', weeks),
+  )
+
+export const readPayouts = (weeks: string[], ids: string[]) =>
+  ofAccounts(ids, () =>
+    client
+      .from('rn_spiff_lines')
+      .select('id, account_id, employee_id, payee_name, paid, method, payout_type, rn_spiff_runs!inner(week_ending)')
+      .in('rn_spiff_runs.week_ending', weeks),
+  )
+
+export const readSheets = (distributor: string) =>
+  rnFetchAll(() =>
+    client
+      .from('rn_week_checkins')
+      .select('territory_id, week_ending, submitted_at, ending_mileage')
+      .eq('distributor_id', distributor),
+  )
+
+/** The old calls of these weeks: one territory's, one account's, or all. */
+export const readOldCalls = (weeks: string[], scope: { territory_id?: string; account_id?: string }) =>
+  rnFetchAll(() =>
+    client
+      .from('rn_history_visits')
+      .select('id, territory_id, account_id, visit_date, cost, cost_incentive')
+      .match(scope)
+      .gte('visit_date', rnAddDays(weeks[0]!, -6))
+      .lte('visit_date', weeks.at(-1)!),
+  )
+
+/** What the completed slips are worth that have no value yet. Of a reading that failed nothing is kept, so they are asked for again. */
+export async function priceSlips(
+  docs: Doc[],
+  known: ReadonlyMap<string, SlipValue>,
+): Promise<{ values: [string, SlipValue][]; error: string | null }> {
+  const slips = docs.filter(doc => doc.kind === 'oem' && rnCompleted(doc) && !known.has(doc.id))
+  if (!slips.length) return { values: [], error: null }
+  const reading = forIds(
+    slips.map(({ id }) => id),
+    some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_invoice_lines')
+          .select('id, invoice_id, product_id, part_no, description, qty')
+          .in('invoice_id', some),
+      ),
+  )
+  const prices = await readPrices(client, slips, reading)
+  if (prices.error) return { values: [], error: prices.error.message }
+  const lines = grouped((await reading).data, ({ invoice_id }) => invoice_id)
+  return {
+    values: slips.map(({ id, account_id }) => [id, slipValue(account_id, lines.get(id) ?? [], prices)]),
+    error: null,
+  }
+}

@@ -1,0 +1,38 @@
+// The weeks before this system: their calls stand on the old Runsheets, which know no manufacturers' parts.
+import type { Row } from '../data/index.ts'
+import { rnAddDays, rnLastWeekEnd } from '../session/index.ts'
+
+export type OldCall = Pick<
+  Row<'rn_history_visits'>,
+  'id' | 'territory_id' | 'account_id' | 'visit_date' | 'cost' | 'cost_incentive'
+>
+
+export interface CardWeek extends Pick<OldCall, 'territory_id' | 'account_id' | 'visit_date'> {
+  week: string
+  /** As invoiced, and the distributor's share of it. */
+  inv: number
+  net: number
+}
+
+/** The week that ends on this day or after it. Unlike a payout, an old call of the day after a week's end belongs to the next week. */
+export const cardWeek = (date: string): string => rnLastWeekEnd(rnAddDays(date, 6))
+
+export const cardsOf = (calls: OldCall[], weeks: string[]): CardWeek[] =>
+  calls
+    .map(({ territory_id, account_id, visit_date, cost, cost_incentive }) => ({
+      territory_id,
+      account_id,
+      visit_date,
+      week: cardWeek(visit_date),
+      inv: Math.max(Number(cost_incentive), Number(cost)),
+      net: Number(cost),
+    }))
+    .filter(({ week }) => weeks.includes(week))
+
+/** Whether a document counts: up to its account's last old call the Runsheets have what was sold. */
+export function afterCards(cards: CardWeek[]): (doc: { account_id: string; week_ending: string | null }) => boolean {
+  const last = new Map<string | null, string>()
+  for (const { account_id, visit_date } of cards)
+    if (account_id && visit_date > (last.get(account_id) ?? '')) last.set(account_id, visit_date)
+  return ({ account_id, week_ending }) => !((last.get(account_id) ?? '') >= (week_ending ?? ''))
+}

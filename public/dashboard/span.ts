@@ -1,0 +1,36 @@
+// The weeks that the page is about, and the columns that they are drawn in.
+import { rnAddDays, rnPayWeek, rnToday } from '../session/index.ts'
+import { grouped } from '../theme/index.ts'
+import { mmdd } from './figures.ts'
+
+export interface Column {
+  label: string
+  weeks: string[]
+}
+
+const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+
+/** `choice`: how many weeks, or `ytd`. The newest is the one in force today. */
+export function spanWeeks(choice: string, today = rnToday()): string[] {
+  const newest = rnPayWeek(today)
+  const first = choice === 'ytd' ? `${today.slice(0, 4)}-01-01` : rnAddDays(newest, -7 * (Number(choice) || 13) + 1)
+  const weeks: string[] = []
+  for (let week = newest; week >= first; week = rnAddDays(week, -7)) weeks.unshift(week)
+  return weeks
+}
+
+/** More weeks than that would not fit side by side. */
+export const isByMonth = (weeks: string[]): boolean => weeks.length > 26
+
+/** A week belongs to the month that it ends in, as its sale does. */
+export const columnsOf = (weeks: string[]): Column[] =>
+  isByMonth(weeks)
+    ? [...grouped(weeks, week => week.slice(0, 7))].map(([month, own]) => ({
+        label: months[Number(month.slice(5)) - 1]!,
+        weeks: own,
+      }))
+    : weeks.map(week => ({ label: mmdd(week), weeks: [week] }))
+
+/** 07/03 – 09/25 */
+export const spanLabel = (weeks: string[]): string =>
+  weeks.length ? `${mmdd(weeks[0])} – ${mmdd(weeks.at(-1))}` : 'no week yet'

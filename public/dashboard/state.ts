@@ -1,0 +1,72 @@
+// What the Sales Tracker knows: what a territory sold, or every territory, over the weeks that somebody chose.
+import type { Row } from '../data/index.ts'
+import { changes } from '../page/index.ts'
+import type { CheckinPeriod, Profile, SlipValue, Territory } from '../session/index.ts'
+import type { SoldPart } from './cards/sold-rows.ts'
+import type { CardWeek } from './runsheets.ts'
+
+export type Account = Pick<Row<'accounts'>, 'id' | 'name' | 'territory_id'>
+
+export type Doc = Pick<
+  Row<'rn_invoice_summary'>,
+  | 'id'
+  | 'account_id'
+  | 'kind'
+  | 'status'
+  | 'week_ending'
+  | 'billed_total'
+  | 'cost_total'
+  | 'incentive_total'
+  | 'signed_at'
+  | 'signed_on_paper'
+  | 'delivered_at'
+  | 'voided_at'
+>
+export type Visit = Pick<Row<'rn_visits'>, 'id' | 'account_id' | 'week_ending' | 'visit_date'>
+export type Payout = Pick<
+  Row<'rn_spiff_lines'>,
+  'id' | 'account_id' | 'employee_id' | 'payee_name' | 'paid' | 'method' | 'payout_type'
+> & { rn_spiff_runs: { week_ending: string | null } }
+export type Sheet = Pick<Row<'rn_week_checkins'>, 'territory_id' | 'week_ending' | 'submitted_at' | 'ending_mileage'>
+
+/** A territory's own week and the check-in period around it. */
+export interface RepWeek {
+  week: string
+  per: CheckinPeriod
+  inv: Doc[]
+  vis: Visit[]
+  spiff: Payout[]
+  /** Why some of it could not be read. */
+  err: string | null
+}
+
+export const page = {
+  ME: null as Partial<Profile> | null,
+  TERRS: [] as Territory[],
+  /** Those that this login works. */
+  MYTERRS: [] as Territory[],
+  /** Whose figures these are; nobody's while the page shows every territory. */
+  TERR: null as Territory | null,
+  ORG: false,
+  /** The accounts that are reported on: nothing sold to a throw-away account is revenue. */
+  ACCTS: [] as Account[],
+
+  /** The week endings that show, oldest first. */
+  WEEKS: [] as string[],
+  DATA: { inv: [] as Doc[], vis: [] as Visit[] },
+  /** Every territory's, turned in or not. */
+  SHEETS: [] as Sheet[],
+  REP: null as RepWeek | null,
+  /** What each slip for the manufacturers' parts is worth: priced once while the page is open. */
+  OEMV: new Map<string, SlipValue>(),
+  OEM_ERR: null as string | null,
+  /** The weeks that were still worked on the old Runsheets. */
+  CARDS: [] as CardWeek[],
+  CARD_ERR: null as string | null,
+
+  /** What left the shelves this year; nothing before it has been read. */
+  SOLD: null as { rows: SoldPart[]; error: string | null } | null,
+}
+
+/** `scope`: who is reported on is known, which is once; `period`: the weeks were read; `sold`: this year's shelves were. */
+export const { changed, whenChanged } = changes<'scope' | 'period' | 'sold'>()

@@ -1,0 +1,20 @@
+// What is said beside the figures of what they leave out.
+import { html, type Markup } from '../theme/index.ts'
+import { warning } from './figures.ts'
+import { page, type Doc } from './state.ts'
+
+/** Whether the old Runsheets have a part in the figures. */
+export function cardWords(): Markup | string {
+  if (page.CARD_ERR !== null)
+    return html` ${warning(`The runsheets could not be read (${page.CARD_ERR}), so the weeks before the app are missing.`)}`
+  return page.CARDS.length
+    ? " Up to each account's last runsheet visit the weeks are the old runsheets — their invoice total, and V&O net — which carry no OEM split."
+    : ''
+}
+
+/** The parts on these slips that no price is known for. */
+export function oemWords(docs: Doc[]): Markup | string {
+  if (page.OEM_ERR !== null) return html` · ${warning(`OEM could not be priced: ${page.OEM_ERR}`)}`
+  const blind = new Set(docs.flatMap(({ id }) => page.OEMV.get(id)?.blind ?? []))
+  return blind.size ? html` · ${warning(`not on the price list: ${[...blind].join(', ')}`)}` : ''
+}

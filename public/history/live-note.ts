@@ -1,0 +1,46 @@
+// Under the figures: up to where they come from the old sheets, and from where on they are this system's own.
+import { rnIsAdmin, rnLevel } from '../session/index.ts'
+import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
+import { whenChanged } from './changed.ts'
+import { loadLive } from './load.ts'
+import { page } from './state.ts'
+
+function source(): Markup {
+  const { documents, error, isRead } = page.LIVE
+  if (error && !isRead)
+    return html`<span class="gold"
+      >The app's own invoices could not be read (${error}), so these figures are the runsheets alone.</span
+    >`
+  if (!documents)
+    return html`These are the old runsheets. The app's completed invoices join them, account by account, after each
+    account's last card visit — none yet outside proving mode.`
+  const tests = page.WITH_TEST && html`, <span class="gold">counting proving-mode test documents</span>`
+  return html`Up to each account's last runsheet visit the figures are the cards; after it they are the app's completed
+  invoices — ${documents.toLocaleString()} ${documents === 1 ? 'document' : 'documents'} so far${tests}.`
+}
+
+/** A rep sees the dealers of one territory, and may wonder where the others are. */
+function reach(): Markup | null {
+  const territories = new Set([...page.DEALERS.values()].map(({ terr }) => terr))
+  if (territories.size > 1 || rnLevel(page.ME?.role) === 'distributor') return null
+  return html` You see your own territory; a distributor admin can let your role see every territory (Users, "See every
+  territory’s history").`
+}
+
+function drawNote(): void {
+  $('liveNote').hidden = page.VIEW !== 'report'
+  const box = html` <label
+    ><input type="checkbox" id="withTest"${page.WITH_TEST && html` checked`}> count test documents</label
+  >`
+  const { error, isRead } = page.LIVE
+  const failed = isRead && error && html` <span class="gold">They could not be read anew: ${error}</span>`
+  draw($('liveNote'), html`${source()}${rnIsAdmin(page.ME?.role) && box}${failed}${reach()}`)
+}
+
+export function wireLiveNote(): void {
+  whenChanged(['report'], drawNote)
+  $('liveNote').addEventListener('change', event => {
+    rnLoading(true)
+    void loadLive((event.target as HTMLInputElement).checked).finally(() => rnLoading(false))
+  })
+}

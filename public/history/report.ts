@@ -1,0 +1,24 @@
+// What every card of one drawing is made from.
+import { activeMonths, inScope, monthsOf, rowForDealer, scopedDealers, type Ranked } from './figures.ts'
+import { chosen } from './state.ts'
+
+export interface Report {
+  year: number
+  /** How many months from January on are compared with those of the year before. */
+  upto: number
+  label: 'Purchases' | 'Revenue'
+  /** The chosen figure in scope, month by month: of the year and of the two before it. */
+  cur: number[]
+  prev: number[]
+  prev2: number[]
+  /** Every dealer in scope. */
+  rows: Ranked[]
+}
+
+export function reportOf(): Report {
+  const { year, metric } = chosen
+  const upto = activeMonths(year)
+  const [cur, prev, prev2] = [0, 1, 2].map(ago => monthsOf(year - ago, inScope)) as [number[], number[], number[]]
+  const rows = scopedDealers().map(dealer => rowForDealer(dealer, year, upto))
+  return { year, upto, label: metric === 'purchases' ? 'Purchases' : 'Revenue', cur, prev, prev2, rows }
+}

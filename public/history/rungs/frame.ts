@@ -1,0 +1,19 @@
+import { html, type Markup } from '../../theme/index.ts'
+
+/** One card of the report. Whether it is open is remembered by its id. */
+export const card = (
+  id: string,
+  title: Markup | string,
+  sub: Markup | string,
+  body: Markup | string,
+  control?: Markup | null,
+): Markup =>
+  html`<section id="${id}" class="card">
+    <div class="head">
+      <h2>${title}</h2>
+      <span class="spacer"></span>
+      ${control}
+      <p class="sub">${sub}</p>
+    </div>
+    ${body}
+  </section>`

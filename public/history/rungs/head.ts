@@ -1,0 +1,112 @@
+// The head of the report: where the reader stands, how the year compares, and what can be chosen.
+import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
+import { accountUrl } from '../accounts.ts'
+import { inScope, monthsOf, partialWords, segOn, segPlural, segWords, spanWords, sumTo, visitsOf } from '../figures.ts'
+import { pct, pctCell, usd } from '../formats.ts'
+import { groupOf } from '../groups/groups.ts'
+import type { Report } from '../report.ts'
+import { productName, segmentOf } from '../rows.ts'
+import { chosen, isStorePage, page } from '../state.ts'
+import { storeName } from '../view.ts'
+
+export function drawHead(report: Report): void {
+  drawChoices()
+  draw($('tiles'), tiles(report))
+  $('title').textContent = title()
+  draw($('crumb'), crumb())
+  drawWays()
+}
+
+function press(group: string, value: string): void {
+  for (const button of $(group).querySelectorAll('button')) button.ariaPressed = String(button.value === value)
+}
+
+function drawChoices(): void {
+  const segments = new Set([...page.DEALERS.values()].map(segmentOf))
+  $('segSeg').hidden = page.VIEW !== 'report' || !!chosen.dealer || !!chosen.group || segments.size < 2
+  press('segSeg', chosen.segment ?? 'all')
+  press('metricSeg', chosen.metric)
+  redraw($('year'), html`${page.YEARS.map(year => html`<option>${year}</option>`)}`)
+  $<HTMLSelectElement>('year').value = String(chosen.year)
+}
+
+const tile = (key: string, value: Markup | string, line: string): Markup =>
+  html`<div><dt>${key}</dt><dd><b>${value}</b> <small>${line}</small></dd></div>`
+
+function tiles({ year, upto, label, cur, prev, rows }: Report): Markup {
+  const isPurchases = chosen.metric === 'purchases'
+  const ytd = sumTo(cur, upto)
+  const pytd = sumTo(prev, upto)
+  const other = sumTo(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
+  const span = spanWords(upto)
+  const source = isPurchases ? 'invoiced by V&O' : 'rep-reported guide'
+  const documents = page.LIVE.documents ? ' and documents in the app' : ''
+  return html`${[
+    tile(`${label} ${year}${upto < 12 ? ' to date' : ''}`, usd(ytd), `${span}${partialWords(year, upto)} · ${source}`),
+    tile(`Same months ${year - 1}`, usd(pytd), 'the comparison that is fair to a part year'),
+    tile('Year on year', pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
+    isPurchases
+      ? tile('Revenue guide', usd(other), 'what the dealer reported selling')
+      : tile('Purchases', usd(other), 'what V&O invoiced'),
+    tile('Calls', visitsOf(year, inScope).toLocaleString(), `visits on the cards${documents}, ${year}`),
+    whoTile(rows.length),
+  ]}`
+}
+
+function whoTile(count: number): Markup {
+  const dealer = page.DEALERS.get(chosen.dealer ?? '')
+  const where = chosen.terr ? `territory ${chosen.terr}` : 'every territory'
+  if (dealer) return tile(segmentOf(dealer) === 'independent' ? 'Shop' : 'Dealer', dealer.name, where)
+  return page.VIEW === 'stores'
+    ? tile('Stores', String(count), `with card history, of ${page.STORES.length} you oversee`)
+    : tile(segWords().title, count.toLocaleString(), where)
+}
+
+const groupName = (): string => groupOf(chosen.group)?.name ?? ''
+const productShown = (): string => productName(chosen.product!, page.SALES)
+
+function rungName(): string {
+  if (chosen.dealer) return page.DEALERS.get(chosen.dealer)!.name
+  if (chosen.terr) return `territory ${chosen.terr}`
+  return chosen.group ? `group ${groupName()}` : 'every territory'
+}
+
+function title(): string {
+  if (page.VIEW === 'report') {
+    const product = chosen.product ? `${productShown()} at ` : ''
+    return `Dashboard — ${product}${segOn() ? `${segPlural()} in ` : ''}${rungName()}`
+  }
+  const own = {
+    rep: `Revenue reporting — ${storeName()}`,
+    store: 'Your KX Program',
+    stores: 'Your KX Program — all your stores',
+  }[page.VIEW]
+  return chosen.product ? `${own} — ${productShown()}` : own
+}
+
+/** What the people of a store call it. */
+export const myWord = (): string =>
+  segmentOf(page.DEALERS.get(page.MINE ?? '')) === 'independent' ? 'Your shop' : 'Your dealership'
+
+function crumb(): Markup {
+  const step = (to: string, words: string) => html`<button type="button" data-up="${to}">${words}</button>`
+  const product = chosen.product && html` › ${productShown()}`
+  if (page.VIEW === 'stores') return html`${step('', 'Your stores')}${product}`
+  if (isStorePage()) return html`${step('', myWord())}${product}`
+  return html`<a href="app.html">Home</a> › ${step('all', 'All territories')}
+    ${segOn() && html` <span class="pill">${segWords().title}</span>`}
+    ${chosen.group && html` › ${step('group', groupName())}`} ${chosen.terr && html` › ${step('terr', chosen.terr)}`}
+    ${chosen.dealer && html` › ${step('dealer', page.DEALERS.get(chosen.dealer)!.name)}`}${product}`
+}
+
+/** Back, and the way to a dealer's account. */
+function drawWays(): void {
+  const isToAccount = page.VIEW === 'rep' && !chosen.product
+  $('backUp').hidden = !isToAccount && (page.VIEW === 'report' || !chosen.product)
+  $('backUp').textContent = isToAccount ? '‹ Back to the account' : '‹ Back'
+  $('backUp').title = isToAccount ? `Back to ${storeName()}` : "Back to your dealership's own page"
+  const account = page.VIEW === 'report' ? accountUrl(page.DEALERS.get(chosen.dealer ?? '')) : null
+  const way = $<HTMLAnchorElement>('openAccount')
+  way.hidden = !account
+  if (account) way.href = account
+}

@@ -1,0 +1,83 @@
+// The one ranked card of each set of dealers.
+import { counted, html, type Markup } from '../../theme/index.ts'
+import { dirNote, dirPass, segPlural, segWords, spanWords, type Ranked } from '../figures.ts'
+import type { Report } from '../report.ts'
+import { chosen, page } from '../state.ts'
+import { card } from './frame.ts'
+import { byYtd, rankedTable } from './tables.ts'
+
+/** How many more accounts each press shows. */
+export const step = 50
+
+const compared = ({ year }: Report): string => `Same months ${year - 1} beside it, and the whole of ${year - 1}.`
+
+/** The organisation by territory. A dealer without a territory is in none of them. */
+export function terrRows({ rows }: Report): Ranked[] {
+  const territories = new Map<string, Ranked>()
+  for (const row of rows) {
+    if (!row.terr) continue
+    const sum = territories.get(row.terr)
+    if (!sum) {
+      const label = `Territory ${row.terr}`
+      territories.set(row.terr, { ...row, name: row.terr, label, dealers: 1, data: { terr: row.terr } })
+      continue
+    }
+    sum.dealers! += 1
+    for (const figure of ['ytd', 'pytd', 'prior', 'visits'] as const) sum[figure] += row[figure]
+  }
+  return [...territories.values()].sort((a, b) => (a.name < b.name ? -1 : 1))
+}
+
+/** A territory's dealers. */
+export function boardCard(what: string, report: Report): Markup {
+  const { label, year, upto } = report
+  const rows = report.rows.filter(dirPass)
+  const nothing = rows.some(({ ytd }) => !ytd) && ' A row at nothing has no cards for this year.'
+  const sub = html`${label} ${year}, ${spanWords(upto)}, ranked. ${compared(report)}${nothing}${dirNote()}`
+  return card('hRank', what, sub, rankedTable(rows, 'dealer', report))
+}
+
+/** The whole organisation, by account or by territory. */
+export function topCard(report: Report): Markup {
+  const { label, year, upto } = report
+  const { title, one } = segWords()
+  const pick = (top: typeof chosen.top, words: string) =>
+    html`<button type="button" value="${top}" aria-pressed="${String(chosen.top === top)}">${words}</button>`
+  const control = html`<div class="switch shutHide noprint" role="group" aria-label="Ranked by" data-top>
+    ${pick('acct', title)}${pick('terr', 'Territories')}
+  </div>`
+  if (chosen.top === 'terr') {
+    const rows = terrRows(report).filter(({ ytd, pytd, prior }) => ytd || pytd || prior)
+    const sub = html`${label} ${year}, ${spanWords(upto)}, of the ${segPlural()} in each, ranked. ${compared(report)}`
+    return card('hRank', 'Territories', sub, rankedTable(rows, 'terr', report), control)
+  }
+  const rows = byYtd(report.rows.filter(row => (row.ytd || row.pytd || row.visits) && dirPass(row)))
+  const shown = rows.slice(0, chosen.more)
+  const left = rows.length - shown.length
+  const sub = html`Every ${one} in every territory you can see, ranked by ${label.toLowerCase()} ${year},
+  ${spanWords(upto)}. ${shown.length} of ${rows.length} shown.${dirNote()}`
+  const more =
+    left > 0 &&
+    html`<p class="row noprint">
+      <button type="button" class="btn" data-more>See ${Math.min(left, step)} more</button>
+    </p>`
+  return card('hRank', `${title} ranked`, sub, html`${rankedTable(shown, 'acct', report)}${more}`, control)
+}
+
+/** The stores that a login oversees, those without any history named. */
+export function storesCard(report: Report): Markup {
+  const { label, year, upto, rows } = report
+  const matched = new Set(rows.map(({ data }) => page.DEALERS.get(data.dealer!)?.account_id))
+  const names = page.STORES.filter(({ id }) => !matched.has(id)).map(({ name }) => name)
+  const unmatched =
+    names.length > 0 &&
+    html` <span class="gold"
+        >No card history is matched yet for ${names.join(', ')} —
+        ${names.length === 1 ? 'it is still yours; pick it' : 'they are still yours; pick one'} in the Store box above for
+        the live report.</span
+      >`
+  const sub = html`${counted(rows.length, 'store')}, ranked by ${label.toLowerCase()} ${year}, ${spanWords(upto)}. Tap one
+  for its own Revenue Report and pricing.${unmatched}`
+  const none = html`<p class="empty">None of your stores has history off the old runsheets yet.</p>`
+  return card('hRank', 'Your stores', sub, rows.length ? rankedTable(rows, 'acct', report) : none)
+}

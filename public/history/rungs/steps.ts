@@ -1,0 +1,97 @@
+// The ways down the report and up again, and what else can be pressed in it.
+import { rnReturnUrl } from '../../session/index.ts'
+import { $, rnScreenShutAll } from '../../theme/index.ts'
+import { chooseByAddress, pushRung } from '../address.ts'
+import { changed } from '../changed.ts'
+import { setSegment } from '../segment.ts'
+import { chosen, page, type Direction, type Metric, type Segment } from '../state.ts'
+import { step } from './ranked.ts'
+
+/** Every rung begins at its top, with all its dealers. */
+export async function showRung(): Promise<void> {
+  Object.assign(chosen, { direction: null, more: step })
+  rnScreenShutAll()
+  pushRung()
+  await changed('report')
+  scrollTo(0, 0)
+}
+
+/** Down to whatever an element names. */
+function drill({ terr, dealer, product, dir }: DOMStringMap): void {
+  if (dir) {
+    chosen.direction = chosen.direction === dir ? null : (dir as Direction)
+    if (chosen.direction) chosen.top = 'acct'
+    chosen.more = step
+    return void changed('report')
+  }
+  const found = page.DEALERS.get(dealer ?? '')
+  if (page.VIEW === 'stores' && found?.account_id)
+    return location.assign(`history.html?s=${encodeURIComponent(found.account_id)}`)
+  if (terr) chosen.terr = terr
+  if (found) Object.assign(chosen, { dealer: found.key, terr: found.terr || chosen.terr })
+  if (product) chosen.product = product
+  void showRung()
+}
+
+/** Up to one of the rungs that the crumb names. */
+function climb(to: string): void {
+  if (to === 'all') {
+    Object.assign(chosen, { terr: null, dealer: null, group: null })
+    page.MEMBERS = new Set()
+  }
+  if (to === 'group') Object.assign(chosen, { terr: null, dealer: null })
+  if (to === 'terr') chosen.dealer = null
+  chosen.product = null
+  void showRung()
+}
+
+function goBack(): void {
+  if (page.VIEW === 'rep' && !chosen.product)
+    return location.assign(rnReturnUrl() ?? `accounts.html?a=${encodeURIComponent(page.STORE!)}`)
+  chosen.product = null
+  void showRung()
+}
+
+/** A press in the report that isn't a way down. Answers whether it was one. */
+function choose(button: HTMLButtonElement | null): boolean {
+  if (button?.dataset.all !== undefined) chosen.direction = null
+  else if (button?.dataset.more !== undefined) chosen.more += step
+  else if (button?.closest('[data-top]')) Object.assign(chosen, { top: button.value, more: step })
+  else return false
+  void changed('report')
+  return true
+}
+
+export function wireSteps(): void {
+  $('body').addEventListener('click', event => {
+    const target = event.target as Element
+    if (target.closest('a') || choose(target.closest('button'))) return
+    const way = target.closest<HTMLElement | SVGElement>('.click')
+    if (way) drill(way.dataset)
+  })
+  $('crumb').addEventListener('click', event => {
+    const up = (event.target as Element).closest<HTMLElement>('[data-up]')
+    if (up) climb(up.dataset.up!)
+  })
+  $('backUp').addEventListener('click', goBack)
+  $('segSeg').addEventListener('click', event => {
+    const button = (event.target as Element).closest('button')
+    if (button) void setSegment(button.value as Segment | 'all')
+  })
+  $('metricSeg').addEventListener('click', event => {
+    const button = (event.target as Element).closest('button')
+    if (!button) return
+    chosen.metric = button.value as Metric
+    void changed('report')
+  })
+  $('year').addEventListener('change', event => {
+    chosen.year = Number((event.target as HTMLSelectElement).value)
+    void changed('report')
+  })
+  addEventListener('popstate', () => {
+    if (page.VIEW !== 'report' || !page.YEARS.length) return
+    chooseByAddress()
+    chosen.more = step
+    void changed('report').then(() => scrollTo(0, 0))
+  })
+}

@@ -1,0 +1,74 @@
+// Ranked lists: each row a way down.
+import { html, type Markup } from '../../theme/index.ts'
+import { accountLink } from '../accounts.ts'
+import type { Ranked } from '../figures.ts'
+import { pct, pctCell, usd } from '../formats.ts'
+import type { Report } from '../report.ts'
+import { page } from '../state.ts'
+import { drillAttr } from '../target.ts'
+
+type Kind = 'terr' | 'acct' | 'dealer'
+
+const widest = 160
+
+export const byYtd = (rows: Ranked[]): Ranked[] => rows.toSorted((a, b) => b.ytd - a.ytd)
+
+/** A figure after a bar that shows how it compares with the largest of its column. */
+export const barred = (figure: number, largest: number): Markup =>
+  html`<span class="share" style="--w:${Math.round((Math.max(0, figure) / Math.max(1, largest)) * widest)}"></span
+    >${usd(figure)}`
+
+export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report): Markup {
+  const ranked = byYtd(rows)
+  const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
+  const sum = (of: 'ytd' | 'pytd' | 'prior' | 'visits' | 'dealers') =>
+    rows.reduce((total, row) => total + (row[of] ?? 0), 0)
+  const figures = ({ ytd, pytd, prior, visits }: Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits'>, first: Markup) =>
+    html`<td class="n">${first}</td>
+      <td class="n">${usd(pytd)}</td>
+      <td class="n">${pctCell(pct(ytd, pytd))}</td>
+      <td class="n">${usd(prior)}</td>
+      <td class="n">${visits.toLocaleString()}</td>`
+  const head = { terr: 'Territory', acct: 'Account', dealer: 'Dealer' }[kind]
+  return html`<div class="scroll">
+    <table>
+      <thead>
+        <tr>
+          ${kind === 'acct' && html`<th class="n">#</th>`}
+          <th>${head}</th>
+          ${kind === 'terr' && html`<th class="n">Dealers</th>`} ${kind === 'acct' && html`<th>Territory</th>`}
+          <th class="n">${label} ${year}</th>
+          <th class="n">Same months ${year - 1}</th>
+          <th class="n">YoY</th>
+          <th class="n">${year - 1} full</th>
+          <th class="n">Calls</th>
+        </tr>
+      </thead>
+      <tbody>
+        ${ranked.map(
+          (row, i) =>
+            html`<tr class="click"${drillAttr(row.data)}>
+              ${kind === 'acct' && html`<td class="n muted">${i + 1}</td>`}
+              <td>
+                <button type="button" class="plain">${row.name}</button>
+                ${kind !== 'terr' && accountLink(page.DEALERS.get(row.data.dealer!))}
+              </td>
+              ${kind === 'terr' && html`<td class="n">${row.dealers}</td>`}
+              ${kind === 'acct' && html`<td>${row.terr}</td>`} ${figures(row, barred(row.ytd, largest))}
+            </tr>`,
+        )}
+      </tbody>
+      <tfoot>
+        <tr>
+          ${kind === 'acct' && html`<td></td>`}
+          <td>${kind === 'acct' ? 'Shown' : 'Total'}</td>
+          ${kind === 'terr' && html`<td class="n">${sum('dealers')}</td>`} ${kind === 'acct' && html`<td></td>`}
+          ${figures(
+            { ytd: sum('ytd'), pytd: sum('pytd'), prior: sum('prior'), visits: sum('visits') },
+            html`${usd(sum('ytd'))}`,
+          )}
+        </tr>
+      </tfoot>
+    </table>
+  </div>`
+}
