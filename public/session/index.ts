@@ -106,6 +106,7 @@ export {
   type Prices,
   type SlipValue,
 } from './documents/oem.ts'
+export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
 export {
   rnRecordPayment,

@@ -6,7 +6,7 @@ import { loadAll } from '../load.ts'
 import { page } from '../state.ts'
 import { isJunk } from '../runsheet/read/card.ts'
 import { review } from './cards.ts'
-import { matchEquipmentAccount } from './equipment/match.ts'
+import { proposeAccounts } from './equipment/rows.ts'
 import type { FileReading } from './read/file.ts'
 import { readingThread } from './read/thread.ts'
 import { renderCards } from './review.ts'
@@ -52,14 +52,11 @@ function take(file: string, { cards, equipment, skip }: FileReading): void {
   if (skip !== undefined) bulk.CARDS.push({ file, skip })
   if (!equipment) return
   const { accounts, notes } = equipment
-  const stores = {
-    accounts: page.ALL,
-    numberOf: (id: string) => page.SETTINGS.get(id)?.account_no,
-    territory: page.TERR?.id,
-  }
-  const rows = accounts.map(tab => matchEquipmentAccount(tab, stores))
-  bulk.EQUIP = { file, notes, rows, ids: new Map(), written: new Set() }
+  bulk.EQUIP = { file, notes, rows: accounts.map(proposeAccounts), ids: new Map(), written: new Set() }
 }
+
+/** A folder is read faster by several; half of the device stays with whoever works on it. */
+const threadsFor = (files: number) => Math.max(1, Math.min(4, navigator.hardwareConcurrency / 2, files / 8))
 
 async function readCards(files: File[]): Promise<void> {
   await dataReady()
@@ -72,17 +69,26 @@ async function readCards(files: File[]): Promise<void> {
   say(`Reading ${counted(files.length, 'file')}…`)
   const bar = $<HTMLProgressElement>('readBar')
   Object.assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
-  const thread = readingThread({
+  const known = {
     products: page.PRODUCTS.map(({ part_no, part_short }) => ({ part_no, part_short })),
     weekEndsOn: rnWeekEndsOn(),
     today: rnToday(),
-  })
-  for (const file of files) {
-    const skip = rnNotASheet(file) || (isJunk(file.name) && 'not a runsheet')
-    take(file.name, skip ? { cards: [], skip } : await thread.read(file, say))
-    bar.value++
   }
-  thread.end()
+  const readings: FileReading[] = []
+  let next = 0
+  const readOn = async () => {
+    const thread = readingThread(known)
+    while (next < files.length) {
+      const place = next++
+      const file = files[place]!
+      const skip = rnNotASheet(file) || (isJunk(file.name) && 'not a runsheet')
+      readings[place] = skip ? { cards: [], skip } : await thread.read(file, say)
+      bar.value++
+    }
+    thread.end()
+  }
+  await Promise.all(Array.from({ length: threadsFor(files.length) }, readOn))
+  for (const [i, { name }] of files.entries()) take(name, readings[i]!)
   bar.hidden = true
   tell('bulkSays', '')
   renderCards(clearImport)

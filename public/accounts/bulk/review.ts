@@ -1,8 +1,9 @@
 // The review of what was dropped: a line for each card, and what somebody makes of it before anything is written.
+import { tell } from '../../page/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isReviewed, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
-import { renderEquipment, wireEquipment } from './equipment/review.ts'
+import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
 import { cells, lacksNumber, listNote, lists, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
@@ -85,7 +86,8 @@ export function renderCards(clear: () => void): void {
   drawAround()
   $('noLists').addEventListener('click', ({ target }) => {
     const list = $<HTMLSelectElement>('listForAll').value
-    if ((target as Element).id !== 'applyList' || !list) return
+    if ((target as Element).id !== 'applyList') return
+    if (!list) return $('listForAll').focus()
     for (const row of without()) row.list = list
     drawRows()
   })
@@ -95,7 +97,7 @@ export function renderCards(clear: () => void): void {
 
 /** While it writes, what is written is what stands there. */
 async function press(): Promise<void> {
-  if (bulk.isBusy) return
+  if (bulk.isBusy) return tell('bulkMsg', 'Wait until the machines are imported.', 'busy')
   const held = [$('cardRows'), $('unknownParts'), $('noLists')]
   const buttons = ['bulkImport', 'bulkAgain'].map(id => $<HTMLButtonElement>(id))
   const still = (on: boolean) => {
@@ -103,9 +105,13 @@ async function press(): Promise<void> {
     for (const button of buttons) button.disabled = on
   }
   still(true)
-  await whileBusy(runImport)
-  still(false)
-  drawRows()
+  try {
+    await whileBusy(runImport)
+  } finally {
+    still(false)
+    drawRows()
+    proposeAgain()
+  }
 }
 
 function wireRows(): void {
