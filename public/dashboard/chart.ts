@@ -2,29 +2,39 @@
 import { html, type Markup } from '../theme/index.ts'
 import { usd } from './figures.ts'
 
-const [width, height, left, right, top, bottom] = [900, 150, 56, 8, 10, 22]
+/** The drawing is stretched to the width of its card, so its words stand beside it. */
+const [column, height, top, bottom] = [100, 150, 10, 22]
 const base = height - bottom
+
+export const legend = html`<p class="legend"><span class="regular">Regular</span> <span class="OEM">OEM</span></p>`
 
 export function chart(labels: string[], regular: number[], oem: number[] = []): Markup {
   const max = Math.max(1, ...regular.map((amount, i) => amount + (oem[i] ?? 0)))
-  const column = (width - left - right) / labels.length
+  const width = Math.max(1, labels.length) * column
   const at = (amount: number) => top + (base - top) * (1 - amount / max)
+  const scale = [0, max / 2, max]
+
   /** What lies under the base, after more credits than sales, is not drawn. */
   const bar = (i: number, kind: 'regular' | 'OEM', amount: number, from = 0) => {
     const [low, high] = [Math.max(0, from), from + amount]
     return (
       high > low &&
-      html`<rect class="${kind}" x="${left + i * column + 3}" y="${at(high)}" width="${column - 6}" height="${at(low) - at(high)}">
+      html`<rect class="${kind}" x="${i * column + 4}" y="${at(high)}" width="${column - 8}" height="${at(low) - at(high)}">
         <title>${labels[i]}: ${kind} ${usd(amount)}</title></rect>`
     )
   }
-  const isTight = labels.length > 13
+  /** Every label, or every other one; a phone has room for half of them. */
+  const step = labels.length > 13 ? 2 : 1
+  const labelHtml = (label: string, i: number) =>
+    i % step === 0 &&
+    html`<span class="label${i % (2 * step) !== 0 && ' spare'}" style="left: ${((i + 0.5) * 100) / labels.length}%">${label}</span>`
+
   return html`<div class="chart" role="img" aria-label="Sales by week, regular and OEM">
     <svg viewBox="0 0 ${width} ${height}" preserveAspectRatio="none">
-      ${[0, max / 2, max].map(amount => html`<line x1="${left}" x2="${width - right}" y1="${at(amount)}" y2="${at(amount)}" />`)}
+      ${scale.map(amount => html`<line x1="0" x2="${width}" y1="${at(amount)}" y2="${at(amount)}" />`)}
       ${regular.map((amount, i) => html`${bar(i, 'regular', amount)}${bar(i, 'OEM', oem[i] ?? 0, amount)}`)}
     </svg>
-    ${[0, max / 2, max].map(amount => html`<span class="scale" style="top: ${at(amount)}px">${usd(amount)}</span>`)}
-    ${labels.map((label, i) => (!isTight || i % 2 === 0) && html`<span class="label" style="left: ${((left + (i + 0.5) * column) / width) * 100}%">${label}</span>`)}
+    ${scale.map(amount => html`<span class="scale" style="top: ${at(amount)}px">${usd(amount)}</span>`)}
+    ${labels.map(labelHtml)}
   </div>`
 }

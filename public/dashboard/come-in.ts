@@ -11,6 +11,7 @@ import {
   type Profile,
 } from '../session/index.ts'
 import { $, draw, html } from '../theme/index.ts'
+import { openAccount } from './account/come-in.ts'
 import { load, wireSpan } from './load.ts'
 import { changed, page } from './state.ts'
 
@@ -27,6 +28,8 @@ export async function comeIn(me: Partial<Profile>): Promise<void> {
   const { role, territory_id, distributor_id } = me
   if (isLedToStore(role)) return
   const weekEnd = rnLoadWeekEnd(client, distributor_id)
+  const account = rnParam('a')
+  if (account) return openAccount(account, me, weekEnd)
   const wanted = rnParam('t')
   const isAbove = rnLevel(role) === 'distributor'
   askAccounts.begin(distributor_id!, wanted ?? (isAbove ? null : (territory_id ?? null)))

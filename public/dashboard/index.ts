@@ -7,7 +7,8 @@ import { wireSold } from './cards/sold.ts'
 import { wireTiles } from './cards/tiles.ts'
 import { wireTurnedIn } from './cards/turned-in.ts'
 import { comeIn } from './come-in.ts'
+import { wireQuotas } from './quotas/card.ts'
 import { page } from './state.ts'
 
-for (const wire of [wireTiles, wireRep, wireSales, wireTurnedIn, wireSold, wireMore]) wire()
+for (const wire of [wireQuotas, wireTiles, wireRep, wireSales, wireTurnedIn, wireSold, wireMore]) wire()
 startPage({ name: 'Sales Tracker', page, open: comeIn })

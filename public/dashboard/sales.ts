@@ -1,5 +1,5 @@
 // What was sold, by week: regular sales and the manufacturers' parts are kept apart, each as invoiced and as the distributor's share.
-import { rnCompleted, totOf, type SlipValue } from '../session/index.ts'
+import { rnCompleted, sum, totOf, type SlipValue } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import { afterCards, type CardWeek } from './runsheets.ts'
 import type { Account, Doc, Visit } from './state.ts'
@@ -48,11 +48,10 @@ interface Period {
   ACCTS: Account[]
   DATA: { inv: Doc[]; vis: Visit[] }
   CARDS: CardWeek[]
-  OEMV: ReadonlyMap<string, SlipValue>
 }
 
 /** The documents whose sales count here: those of the accounts reported on, after their last old call. */
-export function countedDocs({ ACCTS, DATA, CARDS }: Omit<Period, 'OEMV'>): Doc[] {
+export function countedDocs({ ACCTS, DATA, CARDS }: Period): Doc[] {
   const shown = new Set(ACCTS.map(({ id }) => id))
   const isAfter = afterCards(CARDS)
   return DATA.inv.filter(doc => rnCompleted(doc) && shown.has(doc.account_id) && isAfter(doc))
@@ -67,21 +66,35 @@ export function booksOf(territories: { id: string; name: string }[], accounts: A
   })
 }
 
-/** An old call belongs to the territory that is stamped on it: most of them are matched to no account. */
-export function weeksOf({ terr, ids }: Book, weeks: string[], sales: Sale[], { DATA, CARDS }: Period): Week[] {
-  const isOwn = ({ account_id }: { account_id: string }) => ids.has(account_id)
-  const sold = grouped(sales.filter(isOwn), ({ week_ending }) => week_ending)
-  const called = grouped(DATA.vis.filter(isOwn), ({ week_ending }) => week_ending)
-  const old = grouped(terr.id ? CARDS.filter(({ territory_id }) => territory_id === terr.id) : [], ({ week }) => week)
+interface Own {
+  sales: Sale[]
+  vis: Pick<Visit, 'week_ending'>[]
+  cards: CardWeek[]
+}
+
+export function weeksOf(weeks: string[], { sales, vis, cards }: Own): Week[] {
+  const sold = grouped(sales, ({ week_ending }) => week_ending)
+  const called = grouped(vis, ({ week_ending }) => week_ending)
+  const old = grouped(cards, ({ week }) => week)
   return weeks.map(week => {
-    const [own, cards] = [sold.get(week) ?? [], old.get(week) ?? []]
+    const [own, before] = [sold.get(week) ?? [], old.get(week) ?? []]
     return {
       week,
-      reg: totOf(own, 'reg') + totOf(cards, 'inv'),
-      regNet: totOf(own, 'regNet') + totOf(cards, 'net'),
+      reg: sum([totOf(own, 'reg'), totOf(before, 'inv')]),
+      regNet: sum([totOf(own, 'regNet'), totOf(before, 'net')]),
       oem: totOf(own, 'oem'),
       oemNet: totOf(own, 'oemNet'),
       calls: called.get(week)?.length ?? 0,
     }
   })
+}
+
+/** An old call belongs to the territory that is stamped on it: most of them are matched to no account. */
+export function ownOf({ terr, ids }: Book, sales: Sale[], { DATA, CARDS }: Omit<Period, 'ACCTS'>): Own {
+  const isOwn = ({ account_id }: { account_id: string }) => ids.has(account_id)
+  return {
+    sales: sales.filter(isOwn),
+    vis: DATA.vis.filter(isOwn),
+    cards: terr.id ? CARDS.filter(({ territory_id }) => territory_id === terr.id) : [],
+  }
 }

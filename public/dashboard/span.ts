@@ -8,7 +8,7 @@ export interface Column {
   weeks: string[]
 }
 
-const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
+export const months = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
 /** `choice`: how many weeks, or `ytd`. The newest is the one in force today. */
 export function spanWeeks(choice: string, today = rnToday()): string[] {

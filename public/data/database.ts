@@ -1922,6 +1922,69 @@ referencedColumns: ["distributor_id","id"]
 }
 ]
 },
+"rn_invoice_totals": {
+Row: {
+"account_id": string,
+"amount": number | null,
+"distributor_id": string,
+"incentive_amount": number | null,
+"invoice_id": string,
+"lines": number,
+"net_amount": number | null,
+"qty": number | null,
+"unpriced": number
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"amount"?: number | null,
+"distributor_id": string,
+"incentive_amount"?: number | null,
+"invoice_id": string,
+"lines"?: number,
+"net_amount"?: number | null,
+"qty"?: number | null,
+"unpriced"?: number
+}
+Update: {
+"account_id"?: string,
+"amount"?: number | null,
+"distributor_id"?: string,
+"incentive_amount"?: number | null,
+"invoice_id"?: string,
+"lines"?: number,
+"net_amount"?: number | null,
+"qty"?: number | null,
+"unpriced"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_invoice_totals_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoice_totals_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+},{
+foreignKeyName: "rn_invoice_totals_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: true
+referencedRelation: "rn_invoice_summary"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_invoice_totals_invoice_id_fkey"
+columns: ["invoice_id"]
+isOneToOne: true
+referencedRelation: "rn_invoices"
+referencedColumns: ["id"]
+}
+]
+},
 "rn_invoices": {
 Row: {
 "account_id": string,

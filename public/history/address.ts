@@ -1,6 +1,7 @@
 // Each rung of the report has an address: a reload stays there, and Back walks up again.
 import { rnParam, rnPushView, rnViewUrl } from '../session/index.ts'
 import { isSegment } from './figures.ts'
+import { chooseGroup } from './groups/groups.ts'
 import { chosen, page } from './state.ts'
 
 const view = () => ({
@@ -36,8 +37,6 @@ export function chooseByAddress(): void {
 
 export function chooseProductAndGroup(): void {
   const product = rnParam('p')
-  const group = page.GROUPS.find(({ id }) => id === rnParam('g'))
   chosen.product = page.SALES.some(row => row.product === product) ? product : null
-  chosen.group = group?.id ?? null
-  page.MEMBERS = new Set(group?.members)
+  chooseGroup(rnParam('g'))
 }

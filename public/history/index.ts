@@ -1,11 +1,12 @@
 // Three years of what stores bought and sold, rung by rung; and the page of a store's own people.
 import { startPage } from '../page/index.ts'
 import { comeIn } from './come-in.ts'
+import { wireGroups } from './groups/builder.ts'
 import { wireLiveNote } from './live-note.ts'
 import { wireDrawing } from './rungs/draw.ts'
 import { wireSteps } from './rungs/steps.ts'
 import { page } from './state.ts'
 import { wireView } from './view.ts'
 
-for (const wire of [wireView, wireLiveNote, wireDrawing, wireSteps]) wire()
+for (const wire of [wireView, wireLiveNote, wireDrawing, wireSteps, wireGroups]) wire()
 startPage({ name: 'History', page, open: comeIn })

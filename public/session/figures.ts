@@ -44,3 +44,12 @@ export const exactly = (qty: number): number => Number(qty.toFixed(3))
 /** A quantity to the thousandth: 12, 0.5, 1.333; nothing where there is none. */
 export const tidy = (qty: number | string | null | undefined): string =>
   qty === null || qty === undefined || qty === '' ? '' : String(Number(Number(qty).toFixed(3)))
+
+/** 22.5 for 0.225: shares are stored as fractions, and typed and read as percents. */
+export const percentOf = (fraction: number, places = 4): string => String(Number((fraction * 100).toFixed(places)))
+
+/** Null for what is no number. */
+export function fractionOf(percent: string | undefined): number | null {
+  const number = parseFloat(percent ?? '')
+  return Number.isNaN(number) ? null : Math.round(number * 10_000) / 1_000_000
+}

@@ -64,7 +64,7 @@ export {
 } from './documents/documents.ts'
 export { RN_VISIT_MAIL_DEFAULT, RN_VISIT_MAIL_FIELDS, rnEml, rnFillMail, type MailDraft } from './mail/eml.ts'
 export { rnEyes } from './login/eyes.ts'
-export { exactly, money, sum, tidy, toCents, totOf, usDate, usDay, weekDay } from './figures.ts'
+export { exactly, fractionOf, money, percentOf, sum, tidy, toCents, totOf, usDate, usDay, weekDay } from './figures.ts'
 export {
   RN_RECOVERY_LINK,
   rnProfile,
@@ -77,7 +77,7 @@ export {
 } from './login/guard.ts'
 export { rnKeepInView } from './keypad/keep-in-view.ts'
 export { rnKeypad } from './keypad/keypad.ts'
-export { isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
+export { askDiscard, isNoted, isTyped, markClean, mayDiscard, mayForget, mayLeave } from './dialogs/leaving.ts'
 export {
   callAdmin,
   isOther,
@@ -106,6 +106,7 @@ export {
   type Prices,
   type SlipValue,
 } from './documents/oem.ts'
+export { isInPot, potCollected } from './documents/pot.ts'
 export { rnSignPad, type SignPad } from './documents/pad.ts'
 export {
   rnRecordPayment,

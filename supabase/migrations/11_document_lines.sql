@@ -48,12 +48,18 @@ begin
   return exists (select from rn_invoices where id = document and ordered_at is not null);
 end $$;
 
+create procedure private.read_with_prices(rows_of regclass) language plpgsql as $$
+begin
+  execute format($rule$
+    create policy reads on %s for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
+      when 'every store' then true
+      when 'stores' then account_id in (select * from private.worked_accounts())
+      when 'own stores' then invoice_id in (select * from private.own_papers())
+      else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end) $rule$, rows_of);
+end $$;
+
 alter table rn_invoice_lines enable row level security;
-create policy reads on rn_invoice_lines for select using (distributor_id = (select private.my_distributor()) and case (select private.reach())
-  when 'every store' then true
-  when 'stores' then account_id in (select * from private.worked_accounts())
-  when 'own stores' then invoice_id in (select * from private.own_papers())
-  else (select private.makes_deliveries() and private.sees_prices()) and private.is_delivery(invoice_id) end);
+call private.read_with_prices('rn_invoice_lines');
 create policy adds on rn_invoice_lines for insert with check (private.check(
   distributor_id = (select private.my_distributor()) and account_id in (select * from private.worked_accounts()),
   'That store is outside your reach.'));
@@ -171,6 +177,53 @@ end $$;
 create trigger rn_invoice_lines_50_serials after update on rn_invoice_lines for each row
   when (old.serials is distinct from new.serials) execute function private.correct_serials();
 
+-- What each document comes to, kept because reports add up tens of thousands of them. Apart from the document, which more people read than its
+-- prices.
+create table rn_invoice_totals (
+  invoice_id uuid primary key references rn_invoices on delete cascade,
+  distributor_id uuid not null references distributors,
+  account_id uuid not null,
+  amount numeric,
+  net_amount numeric,
+  incentive_amount numeric,
+  qty numeric,
+  lines integer not null default 0,
+  unpriced integer not null default 0
+);
+alter table rn_invoice_totals enable row level security;
+call private.read_with_prices('rn_invoice_totals');
+
+create function private.open_totals() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into rn_invoice_totals (invoice_id, distributor_id, account_id) values (new.id, new.distributor_id, new.account_id);
+  return null;
+end $$;
+create trigger rn_invoices_30_totals after insert on rn_invoices for each row execute function private.open_totals();
+create trigger rn_invoices_41_totals after update of account_id on rn_invoices for each row
+  when (old.account_id <> new.account_id) execute function private.take_lines_along('rn_invoice_totals', 'invoice_id');
+
+-- Added up by itself after the lock: only then does it see what somebody else has just written on the same document.
+create function private.add_up() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  documents uuid[] := array(select invoice_id from written);
+begin
+  if tg_op = 'UPDATE' then documents := documents || array(select invoice_id from was); end if;
+  perform from rn_invoice_totals where invoice_id = any (documents) order by invoice_id for update;
+  update rn_invoice_totals t set (amount, net_amount, incentive_amount, qty, lines, unpriced) = (
+    select sum(amount), sum(net_amount), sum(incentive_amount), sum(qty), count(*), count(*) filter (where unit_price is null)
+    from rn_invoice_lines where invoice_id = t.invoice_id)
+  where invoice_id = any (documents);
+  return null;
+end $$;
+create trigger rn_invoice_lines_31_totals_insert after insert on rn_invoice_lines referencing new table as written
+  for each statement execute function private.add_up();
+create trigger rn_invoice_lines_31_totals_update after update on rn_invoice_lines referencing old table as was new table as written
+  for each statement execute function private.add_up();
+create trigger rn_invoice_lines_31_totals_delete after delete on rn_invoice_lines referencing old table as written
+  for each statement execute function private.add_up();
+
 create view rn_invoice_summary with (security_invoker = true) as
 select i.id, i.distributor_id, i.account_id, i.territory_id, i.visit_id, i.raised_by, i.kind, i.status, i.document_no, i.doc_date, i.week_ending,
   i.customer_no, i.salesperson, i.bill_to_name, i.bill_to_address, i.bill_to_city, i.bill_to_state, i.bill_to_postal_code,
@@ -179,14 +232,11 @@ select i.id, i.distributor_id, i.account_id, i.territory_id, i.visit_id, i.raise
   i.ordered_at, i.pulled_by, i.pulled_at, i.warehouse_confirmed_at, i.delivered_at, i.delivered_by, i.printed_at, i.sent_at, i.voided_at,
   i.is_test, i.created_at,
   (select a.name from accounts a where a.id = i.account_id) as account_name,
-  t.amount as invoice_total, t.amount as billed_total, t.net_amount as cost_total, t.incentive_amount as incentive_total,
-  t.qty as units, t.lines as line_count, t.unpriced as unpriced_lines
+  case when i.kind <> 'oem' then t.amount end as invoice_total, case when i.kind <> 'oem' then t.amount end as billed_total,
+  case when i.kind <> 'oem' then t.net_amount end as cost_total, t.incentive_amount as incentive_total,
+  t.qty as units, coalesce(t.lines, 0) as line_count, coalesce(t.unpriced, 0) as unpriced_lines
 from rn_invoices i
-cross join lateral (
-  select case when i.kind <> 'oem' then sum(amount) end as amount, case when i.kind <> 'oem' then sum(net_amount) end as net_amount,
-         sum(incentive_amount) as incentive_amount, sum(qty) as qty,
-         count(*)::integer as lines, count(*) filter (where unit_price is null)::integer as unpriced
-  from rn_invoice_lines where invoice_id = i.id) t;
+left join rn_invoice_totals t on t.invoice_id = i.id;
 
 -- Money received, against a document or on account. The payment of a document that is gone stays.
 create table rn_payments (

@@ -261,8 +261,15 @@ create function rn_equipment(p_account uuid) returns jsonb language sql stable a
       select coalesce(jsonb_agg(a order by agreement_date desc, id), '[]') from rn_equipment_agreements a where account_id = p_account),
     'receipts', (select coalesce(jsonb_agg(r order by return_date desc, id), '[]') from rn_equipment_returns r where account_id = p_account)) $$;
 
-create function private.hold_machines(store uuid) returns void language sql as $$
-  select pg_advisory_xact_lock(hashtextextended('machines ' || store, 0)) $$;
+create function private.store_name(store uuid) returns text language sql stable as $$ select name from accounts where id = store $$;
+
+-- Whoever does something to a store's machines waits for the others who do. Where the store can't be seen its machines can't either, and would
+-- pass for gone.
+create function private.hold_machines(store uuid) returns void language plpgsql as $$
+begin
+  perform private.check(private.store_name(store) is not null, 'That store is outside your reach.');
+  perform pg_advisory_xact_lock(hashtextextended('machines ' || store, 0));
+end $$;
 
 -- Writes a document of the ledger with a movement for each machine, in words that are read there.
 create function private.move_machines(act text, store text, machines uuid[], place uuid, day date default null,
@@ -294,8 +301,6 @@ create function private.moved_at(machines uuid[], heading text) returns jsonb la
     select location_id, stock_doc_id from rn_stock_moves where equipment_id = machine order by created_at desc, id desc limit 1) last
   join rn_stock_docs d on d.id = last.stock_doc_id and starts_with(d.notes, heading)
   join rn_stock_locations l on l.id = last.location_id $$;
-
-create function private.store_name(store uuid) returns text language sql stable as $$ select name from accounts where id = store $$;
 
 -- Whom the paper is with. The machines are at the store's own address, whoever pays for it.
 create function private.party(store uuid) returns jsonb language sql stable as $$

@@ -146,10 +146,10 @@ language sql stable security definer set search_path = public, pg_temp as $$
     ) c group by account_id
   ), month as (
     select s.territory_id, s.id, s.name, extract(year from i.doc_date)::integer as year, extract(month from i.doc_date)::integer as month,
-           count(*) as docs, sum(t.cost_total) as cost, sum(t.billed_total) as cost_incentive
+           count(*) as docs, sum(t.net_amount) as cost, sum(t.amount) as cost_incentive
     from store s
     join rn_invoices i on i.account_id = s.id
-    join rn_invoice_summary t on t.id = i.id
+    join rn_invoice_totals t on t.invoice_id = i.id
     left join called c on c.account_id = s.id
     where i.kind = 'product' and coalesce(i.product_kind, 'product') = 'product'
       and (i.signed_at is not null or i.signed_on_paper) and i.delivered_at is not null and i.status <> 'void' and i.voided_at is null

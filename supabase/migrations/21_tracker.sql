@@ -83,6 +83,20 @@ create policy removes on rn_sales_weeks as restrictive for delete using (territo
 create trigger rn_sales_weeks_10_territory before update on rn_sales_weeks
   for each row when (private.from_page()) execute function private.keep_territory('This territory''s figures are not yours to change.');
 
+-- A workbook never takes the place of what somebody typed, whenever that was.
+create function private.keep_typed_week() returns trigger language plpgsql as $$ begin return null; end $$;
+create trigger rn_sales_weeks_20_typed before update on rn_sales_weeks
+  for each row when (old.source = 'typed' and new.source = 'import') execute function private.keep_typed_week();
+
+-- A week that has neither figure is none: left standing as typed, it would keep a workbook out.
+create function private.drop_blank_week() returns trigger language plpgsql as $$
+begin
+  delete from rn_sales_weeks where id = new.id;
+  return null;
+end $$;
+create trigger rn_sales_weeks_30_blank after insert or update on rn_sales_weeks
+  for each row when (new.sales is null and new.oem_sales is null) execute function private.drop_blank_week();
+
 -- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach.
 -- One value, since the service cuts a list of rows. Only what lies between two counts is known to have sold. A plan kept for any list of
 -- stores would take a distributor's calls one by one, and compiling it would take longer than running it.

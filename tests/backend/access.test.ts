@@ -238,6 +238,13 @@ const lines: Line[] = [
     change: () => ({ note: 'X' }),
   },
   {
+    on: 'rn_invoice_totals',
+    may: '*--- o--- o--- *--- *--- o---',
+    by: ['invoice_id', document('delivered')],
+    adding: p => ({ ...store(p), invoice_id: document('draft')(p) }),
+    change: () => ({ amount: 9 }),
+  },
+  {
     on: 'rn_payments',
     may: '**** ooo- ooo- ---- ---- ----',
     change: p => ({ invoice_id: document('draft')(p) }),

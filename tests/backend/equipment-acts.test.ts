@@ -214,6 +214,9 @@ test('somebody signs for the machines that were shown, once, and the paper keeps
     territory_id: south.id,
   })
   expect(await act('rn_equipment_sign', { p_paper: paper, p_seen: [shown], p_ink: ink }, stranger)).toBeNull()
+  await expect(act('rn_equipment_delete', { p_account: store.id, p_machine: placed.id }, stranger)).rejects.toThrow(
+    'That store is outside your reach.',
+  )
 
   await expect(act('rn_equipment_delete', { p_account: store.id, p_machine: placed.id })).rejects.toThrow(
     'This machine is on a signed agreement and stays on it.',

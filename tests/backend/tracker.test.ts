@@ -143,6 +143,14 @@ test("typing one of a week's figures leaves the other", async () => {
   expect(await save(rep, week(north, imported))).toMatchObject([imported])
   expect(await save(rep, week(north, { sales: -40 }))).toMatchObject([{ sales: -40, oem_sales: 80, source: 'typed' }])
   expect(await save(rep, [week(north), week(north)])).toMatch(/second time/)
+  // What somebody typed outlives every workbook, and a week left without a figure is none.
+  expect(await save(rep, week(north, imported))).toEqual([])
+  const blank = week(north, { week_ending: '2026-11-13', sales: null })
+  await save(rep, { ...blank, sales: 5 })
+  await save(rep, blank)
+  expect(await backend.sql(`select week_ending from rn_sales_weeks where territory_id = $1`, [north.id])).toHaveLength(
+    1,
+  )
   expect(await save(rep, week(south, { sales: 1 }))).toBe(notYours)
   await save(admin, week(south, { sales: 7 }))
   expect(await save(manager, week(south, { sales: 1 }))).toBe(notYours)

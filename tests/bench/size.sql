@@ -56,6 +56,9 @@ from rn_visits;
 insert into rn_invoice_lines (distributor_id, invoice_id, account_id, product_id, part_no, description, qty, unit_price, unit_incentive, sort)
 select l.distributor_id, i.id, i.account_id, l.product_id, l.part_no, 'Cleaner', l.ordered, 25, 1.25, l.sort
 from rn_invoices i join rn_visit_lines l on l.visit_id = i.visit_id;
+insert into rn_invoice_totals
+select invoice_id, distributor_id, account_id, sum(amount), sum(net_amount), sum(incentive_amount), sum(qty), count(*), 0
+from rn_invoice_lines group by 1, 2, 3;
 insert into rn_stock_moves (distributor_id, location_id, product_id, part_no, qty, reason, invoice_id)
 select l.distributor_id, v.id, l.product_id, l.part_no, -l.qty, 'sale', i.id
 from rn_invoices i join rn_invoice_lines l on l.invoice_id = i.id join rn_stock_locations v on v.territory_id = i.territory_id;
@@ -65,3 +68,25 @@ insert into rn_spiff_runs (distributor_id, account_id, territory_id, run_date, w
 select distributor_id, account_id, territory_id, visit_date, week_ending from rn_visits where (current_date - visit_date) % 28 = 7;
 insert into rn_spiff_lines (distributor_id, run_id, account_id, territory_id, payee_name, staff_group, method, earned, paid)
 select r.distributor_id, r.id, r.account_id, r.territory_id, 'Payee ' || n, 'advisor', 'card', 20, 20 from rn_spiff_runs r, generate_series(1, 4) n;
+
+-- Two years of old calls before them, with the months that they come to, and what each store says it sold of ten services.
+insert into rn_history_visits (distributor_id, territory_code, territory_id, dealer_name, account_id, visit_date, cost, cost_incentive)
+select a.distributor_id, t.name, t.id, a.name, a.id, day, 175, 183.75
+from generate_series(102, 51, -1) week, lateral (select current_date - week * 7 as day) d, accounts a join territories t on t.id = a.territory_id;
+insert into rn_history_months (distributor_id, territory_code, territory_id, dealer_name, account_id, year, month, visits, units, cost, cost_incentive,
+                               segment)
+select a.distributor_id, t.name, t.id, a.name, a.id, extract(year from month), extract(month from month), 4, 28, 700, 735, 'dealership'
+from accounts a join territories t on t.id = a.territory_id,
+     generate_series(date_trunc('month', current_date) - interval '32 months', current_date - interval '13 months', interval '1 month') month;
+insert into rn_history_products (distributor_id, territory_code, territory_id, dealer_name, account_id, year, product_code, product_name, monthly, total,
+                                 price, units, unit_cost)
+select a.distributor_id, t.name, t.id, a.name, a.id, year, c.part_no, 'Cleaner', array_fill(840.0, '{12}'), 10080, 84, 120, 27.5
+from accounts a join territories t on t.id = a.territory_id, carried c,
+     generate_series(extract(year from current_date)::integer - 2, extract(year from current_date)::integer) year
+where c.nth <= 10;
+insert into rn_history_loads select id, 1, now() from distributors;
+insert into rn_line_prices (account_id, part_no, effective_from, distributor_id, written_on, product_id, size_gallons, qts_per_service, advisor_incentive,
+                            tech_incentive, labor_time, price_list_id, account_labor_rate)
+select l.account_id, l.part_no, day, l.distributor_id, day, l.product_id, l.size_gallons, l.qts_per_service, l.advisor_incentive, l.tech_incentive,
+       l.labor_time, a.price_list_id, a.labor_rate
+from rn_account_products l join rn_account_settings a using (account_id), unnest(array[date '1900-01-01', current_date - 100]) day;

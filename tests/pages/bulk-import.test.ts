@@ -148,10 +148,22 @@ test('another rooftop of the same name is a store of its own, unless somebody sa
 
 test('each step fails alone and is named, and pressed again the import does what is missing', async () => {
   await open()
-  await drop({ ...card(), 'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '7' }) })
-  await line('Alder').getByLabel('Account number').fill('77')
+  const machines = workbook({ Index: [['All']], Alder: [['Alder'], [], [], [], ['Equipment'], ['937']] })
+  await drop({
+    ...card(),
+    'Alder.xlsx': runsheetBook({ name: 'Alder', account_no: '7' }),
+    'Alder again.xlsx': runsheetBook({ name: 'ALDER', account_no: '7', calls: [] }),
+    'Machines.xlsx': machines,
+  })
+  await page.getByText('0 machines will be written').waitFor()
+  await line('Alder.xlsx').getByLabel('Account number').fill('77')
   site.line.by(refusing('rn_visit_lines', 'POST'))
   const log = await imported('Import finished — some accounts are incomplete')
+  expect(log).toContain(
+    '· Alder again.xlsx — another file in this import already created ALDER, so this one updates it',
+  )
+  // What the cards have made is there for the machines.
+  await page.getByText('1 machine will be written').waitFor()
   expect(log).toMatch(/! Main Street Motors — NOT FULLY IMPORTED: visit history: .+ \(what did land: 2 shelf lines; /)
   // The next answers are lost, and what was sent has landed.
   site.line.by(losing('rn_account_settings'))

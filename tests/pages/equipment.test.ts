@@ -238,6 +238,13 @@ test('an agreement from nothing: its wording, its machines, its signature, and t
   await account.locator('#paperPrint').click()
   const told = settles(() => account.locator('#paperMsg').textContent())
   await told.toBe('Printed. The agreement is issued and its terms are now fixed.')
+  // What the window says is not for the paper.
+  await account.emulateMedia({ media: 'print' })
+  expect([await account.locator('#paperMsg').isVisible(), await account.locator('#paperHost').isVisible()]).toEqual([
+    false,
+    true,
+  ])
+  await account.emulateMedia({ media: null })
   await account.locator('#paperSign').click()
   expect(await account.locator('#agrSignWho').textContent()).toBe('Alder Ford — $750.00 of equipment.')
   await scribble(account)

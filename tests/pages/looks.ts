@@ -179,6 +179,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ],
   ['joy', 'roster-import.html', 'choose a bank sheet'],
 
+  ['ann', 'history.html', '#groupsOpen'],
+  ['joy', 'history.html', '#hRank tr.click'],
+
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],
   ['joy', 'visit.html', '#pickRows [data-open]'],
@@ -236,6 +239,10 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ],
   ['rae', 'spiffs.html', '#cMove h2', '[data-move]'],
   ['ann', 'spiffs.html', '#orgPayTbl [aria-expanded]'],
+
+  ['joy', 'dashboard.html', '#moreBtn'],
+  ['ann', 'dashboard.html', '#moreBtn'],
+  ['joy', 'accounts.html', '#accountList tbody a', '#toTracker'],
 ]
 
 /** What the check finds, as lines of a rule and the elements that break it. */

@@ -229,7 +229,7 @@ test('who oversees some territories copies these, and what they may not read is 
   const sam = await backend.login({ role: 'sales_manager', distributor_id, territory_id: north.id })
   const ann = await backend.login({ role: 'distributor_admin', distributor_id })
   page = await open('spiffs.html', { who: sam, now })
-  await settles(() => words('#cPaste .go')).toBe('Copy 1 territory')
+  await settles(() => words('#cOrgPay .go')).toBe('Copy 1 territory')
   expect(await rows('#orgPayTbl > tbody')).toEqual(['› North 2 $23.00 $23.00 $23.00 $0.75'])
 
   page = await open('spiffs.html', { who: ann, now, permissions: ['clipboard-read', 'clipboard-write'] })
@@ -237,8 +237,8 @@ test('who oversees some territories copies these, and what they may not read is 
     '› North 2 $23.00 $23.00 $23.00 $0.75',
     '› South 1 $7.00 $7.00 $7.00 —',
   ])
-  await page.locator('#cPaste .go').click()
-  await settles(() => words('#cPaste .go')).toBe('Copied — 1 held back')
+  await page.locator('#cOrgPay .go').click()
+  await settles(() => words('#cOrgPay .go')).toBe('Copied — 1 held back')
   expect(await inClipboard('text/plain')).toBe(
     'Amy Lee\t5555444433332222\t8.00\t10/09/2026\tCard\tSpiff\nBo Ray\t4444333322221111\t15.00\t10/09/2026\tCard\tSpiff',
   )

@@ -114,6 +114,15 @@ describe('a card', () => {
     )
   })
 
+  test('of a chain is never called after the file that all its stores share', () => {
+    const row = review(
+      { ...reading('Alder Ford', { account_no: '460' }), store: 'Elm' },
+      'Chain.xlsx',
+      alder,
+    ) as Reviewed
+    expect(row.name).toBe('Alder Ford 460')
+  })
+
   test('can be turned into an update of its twin, and back', () => {
     const row = review(
       reading('Alder Ford', { account_no: '460', price_list: 'NM QPA' }),

@@ -8,20 +8,19 @@ import {
   countKey,
   forgetAccount,
   heldCounts,
-  potCollected,
   rosterPeople,
   savedLines,
   shareKey,
   spiff,
   type Column,
   type Line,
-  type PotDocument,
   type Rate,
   type Run,
 } from '../../public/accounts/incentives/state.ts'
 import { allocated, potOf, totalsOf } from '../../public/accounts/incentives/totals.ts'
 import { textsOf, weekNotes } from '../../public/accounts/incentives/week.ts'
 import { page, type Employee, type Settings } from '../../public/accounts/state.ts'
+import { potCollected } from '../../public/session/index.ts'
 
 vi.hoisted(() => {
   vi.stubGlobal('location', new URL('http://localhost/'))
@@ -189,7 +188,7 @@ describe('what an entry pays', () => {
 })
 
 test('the pot counts an OEM slip apart, a credit memo against it, and what was paid out before not at all', () => {
-  const document = (kind: string, inc: number, outside = false) => ({ kind, inc, outside }) as PotDocument
+  const document = (kind: string, inc: number, outside = false) => ({ kind, inc, outside })
   const docs = [document('product', 100), document('credit', -20), document('oem', 3), document('product', 50, true)]
   expect(potCollected(docs)).toEqual({ spiff: 80, oem: 3, docs: 3, outside: 50, outsideN: 1 })
 })

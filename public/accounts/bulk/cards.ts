@@ -53,9 +53,9 @@ const numberOnFile = (account: Account | null, { settings }: OnFile): string =>
 
 export const onFileNo = ({ exists }: Reviewed, onFile: OnFile): string => numberOnFile(exists, onFile)
 
-/** The file is where a rep names the rooftop. */
-const secondNames = ({ name, card }: CardReading, file: string): string[] =>
-  [stemOf(file), `${name} ${card.account_no}`, `${name} (${card.account_no})`].filter(
+/** The file is where a rep names the rooftop, unless it is a whole chain's. */
+const secondNames = ({ name, card, store }: CardReading, file: string): string[] =>
+  [store === null ? stemOf(file) : '', `${name} ${card.account_no}`, `${name} (${card.account_no})`].filter(
     wanted => wanted && norm(wanted) !== norm(name),
   )
 

@@ -2,10 +2,11 @@
 import { boxOf, takesFiles, tell } from '../../page/index.ts'
 import { rnNotASheet, rnToday, rnWeekEndsOn } from '../../session/index.ts'
 import { $, counted } from '../../theme/index.ts'
+import { loadAll } from '../load.ts'
 import { page } from '../state.ts'
 import { isJunk } from '../runsheet/read/card.ts'
 import { review } from './cards.ts'
-import { matchEquipmentAccount } from './equipment/match.ts'
+import { proposeAccounts } from './equipment/rows.ts'
 import type { FileReading } from './read/file.ts'
 import { readingThread } from './read/thread.ts'
 import { renderCards } from './review.ts'
@@ -28,6 +29,9 @@ export function clearImport(): void {
 
 export const isImporting = (): boolean => bulk.isBusy
 
+/** Cards are matched to what the backend itself has answered. */
+const isRead = () => page.LIST_READ && page.PRODUCTS_READ
+
 /** A request that never comes back never fails either: only a number that climbs shows that the page is alive. */
 async function dataReady(): Promise<void> {
   const waiting = 'Waiting for the account data to finish loading…'
@@ -39,6 +43,7 @@ async function dataReady(): Promise<void> {
     if (seconds >= 3) say(`${waiting} ${seconds}s${late}`)
   }, 1000)
   await page.DETAIL_READY
+  if (!isRead()) await loadAll()
   clearInterval(counter)
 }
 
@@ -47,23 +52,17 @@ function take(file: string, { cards, equipment, skip }: FileReading): void {
   if (skip !== undefined) bulk.CARDS.push({ file, skip })
   if (!equipment) return
   const { accounts, notes } = equipment
-  const stores = {
-    accounts: page.ALL,
-    numberOf: (id: string) => page.SETTINGS.get(id)?.account_no,
-    territory: page.TERR?.id,
-  }
-  const rows = accounts.map(tab => matchEquipmentAccount(tab, stores))
-  bulk.EQUIP = { file, notes, rows, ids: new Map(), written: new Set() }
+  bulk.EQUIP = { file, notes, rows: accounts.map(proposeAccounts), ids: new Map(), written: new Set() }
 }
 
 async function readCards(files: File[]): Promise<void> {
-  empty()
   await dataReady()
-  if (!page.LIST_READ || !page.PRODUCTS_READ)
+  if (!isRead())
     return tell(
       'bulkSays',
       'The accounts and the catalogue on file could not be read, so nothing can be matched to them now. Try again when you have signal.',
     )
+  empty()
   say(`Reading ${counted(files.length, 'file')}…`)
   const bar = $<HTMLProgressElement>('readBar')
   Object.assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
@@ -87,6 +86,6 @@ export function wireImport(): void {
   takesFiles($('bulkDrop'), boxOf('bulkFiles'), files => {
     if (bulk.isBusy) return tell('bulkWait', 'Still reading the last files — drop these when it has finished.')
     tell('bulkWait', '')
-    void whileBusy(() => readCards(files), false)
+    void whileBusy(() => readCards(files), false).then(() => tell('bulkWait', ''))
   })
 }

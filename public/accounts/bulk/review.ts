@@ -1,15 +1,16 @@
 // The review of what was dropped: a line for each card, and what somebody makes of it before anything is written.
+import { tell } from '../../page/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
 import { page } from '../state.ts'
 import { isReviewed, ticked, turnTwin, type Reviewed, type ReviewRow } from './cards.ts'
-import { renderEquipment, wireEquipment } from './equipment/review.ts'
+import { proposeAgain, renderEquipment, wireEquipment } from './equipment/review.ts'
 import { cells, lacksNumber, listNote, lists, numberNote } from './line.ts'
 import { drawUnknownParts, wireUnknownParts } from './parts-block.ts'
 import { bulk, onFile, whileBusy } from './state.ts'
 import { runImport } from './write.ts'
 
 const reviewedCards = () => bulk.CARDS.filter(isReviewed)
-const without = () => reviewedCards().filter(({ list }) => !list)
+const without = () => reviewedCards().filter(({ list, done }) => !list && !done)
 
 const line = (row: ReviewRow, i: number): Markup =>
   html`<tr data-row="${i}" class="${!isReviewed(row) && 'off'}">${cells(row)}</tr>`
@@ -95,7 +96,7 @@ export function renderCards(clear: () => void): void {
 
 /** While it writes, what is written is what stands there. */
 async function press(): Promise<void> {
-  if (bulk.isBusy) return
+  if (bulk.isBusy) return tell('bulkMsg', 'Wait until the machines are imported.', 'busy')
   const held = [$('cardRows'), $('unknownParts'), $('noLists')]
   const buttons = ['bulkImport', 'bulkAgain'].map(id => $<HTMLButtonElement>(id))
   const still = (on: boolean) => {
@@ -106,6 +107,7 @@ async function press(): Promise<void> {
   await whileBusy(runImport)
   still(false)
   drawRows()
+  proposeAgain()
 }
 
 function wireRows(): void {

@@ -52,6 +52,8 @@ export async function accountFor(row: Reviewed): Promise<{ id: string; isNew: bo
   const known = row.exists?.id ?? bulk.MADE.get(norm(row.name))
   if (known) return { id: known, isNew: false }
   const why = await createAccount(row.name, row.id)
+  // The page knows every name that this login may see.
+  if (why?.endsWith(' already exists.')) return { why: 'already exists, perhaps in another territory' }
   if (why !== null) return { why }
   bulk.MADE.set(norm(row.name), row.id)
   return { id: row.id, isNew: true }

@@ -2,7 +2,7 @@
 import { forIds, isLive, NO_SIGNAL, rnFetchAll } from '../../data/index.ts'
 import { client, tell } from '../../page/index.ts'
 import { $, counted, draw, element, html, type Markup } from '../../theme/index.ts'
-import { loadAll } from '../load.ts'
+import { loadList } from '../load.ts'
 import { page } from '../state.ts'
 import { isReviewed, ticked, type Reviewed } from './cards.ts'
 import { source } from './line.ts'
@@ -24,6 +24,8 @@ interface Run {
   failed: number
   sent: number
   incomplete: string[]
+  /** Nothing answers any more. */
+  isCutOff: boolean
 }
 
 /** Judged by what is on file now: the review may have stood for an hour. Answers why that can't be told, or null. */
@@ -41,6 +43,7 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
   const { name } = row
   const failed = (why: string) => {
     run.failed++
+    run.isCutOff = why.includes(NO_SIGNAL)
     log('bad', `${name} — ${why}`)
   }
   if (isRequest(row)) {
@@ -70,6 +73,7 @@ async function importCard(row: Reviewed, run: Run): Promise<void> {
   const said = notes.join('; ')
   if (problems.length) {
     run.incomplete.push(name)
+    run.isCutOff = problems.some(problem => problem.includes(NO_SIGNAL))
     return log(
       'gold',
       html`<b>${name} — NOT FULLY IMPORTED: ${problems.join('; ')}</b>${said && ` (what did land: ${said})`}`,
@@ -123,12 +127,17 @@ export async function runImport(): Promise<void> {
 
   $('bulkLog').hidden = bar.hidden = false
   Object.assign(bar, { max: cards.length, value: 0 })
-  const run: Run = { processed: 0, created: 0, updated: 0, failed: 0, sent: 0, incomplete: [] }
+  const run: Run = { processed: 0, created: 0, updated: 0, failed: 0, sent: 0, incomplete: [], isCutOff: false }
   const remembered = await writePartAliases()
   if (remembered.length) log('ok', `remembered ${counted(remembered.length, 'short name')} — ${remembered.join(', ')}`)
   for (const row of cards) {
+    tell('bulkMsg', `Importing… ${run.processed + 1} of ${cards.length}`, 'busy')
     await importCard(row, run)
     bar.value = ++run.processed
+    if (run.isCutOff && run.processed < cards.length) {
+      log('bad', 'No signal — the cards after this one were not tried. Press Import again when you have signal.')
+      break
+    }
   }
 
   bar.hidden = true
@@ -142,5 +151,5 @@ export async function runImport(): Promise<void> {
   ]
   tell('bulkMsg', sums.filter(Boolean).join(', '), failed || incomplete.length ? 'bad' : 'ok')
   drawBanner(run, cards)
-  await loadAll()
+  await loadList()
 }

@@ -80,6 +80,7 @@ export async function addMachine(): Promise<void> {
   eqSay('Saving…', 'busy')
   if (!isAsked(part)) lookUpPrice()
   await areFilled()
+  if (!isOpen(account)) return
   const { machine, from, isOwned } = typed()
   freeze(true)
   noteSent('machines', next)

@@ -1,7 +1,7 @@
 // Reads an account's grid and one week of it, and puts together what the card shows.
 import { rnFetchAll } from '../../data/index.ts'
 import { boxOf, client, newest } from '../../page/index.ts'
-import { RN_WEEK_END_ERROR, rnLoadWeekEnd, rnPayWeek, rnVoid } from '../../session/index.ts'
+import { isInPot, RN_WEEK_END_ERROR, rnLoadWeekEnd, rnPayWeek } from '../../session/index.ts'
 import { $ } from '../../theme/index.ts'
 import { tenant } from '../load.ts'
 import { resolveProduct } from '../shelf/lines.ts'
@@ -107,7 +107,7 @@ const reading = newest(read, ({ week, grid, asks, saves, typed }, { id }, atSave
   spiff.LAST_PAID = new Map(Object.entries((people ?? {}) as Record<string, string>))
   const left = new Set(outside.data.map(document => document.id))
   spiff.POT_DOCS = documents.data
-    .filter(document => !rnVoid(document) && ['issued', 'ordered', 'signed'].includes(document.status))
+    .filter(isInPot)
     .map(({ document_no: no, doc_date: date, incentive_total, ...rest }) => ({
       id: rest.id,
       no,

@@ -1,8 +1,8 @@
 // The account's two pots: what its documents collected for its people against what they were paid. A document can be taken out of them.
 import { client, landed, refusal, tell } from '../../page/index.ts'
-import { money, rnKindLabel, toCents, usDate } from '../../session/index.ts'
+import { money, potCollected, rnKindLabel, toCents, usDate } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { potCollected, spiff } from './state.ts'
+import { spiff } from './state.ts'
 
 /** The first few, and how many more. */
 export const firstOf = (names: string[], n: number): string =>
@@ -29,7 +29,7 @@ function hiddenColumns(): Markup | false {
 }
 
 export function potLine(): Markup {
-  const { spiff: ours, oem, docs, outside, outsideN } = potCollected()
+  const { spiff: ours, oem, docs, outside, outsideN } = potCollected(spiff.POT_DOCS)
   const { POT_PAID: paid } = spiff
   const clauses = [clause('Spiff', ours, paid.spiff), clause('OEM', oem, paid.oem)].filter(part => part !== false)
   const isOpen = !$('potDocList').hidden

@@ -2,7 +2,6 @@
 // paid. Counts are held by person and column id, apart from the boxes: a grid drawn anew loses nothing, and moves no figure to somebody else.
 import type { Row } from '../../data/index.ts'
 import { changes } from '../../page/index.ts'
-import { sum } from '../../session/index.ts'
 import type { Markup } from '../../theme/index.ts'
 import { page, settingsOf, type Employee } from '../state.ts'
 import type { Proposal } from './propose.ts'
@@ -250,19 +249,3 @@ export function payOf(group: Group): 'card' | 'cash' | null {
 
 export const colMethod = (column: Column, group: Counted): 'card' | 'cash' =>
   payOf(group) ?? (isCounted(column) && rateRow(column.kind, column.colour)?.method === 'cash' ? 'cash' : 'card')
-
-// The pot
-
-/** What the account's documents collected for its people, without those whose share was paid out before this system. */
-export function potCollected(docs = spiff.POT_DOCS) {
-  const counting = docs.filter(({ outside }) => !outside)
-  const gone = docs.filter(({ outside }) => outside)
-  const total = (some: PotDocument[]) => sum(some.map(({ inc }) => inc))
-  return {
-    spiff: total(counting.filter(({ kind }) => kind !== 'oem')),
-    oem: total(counting.filter(({ kind }) => kind === 'oem')),
-    docs: counting.length,
-    outside: total(gone),
-    outsideN: gone.length,
-  }
-}

@@ -1,5 +1,6 @@
 // The settings as somebody types them and as they are stored: shares are typed as percents and stored as fractions.
 import type { Insert, Row } from '../../data/index.ts'
+import { fractionOf, percentOf } from '../../session/index.ts'
 
 /** The initials of a distributor's name, for its documents to be numbered by; empty when there are too few. */
 export function proposedPrefix(name: string): string {
@@ -22,14 +23,6 @@ export const isPrefix = (typed: string): boolean => /^[A-Z\d]{2,8}$/.test(typed)
 export function bandsProblem(high: number, low: number): string | null {
   if (![high, low].every(share => share >= 0 && share <= 1)) return 'Both are fractions of a case, between 0 and 1.'
   return low > high ? 'The lower band cannot be above the upper one.' : null
-}
-
-const asPercent = (fraction: number, places = 4): string => String(Number((fraction * 100).toFixed(places)))
-
-/** Null for what is no number. */
-function asFraction(percent: string | undefined): number | null {
-  const number = parseFloat(percent ?? '')
-  return Number.isNaN(number) ? null : Math.round(number * 10_000) / 1_000_000
 }
 
 /** Adds an address to those typed, unless it is among them. */
@@ -76,14 +69,14 @@ export function rulesShown(
   const all = { ...DEFAULTS, ...stored }
   const { short_van_allowance, promo_budget_pct, quota_q_weights, fiscal_year_start, ...rules } = all
   const [, month, day] = /^(\d\d)-(\d\d)$/.exec(fiscal_year_start) ?? ['', '11', '01']
-  const shown = (value: string | boolean | number) => (typeof value === 'number' ? asPercent(value) : value)
+  const shown = (value: string | boolean | number) => (typeof value === 'number' ? percentOf(value) : value)
   return {
     ...Object.fromEntries(Object.entries(rules).map(([name, value]) => [name, shown(value)])),
-    ...Object.fromEntries(QUARTERS.map((name, i) => [name, asPercent(quota_q_weights[i] ?? 0)])),
+    ...Object.fromEntries(QUARTERS.map((name, i) => [name, percentOf(quota_q_weights[i] ?? 0)])),
     // Until somebody says otherwise, reps do what there is no warehouse to do.
     reps_pull_own_loads: row?.reps_pull_own_loads ?? !hasWarehouse,
     short_van_allowance: String(short_van_allowance),
-    promo_budget_pct: asPercent(promo_budget_pct, 2),
+    promo_budget_pct: percentOf(promo_budget_pct, 2),
     fiscal_month: month,
     fiscal_day: String(Number(day)),
   }
@@ -91,8 +84,8 @@ export function rulesShown(
 
 /** The columns to write for what was typed, or what is wrong with it. */
 export function readRules(typed: Record<string, string>): Columns | { why: string } {
-  const [promo, ...rates] = ['promo_budget_pct', ...RATES].map(name => asFraction(typed[name]))
-  const quarters = QUARTERS.map(name => asFraction(typed[name]))
+  const [promo, ...rates] = ['promo_budget_pct', ...RATES].map(name => fractionOf(typed[name]))
+  const quarters = QUARTERS.map(name => fractionOf(typed[name]))
   const year = quarters.reduce<number>((sum, share) => sum + (share ?? 0), 0)
   const day = parseInt(typed.fiscal_day!, 10)
   const addresses = typed
@@ -104,7 +97,7 @@ export function readRules(typed: Record<string, string>): Columns | { why: strin
 
   if (!rates.every(isShare)) return { why: 'A bonus rate is a percentage of sales between 0 and 50 — 2 means 2%.' }
   if (quarters.some(share => share === null || share < 0) || Math.abs(year - 1) > 0.0001) {
-    return { why: `The four quarters come to ${asPercent(year, 2)}%, not 100%.` }
+    return { why: `The four quarters come to ${percentOf(year, 2)}%, not 100%.` }
   }
   if (!(day >= 1 && day <= 31)) return { why: 'The fiscal year needs the day of the month it begins on.' }
   if (!isShare(promo)) return { why: 'The promo budget is a percentage of V&O sales between 0 and 50 — 4 means 4%.' }

@@ -1,9 +1,9 @@
 // What each territory sold, week by week or by month.
 import { totOf } from '../../session/index.ts'
 import { $, counted, draw, html, type Markup } from '../../theme/index.ts'
-import { chart } from '../chart.ts'
+import { chart, legend } from '../chart.ts'
 import { muted, usd, warning } from '../figures.ts'
-import { booksOf, countedDocs, salesOf, weeksOf, type Book, type Week } from '../sales.ts'
+import { booksOf, countedDocs, ownOf, salesOf, weeksOf, type Book, type Week } from '../sales.ts'
 import { columnsOf, isByMonth } from '../span.ts'
 import { page, whenChanged } from '../state.ts'
 import { cardWords, oemWords } from '../words.ts'
@@ -38,15 +38,13 @@ const feet: [label: string, field: Field][] = [
   ['Calls', 'calls'],
 ]
 
-export const legend = html`<p class="legend"><span class="regular">Regular</span> <span class="OEM">OEM</span></p>`
-
 function salesCard(): Markup {
   const { WEEKS, TERRS, TERR, ACCTS, DATA } = page
   const isMonths = isByMonth(WEEKS)
   const columns = columnsOf(WEEKS)
   const sales = salesOf(countedDocs(page), page.OEMV)
   const lines = booksOf(TERR ? [TERR] : TERRS, ACCTS).map((book): Line => {
-    const weeks = weeksOf(book, WEEKS, sales, page)
+    const weeks = weeksOf(WEEKS, ownOf(book, sales, page))
     return {
       ...book,
       weeks,
@@ -71,11 +69,21 @@ function salesCard(): Markup {
     <p class="sub">Completed documents (signed and submitted), by the week the sale was filed under${isMonths && ', summed into the month each week ends in'}. Regular and OEM are kept apart: each territory's cell is its regular sales with OEM beneath in gold, and the foot gives both as invoiced and as V&amp;O net (invoiced less the spiff). An OEM slip states quantities only, so OEM is priced from each account's price list. Calls are every visit recorded.${cardWords()}${oemWords(DATA.inv)}</p>
     ${chart(labels, totals('reg'), totals('oem'))}
     ${legend}
-    <div class="scroll"><table id="salesTbl" data-nosort>
+    <div class="scroll"><table id="salesTbl" class="weeks" data-nosort>
       <thead><tr><th>Territory</th>${labels.map(label => html`<th class="n">${label}</th>`)}<th class="n">Total</th></tr></thead>
       <tbody>${lines.map(rowHtml)}</tbody>
       <tfoot>${feet.map(footHtml)}</tfoot>
     </table></div>`
 }
 
-export const wireSales = (): void => whenChanged(['period'], () => draw($('sales'), salesCard()))
+/** Where the weeks don't fit side by side, those that somebody comes for are the last ones. */
+export function showNewest(card: HTMLElement): void {
+  const { parentElement: scroller } = card.querySelector('.weeks')!
+  scroller!.scrollLeft = scroller!.scrollWidth
+}
+
+export const wireSales = (): void =>
+  whenChanged(['period'], () => {
+    draw($('sales'), salesCard())
+    showNewest($('sales'))
+  })

@@ -4,6 +4,7 @@ import type { Report } from '../report.ts'
 import { card } from '../rungs/frame.ts'
 import { rankedTable } from '../rungs/tables.ts'
 import { chosen, page } from '../state.ts'
+import { groupOf } from './groups.ts'
 
 /** The dealers of the chosen group. Its members that the history no longer names are counted, not forgotten. */
 export function groupCard(report: Report): Markup {
@@ -14,11 +15,5 @@ export function groupCard(report: Report): Markup {
     html` <span class="gold">${counted(missing, 'member')} of the group ${missing === 1 ? 'is' : 'are'} no longer in the loaded history.</span>`
   const sub = html`${counted(rows.length, 'dealer')} you put in this group, ranked by ${label.toLowerCase()} ${year}, ${spanWords(upto)}.${gone}`
   const edit = html`<button type="button" class="btn shutHide noprint" data-edit-group>Edit group</button>`
-  return card(
-    'hRank',
-    page.GROUPS.find(({ id }) => id === chosen.group)?.name ?? '',
-    sub,
-    rankedTable(rows, 'acct', report),
-    edit,
-  )
+  return card('hRank', groupOf(chosen.group)?.name ?? '', sub, rankedTable(rows, 'acct', report), edit)
 }

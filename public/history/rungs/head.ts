@@ -3,6 +3,7 @@ import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { accountUrl } from '../accounts.ts'
 import { inScope, monthsOf, partialWords, segOn, segPlural, segWords, spanWords, sumTo, visitsOf } from '../figures.ts'
 import { pct, pctCell, usd } from '../formats.ts'
+import { groupOf } from '../groups/groups.ts'
 import type { Report } from '../report.ts'
 import { productName, segmentOf } from '../rows.ts'
 import { chosen, isStorePage, page } from '../state.ts'
@@ -61,7 +62,7 @@ function whoTile(count: number): Markup {
     : tile(segWords().title, count.toLocaleString(), where)
 }
 
-const groupName = (): string => page.GROUPS.find(({ id }) => id === chosen.group)?.name ?? ''
+const groupName = (): string => groupOf(chosen.group)?.name ?? ''
 const productShown = (): string => productName(chosen.product!, page.SALES)
 
 function rungName(): string {

@@ -19,8 +19,10 @@ const isChanged = (box: Box) =>
 
 export const isTyped = (part: string): boolean => boxesIn(part).some(box => box.checkVisibility() && isChanged(box))
 
-export const mayDiscard = (part: string): true | Promise<boolean> =>
-  !isTyped(part) || rnConfirm('Discard what you changed here?\n\nIt has not been saved.', { cancel: 'Keep editing' })
+export const askDiscard = (): Promise<boolean> =>
+  rnConfirm('Discard what you changed here?\n\nIt has not been saved.', { cancel: 'Keep editing' })
+
+export const mayDiscard = (part: string): true | Promise<boolean> => !isTyped(part) || askDiscard()
 
 export const isNoted = (): Promise<boolean> =>
   rnConfirm('Have you noted the password?\n\nIt shows only here, and is gone once this closes.', {

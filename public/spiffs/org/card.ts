@@ -79,16 +79,16 @@ function orgPayCard(entries: Entry[], week: string): Markup {
 export function wireOrg(): void {
   whenChanged(['week'], () => {
     if (!page.ORG) return
-    $('cPaste').hidden = false
+    $('cOrgPay').hidden = false
     const { FAILED, LINES, MYTERRS, ACCTS, WEEK } = page
     draw(
-      $('cPaste'),
+      $('cOrgPay'),
       FAILED === null
         ? orgPayCard(entriesOf(LINES, MYTERRS, ACCTS, nameOf), WEEK)
         : html`<p class="msg">Could not read the payouts: ${FAILED}</p>`,
     )
   })
-  $('cPaste').addEventListener('click', ({ target }) => {
+  $('cOrgPay').addEventListener('click', ({ target }) => {
     const button = (target as Element).closest<HTMLElement>('#orgPayTbl [aria-expanded]')
     const payees = button?.closest('tr')!.nextElementSibling as HTMLElement | undefined
     if (!button || !payees) return

@@ -2,11 +2,11 @@
 import { isLive, lots, NO_SIGNAL } from '../../../data/index.ts'
 import { client, pressed, tell } from '../../../page/index.ts'
 import { money } from '../../../session/index.ts'
-import { $, counted, draw, html, type Markup } from '../../../theme/index.ts'
+import { $, counted, draw, element, html, type Markup } from '../../../theme/index.ts'
 import { accountWith, page, type Account } from '../../state.ts'
 import { bulk, whileBusy } from '../state.ts'
 import type { MatchedTab } from './match.ts'
-import { machineCount, machineRows, type EquipmentReview, type MachineRow } from './rows.ts'
+import { machineCount, machineRows, proposeAccounts, type EquipmentReview, type MachineRow } from './rows.ts'
 
 const isHere = ({ territory_id }: Account) => !territory_id || territory_id === page.TERR?.id
 
@@ -113,8 +113,18 @@ export function wireEquipment(): void {
       )
   })
   $('equipImport').addEventListener('click', () => {
-    if (!bulk.isBusy) void whileBusy(importEquipment)
+    if (bulk.isBusy) tell('equipMsg', 'Wait until the accounts are imported.', 'busy')
+    else void whileBusy(importEquipment)
   })
+}
+
+/** The cards beside it have made accounts that its tabs were waiting for. */
+export function proposeAgain(): void {
+  const review = bulk.EQUIP
+  if (!review) return
+  review.rows = review.rows.map(row => (row.to.length ? row : proposeAccounts(row)))
+  $('equipReview').replaceWith(element(renderEquipment() as Markup))
+  wireEquipment()
 }
 
 /** Writes what isn't there yet. Answers why it failed, or null. */

@@ -2,8 +2,8 @@
 import type { Insert } from '../../../data/index.ts'
 import { resolveProduct } from '../../shelf/lines.ts'
 import { accountWith, page } from '../../state.ts'
-import type { Machine } from './book.ts'
-import type { MatchedTab } from './match.ts'
+import type { Machine, StoreTab } from './book.ts'
+import { matchEquipmentAccount, type MatchedTab } from './match.ts'
 
 export interface EquipmentReview {
   file: string
@@ -16,6 +16,13 @@ export interface EquipmentReview {
 }
 
 export type MachineRow = Insert<'rn_account_equipment'> & { id: string }
+
+export const proposeAccounts = (tab: StoreTab): MatchedTab =>
+  matchEquipmentAccount(tab, {
+    accounts: page.ALL,
+    numberOf: id => page.SETTINGS.get(id)?.account_no,
+    territory: page.TERR?.id,
+  })
 
 export const chosen = ({ rows }: EquipmentReview): MatchedTab[] =>
   rows.filter(({ use, to, elsewhere }) => use && to.length && !elsewhere)

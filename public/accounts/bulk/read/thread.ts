@@ -4,6 +4,9 @@ import type { FileReading, Known, ReadFile } from './file.ts'
 export type Asked = { known: Known } | { file: File }
 export type Told = { says: string } | { reading: FileReading }
 
+/** A damaged file can keep its reader busy for ever. */
+const patience = 120_000
+
 /** One file after another. A file that breaks the thread is named, and the next one gets a new thread. */
 export function readingThread(known: Known): { read: ReadFile; end: () => void } {
   let worker: Worker | null = null
@@ -21,11 +24,17 @@ export function readingThread(known: Known): { read: ReadFile; end: () => void }
     read: (file, say) =>
       new Promise(done => {
         const thread = (worker ??= start())
-        thread.onmessage = ({ data }: MessageEvent<Told>) => ('says' in data ? say(data.says) : done(data.reading))
-        thread.onerror = ({ message }) => {
-          end()
-          done({ cards: [], skip: `failed while reading — ${message || 'the page could not load its reader'}` })
+        const give = (reading: FileReading) => {
+          clearTimeout(limit)
+          done(reading)
         }
+        const giveUp = (why: string) => {
+          end()
+          give({ cards: [], skip: `failed while reading — ${why}` })
+        }
+        const limit = setTimeout(() => giveUp('it took too long'), patience)
+        thread.onmessage = ({ data }: MessageEvent<Told>) => ('says' in data ? say(data.says) : give(data.reading))
+        thread.onerror = ({ message }) => giveUp(message || 'the page could not load its reader')
         thread.postMessage({ file } satisfies Asked)
       }),
   }

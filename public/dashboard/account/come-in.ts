@@ -1,0 +1,84 @@
+// One account's figures: the same weeks and the same reckoning, and what only makes sense for one store.
+import { newest, readTerritories, startLater } from '../../page/index.ts'
+import { RN_WEEK_END_ERROR, rnNav, rnReturnUrl, type Profile } from '../../session/index.ts'
+import { $, draw, html, rnLoading } from '../../theme/index.ts'
+import { chosenWeeks, wireSpan } from '../load.ts'
+import { page } from '../state.ts'
+import { drawAccount } from './draw.ts'
+import { readAccount, readFigures } from './read.ts'
+
+type Settings = NonNullable<Awaited<ReturnType<typeof readAccount>>[1]['data']>
+
+export async function openAccount(id: string, me: Partial<Profile>, weekEnd: Promise<unknown>): Promise<void> {
+  const [[found, settings], territories] = await Promise.all([readAccount(id), readTerritories(), weekEnd])
+  if (found.error && !found.status) return startLater('this account', found.error.message)
+  const account = found.data
+  page.TERRS = territories.data ?? []
+  page.TERR = page.TERRS.find(territory => territory.id === account?.territory_id) ?? null
+  rnNav('dashboard.html', me.role, page.TERR?.id, me.territory_id)
+  $('toHistory').hidden = true
+  if (!account) {
+    $('spanBox').hidden = true
+    $('sub').textContent = 'No account with that id is visible from this login.'
+    return
+  }
+  if (RN_WEEK_END_ERROR) return startLater('on which day the week ends', RN_WEEK_END_ERROR)
+  drawHead(account, settings.data)
+  if (settings.error) $('sub').textContent = `Could not read how this account is set up: ${settings.error.message}`
+
+  const load = newest(
+    async () => {
+      const weeks = chosenWeeks()
+      rnLoading(true)
+      $('period').ariaBusy = 'true'
+      const figures = await readFigures(id, weeks).finally(() => rnLoading(false))
+      return { weeks, figures }
+    },
+    ({ weeks, figures }) => {
+      $('period').ariaBusy = 'false'
+      if (typeof figures === 'string') {
+        draw(
+          $('account'),
+          html`<section class="card"><p class="msg">Could not read this account: ${figures}</p></section>`,
+        )
+        return false
+      }
+      Object.assign(page, {
+        WEEKS: weeks,
+        CARDS: figures.cards,
+        CARD_ERR: figures.cardError,
+        OEMV: new Map([...page.OEMV, ...figures.slips.values]),
+        OEM_ERR: figures.slips.error,
+      })
+      drawAccount(account, figures)
+      return page.CARD_ERR === null && page.OEM_ERR === null
+    },
+  )
+  wireSpan(load)
+  await load()
+}
+
+function drawHead(
+  { id, name, territory_id }: { id: string; name: string; territory_id: string | null },
+  settings: Settings | null,
+): void {
+  const { TERR } = page
+  const back = rnReturnUrl() ?? `accounts.html?t=${territory_id ?? ''}&a=${id}`
+  draw(
+    $('crumb'),
+    html`<a href="app.html">Home</a> ›
+    ${TERR && html`<a href="dashboard.html?t=${TERR.id}">Territory ${TERR.name}</a> › `}<a href="${back}">${name}</a> › Sales Tracker`,
+  )
+  $('title').textContent = name
+  const { account_no, terms, is_delivery, call_frequency_weeks, internal_kind, rn_price_lists } = settings ?? {}
+  const facts = [
+    account_no && `#${account_no}`,
+    TERR && `territory ${TERR.name}`,
+    rn_price_lists?.name,
+    terms,
+    is_delivery && 'delivered',
+    call_frequency_weeks && `called every ${call_frequency_weeks} wk`,
+    internal_kind && `throw-away (${internal_kind}) — not revenue`,
+  ]
+  $('sub').textContent = facts.filter(Boolean).join(' · ') || 'No settings on this account yet.'
+}

@@ -1,0 +1,119 @@
+// All that is known of one account, whatever territory it was on at the time.
+import { rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { isInPot, potCollected, rnKeyOf, rnToday } from '../../session/index.ts'
+import { cardsOf } from '../runsheets.ts'
+import { priceSlips, readOldCalls } from '../read.ts'
+import { page } from '../state.ts'
+
+/** The account itself and how it is set up. */
+export const readAccount = (id: string) =>
+  Promise.all([
+    client.from('accounts').select('id, name, territory_id').eq('id', id).maybeSingle(),
+    client
+      .from('rn_account_settings')
+      .select(
+        'account_no, price_list_id, terms, call_frequency_weeks, internal_kind, is_delivery, rn_price_lists(name)',
+      )
+      .eq('account_id', id)
+      .maybeSingle(),
+  ])
+
+const readAll = (id: string, year: string) =>
+  Promise.all([
+    rnFetchAll(() =>
+      client
+        .from('rn_invoice_summary')
+        .select(
+          `id, account_id, kind, status, document_no, doc_date, week_ending, billed_total, cost_total, invoice_total, incentive_total, signed_at,
+          signed_on_paper, delivered_at, voided_at, created_at`,
+        )
+        .eq('account_id', id),
+    ),
+    rnFetchAll(() =>
+      client.from('rn_invoices').select('id').eq('account_id', id).not('spiff_paid_outside_at', 'is', null),
+    ),
+    rnFetchAll(() => client.from('rn_visits').select('id, visit_date, week_ending').eq('account_id', id)),
+    rnFetchAll(() =>
+      client
+        .from('rn_visit_lines')
+        .select('id, part_no, counted, ordered, delivered, rn_visits!inner(visit_date, week_ending)')
+        .eq('rn_visits.account_id', id)
+        .gte('rn_visits.visit_date', `${year}-01-01`),
+    ),
+    client.from('rn_spiff_pot').select('paid_spiff, paid_oem').eq('account_id', id).maybeSingle(),
+    rnFetchAll(() =>
+      client
+        .from('rn_account_equipment')
+        .select('id, part_no, description, serial_no, placed_on, cost, removed_on, ownership')
+        .eq('account_id', id),
+    ),
+    client
+      .from('rn_planned_calls')
+      .select('planned_on')
+      .eq('account_id', id)
+      .eq('status', 'planned')
+      .gte('planned_on', rnToday())
+      .order('planned_on')
+      .limit(1)
+      .maybeSingle(),
+    rnFetchAll(() =>
+      client.from('rn_special_orders').select('id').eq('account_id', id).in('status', ['requested', 'approved']),
+    ),
+    rnFetchAll(
+      () =>
+        client
+          .from('rn_history_visit_months')
+          .select('territory_code, dealer_name, year, month, visits, cost')
+          .eq('account_id', id),
+      ['year', 'month', 'territory_code', 'dealer_name'],
+    ),
+    rnFetchAll(() =>
+      client.from('rn_account_products').select('id, part_no, rn_products(description)').eq('account_id', id),
+    ),
+    rnFetchAll(
+      () => client.from('rn_account_pricing').select('part_no, total_service, retail_parts').eq('account_id', id),
+      'part_no',
+    ),
+  ])
+
+/** Answers why not, where any of it could not be read: half an account would look like a whole one. */
+export async function readFigures(id: string, weeks: string[]) {
+  const year = rnToday().slice(0, 4)
+  const [answers, old] = await Promise.all([
+    readAll(id, year),
+    weeks.length ? readOldCalls(weeks, { account_id: id }) : null,
+  ])
+  const error = answers.find(answer => answer.error)?.error
+  if (error) return error.message
+  const [docs, outside, visits, lines, paid, machines, next, orders, months, shelf, prices] = answers
+  const slips = await priceSlips(docs.data, page.OEMV)
+  const left = new Set(outside.data.map(doc => doc.id))
+  return {
+    year,
+    docs: docs.data,
+    visits: visits.data,
+    lines: lines.data,
+    pot: {
+      collected: potCollected(
+        docs.data
+          .filter(isInPot)
+          .map(doc => ({ kind: doc.kind, inc: Number(doc.incentive_total), outside: left.has(doc.id) })),
+      ),
+      paid: { spiff: Number(paid.data?.paid_spiff), oem: Number(paid.data?.paid_oem) },
+    },
+    machines: machines.data.filter(({ removed_on, ownership }) => !removed_on && ownership !== 'owned'),
+    next: next.data?.planned_on ?? null,
+    orders: orders.data.length,
+    months: months.data,
+    descriptions: new Map(shelf.data.map(line => [rnKeyOf(line.part_no), line.rn_products?.description ?? ''])),
+    prices: new Map(
+      prices.data.map(line => [rnKeyOf(line.part_no), Number(line.total_service) || Number(line.retail_parts) || 0]),
+    ),
+    slips,
+    cards: old && !old.error ? cardsOf(old.data, weeks) : [],
+    cardError: old?.error?.message ?? null,
+  }
+}
+
+export type Figures = Exclude<Awaited<ReturnType<typeof readFigures>>, string>

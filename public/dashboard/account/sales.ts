@@ -1,0 +1,45 @@
+// What an account bought, week by week or by month.
+import { rnCompleted, totOf } from '../../session/index.ts'
+import { html, type Markup } from '../../theme/index.ts'
+import { chart, legend } from '../chart.ts'
+import { muted, usd } from '../figures.ts'
+import { afterCards } from '../runsheets.ts'
+import { salesOf, weeksOf } from '../sales.ts'
+import { columnsOf, isByMonth } from '../span.ts'
+import { page } from '../state.ts'
+import { cardWords, oemWords } from '../words.ts'
+import type { Figures } from './read.ts'
+
+export function salesCard({ docs, visits }: Figures): Markup {
+  const { WEEKS, CARDS, OEMV } = page
+  const isMonths = isByMonth(WEEKS)
+  const columns = columnsOf(WEEKS)
+  const done = docs.filter(rnCompleted)
+  const weeks = weeksOf(WEEKS, { sales: salesOf(done.filter(afterCards(CARDS)), OEMV), vis: visits, cards: CARDS })
+  const inColumn = <Found extends { week: string }>(found: Found[]) =>
+    columns.map(column => found.filter(({ week }) => column.weeks.includes(week)))
+  const figures = (field: 'reg' | 'regNet' | 'oem' | 'oemNet' | 'calls') =>
+    inColumn(weeks).map(own => totOf(own, field))
+  const papers = inColumn(done.map(({ week_ending }) => ({ week: week_ending ?? '' }))).map(own => own.length)
+  const rowHtml = (label: string, row: number[], written: (n: number) => string | number = usd) =>
+    html`<tr><td>${label}</td>${row.map(n => html`<td class="n">${n ? written(n) : muted('—')}</td>`)}
+      <td class="n"><b>${written(row.reduce((all, n) => all + n, 0))}</b></td></tr>`
+  const labels = columns.map(({ label }) => label)
+  return html`<section id="salesCard" class="card">
+    <h2>Sales by ${isMonths ? 'month' : 'week'}</h2>
+    <p class="sub">Completed documents (signed and submitted), by the week the sale was filed under${isMonths && ', summed into the month each week ends in'}. Regular and OEM are kept apart, each as invoiced and as V&amp;O net (invoiced less the spiff). An OEM slip states quantities only, so OEM is priced from the account's price list.${cardWords()}${oemWords(docs)}</p>
+    ${chart(labels, figures('reg'), figures('oem'))}
+    ${legend}
+    <div class="scroll"><table class="weeks" data-nosort>
+      <thead><tr><td></td>${labels.map(label => html`<th class="n">${label}</th>`)}<th class="n">Total</th></tr></thead>
+      <tbody>
+        ${rowHtml('Regular invoiced', figures('reg'))}
+        ${rowHtml('Regular V&O net', figures('regNet'))}
+        ${rowHtml('OEM invoiced', figures('oem'))}
+        ${rowHtml('OEM V&O net', figures('oemNet'))}
+        ${rowHtml('Documents', papers, Number)}
+        ${rowHtml('Calls', figures('calls'), Number)}
+      </tbody>
+    </table></div>
+  </section>`
+}

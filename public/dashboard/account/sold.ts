@@ -1,0 +1,72 @@
+// What left one shelf against what was put on it, part by part: only what lies between two counts is known.
+import { rnKeyOf, totOf } from '../../session/index.ts'
+import { grouped } from '../../theme/index.ts'
+
+export interface ShelfLine {
+  id: string
+  part_no: string
+  counted: number | null
+  ordered: number | null
+  delivered: number | null
+  rn_visits: { visit_date: string; week_ending: string | null }
+}
+
+export interface Part {
+  key: string
+  sold: number
+  restocked: number
+  /** How many times two counts met. */
+  spans: number
+  /** The store's own service price, and what it made of the part; nothing without a price. */
+  price: number
+  revenue: number | null
+}
+
+const compare = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)
+
+const inOrder = (a: ShelfLine, b: ShelfLine): number =>
+  compare(a.rn_visits.visit_date, b.rn_visits.visit_date) ||
+  compare(a.rn_visits.week_ending ?? '', b.rn_visits.week_ending ?? '') ||
+  compare(a.id, b.id)
+
+/** A short delivery counts as what actually went. */
+const putOn = ({ delivered, ordered }: ShelfLine): number => Number(delivered ?? ordered) || 0
+
+function walk(lines: ShelfLine[]): Pick<Part, 'sold' | 'restocked' | 'spans'> {
+  const found = { sold: 0, restocked: 0, spans: 0 }
+  let last: number | null = null
+  let since = 0
+  for (const line of lines.toSorted(inOrder)) {
+    if (line.counted === null) {
+      since += putOn(line)
+      continue
+    }
+    const count = Number(line.counted)
+    if (last !== null) {
+      found.sold += last + since - count
+      found.restocked += since
+      found.spans++
+    }
+    last = count
+    since = putOn(line)
+  }
+  return found
+}
+
+export function soldParts(lines: ShelfLine[], prices: ReadonlyMap<string, number>): Part[] {
+  return [...grouped(lines, ({ part_no }) => rnKeyOf(part_no))]
+    .map(([key, own]) => {
+      const moved = walk(own)
+      const price = prices.get(key) ?? 0
+      return { key, ...moved, price, revenue: price ? moved.sold * price : null }
+    })
+    .filter(({ spans }) => spans)
+    .sort((a, b) => b.sold - a.sold)
+}
+
+export const totals = (parts: Part[]) => ({
+  sold: totOf(parts, 'sold'),
+  restocked: totOf(parts, 'restocked'),
+  revenue: totOf(parts, 'revenue'),
+  unpriced: parts.filter(({ price, sold }) => price <= 0 && sold > 0).length,
+})

@@ -1,0 +1,86 @@
+// What stands over one account's cards.
+import { rnCompleted, rnMidday, rnToday, rnVoid, sum, totOf, usDate } from '../../session/index.ts'
+import { counted, html } from '../../theme/index.ts'
+import { number, usd, type Stat } from '../figures.ts'
+import { afterCards } from '../runsheets.ts'
+import { salesOf } from '../sales.ts'
+import { spanLabel } from '../span.ts'
+import { page } from '../state.ts'
+import { oemWords } from '../words.ts'
+import type { Figures } from './read.ts'
+import { totals, type Part } from './sold.ts'
+
+const daysSince = (date: string): number =>
+  Math.round((rnMidday(rnToday()).getTime() - rnMidday(date).getTime()) / 86_400_000)
+
+function lastCall({ visits, next }: Figures): Stat {
+  const last = visits
+    .map(({ visit_date }) => visit_date)
+    .sort()
+    .at(-1)
+  return {
+    label: 'Last call',
+    value: last ? usDate(last) : '—',
+    about: last
+      ? `${counted(daysSince(last), 'day')} ago · ${next ? `next planned ${usDate(next)}` : 'nothing planned'}`
+      : 'never called in the app',
+  }
+}
+
+function pot({ pot: { collected, paid } }: Figures): Stat {
+  const [all, out] = [sum([collected.spiff, collected.oem]), sum([paid.spiff, paid.oem])]
+  const hasOem = collected.oem !== 0 || paid.oem !== 0
+  return {
+    label: 'Incentive pot',
+    value: usd(all - out),
+    about: [
+      `${usd(all)} collected, ${usd(out)} paid out`,
+      hasOem && `OEM ${usd(collected.oem - paid.oem)}`,
+      collected.outsideN > 0 && `${counted(collected.outsideN, 'document')} paid before Fieldhand left out`,
+    ]
+      .filter(Boolean)
+      .join(' · '),
+  }
+}
+
+export function accountStats(found: Figures, parts: Part[]): Stat[] {
+  const { WEEKS, CARDS, OEMV } = page
+  const isShown = ({ week_ending }: { week_ending: string | null }) => WEEKS.includes(week_ending ?? '')
+  const docs = found.docs.filter(doc => rnCompleted(doc) && isShown(doc)).filter(afterCards(CARDS))
+  const sales = salesOf(docs, OEMV)
+  const { revenue, unpriced } = totals(parts)
+  const waiting = found.docs.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length
+  const span = spanLabel(WEEKS)
+  return [
+    {
+      label: 'Revenue',
+      value: usd(revenue),
+      about: `sold off the shelf × the store's service price, ${found.year}${unpriced ? ` · ${counted(unpriced, 'part')} unpriced` : ''}`,
+    },
+    {
+      label: 'Regular sales',
+      value: usd(totOf(sales, 'reg') + totOf(CARDS, 'inv')),
+      about: `V&O net ${usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))} · ${CARDS.length ? 'the runsheets, then ' : ''}completed documents, ${span}`,
+    },
+    {
+      label: 'OEM sales',
+      value: usd(totOf(sales, 'oem')),
+      about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · priced from the price list${oemWords(docs)}`,
+    },
+    { label: 'Calls', value: number(found.visits.filter(isShown).length), about: `visits recorded, ${span}` },
+    lastCall(found),
+    pot(found),
+    {
+      label: 'Equipment on loan',
+      value: number(found.machines.length),
+      about: found.machines.length
+        ? `${usd(totOf(found.machines, 'cost'))} at cost, on the day it went out`
+        : 'no machines on the register',
+    },
+    {
+      label: 'Waiting',
+      value: number(waiting + found.orders),
+      about: `${counted(waiting, 'document')} not completed · ${counted(found.orders, 'special order')} open`,
+    },
+  ]
+}

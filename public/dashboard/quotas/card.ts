@@ -1,0 +1,42 @@
+// The quota tracker: a year's goals, its weeks, and what it pays.
+import { acting, boxOf } from '../../page/index.ts'
+import { rnParam } from '../../session/index.ts'
+import { $, html } from '../../theme/index.ts'
+import { page, whenChanged } from '../state.ts'
+import { note } from './note.ts'
+import { loadOrg } from './org.ts'
+import { wirePlan } from './plan/dialog.ts'
+import { wireSaving } from './save-week.ts'
+import { loadTerritory } from './territory.ts'
+import { wireWorkbook } from './workbook/take.ts'
+
+async function mount(): Promise<void> {
+  $('quotas').hidden = false
+  try {
+    await (page.ORG ? loadOrg() : loadTerritory(rnParam('y')))
+  } catch (error) {
+    note(html`<p>The quota tracker could not be read: ${error instanceof Error ? error.message : String(error)}</p>`)
+  }
+}
+
+/** On paper the tracker stands alone. */
+function print(): void {
+  document.body.classList.add('printTrk')
+  window.print()
+  setTimeout(() => document.body.classList.remove('printTrk'), 500)
+}
+
+/** The address keeps the year for whoever comes back to it. */
+function chooseYear(year: string): void {
+  const address = new URL(location.href)
+  address.searchParams.set('y', year)
+  history.replaceState(history.state, '', address)
+  void acting('quotaBody', () => loadTerritory(year))
+}
+
+export function wireQuotas(): void {
+  whenChanged(['scope'], mount)
+  for (const wire of [wireSaving, wirePlan, wireWorkbook]) wire()
+  $('printQuotas').addEventListener('click', print)
+  $('year').addEventListener('change', () => chooseYear(boxOf('year').value))
+}

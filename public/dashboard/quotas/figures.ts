@@ -1,0 +1,13 @@
+// How the quota tracker writes what it has reckoned.
+import { percentOf } from '../../session/index.ts'
+
+const whole = new Intl.NumberFormat('en-US', { maximumFractionDigits: 0 })
+
+/** -$1,235 */
+export const usd = (amount: number): string => `${amount < 0 ? '-' : ''}$${whole.format(Math.abs(Math.round(amount)))}`
+
+/** 62.4%, and from 99.5% on without a decimal. */
+export const pct = (share: number): string => `${(share * 100).toFixed(share >= 0.995 || share === 0 ? 0 : 1)}%`
+
+/** 0.005 reads 0.5 */
+export const rateOf = (fraction: number): string => percentOf(fraction, 2)

@@ -1,0 +1,207 @@
+// Where a territory's year stands: its tiles, its goals, and its quarters.
+import { html, type Markup } from '../../theme/index.ts'
+import { mmdd, muted, statsHtml } from '../figures.ts'
+import { pct, rateOf, usd } from './figures.ts'
+import {
+  bonusOf,
+  earned,
+  isMet,
+  isOnPace,
+  need,
+  reached,
+  type Quarter,
+  type Reckoning,
+  type Stretch,
+  type Track,
+} from './reckon.ts'
+import type { Plan } from './years.ts'
+
+export const met = html`<span class="good">met</span>`
+export const orDash = (amount: number | null): string => (amount === null ? '—' : usd(amount))
+export const reachedOf = ({ sales, goal }: Stretch): string => pct(reached(sales, goal!))
+
+export function standing(track: Track): Markup | string {
+  if (isMet(track)) return met
+  if (track.pace === null) return ''
+  return isOnPace(track) ? html`<span class="good">on pace</span>` : html`<span class="gold">behind pace</span>`
+}
+
+function needWords(track: Track): Markup | string {
+  const weekly = need(track)
+  if (weekly === null) return track.goal === null ? '—' : 'year over'
+  return weekly ? usd(weekly) : met
+}
+
+function barHtml({ sales, goal }: Track, elapsed: number): Markup | string {
+  if (goal === null) return ''
+  const share = reached(sales, goal)
+  const full = Math.min(Math.max(share, 0), 1) * 100
+  return html`<span class="bar${share >= 1 && ' full'}" style="--full: ${full.toFixed(1)}%; --now: ${(elapsed * 100).toFixed(1)}%"
+    title="The gold mark is how far through the year we are"></span>`
+}
+
+export function tilesHtml({ sales, bonus, oem, elapsed }: Reckoning): Markup {
+  const toDate = (track: Track, none: string) =>
+    html`${track.goal === null ? none : `${reachedOf(track)} of ${usd(track.goal)}`}${barHtml(track, elapsed)}`
+  const past = ({ remaining }: Track) => `${usd(-remaining!)} past it`
+  return statsHtml([
+    { label: 'Sales to date', value: usd(sales.sales), about: toDate(sales, 'no quota entered') },
+    {
+      label: 'Pace for the year',
+      value: orDash(sales.pace),
+      about:
+        sales.average === null
+          ? 'no finished weeks yet'
+          : `${usd(sales.average)} a week over ${sales.gone} finished weeks`,
+    },
+    {
+      label: 'Needed a week, quota',
+      value: needWords(sales),
+      about:
+        sales.goal === null
+          ? ''
+          : isMet(sales)
+            ? past(sales)
+            : `${usd(sales.remaining!)} to go over ${sales.left} weeks`,
+    },
+    {
+      label: 'Needed a week, bonus',
+      value: needWords(bonus),
+      about:
+        bonus.goal === null
+          ? 'no bonus quota entered'
+          : isMet(bonus)
+            ? past(bonus)
+            : `${usd(bonus.remaining!)} to go to ${usd(bonus.goal)}`,
+    },
+    { label: 'OEM to date', value: usd(oem.sales), about: toDate(oem, 'no OEM quota entered') },
+    {
+      label: 'Needed a week, OEM',
+      value: needWords(oem),
+      about: oem.goal === null || oem.pace === null ? '' : `pace ${usd(oem.pace)} for the year`,
+    },
+  ])
+}
+
+function standRow(name: string, track: Track, pays: string | null): Markup {
+  if (track.goal === null)
+    return html`<tr><td>${name}</td><td colspan="7" class="muted">not entered — press Quotas…</td></tr>`
+  return html`<tr>
+    <td>${name}</td>
+    <td class="n">${usd(track.goal)}</td>
+    <td class="n">${usd(track.sales)}</td>
+    <td class="n wide">${reachedOf(track)}</td>
+    <td class="n">${isMet(track) ? '—' : usd(track.remaining!)}</td>
+    <td class="n">${needWords(track)}</td>
+    <td class="n wide">${orDash(track.pace)}</td>
+    <td>${standing(track)}${!!pays && html`<small>${pays}${!isMet(track) && ' — pays when the goal is reached'}</small>`}</td>
+  </tr>`
+}
+
+function standCard(plan: Plan, { sales, bonus, oem }: Reckoning): Markup {
+  const soFar = (rate: number | null) => `${rateOf(Number(rate))}%`
+  const worth = ({ sales: amount }: Track, rate: number | null) => usd(amount * Number(rate))
+  return html`<section class="card">
+    <h2>Where the year stands</h2>
+    <p class="sub">${sales.gone} of ${plan.weeks} weeks finished, ${sales.left} to go. Pace is the average of the finished weeks carried over the whole year.</p>
+    <div class="scroll"><table id="standing" data-nosort>
+      <thead><tr>
+        <th>Goal</th><th class="n">For the year</th><th class="n">To date</th><th class="n wide">Reached</th><th class="n">Still to sell</th>
+        <th class="n">Needed a week</th><th class="n wide">Pace</th><th>Standing, and what it pays</th>
+      </tr></thead>
+      <tbody>
+        ${standRow('Sales quota', sales, `${soFar(plan.annual_bonus_rate)} of the year: ${worth(sales, plan.annual_bonus_rate)} so far`)}
+        ${standRow('Bonus quota', bonus, `a further ${soFar(plan.additional_bonus_rate)}: ${worth(bonus, plan.additional_bonus_rate)} so far`)}
+        ${standRow('OEM quota', oem, plan.oem_year_reward)}
+      </tbody>
+    </table></div>
+  </section>`
+}
+
+function gapCell(quarter: Quarter): Markup {
+  if (quarter.remaining === null) return html`<td class="n">—</td>`
+  if (isMet(quarter)) return html`<td class="n"><span class="good">met +${usd(-quarter.remaining)}</span></td>`
+  const weekly = quarter.state === 'now' && need(quarter)
+  return html`<td class="n">${usd(quarter.remaining)}${!!weekly && html`<small>${usd(weekly)} a week for ${quarter.left}</small>`}</td>`
+}
+
+const hint = 'What this quarter would pay on its sales so far; it pays when the quarter reaches its goal'
+
+function bonusCell(quarter: Quarter, rate: number, title = ''): Markup {
+  const bonus = bonusOf(quarter, rate)
+  if (!bonus) return html`<td class="n">—</td>`
+  if (bonus.state === 'missed') return html`<td class="n">${muted('missed')}</td>`
+  return bonus.state === 'earned'
+    ? html`<td class="n"><span class="good">${usd(bonus.amount)}</span></td>`
+    : html`<td class="n"><span class="muted" title="${title}">${usd(bonus.amount)}</span><small>if met</small></td>`
+}
+
+const yearGap = (track: Track) => (isMet(track) ? met : orDash(track.remaining))
+const earnedCell = (track: Track, rate: number) =>
+  html`<td class="n">${usd(earned(track, rate))}<small>earned</small></td>`
+
+const spanOf = ({ weeks }: Stretch) => `${mmdd(weeks[0])} – ${mmdd(weeks.at(-1))}`
+
+function wideTable({ sales, bonus, oem }: Reckoning, rate: number, oemRate: number): Markup {
+  const row = (quarter: Quarter, i: number) => {
+    const [ofBonus, ofOem] = [bonus.quarters[i]!, oem.quarters[i]!]
+    return html`<tr class="${quarter.state}">
+      <td>Q${quarter.n}<small>${spanOf(quarter)} · ${quarter.weeks.length} wks</small></td>
+      <td class="n">${usd(quarter.sales)}</td><td class="n">${orDash(quarter.average)}</td>
+      <td class="n">${orDash(quarter.goal)}</td>${gapCell(quarter)}
+      <td class="n">${orDash(ofBonus.goal)}</td>${gapCell(ofBonus)}${bonusCell(ofBonus, rate, hint)}
+      <td class="n">${usd(ofOem.sales)}</td><td class="n">${orDash(ofOem.goal)}</td>${gapCell(ofOem)}${bonusCell(ofOem, oemRate, hint)}
+    </tr>`
+  }
+  return html`<div class="scroll wide"><table id="quarters" data-nosort>
+    <thead>
+      <tr><td colspan="3"></td><th colspan="2" scope="colgroup">Sales quota</th><th colspan="3" scope="colgroup">Bonus quota</th><th colspan="4" scope="colgroup">OEM</th></tr>
+      <tr>
+        <th>Quarter</th><th class="n">Sales</th><th class="n">Avg a week</th><th class="n">Goal</th><th class="n">Still to sell</th>
+        <th class="n">Goal</th><th class="n">Still to sell</th><th class="n">Bonus</th>
+        <th class="n">Sales</th><th class="n">Goal</th><th class="n">Still to sell</th><th class="n">Bonus</th>
+      </tr>
+    </thead>
+    <tbody>${sales.quarters.map(row)}</tbody>
+    <tfoot><tr>
+      <td>Year</td><td class="n">${usd(sales.sales)}</td><td class="n">${orDash(sales.average)}</td>
+      <td class="n">${orDash(sales.goal)}</td><td class="n">${yearGap(sales)}</td>
+      <td class="n">${orDash(bonus.goal)}</td><td class="n">${yearGap(bonus)}</td>${earnedCell(bonus, rate)}
+      <td class="n">${usd(oem.sales)}</td><td class="n">${orDash(oem.goal)}</td><td class="n">${yearGap(oem)}</td>${earnedCell(oem, oemRate)}
+    </tr></tfoot>
+  </table></div>`
+}
+
+/** One goal's quarters, for screens that don't hold all three side by side. */
+function narrowTable(title: string, track: Track, rate?: number): Markup {
+  const hasBonus = rate !== undefined
+  const row = (quarter: Quarter) => html`<tr class="${quarter.state}">
+    <td>Q${quarter.n}<small>${spanOf(quarter)}</small></td>
+    <td class="n">${usd(quarter.sales)}</td><td class="n">${orDash(quarter.goal)}</td>${gapCell(quarter)}${hasBonus && bonusCell(quarter, rate)}
+  </tr>`
+  return html`<div class="narrow">
+    <h3>${title}</h3>
+    <div class="scroll"><table data-nosort>
+      <thead><tr><th>Quarter</th><th class="n">Sales</th><th class="n">Goal</th><th class="n">Still to sell</th>${hasBonus && html`<th class="n">Bonus</th>`}</tr></thead>
+      <tbody>${track.quarters.map(row)}</tbody>
+      <tfoot><tr>
+        <td>Year</td><td class="n">${usd(track.sales)}</td><td class="n">${orDash(track.goal)}</td><td class="n">${yearGap(track)}</td>${hasBonus && earnedCell(track, rate)}
+      </tr></tfoot>
+    </table></div>
+  </div>`
+}
+
+function quarterCard(plan: Plan, reckoning: Reckoning): Markup {
+  const [rate, oemRate] = [Number(plan.q_bonus_rate), Number(plan.oem_q_bonus_rate)]
+  return html`<section class="card">
+    <h2>By quarter</h2>
+    <p class="sub">Each quarter carries its share of the year's goals. The quarterly bonus is ${rateOf(rate)}% of the quarter's sales against the bonus quota, and ${rateOf(oemRate)}% of its OEM sales against the OEM quota.</p>
+    ${wideTable(reckoning, rate, oemRate)}
+    ${narrowTable('Sales quota', reckoning.sales)}
+    ${narrowTable('Bonus quota', reckoning.bonus, rate)}
+    ${narrowTable('OEM', reckoning.oem, oemRate)}
+  </section>`
+}
+
+export const numbersHtml = (plan: Plan, reckoning: Reckoning): Markup =>
+  html`${standCard(plan, reckoning)}${quarterCard(plan, reckoning)}`

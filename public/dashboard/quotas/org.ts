@@ -1,0 +1,125 @@
+// Every territory against its own goals, each for the year it is in.
+import { newest, tell } from '../../page/index.ts'
+import { rnToday, sum } from '../../session/index.ts'
+import { $, counted, draw, grouped, html, redraw, type Markup } from '../../theme/index.ts'
+import { statsHtml } from '../figures.ts'
+import { page } from '../state.ts'
+import { pct, usd } from './figures.ts'
+import { note } from './note.ts'
+import { met, orDash, reachedOf, standing } from './numbers.ts'
+import { readApp, readPlans, readStored, settled, unread } from './read.ts'
+import { isMet, need, reached, reckon, type Reckoning, type Track } from './reckon.ts'
+import { quotas } from './state.ts'
+import { pickPlan, planWeeks } from './years.ts'
+
+interface Line {
+  id: string
+  name: string
+  year?: number
+  reckoning?: Reckoning
+}
+
+async function read(): Promise<{ lines: Line[]; short: string[] } | { why: string }> {
+  const [plans] = await Promise.all([readPlans(), settled()])
+  if (plans.error) return { why: plans.error.message }
+  const plansOf = grouped(plans.data, ({ territory_id }) => territory_id)
+  const chosen = page.MYTERRS.map(territory => ({
+    territory,
+    plan: pickPlan(plansOf.get(territory.id) ?? [], rnToday()),
+  }))
+  const span = chosen.flatMap(({ plan }) => (plan ? planWeeks(plan) : [])).sort()
+  if (!span.length) return { lines: page.MYTERRS, short: [] }
+  const [stored, own] = await Promise.all([readStored(span[0]!, span.at(-1)!), readApp(span[0]!, span.at(-1)!)])
+  const storedOf = grouped(stored.data, ({ territory_id }) => territory_id)
+  const lines = chosen.map(({ territory, plan }): Line => {
+    if (!plan) return territory
+    const weeks = planWeeks(plan)
+    const known = {
+      // Another year's workbook covers nothing in this one.
+      stored: new Map(
+        (storedOf.get(territory.id) ?? [])
+          .filter(({ week_ending }) => week_ending >= weeks[0]! && week_ending <= weeks.at(-1)!)
+          .map(week => [week.week_ending, week]),
+      ),
+      app: own.app.get(territory.id) ?? new Map(),
+    }
+    return { ...territory, year: plan.fiscal_year, reckoning: reckon(plan, known, rnToday(), quotas.TERMS.q_weights) }
+  })
+  const short = [unread(stored) !== null && 'the typed weeks', own.error !== null && 'the documents']
+  return { lines, short: short.filter(what => what !== false) }
+}
+
+function tilesHtml(lines: Line[]): Markup {
+  const reckoned = lines.flatMap(({ reckoning }) => reckoning ?? [])
+  const total = (figureOf: (one: Reckoning) => number | null) => sum(reckoned.map(figureOf))
+  const [sales, goal, oemGoal] = [
+    total(one => one.sales.sales),
+    total(one => one.sales.goal),
+    total(one => one.oem.goal),
+  ]
+  return statsHtml([
+    {
+      label: 'Sales to date',
+      value: usd(sales),
+      about: goal
+        ? `${pct(reached(sales, goal))} of ${usd(goal)} across ${counted(reckoned.length, 'territory', 'territories')}`
+        : 'no quotas entered yet',
+    },
+    {
+      label: 'Pace for the year',
+      value: usd(total(one => one.sales.pace)),
+      about: 'each territory’s finished weeks carried over its year',
+    },
+    { label: 'OEM to date', value: usd(total(one => one.oem.sales)), about: oemGoal ? `of ${usd(oemGoal)}` : '' },
+    {
+      label: 'Territories with quotas',
+      value: `${reckoned.length} of ${lines.length}`,
+      about: 'a territory’s quotas are typed on its own tracker',
+    },
+  ])
+}
+
+const goalCells = (track: Track): Markup =>
+  track.goal === null
+    ? html`<td class="n">—</td><td class="n">—</td>`
+    : html`<td class="n">${usd(track.goal)}</td><td class="n">${isMet(track) ? met : reachedOf(track)}</td>`
+
+function rowHtml({ id, name, year, reckoning }: Line): Markup {
+  const link = html`<td><a href="dashboard.html?t=${id}">${name}</a></td>`
+  if (!reckoning) return html`<tr>${link}<td colspan="12" class="muted">no quotas entered yet</td></tr>`
+  const { sales, bonus, oem } = reckoning
+  return html`<tr>
+    ${link}<td>${year}</td><td class="n">${usd(sales.sales)}</td>${goalCells(sales)}${goalCells(bonus)}
+    <td class="n">${orDash(need(sales) || null)}</td><td class="n">${orDash(sales.pace)}</td>
+    <td>${sales.goal !== null && standing(sales)}</td><td class="n">${usd(oem.sales)}</td>${goalCells(oem)}
+  </tr>`
+}
+
+const tableHtml = (lines: Line[]): Markup => html`<section class="card">
+  <h2>Territories</h2>
+  <div class="scroll"><table id="territories">
+    <thead><tr>
+      <th>Territory</th><th>Year</th><th class="n">Sales to date</th><th class="n">Quota</th><th class="n">Reached</th>
+      <th class="n">Bonus quota</th><th class="n">Reached</th><th class="n">Needed a week</th><th class="n">Pace</th><th>Standing</th>
+      <th class="n">OEM to date</th><th class="n">OEM quota</th><th class="n">Reached</th>
+    </tr></thead>
+    <tbody>${lines.map(rowHtml)}</tbody>
+  </table></div>
+</section>`
+
+export const loadOrg = newest(read, found => {
+  $('quotaTitle').textContent = 'Every territory against quota'
+  $('quotaSub').textContent =
+    'Each territory against its own goals for the year it is in. Open one for its quarters and weeks.'
+  if ('why' in found) {
+    note(html`<p>Could not read the plan: ${found.why}</p>`)
+    return false
+  }
+  const { lines, short } = found
+  note(null)
+  tell('quotaUnread', short.length ? `Could not read ${short.join(' and ')}, so these figures are short.` : '')
+  $('quotaTiles').classList.add('four')
+  redraw($('quotaTiles'), tilesHtml(lines))
+  draw($('numbers'), tableHtml(lines))
+  return !short.length
+})

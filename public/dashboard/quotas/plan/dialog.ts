@@ -1,0 +1,85 @@
+// The dialog in which a year gets its goals, its split and what it pays.
+import { client, onSubmit, readForm, refusal, still, tell } from '../../../page/index.ts'
+import { closeModal, openModal, rnToday, usDate } from '../../../session/index.ts'
+import { $ } from '../../../theme/index.ts'
+import { page } from '../../state.ts'
+import { readTerms } from '../read.ts'
+import { quotas } from '../state.ts'
+import { loadTerritory } from '../territory.ts'
+import { fiscalYearOf, type Plan } from '../years.ts'
+import { changesIn, fields, proposed, readPlan, rowOf, shownOf, type PlanRow } from './form.ts'
+
+/** The year that is being changed; none while a new one is set up. */
+let edited: Plan | null = null
+let opened: PlanRow
+/** A new year keeps its id however often it is sent. */
+const newIds = new Map<number, string>()
+let newId = ''
+
+function fillIn(plan: Partial<Plan>): void {
+  const shown = shownOf(plan, quotas.TERMS.q_weights)
+  for (const name of fields)
+    ($<HTMLFormElement>('plan').elements.namedItem(name) as HTMLInputElement).value = shown[name]!
+  opened = rowOf(shown)
+}
+
+function newYear(year: number): Partial<Plan> {
+  newId = newIds.get(year) ?? crypto.randomUUID()
+  newIds.set(year, newId)
+  return proposed(year, quotas.PLANS, quotas.TERMS, quotas.YEAR_START)
+}
+
+export async function openPlan(year?: number): Promise<void> {
+  // What a year pays is not proposed on the strength of a reading that failed.
+  if (year && quotas.TERMS_ERR !== null) await readTerms()
+  if (year && quotas.TERMS_ERR !== null)
+    return tell('topMsg', `Could not read what a new year starts with: ${quotas.TERMS_ERR}`)
+  edited = year ? null : quotas.PLAN
+  const isAdmin = page.ME?.role === 'distributor_admin'
+  fillIn(edited ?? newYear(year ?? fiscalYearOf(rnToday(), quotas.YEAR_START)))
+  $('planTitle').textContent = edited ? `Quotas for fiscal ${edited.fiscal_year}` : 'Quotas for the year'
+  $<HTMLFieldSetElement>('terms').disabled = !isAdmin
+  $('termsNote').textContent = isAdmin
+    ? "These are this year's own. What a NEW year starts with is under Home › Settings."
+    : 'Set by the distributor. You can read them here; only a distributor admin changes them.'
+  tell('planMsg', '')
+  openModal('mPlan')
+}
+
+/** Sent again, a new year lands on the same row. */
+const write = (row: PlanRow) =>
+  edited
+    ? client.from('rn_sales_plans').update(changesIn(row, opened)).eq('id', edited.id).select('id')
+    : client
+        .from('rn_sales_plans')
+        .upsert({ id: newId, distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id, ...row })
+        .select('id')
+
+async function save(): Promise<void> {
+  const read = readPlan(readForm('plan', fields))
+  if ('why' in read) return tell('planMsg', read.why)
+  const { row, moved } = read
+  const isChanged = !edited || Object.keys(changesIn(row, opened)).length > 0
+  const problem = isChanged ? refusal(await still('mPlan', () => write(row))) : null
+  if (problem !== null)
+    return tell(
+      'planMsg',
+      problem.includes('duplicate')
+        ? `Fiscal ${row.fiscal_year} already has its quotas — choose it from Year and press Quotas… to change them.`
+        : problem,
+    )
+  closeModal('mPlan')
+  await loadTerritory(row.fiscal_year)
+  const snapped = moved ? ` The first week ending was moved to ${usDate(moved)}, the day the week ends on here.` : ''
+  tell('topMsg', `Saved the quotas for fiscal ${row.fiscal_year}.${snapped}`, 'ok')
+}
+
+export function wirePlan(): void {
+  $('setQuotas').addEventListener('click', () => void openPlan())
+  $('quotas').addEventListener('click', ({ target }) => {
+    const year = (target as Element).closest<HTMLElement>('button[data-year]')?.dataset.year
+    if (year) void openPlan(Number(year))
+  })
+  $('planCancel').addEventListener('click', () => closeModal('mPlan'))
+  onSubmit('plan', save)
+}

@@ -1,0 +1,83 @@
+// A year's quotas as somebody types them, and as they are stored.
+import type { Insert } from '../../../data/index.ts'
+import { fractionOf, percentOf, rnAddDays, rnSnapWeekEnd, sum } from '../../../session/index.ts'
+import type { Terms } from '../terms.ts'
+import { fiscalStart, type Plan } from '../years.ts'
+
+const QUARTERS = ['quarter_1', 'quarter_2', 'quarter_3', 'quarter_4']
+const RATES = ['q_bonus_rate', 'annual_bonus_rate', 'additional_bonus_rate', 'oem_q_bonus_rate'] as const
+const GOALS = ['quota', 'bonus_quota', 'oem_quota'] as const
+
+export const fields = ['fiscal_year', 'first_week_ending', 'weeks', ...GOALS, ...QUARTERS, ...RATES, 'oem_year_reward']
+
+export type Typed = Record<string, string>
+export type PlanRow = Omit<Insert<'rn_sales_plans'>, 'id' | 'distributor_id' | 'territory_id'>
+
+/** A new year begins where the last one ended. Its goals are nobody's guess. */
+export function proposed(year: number, plans: Plan[], terms: Terms, start: string): Partial<Plan> {
+  const last = plans.at(-1)
+  const first_week_ending =
+    last?.fiscal_year === year - 1 ? rnAddDays(last.first_week_ending, 7 * last.weeks) : fiscalStart(year, start)
+  return { fiscal_year: year, first_week_ending, weeks: 52, ...terms }
+}
+
+export function shownOf(plan: Partial<Plan>, usual: number[]): Typed {
+  const shares = plan.q_weights ?? usual
+  return {
+    ...Object.fromEntries(
+      (['fiscal_year', 'first_week_ending', 'weeks', ...GOALS, 'oem_year_reward'] as const).map(name => [
+        name,
+        String(plan[name] ?? ''),
+      ]),
+    ),
+    ...Object.fromEntries(QUARTERS.map((name, i) => [name, percentOf(Number(shares[i]))])),
+    ...Object.fromEntries(RATES.map(name => [name, percentOf(Number(plan[name]))])),
+  }
+}
+
+/** The number that a text begins with. */
+function amountOf(text: string | undefined): number | null {
+  const amount = parseFloat(text ?? '')
+  return Number.isNaN(amount) ? null : amount
+}
+
+export function rowOf(typed: Typed): PlanRow {
+  return {
+    fiscal_year: parseInt(typed.fiscal_year!, 10),
+    first_week_ending: typed.first_week_ending!,
+    weeks: parseInt(typed.weeks!, 10),
+    ...Object.fromEntries(GOALS.map(name => [name, amountOf(typed[name])])),
+    q_weights: QUARTERS.map(name => fractionOf(typed[name]) ?? NaN),
+    ...Object.fromEntries(RATES.map(name => [name, fractionOf(typed[name]) ?? 0])),
+    oem_year_reward: typed.oem_year_reward!.trim() || null,
+  }
+}
+
+function problemOf(row: PlanRow): string | null {
+  const quarters = row.q_weights!
+  const year = sum(quarters.map(share => share * 100))
+  if (!row.fiscal_year) return 'Which fiscal year is this?'
+  if (!row.first_week_ending) return 'The year needs its first week ending.'
+  if (!(row.weeks! >= 4 && row.weeks! <= 53)) return 'A year is 52 weeks, sometimes 53.'
+  if (!quarters.every(share => share >= 0)) return 'Each quarter needs its share of the year.'
+  if (Math.abs(sum([year, -100])) > 0.01) return `The four quarters come to ${percentOf(year / 100, 2)}%, not 100%.`
+  return RATES.every(name => row[name]! >= 0 && row[name]! <= 0.5)
+    ? null
+    : 'A bonus rate is a percentage of sales — 2 means 2%. One of these is over 50%.'
+}
+
+/** What to store, its first week on the day that weeks end on; or what is wrong. */
+export function readPlan(typed: Typed): { row: PlanRow; moved: string | null } | { why: string } {
+  const row = rowOf(typed)
+  const why = problemOf(row)
+  if (why !== null) return { why }
+  const first_week_ending = rnSnapWeekEnd(row.first_week_ending)
+  const isMoved = first_week_ending !== row.first_week_ending
+  return { row: { ...row, first_week_ending }, moved: isMoved ? first_week_ending : null }
+}
+
+/** What somebody changed: the rest stays as another device may have made it. */
+export const changesIn = (row: PlanRow, opened: PlanRow): Partial<PlanRow> =>
+  Object.fromEntries(
+    Object.entries(row).filter(([name, value]) => String(value) !== String(opened[name as keyof PlanRow])),
+  )

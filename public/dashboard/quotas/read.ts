@@ -1,0 +1,62 @@
+// What the quota tracker reads.
+import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { docColumns, priceSlips } from '../read.ts'
+import { page } from '../state.ts'
+import { appFigures, type AppFigures } from './app.ts'
+import { quotas } from './state.ts'
+import { termColumns, termsOf } from './terms.ts'
+
+/** Why an answer can't be relied on; null when it can. */
+export const unread = (answer: Reading): string | null => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
+
+/** The usual terms stand until the distributor's own are known. */
+export async function readTerms(): Promise<void> {
+  const answer = await client
+    .from('rn_distributor_settings')
+    .select(termColumns)
+    .eq('distributor_id', page.ME!.distributor_id!)
+    .maybeSingle()
+  quotas.TERMS_ERR = unread(answer)
+  if (!answer.error) Object.assign(quotas, termsOf(answer.data))
+}
+
+async function readRight(): Promise<void> {
+  quotas.CAN_SET = (await client.rpc('rn_can', { cap: 'set_quotas' })).data === true
+}
+
+let asked: Promise<unknown> | undefined
+/** What holds for every year: asked for once, by whoever needs it first. */
+export const settled = (): Promise<unknown> => (asked ??= Promise.all([readTerms(), readRight()]))
+
+/** All that the login may see, or one territory's, the earliest year first. */
+export const readPlans = (territory?: string) =>
+  rnFetchAll(() => {
+    const plans = client.from('rn_sales_plans').select('*')
+    return territory ? plans.eq('territory_id', territory) : plans
+  }, ['fiscal_year', 'id'])
+
+export const readStored = (from: string, to: string, territory?: string) =>
+  rnFetchAll(() => {
+    const weeks = client.from('rn_sales_weeks').select('*').gte('week_ending', from).lte('week_ending', to)
+    return territory ? weeks.eq('territory_id', territory) : weeks
+  })
+
+/** By the accounts in view: all documents of a year in one read take the database ten times as long. */
+export async function readApp(from: string, to: string): Promise<{ app: AppFigures; error: string | null }> {
+  const docs = await forIds(
+    page.ACCTS.map(({ id }) => id),
+    some =>
+      rnFetchAll(() =>
+        client
+          .from('rn_invoice_summary')
+          .select(docColumns)
+          .in('account_id', some)
+          .gte('week_ending', from)
+          .lte('week_ending', to),
+      ),
+  )
+  const priced = await priceSlips(docs.data, page.OEMV)
+  const values = new Map([...page.OEMV, ...priced.values])
+  return { app: appFigures(docs.data, page.ACCTS, values), error: docs.error?.message ?? priced.error }
+}

@@ -1,0 +1,111 @@
+// Where a year stands against its three goals, and what it pays.
+import { rnAddDays, sum } from '../../session/index.ts'
+import { figure, type Kind, type Known } from './figure.ts'
+import { planWeeks, quartersOf, type Plan } from './years.ts'
+
+/** Some weeks of a year against their goal. A week is over the day after its end. */
+export interface Stretch {
+  weeks: string[]
+  sales: number
+  goal: number | null
+  /** Less than nothing once there is more than the goal. */
+  remaining: number | null
+  gone: number
+  left: number
+  /** Of the weeks that are over. */
+  average: number | null
+}
+
+export interface Quarter extends Stretch {
+  n: number
+  state: 'over' | 'now' | 'ahead'
+}
+
+export interface Track extends Stretch {
+  quarters: Quarter[]
+  /** What the year comes to if it goes on as it has. */
+  pace: number | null
+}
+
+export interface Reckoning {
+  /** The sales and the bonus quota are two goals for the same sales. */
+  sales: Track
+  bonus: Track
+  oem: Track
+  /** How much of the year is over. */
+  elapsed: number
+}
+
+type AmountOf = (week: string) => number | null
+
+function stretch(weeks: string[], goal: number | null, amountOf: AmountOf, today: string): Stretch {
+  const over = weeks.filter(week => week < today)
+  const sales = sum(weeks.map(amountOf))
+  return {
+    weeks,
+    sales,
+    goal,
+    remaining: goal === null ? null : sum([goal, -sales]),
+    gone: over.length,
+    left: weeks.length - over.length,
+    average: over.length ? sum(over.map(amountOf)) / over.length : null,
+  }
+}
+
+function stateOf(weeks: string[], today: string): Quarter['state'] {
+  if (weeks.at(-1)! < today) return 'over'
+  return today >= rnAddDays(weeks[0]!, -6) ? 'now' : 'ahead'
+}
+
+/** `usual`: how the distributor splits a year whose plan says nothing of it. */
+export function reckon(plan: Plan, known: Known, today: string, usual: number[]): Reckoning {
+  const weeks = planWeeks(plan)
+  const shares = plan.q_weights ?? usual
+  const track = (kind: Kind, quota: number | null): Track => {
+    const goal = quota === null ? null : Number(quota)
+    const amountOf = (week: string) => figure(week, kind, known).value
+    const year = stretch(weeks, goal, amountOf, today)
+    const quarters = quartersOf(weeks).map((some, i): Quarter => {
+      const share = goal === null ? null : goal * Number(shares[i])
+      return { ...stretch(some, share, amountOf, today), n: i + 1, state: stateOf(some, today) }
+    })
+    return { ...year, quarters, pace: year.average === null ? null : year.average * weeks.length }
+  }
+  const sales = track('sales', plan.quota)
+  return {
+    sales,
+    bonus: track('sales', plan.bonus_quota),
+    oem: track('oem_sales', plan.oem_quota),
+    elapsed: sales.gone / weeks.length,
+  }
+}
+
+export const isMet = ({ remaining }: Pick<Stretch, 'remaining'>): boolean => remaining !== null && remaining <= 0
+
+export const isOnPace = ({ pace, goal }: Track): boolean => pace !== null && goal !== null && pace >= goal
+
+/** How much of a goal is there; a goal of nothing is reached from the start. */
+export const reached = (sales: number, goal: number): number => (goal === 0 ? 1 : sales / goal)
+
+/** What each week left has to bring; null without a goal, and when no week is left. */
+export function need({ remaining, left }: Pick<Stretch, 'remaining' | 'left'>): number | null {
+  if (remaining === null) return null
+  if (remaining <= 0) return 0
+  return left ? remaining / left : null
+}
+
+export interface Bonus {
+  amount: number
+  /** `open`: what it would pay on the sales so far. */
+  state: 'earned' | 'missed' | 'open'
+}
+
+/** A quarter pays a share of its sales once they reach its goal. */
+export function bonusOf(quarter: Quarter, rate: number): Bonus | null {
+  if (quarter.goal === null) return null
+  const state = isMet(quarter) ? 'earned' : quarter.state === 'over' ? 'missed' : 'open'
+  return { amount: quarter.sales * rate, state }
+}
+
+export const earned = ({ quarters }: Track, rate: number): number =>
+  sum(quarters.filter(isMet).map(({ sales }) => sales * rate))

@@ -1,0 +1,51 @@
+// What reaching a goal pays. A year keeps its own terms; a new one starts out with the distributor's.
+import type { Row } from '../../data/index.ts'
+import { YEAR_START } from './years.ts'
+
+export interface Terms {
+  q_weights: number[]
+  q_bonus_rate: number
+  annual_bonus_rate: number
+  additional_bonus_rate: number
+  oem_q_bonus_rate: number
+  oem_year_reward: string | null
+}
+
+export const usualTerms: Terms = {
+  q_weights: [0.22, 0.26, 0.26, 0.26],
+  q_bonus_rate: 0.02,
+  annual_bonus_rate: 0.005,
+  additional_bonus_rate: 0.015,
+  oem_q_bonus_rate: 0.005,
+  oem_year_reward: null,
+}
+
+export const termColumns =
+  'quota_q_bonus_rate, quota_annual_rate, quota_additional_rate, quota_oem_q_rate, quota_q_weights, quota_oem_reward, fiscal_year_start' as const
+
+type Settings = Pick<
+  Row<'rn_distributor_settings'>,
+  | 'quota_q_bonus_rate'
+  | 'quota_annual_rate'
+  | 'quota_additional_rate'
+  | 'quota_oem_q_rate'
+  | 'quota_q_weights'
+  | 'quota_oem_reward'
+  | 'fiscal_year_start'
+>
+
+export function termsOf(settings: Settings | null): { TERMS: Terms; YEAR_START: string } {
+  const start = settings?.fiscal_year_start ?? ''
+  const rate = (own: number | null | undefined, usual: number) => Number(own ?? usual)
+  return {
+    TERMS: {
+      q_weights: settings?.quota_q_weights?.map(Number) ?? usualTerms.q_weights,
+      q_bonus_rate: rate(settings?.quota_q_bonus_rate, usualTerms.q_bonus_rate),
+      annual_bonus_rate: rate(settings?.quota_annual_rate, usualTerms.annual_bonus_rate),
+      additional_bonus_rate: rate(settings?.quota_additional_rate, usualTerms.additional_bonus_rate),
+      oem_q_bonus_rate: rate(settings?.quota_oem_q_rate, usualTerms.oem_q_bonus_rate),
+      oem_year_reward: settings?.quota_oem_reward || null,
+    },
+    YEAR_START: /^\d\d-\d\d$/.test(start) ? start : YEAR_START,
+  }
+}

@@ -1,0 +1,124 @@
+// One territory against its own goals, for the year that was asked for or the one it is in.
+import { newest, tell } from '../../page/index.ts'
+import { rnAddDays, rnToday, usDate } from '../../session/index.ts'
+import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
+import { muted } from '../figures.ts'
+import { page } from '../state.ts'
+import { note } from './note.ts'
+import { numbersHtml, tilesHtml } from './numbers.ts'
+import { readApp, readPlans, readStored, settled, unread } from './read.ts'
+import { reckon } from './reckon.ts'
+import { quotas } from './state.ts'
+import { drawWeeks } from './weeks.ts'
+import { fiscalDay1, fiscalYearOf, pickPlan, planWeeks, type Plan } from './years.ts'
+
+interface Found {
+  PLANS: Plan[]
+  PLAN: Plan | null
+  stored: typeof quotas.stored
+  app: typeof quotas.app
+  /** What could not be read of the weeks. */
+  short: string[]
+}
+
+async function read(wanted: string | number | null): Promise<Found | { why: string }> {
+  const territory = page.TERR!.id
+  const [plans] = await Promise.all([readPlans(territory), settled()])
+  if (plans.error) return { why: plans.error.message }
+  const PLAN = pickPlan(plans.data, rnToday(), wanted)
+  const found = { PLANS: plans.data, PLAN, stored: new Map(), app: new Map(), short: [] }
+  if (!PLAN) return found
+  const weeks = planWeeks(PLAN)
+  const [stored, own] = await Promise.all([
+    readStored(weeks[0]!, weeks.at(-1)!, territory),
+    readApp(weeks[0]!, weeks.at(-1)!),
+  ])
+  return {
+    ...found,
+    stored: new Map(stored.data.map(week => [week.week_ending, week])),
+    app: own.app.get(territory) ?? new Map(),
+    short: [unread(stored) !== null && 'the typed weeks', own.error !== null && 'the documents'].filter(
+      what => what !== false,
+    ),
+  }
+}
+
+/** Everything that follows from the figures; the boxes stay as they are. */
+export function drawFigures(): void {
+  const reckoning = reckon(quotas.PLAN!, quotas, rnToday(), quotas.TERMS.q_weights)
+  redraw($('quotaTiles'), tilesHtml(reckoning))
+  redraw($('numbers'), numbersHtml(quotas.PLAN!, reckoning))
+  drawWeeks(reckoning)
+}
+
+const begins = (year: number) => ` · begins ${usDate(fiscalDay1(year, quotas.YEAR_START))}`
+
+/** The year to set up next, if there is one. */
+function nextYear(): number | undefined {
+  const current = fiscalYearOf(rnToday(), quotas.YEAR_START)
+  return [current, current + 1].find(year => !quotas.PLANS.some(({ fiscal_year }) => fiscal_year === year))
+}
+
+function drawHead(): void {
+  const { PLAN, PLANS, CAN_SET } = quotas
+  const next = nextYear()
+  $('bookDrop').hidden = !CAN_SET
+  $('setQuotas').hidden = !CAN_SET || !PLAN
+  $('newYear').hidden = !CAN_SET || !PLAN || !next
+  if (next) {
+    draw($('newYear'), html`Set up fiscal ${next}${muted(begins(next))}`)
+    $('newYear').dataset.year = String(next)
+  }
+  $('printQuotas').hidden = !PLAN
+  $('yearBox').hidden = PLANS.length < 2
+  draw(
+    $('year'),
+    html`${PLANS.map(({ fiscal_year }) => html`<option${fiscal_year === PLAN?.fiscal_year && html` selected`}>${fiscal_year}</option>`)}`,
+  )
+}
+
+function yearWords(plan: Plan): string {
+  const first = plan.first_week_ending
+  const begun = rnAddDays(first, -6)
+  const day1 = fiscalDay1(plan.fiscal_year, quotas.YEAR_START)
+  const start = begun <= day1 && day1 <= first ? day1 : begun
+  return [
+    `Fiscal ${plan.fiscal_year}: ${usDate(start)} through ${usDate(planWeeks(plan).at(-1))}, ${plan.weeks} weeks.`,
+    first > rnToday() && `It has not begun: its first week ends ${usDate(first)}.`,
+    "Every week is Fieldhand's own figure unless somebody typed one over it.",
+  ]
+    .filter(Boolean)
+    .join(' ')
+}
+
+const managed = html`<h2>No quotas entered yet</h2>
+  <p class="sub">This territory's sales, bonus and OEM quotas have not been entered. Here they are set by management; once they are in, this page tracks them against what Fieldhand invoices, week by week, with nothing for you to type.</p>`
+
+function setUpHtml(): Markup {
+  const current = fiscalYearOf(rnToday(), quotas.YEAR_START)
+  return html`<h2>No quotas entered yet</h2>
+    <p class="sub">The tracker needs a year's three goals: the sales quota, the bonus quota and the OEM quota. The sales themselves come off Fieldhand's own signed and submitted documents, week by week, so for a year that is worked in Fieldhand there is nothing else to type.</p>
+    <div class="row">
+      <button type="button" class="btn go" data-year="${current + 1}">Set up fiscal ${current + 1}${begins(current + 1)}</button>
+      <button type="button" class="btn" data-year="${current}">Set up fiscal ${current}${begins(current)} · in progress</button>
+    </div>
+    <p class="sub">Fiscal ${current} was mostly billed before Fieldhand, so its weeks can be typed in, or read off a Sales Tracking workbook dropped on <b>Bring in a tracking workbook</b>. That is a bridge for this one year, not how the tracker is kept.</p>`
+}
+
+/** Also after a year was saved or a workbook brought in; that year shows then. */
+export const loadTerritory = newest(read, found => {
+  if ('why' in found) {
+    note(html`<p>Could not read the plan: ${found.why}</p>`)
+    return false
+  }
+  const { short, ...known } = found
+  Object.assign(quotas, known)
+  drawHead()
+  tell('quotaUnread', short.length ? `Could not read ${short.join(' and ')}, so these figures are short.` : '')
+  if (!quotas.PLAN) return note(quotas.CAN_SET ? setUpHtml() : managed)
+  note(null)
+  $('weeks').hidden = false
+  $('quotaSub').textContent = yearWords(quotas.PLAN)
+  drawFigures()
+  return !short.length
+})

@@ -1,0 +1,63 @@
+// The weeks of a year: what each counts as, and a box for what was billed outside of the application.
+import { drawRows } from '../../page/index.ts'
+import { money, rnKeypad, rnPayWeek, rnToday, sum, usDate } from '../../session/index.ts'
+import { $, html, type Markup } from '../../theme/index.ts'
+import { muted } from '../figures.ts'
+import { figure, type Kind } from './figure.ts'
+import { usd } from './figures.ts'
+import type { Reckoning } from './reckon.ts'
+import { boxKey, quotas } from './state.ts'
+
+const covered =
+  'This week is inside the totals the workbook carries: the sheet puts a fortnight on its second week, so the figure Fieldhand holds is shown beside it and not counted again'
+
+function countedHtml(week: string, kind: Kind): Markup {
+  const { value, from } = figure(week, kind, quotas)
+  if (from === 'covered')
+    return html`<td class="n"><span class="muted" title="${covered}">—</span><small>in the workbook</small></td>`
+  return html`<td class="n">${value === null ? '—' : money(value)}${!!from && html`<small>${from}</small>`}</td>`
+}
+
+const storedOf = (week: string, kind: Kind): number | null => quotas.stored.get(week)?.[kind] ?? null
+
+/** What was typed and could not be saved is still somebody's work. */
+export function shownIn(week: string, kind: Kind): string {
+  const stored = storedOf(week, kind)
+  return quotas.typed.get(boxKey(week, kind)) ?? (stored === null ? '' : Number(stored).toFixed(2))
+}
+
+function kindCells(week: string, kind: Kind): Markup {
+  const label = `${kind === 'sales' ? 'Sales' : 'OEM sales'} for the week ending ${usDate(week)}`
+  return html`
+    <td class="n wide">${money(quotas.app.get(week)?.[kind]) || '—'}</td>
+    <td class="n"><input type="number" class="num${storedOf(week, kind) !== null && ' held'}" step="0.01" inputmode="decimal" autocomplete="off"
+      data-week="${week}" data-kind="${kind}" value="${shownIn(week, kind)}" aria-label="${label}"></td>
+    ${countedHtml(week, kind)}`
+}
+
+function rowsHtml({ sales, oem }: Reckoning): Markup {
+  const [today, thisWeek] = [rnToday(), rnPayWeek()]
+  let running = 0
+  const weekRow = (week: string) => {
+    const { value } = figure(week, 'sales', quotas)
+    running = sum([running, value])
+    return html`<tr data-id="${week}" class="${week === thisWeek ? 'now' : week > thisWeek && 'ahead'}">
+      <td>${usDate(week)}${week === thisWeek && html`<small>this week</small>`}</td>
+      ${kindCells(week, 'sales')}
+      ${kindCells(week, 'oem_sales')}
+      <td class="n">${(week < today || value !== null) && usd(running)}</td>
+    </tr>`
+  }
+  return html`${sales.quarters.map(
+    ({ n, weeks, sales: sold }, i) => html`<tr data-id="quarter ${n}" class="quarter"><td colspan="8"><div>
+      <b>Quarter ${n}${muted(` · ${usDate(weeks[0])} – ${usDate(weeks.at(-1))}`)}</b>
+      <span>${money(sold)} sales · ${money(oem.quarters[i]!.sales)} OEM</span>
+    </div></td></tr>${weeks.map(weekRow)}`,
+  )}`
+}
+
+/** Rows that stand there stay, and so does the box in use. */
+export function drawWeeks(reckoning: Reckoning): void {
+  drawRows($('weekRows'), rowsHtml(reckoning))
+  rnKeypad.claim($('weekRows'))
+}

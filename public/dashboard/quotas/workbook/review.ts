@@ -1,0 +1,76 @@
+// What a workbook would bring in, and how that is told before anything is written.
+import { money, percentOf, rnIsWeekEnd, totOf, usDate } from '../../../session/index.ts'
+import { counted, html, type Markup } from '../../../theme/index.ts'
+import { mmdd } from '../../figures.ts'
+import type { StoredWeek } from '../figure.ts'
+import { usd } from '../figures.ts'
+import type { Plan } from '../years.ts'
+import type { Book, BookWeek } from './book.ts'
+
+export interface Review {
+  book: Book
+  /** The year that the workbook falls in, if it has its quotas already. */
+  plan: Plan | null
+  year: number
+  first: string
+  write: BookWeek[]
+  /** Of those, how many are stored like this already. */
+  same: number
+  /** Weeks that somebody typed stay as typed. */
+  kept: BookWeek[]
+  offDays: string[]
+}
+
+export function review(book: Book, plans: Plan[], stored: StoredWeek[]): Review {
+  const first = book.weeks[0]!.date
+  const year = Number(book.weeks.at(-1)!.date.slice(0, 4))
+  const storedOn = new Map(stored.map(week => [week.week_ending, week]))
+  const isTyped = ({ date }: BookWeek) => storedOn.get(date)?.source === 'typed'
+  const isSame = ({ date, sales, oem_sales }: BookWeek) => {
+    const there = storedOn.get(date)
+    return !!there && sales !== null && Number(there.sales) === sales && Number(there.oem_sales) === Number(oem_sales)
+  }
+  const filled = book.weeks.filter(({ sales, oem_sales }) => sales !== null || oem_sales !== null)
+  const write = filled.filter(week => !isTyped(week))
+  return {
+    book,
+    plan: plans.find(plan => plan.first_week_ending === first) ?? plans.find(plan => plan.fiscal_year === year) ?? null,
+    year,
+    first,
+    write,
+    same: write.filter(isSame).length,
+    kept: filled.filter(isTyped),
+    offDays: book.weeks.map(({ date }) => date).filter(date => !rnIsWeekEnd(date)),
+  }
+}
+
+const verb = (n: number, one: string, many: string) => (n === 1 ? one : many)
+
+function happensHtml({ plan, year, first, write, same, kept }: Review): Markup {
+  return html`<p><b>What will happen:</b> ${
+    plan
+      ? `fiscal ${plan.fiscal_year}’s quotas are already entered and are left as they are`
+      : `the quotas are entered as fiscal ${year}, starting the week ending ${usDate(first)}, with the usual bonus rates — check them under Quotas… afterwards`
+  }; ${counted(write.length, 'week')} written${!!same && ` (${same} already ${verb(same, 'holds', 'hold')} the same figure)`}${
+    kept.length > 0 &&
+    html`; <span class="gold">${counted(kept.length, 'week')} you typed here ${verb(kept.length, 'is', 'are')} kept as typed: ${kept.map(({ date }) => mmdd(date)).join(', ')}</span>`
+  }.</p>`
+}
+
+export function reviewHtml(file: string, told: Review): Markup {
+  const { book, offDays } = told
+  const { weeks } = book
+  const [sales, oem] = [weeks.filter(week => week.sales !== null), weeks.filter(week => week.oem_sales !== null)]
+  const filled = told.write.length + told.kept.length
+  const goal = (amount: number | null) => (amount === null ? '—' : usd(amount))
+  const split = book.split && `, split ${book.split.map(share => percentOf(share, 1)).join(' / ')}%`
+  return html`
+    <p><b>${file}</b>, sheet “${book.sheet}”: ${counted(weeks.length, 'week')}, ${usDate(told.first)} through ${usDate(weeks.at(-1)!.date)}.</p>
+    <p>${filled} of them ${verb(filled, 'carries', 'carry')} a figure: sales ${money(totOf(sales, 'sales'))} over ${counted(sales.length, 'week')}, OEM ${money(totOf(oem, 'oem_sales'))} over ${oem.length}. A zero on the sheet is read as not filled in.</p>
+    <p>Goals on the sheet: quota ${goal(book.quota)}, bonus quota ${goal(book.bonus_quota)}, OEM ${goal(book.oem_quota)}${split ?? ''}.</p>
+    ${happensHtml(told)}
+    ${
+      offDays.length > 0 &&
+      html`<p class="gold">${counted(offDays.length, 'date')} on the sheet ${verb(offDays.length, 'does', 'do')} not fall on the day the week ends on here (${offDays.slice(0, 4).map(usDate).join(', ')}${offDays.length > 4 && '…'}). ${verb(offDays.length, 'It is', 'They are')} brought in as written.</p>`
+    }`
+}

@@ -1,0 +1,119 @@
+// Reads a workbook that somebody hands over, says what it holds, and brings it in when they say so.
+import { boxOf, client, refusal, takesFiles, tell, working } from '../../../page/index.ts'
+import { closeModal, openModal, openWorkbook, rnNotASheet } from '../../../session/index.ts'
+import { $, counted, draw, rnLoading } from '../../../theme/index.ts'
+import { page } from '../../state.ts'
+import { readStored, unread } from '../read.ts'
+import { quotas } from '../state.ts'
+import { loadTerritory } from '../territory.ts'
+import { readBook } from './book.ts'
+import { review, reviewHtml, type Review } from './review.ts'
+
+interface Pending extends Review {
+  /** Of the year that it sets up. */
+  id: string
+  isSetUp: boolean
+}
+
+let pending: Pending
+
+async function readFile(file: File): Promise<void> {
+  const wrong = rnNotASheet(file)
+  if (wrong) return tell('topMsg', wrong)
+  const book = readBook(await openWorkbook(file))
+  if (!book)
+    return tell(
+      'topMsg',
+      `${file.name}: no sheet with Date in column A beside Weekly Sales in column H, so nothing was read.`,
+    )
+  const stored = await readStored(book.weeks[0]!.date, book.weeks.at(-1)!.date, page.TERR!.id)
+  const why = unread(stored)
+  if (why !== null) throw new Error(why)
+  pending = { ...review(book, quotas.PLANS, stored.data), id: crypto.randomUUID(), isSetUp: false }
+  tell('topMsg', '')
+  tell('bookMsg', '')
+  draw($('bookSays'), reviewHtml(file.name, pending))
+  $<HTMLButtonElement>('bookApply').disabled = !pending.write.length && !!pending.plan
+  openModal('mBook', $('bookApply'))
+}
+
+async function take(file: File): Promise<void> {
+  rnLoading(true)
+  try {
+    await readFile(file)
+  } catch (error) {
+    tell('topMsg', `${file.name} could not be read: ${error instanceof Error ? error.message : String(error)}`)
+  } finally {
+    rnLoading(false)
+  }
+}
+
+const owner = () => ({ distributor_id: page.ME!.distributor_id!, territory_id: page.TERR!.id })
+
+/** Sent again, it lands on the same row. What it pays is left to the database. */
+const setUpYear = ({ id, year, first, book }: Pending) =>
+  client
+    .from('rn_sales_plans')
+    .upsert({
+      id,
+      ...owner(),
+      fiscal_year: year,
+      first_week_ending: first,
+      weeks: Math.min(Math.max(book.weeks.length, 4), 53),
+      quota: book.quota,
+      bonus_quota: book.bonus_quota,
+      oem_quota: book.oem_quota,
+      ...(book.split && { q_weights: book.split }),
+    })
+    .select('id')
+
+const writeWeeks = ({ write }: Pending) =>
+  client
+    .from('rn_sales_weeks')
+    .upsert(
+      write.map(({ date, sales, oem_sales }) => ({
+        ...owner(),
+        week_ending: date,
+        sales,
+        oem_sales,
+        source: 'import',
+      })),
+      { onConflict: 'territory_id,week_ending' },
+    )
+    .select('id')
+
+/** Answers how many weeks were written, or what went wrong. */
+async function write(): Promise<number | string> {
+  if (!pending.plan && !pending.isSetUp) {
+    const problem = refusal(await setUpYear(pending))
+    if (problem !== null) return `The quotas could not be saved, so nothing else was written: ${problem}`
+    pending.isSetUp = true
+  }
+  if (!pending.write.length) return 0
+  const answer = await writeWeeks(pending)
+  // A week that somebody has typed meanwhile stays as typed, and does not come back.
+  const problem = refusal(answer, 0)
+  if (problem !== null)
+    return `${pending.isSetUp ? 'The quotas were saved. ' : ''}The weeks could not be written: ${problem}`
+  return answer.data!.length
+}
+
+async function apply(): Promise<void> {
+  const outcome = await working('mBook', write)
+  if (typeof outcome === 'string') return tell('bookMsg', outcome)
+  const { plan, year, isSetUp } = pending
+  closeModal('mBook')
+  await loadTerritory(plan?.fiscal_year ?? year)
+  const quotasToo = isSetUp ? ` and the quotas for fiscal ${year}` : ''
+  tell(
+    'topMsg',
+    `Brought in ${counted(outcome, 'week')}${quotasToo}. Weeks from the workbook say “workbook” under the figure they count as.`,
+    'ok',
+  )
+}
+
+export function wireWorkbook(): void {
+  takesFiles($('bookDrop'), boxOf('bookFile'), ([file]) => take(file!))
+  $('bookCancel').addEventListener('click', () => closeModal('mBook'))
+  $('bookApply').addEventListener('click', () => void apply())
+}

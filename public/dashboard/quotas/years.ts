@@ -1,0 +1,44 @@
+// Fiscal years, the weeks of a year that has quotas, and which of several such years is looked at.
+import type { Row } from '../../data/index.ts'
+import { rnAddDays, rnIsoOf, rnIsWeekEnd } from '../../session/index.ts'
+
+export type Plan = Row<'rn_sales_plans'>
+
+/** Month and day on which fiscal years begin where a distributor has not said otherwise. */
+export const YEAR_START = '11-01'
+
+/** A day that its month does not have falls into the next one. */
+export function fiscalDay1(year: number, start: string): string {
+  const [month, day] = start.split('-').map(Number)
+  return rnIsoOf(new Date(year - 1, month! - 1, day, 12))
+}
+
+export function fiscalYearOf(date: string, start: string): number {
+  const year = Number(date.slice(0, 4))
+  return date >= fiscalDay1(year + 1, start) ? year + 1 : year
+}
+
+/** Where the first week of a fiscal year ends. */
+export function fiscalStart(year: number, start: string): string {
+  const first = fiscalDay1(year, start)
+  return Array.from({ length: 7 }, (_, day) => rnAddDays(first, day)).find(rnIsWeekEnd)!
+}
+
+export const planWeeks = ({ first_week_ending, weeks }: Pick<Plan, 'first_week_ending' | 'weeks'>): string[] =>
+  Array.from({ length: weeks }, (_, week) => rnAddDays(first_week_ending, 7 * week))
+
+/** What does not go into four goes to the last one. */
+export function quartersOf(weeks: string[]): string[][] {
+  const size = Math.floor(weeks.length / 4)
+  return [0, 1, 2, 3].map(n => weeks.slice(n * size, n < 3 ? (n + 1) * size : undefined))
+}
+
+/** The year asked for, else the one in force today, else the latest: in the first days of a year that nobody has set up the last one shows. */
+export function pickPlan(plans: Plan[], today: string, wanted: string | number | null = null): Plan | null {
+  const isInForce = (plan: Plan) => rnAddDays(plan.first_week_ending, -6) <= today && today <= planWeeks(plan).at(-1)!
+  return (
+    plans.find(({ fiscal_year }) => String(fiscal_year) === String(wanted)) ??
+    plans.find(isInForce) ??
+    plans.reduce<Plan | null>((latest, plan) => (plan.fiscal_year > (latest?.fiscal_year ?? 0) ? plan : latest), null)
+  )
+}

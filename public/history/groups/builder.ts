@@ -1,0 +1,149 @@
+// The panel in which somebody puts dealers together.
+import { acting, boxOf, guard, tell } from '../../page/index.ts'
+import { askDiscard, rnCanWork } from '../../session/index.ts'
+import { $, draw, html, redraw, rnConfirm, type Markup } from '../../theme/index.ts'
+import { pushRung } from '../address.ts'
+import { changed } from '../changed.ts'
+import { showRung } from '../rungs/steps.ts'
+import { chosen, page, type Dealer, type Group } from '../state.ts'
+import { chooseGroup, groupOf, loadGroups } from './groups.ts'
+import { deleteGroup, saveGroup, type Draft } from './save.ts'
+
+let draft: Draft = begin(null)
+
+function begin(group: Group | null): Draft {
+  return {
+    id: group?.id ?? crypto.randomUUID(),
+    saved: group,
+    name: group?.name ?? '',
+    members: new Set(group?.members),
+  }
+}
+
+const isOpen = () => !$('groupPanel').hidden
+
+function isChanged(): boolean {
+  const { saved, name, members } = draft
+  const had = saved?.members ?? []
+  return isOpen() && (name !== (saved?.name ?? '') || members.size !== had.length || had.some(key => !members.has(key)))
+}
+
+const mayGo = async (): Promise<boolean> => !isChanged() || askDiscard()
+
+async function open(group: Group | null): Promise<void> {
+  if (!(await mayGo())) return
+  draft = begin(group)
+  $('groupPanel').hidden = false
+  $('groupPanel').querySelector<HTMLElement>('.members')!.hidden = !rnCanWork(page.ME?.role)
+  boxOf('groupName').value = draft.name
+  boxOf('groupFind').value = boxOf('groupShowing').value = ''
+  $('groupSave').textContent = group ? 'Save changes' : 'Save group'
+  $('groupDelete').hidden = !group
+  tell('groupMsg', '')
+  drawList()
+  drawDealers()
+  $('groupPanel').scrollIntoView()
+}
+
+async function close(): Promise<void> {
+  if (await mayGo()) $('groupPanel').hidden = true
+}
+
+function drawList(): void {
+  const entry = ({ id, name, members }: Group) =>
+    html`<button type="button" class="btn" value="${id}" aria-pressed="${String(id === chosen.group)}">
+      ${name} <span class="muted">· ${members.length}</span>
+    </button>`
+  draw($('groupList'), page.GROUPS.length ? html`${page.GROUPS.map(entry)}` : html`<p class="muted">None yet.</p>`)
+}
+
+function found(): Dealer[] {
+  const text = boxOf('groupFind').value.trim().toLowerCase()
+  const showing = boxOf('groupShowing').value
+  return [...page.DEALERS.values()]
+    .filter(({ name, manufacturer, dealer_group, segment }) => {
+      const isMeant = [name, manufacturer, dealer_group].some(words => words?.toLowerCase().includes(text))
+      return isMeant && (!showing || segment === showing)
+    })
+    .sort((a, b) => a.name.localeCompare(b.name))
+}
+
+function drawDealers(): void {
+  const dealers = found()
+  const facts = ({ terr, segment, manufacturer, dealer_group }: Dealer): string =>
+    [terr, segment, manufacturer, dealer_group].filter(Boolean).join(' · ')
+  const row = (dealer: Dealer): Markup =>
+    html`<label class="tick"
+      ><input type="checkbox" value="${dealer.key}"${draft.members.has(dealer.key) && html` checked`}>
+      <span>${dealer.name} <span class="muted">${facts(dealer)}</span></span></label
+    >`
+  draw($('groupDealers'), html`${dealers.map(row)}`)
+  $('groupShown').textContent = `${dealers.length} shown of ${page.DEALERS.size}.`
+  drawCount()
+}
+
+const drawCount = () => redraw($('groupTicked'), `${draft.members.size} selected`)
+
+function tick(boxes: Iterable<HTMLInputElement>, on?: boolean): void {
+  for (const box of boxes) {
+    if (on !== undefined) box.checked = on
+    if (box.checked) draft.members.add(box.value)
+    else draft.members.delete(box.value)
+  }
+  drawCount()
+}
+
+const tickAll = (on: boolean) => tick($('groupDealers').querySelectorAll('input'), on)
+
+/** The report of one group, from its top. */
+function show(id: string | null): Promise<void> {
+  $('groupPanel').hidden = true
+  chooseGroup(id)
+  Object.assign(chosen, { terr: null, dealer: null, product: null })
+  return showRung()
+}
+
+async function save(): Promise<void> {
+  if (!draft.name.trim()) return tell('groupMsg', 'Give the group a name.')
+  if (!draft.members.size) return tell('groupMsg', 'Tick at least one dealer.')
+  const { problem, saved } = await saveGroup(draft)
+  if (problem) return tell('groupMsg', `Could not save: ${problem}${/[.!?]$/.test(problem) ? '' : '.'}`)
+  await loadGroups(saved)
+  await show(page.GROUPS.find(({ name }) => name === saved!.name)?.id ?? null)
+}
+
+async function remove(): Promise<void> {
+  const { id, saved } = draft
+  if (!(await rnConfirm(`Delete the group "${saved!.name}"? The dealers stay; only the list goes.`))) return
+  const problem = await acting('groupPanel', () => deleteGroup(id))
+  if (problem) return tell('groupMsg', `Could not delete: ${problem}`)
+  page.GROUPS = page.GROUPS.filter(group => group.id !== id)
+  await loadGroups()
+  chooseGroup(chosen.group)
+  $('groupPanel').hidden = true
+  pushRung()
+  await changed('report')
+}
+
+export function wireGroups(): void {
+  $('groupsOpen').addEventListener('click', () => void (isOpen() ? close() : open(null)))
+  $('body').addEventListener('click', event => {
+    if ((event.target as Element).closest('[data-edit-group]')) void open(groupOf(chosen.group) ?? null)
+  })
+  $('groupList').addEventListener('click', async event => {
+    const button = (event.target as Element).closest('button')
+    if (button && (await mayGo())) await show(button.value)
+  })
+  $('groupNew').addEventListener('click', () => void open(null))
+  $('groupClose').addEventListener('click', () => void close())
+  $('groupName').addEventListener('input', () => {
+    draft.name = boxOf('groupName').value
+  })
+  for (const id of ['groupFind', 'groupShowing']) $(id).addEventListener('input', drawDealers)
+  $('groupDealers').addEventListener('change', event => tick([event.target as HTMLInputElement]))
+  $('groupAll').addEventListener('click', () => tickAll(true))
+  $('groupNone').addEventListener('click', () => tickAll(false))
+  $('groupSave').addEventListener('click', () => void acting('groupPanel', save))
+  $('groupDelete').addEventListener('click', () => void remove())
+  guard({ isDirty: isChanged, ask: askDiscard })
+}

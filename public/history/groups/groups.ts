@@ -1,0 +1,24 @@
+// Sets of dealers that somebody has put together by hand.
+import { rnFetchAll } from '../../data/index.ts'
+import { client } from '../../page/index.ts'
+import { chosen, page, type Group } from '../state.ts'
+
+const byName = (groups: Group[]): Group[] => groups.toSorted((a, b) => a.name.localeCompare(b.name))
+
+/** The distributor's groups. While they can't be read those known so far stay, and with them the one that was just saved. */
+export async function loadGroups(saved?: Group): Promise<void> {
+  const { data, error } = await rnFetchAll(() =>
+    client.from('rn_report_groups').select().eq('distributor_id', page.ME!.distributor_id!),
+  )
+  const known = saved ? [...page.GROUPS.filter(({ id }) => id !== saved.id), saved] : page.GROUPS
+  page.GROUPS = byName(error ? known : data)
+}
+
+export const groupOf = (id: string | null): Group | undefined => page.GROUPS.find(group => group.id === id)
+
+/** Narrows the report to a group's dealers, or to nobody's. */
+export function chooseGroup(id: string | null): void {
+  const group = groupOf(id)
+  chosen.group = group?.id ?? null
+  page.MEMBERS = new Set(group?.members)
+}

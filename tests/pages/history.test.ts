@@ -1,0 +1,128 @@
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor } from '../backend/make.ts'
+import { frame, words } from './frame.ts'
+import { settles } from './kit.ts'
+
+const { site, open } = frame()
+
+let distributor: string
+let admin: Login
+
+beforeEach(async () => {
+  ;({ id: distributor } = await aDistributor(site.backend))
+  admin = await site.backend.login({ role: 'distributor_admin', distributor_id: distributor })
+})
+
+/** What dealers with these numbers bought in each month from one to another, as `cost` has it. */
+const bought = (
+  numbers: [from: number, to: number],
+  months: [from: string, to: string],
+  cost: string,
+  code = "'T1'",
+  make = 'null',
+) =>
+  site.backend.sql(
+    `insert into rn_history_months (distributor_id, territory_code, dealer_name, year, month, visits, cost, segment, manufacturer)
+     select $1, ${code}, 'Dealer ' || n, extract(year from m), extract(month from m), 1, ${cost}, 'dealership', ${make}
+     from generate_series(${numbers.join()}) n, generate_series('${months[0]}-01'::date, '${months[1]}-01', interval '1 month') m`,
+    [distributor],
+  )
+
+const title = (page: Page) => page.locator('#title')
+const named = (page: Page, name: string) => page.locator('#body').getByRole('button', { name, exact: true })
+const today = { now: '2026-10-15T09:00' }
+
+test('a part year is compared with the same months of the last one, rung by rung, and Back walks up again', async () => {
+  const code = "case when n <= 6 then 'T1' else 'T2' end"
+  await bought([1, 10], ['2025-01', '2025-12'], '80', code)
+  await bought([1, 10], ['2026-01', '2026-08'], '100', code)
+  await bought([1, 4], ['2026-09', '2026-09'], '100', code)
+  const page = await open('history.html?d=T1%7CNobody', { who: admin, ...today })
+  await settles(() => title(page).innerText()).toBe('Dashboard — dealerships in every territory')
+  const tiles = () => words(page, '#tiles')
+  expect(await tiles()).toContain(
+    'Purchases 2026 to date $8,000 Jan – Aug · Sep partial, left out · invoiced by V&O Same months 2025 $6,400',
+  )
+  expect(await tiles()).toContain('+25%')
+
+  await page.getByRole('button', { name: 'Territories', exact: true }).click()
+  await named(page, 'T1').click()
+  await settles(() => title(page).innerText()).toBe('Dashboard — dealerships in territory T1')
+  expect(await words(page, '#hRank tfoot')).toBe('Total $4,800 $3,840 +25% $5,760 52')
+  await named(page, 'Dealer 3').click()
+  await page.reload()
+  await settles(() => title(page).innerText()).toBe('Dashboard — Dealer 3')
+  expect(Object.fromEntries(new URL(page.url()).searchParams)).toMatchObject({ c: 'T1', d: 'T1|Dealer 3' })
+  expect(await tiles()).toContain('$800 Jan – Aug · Sep partial')
+  await page.goBack()
+  await settles(() => title(page).innerText()).toBe('Dashboard — dealerships in territory T1')
+  await page.goBack()
+  await settles(() => title(page).innerText()).toBe('Dashboard — dealerships in every territory')
+
+  // One more buyer makes half of the busiest month. The device's copy is of another version by then.
+  await bought([5, 5], ['2026-09', '2026-09'], '100', code)
+  await page.reload()
+  await settles(tiles).toContain('$8,500 Jan – Sep · invoiced by V&O Same months 2025 $7,200')
+  expect(await tiles()).toContain('+18%')
+
+  // Without signal the copy serves, and says which figures are missing from it.
+  await site.line.cut()
+  await page.reload()
+  await settles(tiles).toContain('$8,500 Jan – Sep')
+  expect(await words(page, '#liveNote')).toContain('so these figures are the runsheets alone')
+})
+
+test('dealers are put into a group by hand, which a reload keeps; one that somebody else deleted loses no ticks', async () => {
+  await bought([1, 5], ['2026-01', '2026-01'], '100', undefined, "case when n > 2 then 'Toyota' end")
+  const page = await open('history.html', { who: admin, ...today })
+  await page.locator('#groupsOpen').click()
+  await page.getByLabel('Find').fill('toyota')
+  await page.getByRole('button', { name: 'Tick all shown', exact: true }).click()
+  await page.getByRole('button', { name: 'Save group' }).click()
+  await settles(() => words(page, '#groupMsg')).toBe('Give the group a name.')
+  await page.getByLabel('Group name').fill('Toyota stores')
+  await page.getByRole('button', { name: 'Save group' }).click()
+  await settles(() => title(page).innerText()).toBe('Dashboard — group Toyota stores')
+  await page.reload()
+  await settles(() => title(page).innerText()).toBe('Dashboard — group Toyota stores')
+  expect(await words(page, '#hRank tfoot')).toContain('$300')
+
+  const edit = async (tab: Page) => {
+    await tab.getByRole('button', { name: 'Edit group' }).click()
+    await tab.getByLabel('Dealer 1').check()
+  }
+  const other = await open(page.url().split('/').at(-1)!, page.context())
+  await edit(other)
+  // Meanwhile somebody takes one off, and it stays off.
+  await page.getByRole('button', { name: 'Edit group' }).click()
+  await page.getByLabel('Dealer 5').uncheck()
+  await page.getByRole('button', { name: 'Save changes' }).click()
+  await settles(() => words(page, '#hRank tfoot')).toContain('$200')
+  await other.getByRole('button', { name: 'Save changes' }).click()
+  await settles(() => words(other, '#hRank tbody')).toMatch(/Dealer 1.*Dealer 3.*Dealer 4/)
+  expect(await other.locator('#hRank tbody tr').count()).toBe(3)
+
+  await other.getByRole('button', { name: 'Edit group' }).click()
+  await other.getByLabel('Dealer 2').check()
+  await page.reload()
+  await page.getByRole('button', { name: 'Edit group' }).click()
+  await page.getByRole('button', { name: 'Delete group' }).click()
+  await page.locator('dialog').getByRole('button', { name: 'Delete' }).click()
+  await settles(() => title(page).innerText()).toBe('Dashboard — dealerships in every territory')
+  expect(new URL(page.url()).searchParams.get('g')).toBeNull()
+  await other.getByRole('button', { name: 'Save changes' }).click()
+  await settles(() => words(other, '#groupMsg')).toBe('Could not save: this group has been deleted.')
+  expect(await other.getByLabel('Dealer 2').isChecked()).toBe(true)
+})
+
+test('a long list shows fifty at a time', async () => {
+  await bought([1, 120], ['2025-01', '2025-01'], '100')
+  await bought([1, 120], ['2026-01', '2026-01'], 'n')
+  const page = await open('history.html', { who: admin, ...today })
+  await settles(() => words(page, '#hRank .sub')).toContain('50 of 120 shown')
+  await page.getByRole('button', { name: 'See 50 more' }).click()
+  await page.getByRole('button', { name: 'See 20 more' }).click()
+  expect(await page.locator('#hRank tbody tr').count()).toBe(120)
+})

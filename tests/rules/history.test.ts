@@ -1,0 +1,221 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import {
+  activeMonths,
+  dirOf,
+  dMonths,
+  forgetFigures,
+  inScope,
+  lastDataMonth,
+  monthsOf,
+  partialWords,
+  scopedDealers,
+  sumTo,
+  visitsOf,
+} from '../../public/history/figures.ts'
+import { pct, usd } from '../../public/history/formats.ts'
+import { mergeLive, type LiveMonth } from '../../public/history/live.ts'
+import {
+  cleaned,
+  correctionKey,
+  dealersOf,
+  monthRows,
+  productName,
+  restate,
+  salesRows,
+} from '../../public/history/rows.ts'
+import { chosen, nothingChosen, page, type Correction, type Segment } from '../../public/history/state.ts'
+
+/** A month as the bundle has it. */
+const month = (
+  code: string | null,
+  name: string,
+  year: number,
+  at: number,
+  cost: number | string | null,
+  facts: { account?: string; segment?: Segment } = {},
+) => [
+  code,
+  code && `id ${code}`,
+  name,
+  facts.account ?? null,
+  year,
+  at,
+  1,
+  null,
+  cost,
+  null,
+  facts.segment ?? null,
+  null,
+  null,
+]
+
+/** A year of a product as the bundle has it: the same every month. */
+const sold = (name: string, code: string | null, each: number, price: number | null = 10) => [
+  'T1',
+  'id T1',
+  name,
+  null,
+  2026,
+  code,
+  'Flush',
+  Array.from({ length: 12 }, () => each),
+  each * 12,
+  price,
+  null,
+  null,
+]
+
+function load(vm: unknown[][], rv: unknown[][] = [], reportAs = new Map<string, string>()): void {
+  page.MONTHS = monthRows({ vm } as never)
+  page.SALES = salesRows({ rv } as never, reportAs)
+  page.DEALERS = dealersOf(page.MONTHS, page.SALES)
+  forgetFigures()
+}
+
+/** So many dealers bought in each of these months of 2026. */
+const buyers = (...counts: number[]) =>
+  counts.flatMap((count, i) => Array.from({ length: count }, (_, n) => month('T1', `Dealer ${n}`, 2026, i + 1, 100)))
+
+beforeEach(() => {
+  Object.assign(chosen, nothingChosen(), { year: 2026 })
+  Object.assign(page, { VIEW: 'report', TERRS: [], MEMBERS: new Set() })
+})
+
+describe('the months that two years are compared over', () => {
+  test.each([
+    ['a trailing month with less than half the buyers of the busiest is left out', [10, 10, 4], 2],
+    ['half is enough', [10, 10, 5], 3],
+    ['of seven it takes four', [7, 3], 1],
+    ['a thin month before a full one counts', [10, 1, 10], 3],
+    ['nobody bought anything', [], 12],
+  ])('%s', (_, counts, last) => {
+    load(buyers(...counts))
+    expect(activeMonths(2026)).toBe(last)
+  })
+
+  test('go by every dealer, whatever is in scope, and a month of returns ends the line without counting', () => {
+    load([...buyers(10, 10), month('T2', 'Late', 2026, 3, 50), month('T2', 'Late', 2026, 4, -20)])
+    chosen.terr = 'T2'
+    expect([activeMonths(2026), lastDataMonth(2026), partialWords(2026, 2)]).toEqual([2, 4, ' · Apr partial, left out'])
+    chosen.terr = 'T1'
+    expect(partialWords(2026, 2)).toBe('')
+  })
+})
+
+describe('the scope', () => {
+  beforeEach(() =>
+    load(
+      [
+        month('T1', 'Elm', 2026, 1, 100),
+        month('T1', 'Oak', 2026, 1, '10.5', { segment: 'independent' }),
+        month('T2', 'Ash', 2026, 1, 1, { segment: 'dealership' }),
+      ],
+      [sold('Elm', 'K7', 5), sold('Elm', 'K8', 3), sold('Oak', 'K7', 1)],
+    ),
+  )
+  const january = () => [monthsOf(2026, inScope, 'purchases')[0], monthsOf(2026, inScope, 'revenue')[0]]
+
+  test('a half of the business leaves the other out, and stands aside for one dealer and for a group', () => {
+    chosen.segment = 'independent'
+    expect([january(), scopedDealers().map(({ name }) => name)]).toEqual([[10.5, 1], ['Oak']])
+    chosen.segment = 'dealership'
+    expect(january()).toEqual([101, 8])
+    chosen.dealer = 'T1|Oak'
+    expect(january()).toEqual([10.5, 1])
+    Object.assign(chosen, { dealer: null, group: 'one' })
+    page.MEMBERS = new Set(['T1|Oak', 'T2|Ash', 'T9|Gone'])
+    expect([january(), scopedDealers().length]).toEqual([[11.5, 1], 2])
+  })
+
+  test('a product narrows what was sold; what was bought stays the dealer’s', () => {
+    Object.assign(chosen, { dealer: 'T1|Elm', product: 'K8' })
+    expect(january()).toEqual([100, 3])
+  })
+})
+
+test('products under one name are one line, other spellings stay apart', () => {
+  expect(['0007-k', '000', '--'].map(cleaned)).toEqual(['7K', '0', ''])
+  const names = new Map([
+    ['K7', 'Flushes'],
+    ['K8', 'Flushes'],
+  ])
+  load([], [sold('Elm', 'k-7', 1), sold('Elm', '0K8', 1), sold('Elm', 'k9', 1), sold('Elm', 'K9', 1)], names)
+  expect(page.SALES.map(({ product }) => product)).toEqual(['as:Flushes', 'as:Flushes', 'k9', 'K9'])
+  expect(['as:Flushes', 'k9', 'K10'].map(key => productName(key, page.SALES))).toEqual(['Flushes', 'Flush', 'K10'])
+})
+
+test('a corrected price restates the year, where the sheet has a price at all', () => {
+  load([], [sold('Elm', 'K7', 10), sold('Elm', 'K8', 10, 0), sold('Oak', 'K7', 10)])
+  const corrected = ['K7', 'K8'].map(
+    product_code =>
+      ({ territory_code: 'T1', dealer_name: 'Elm', product_code, year: 2026, service_price: 15 }) as Correction,
+  )
+  restate(page.SALES, new Map(corrected.map(row => [correctionKey(row), row])))
+  forgetFigures()
+  expect(sumTo(dMonths('T1|Elm', 2026, 'revenue'), 2)).toBe(50)
+  expect(page.SALES.map(({ monthly, months }) => [monthly[0], months[0]])).toEqual([
+    [10, 15],
+    [10, 10],
+    [10, 10],
+  ])
+  // Taken back.
+  restate(page.SALES, new Map())
+  expect(page.SALES[0]!.months[0]).toBe(10)
+})
+
+test('the system’s own months join their dealers, and leave without a trace', () => {
+  load([
+    month('T1', 'Elm', 2026, 8, 100, { account: 'elm' }),
+    month('T1', 'Shop', 2026, 8, 100, { segment: 'independent' }),
+    month('T1', 'Garage', 2026, 8, 100, { segment: 'independent' }),
+  ])
+  page.TERRS = [{ id: 'id T3', name: '33' }]
+  const before = [...page.DEALERS.values()]
+  const live = (territory: string, account: string, name: string | null, docs: number, cost: number): LiveMonth => [
+    territory,
+    account,
+    name,
+    2026,
+    8,
+    docs,
+    cost,
+    cost,
+  ]
+  const merge = (rows: LiveMonth[]) => {
+    mergeLive(rows)
+    forgetFigures()
+  }
+  merge([
+    live('id T1', 'elm', 'Elm Motors', 2, 250),
+    live('id T1', 'shop', 'Shop', 1, 7),
+    live('id T1', 'new', 'New', 1, 30),
+    live('id T3', 'far', null, 1, 40),
+  ])
+  expect(monthsOf(2026, inScope)[7]).toBe(627)
+  expect([dMonths('T1|Elm', 2026)[7], dMonths('T1|Shop', 2026)[7]]).toEqual([350, 107])
+  expect([page.LIVE.documents, visitsOf(2026, inScope)]).toEqual([5, 8])
+  // Most of that territory are independents, and nothing is known of the other one.
+  expect([...page.DEALERS.values()].slice(3).map(({ key, segment }) => [key, segment])).toEqual([
+    ['T1|New', 'independent'],
+    ['33|(account)', 'dealership'],
+  ])
+  merge([live('id T1', 'elm', 'Elm Motors', 1, 1)])
+  expect(monthsOf(2026, inScope)[7]).toBe(301)
+  expect([...page.DEALERS.values()]).toEqual(before)
+})
+
+test('how a year compares', () => {
+  const of = (ytd: number, pytd: number) => dirOf({ ytd, pytd })
+  expect([of(5, 5), of(4, 5), of(1, 0), of(0, 1), of(0, 0), of(-1, 0)]).toEqual([
+    'up',
+    'down',
+    'new',
+    'lapsed',
+    null,
+    null,
+  ])
+  expect([pct(998, 1000), pct(8500, 7200), pct(5, 0), pct(1, -2)]).toEqual([-0.2, 18, null, 150])
+  expect([usd(-1234.5), usd('x'), usd(999.5)]).toEqual(['-$1,235', '$0', '$1,000'])
+  // What was sold and taken back leaves nothing that would pass for a sale.
+  expect(sumTo([0.1, 0.2, -0.3])).toBe(0)
+})

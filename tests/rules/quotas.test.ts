@@ -1,0 +1,191 @@
+import { beforeEach, describe, expect, test } from 'vitest'
+import { figure, type Figures, type Known, type StoredWeek } from '../../public/dashboard/quotas/figure.ts'
+import { pct, rateOf, usd } from '../../public/dashboard/quotas/figures.ts'
+import { bonusOf, earned, isMet, isOnPace, need, reached, reckon } from '../../public/dashboard/quotas/reckon.ts'
+import {
+  fiscalDay1,
+  fiscalStart,
+  fiscalYearOf,
+  pickPlan,
+  planWeeks,
+  quartersOf,
+  type Plan,
+} from '../../public/dashboard/quotas/years.ts'
+import { rnSetWeekEnd } from '../../public/session/index.ts'
+
+process.env.TZ = 'America/Denver'
+beforeEach(() => void rnSetWeekEnd(5))
+
+const usual = [0.22, 0.26, 0.26, 0.26]
+const plan = (values: Partial<Plan> = {}): Plan => ({
+  id: 'plan',
+  distributor_id: 'us',
+  territory_id: 'north',
+  fiscal_year: 2026,
+  first_week_ending: '2025-11-07',
+  weeks: 52,
+  quota: 520_000,
+  bonus_quota: 600_000,
+  oem_quota: 10_000,
+  q_weights: usual,
+  q_bonus_rate: 0.02,
+  annual_bonus_rate: 0.005,
+  additional_bonus_rate: 0.015,
+  oem_q_bonus_rate: 0.005,
+  oem_year_reward: null,
+  ...values,
+})
+
+const row = (
+  week_ending: string,
+  sales: number | null,
+  source = 'typed',
+  oem_sales: number | null = null,
+): StoredWeek => ({
+  id: week_ending,
+  distributor_id: 'us',
+  territory_id: 'north',
+  week_ending,
+  sales,
+  oem_sales,
+  source,
+})
+const known = (rows: StoredWeek[], app: Record<string, Partial<Figures>> = {}): Known => ({
+  stored: new Map(rows.map(one => [one.week_ending, one])),
+  app: new Map(Object.entries(app).map(([week, figures]) => [week, { sales: null, oem_sales: null, ...figures }])),
+})
+
+test('a fiscal year begins on its day, and its first week ends where weeks do', () => {
+  expect([fiscalDay1(2027, '11-01'), fiscalDay1(2027, '01-01'), fiscalDay1(2027, '02-30')]).toEqual([
+    '2026-11-01',
+    '2026-01-01',
+    '2026-03-02',
+  ])
+  expect(['2026-10-31', '2026-11-01'].map(day => fiscalYearOf(day, '11-01'))).toEqual([2026, 2027])
+  expect(['2026-01-01', '2026-12-31'].map(day => fiscalYearOf(day, '01-01'))).toEqual([2027, 2027])
+  expect([2026, 2027].map(year => fiscalStart(year, '11-01'))).toEqual(['2025-11-07', '2026-11-06'])
+})
+
+test('the weeks that do not go into four belong to the last quarter', () => {
+  const sizes = (weeks: number) => quartersOf(planWeeks(plan({ weeks }))).map(({ length }) => length)
+  expect([52, 53, 7, 4].map(sizes)).toEqual([
+    [13, 13, 13, 13],
+    [13, 13, 13, 14],
+    [1, 1, 1, 4],
+    [1, 1, 1, 1],
+  ])
+  // Daylight saving begins and ends on the way.
+  expect(planWeeks(plan()).at(-1)).toBe('2026-10-30')
+})
+
+test('the year asked for shows, else the one in force, else the latest', () => {
+  const plans = [
+    plan({ fiscal_year: 2025, first_week_ending: '2024-11-08' }),
+    plan(),
+    plan({ fiscal_year: 2028, first_week_ending: '2027-11-05' }),
+  ]
+  const shown = (today: string, wanted?: string) => pickPlan(plans, today, wanted)?.fiscal_year
+  expect(shown('2026-02-02', '2025')).toBe(2025)
+  expect(shown('2026-02-02', '2031')).toBe(2026)
+  // Its first and its last day.
+  expect(['2025-11-01', '2026-10-30'].map(day => shown(day))).toEqual([2026, 2026])
+  expect(shown('2026-11-01')).toBe(2028)
+  expect(pickPlan([], '2026-02-02')).toBeNull()
+})
+
+describe('what a week counts as', () => {
+  const told = (week: string, held: Known) =>
+    (['sales', 'oem_sales'] as const).map(kind => {
+      const { value, from } = figure(week, kind, held)
+      return `${value} ${from}`
+    })
+
+  test('is decided for each of its figures by itself', () => {
+    const app = { '2025-11-07': { sales: 900, oem_sales: 40 }, '2025-11-14': { sales: 0 } }
+    expect(told('2025-11-07', known([], app))).toEqual(['900 app', '40 app'])
+    expect(told('2025-11-07', known([row('2025-11-07', 500)], app))).toEqual(['500 typed', '40 app'])
+    expect(told('2025-11-07', known([row('2025-11-07', null, 'import', 0)], app))).toEqual([
+      'null covered',
+      '0 workbook',
+    ])
+    // Documents that net to nothing are a figure.
+    expect(told('2025-11-14', known([], app))).toEqual(['0 app', 'null null'])
+  })
+
+  test('is the workbook up to its last entry, blanks included', () => {
+    const app = Object.fromEntries(['07', '14', '21', '28'].map(day => [`2025-11-${day}`, { sales: 900 }]))
+    const brought = [row('2025-11-14', 2000, 'import'), row('2025-11-21', 300)]
+    const sales = (held: Known) => ['07', '14', '21', '28'].map(day => told(`2025-11-${day}`, held)[0])
+    expect(sales(known(brought, app))).toEqual(['null covered', '2000 workbook', '300 typed', '900 app'])
+    // Typed over, its row is nobody's workbook any more: the blank follows the application again.
+    expect(sales(known([row('2025-11-14', 2100)], app))).toEqual(['900 app', '2100 typed', '900 app', '900 app'])
+    // Also from a day that ends no week.
+    expect(sales(known([row('2025-11-25', 50, 'import')], app))).toEqual([
+      'null covered',
+      'null covered',
+      'null covered',
+      '900 app',
+    ])
+  })
+})
+
+describe('a year', () => {
+  const weekly = (amount: number, n: number) =>
+    planWeeks(plan())
+      .slice(0, n)
+      .map(week => row(week, amount))
+
+  test('counts a week as over on the day after its end', () => {
+    const on = (today: string) => reckon(plan(), known(weekly(1000, 3)), today, usual).sales
+    expect(on('2025-11-07')).toMatchObject({ sales: 3000, gone: 0, left: 52, average: null, pace: null })
+    expect(on('2025-11-08')).toMatchObject({ sales: 3000, gone: 1, left: 51, average: 1000, pace: 52_000 })
+    expect(need(on('2025-11-07'))).toBe(517_000 / 52)
+    const states = (today: string) => on(today).quarters.map(({ state }) => state)
+    expect(states('2026-01-30')).toEqual(['now', 'ahead', 'ahead', 'ahead'])
+    expect(states('2026-01-31')).toEqual(['over', 'now', 'ahead', 'ahead'])
+    expect(need(on('2026-10-31'))).toBeNull()
+  })
+
+  test('pays a quarter that reaches its share to the cent, and none that misses it by one', () => {
+    const first = planWeeks(plan())[0]!
+    const paid = (sales: number, today: string, values: Partial<Plan> = { bonus_quota: 520_000 }) => {
+      const { bonus } = reckon(plan(values), known([row(first, sales)]), today, usual)
+      return [bonusOf(bonus.quarters[0]!, 0.02)?.state, earned(bonus, 0.02)]
+    }
+    expect(paid(114_400, '2025-12-01')).toEqual(['earned', 2288])
+    expect(paid(114_399.99, '2025-12-01')).toEqual(['open', 0])
+    expect(paid(114_399.99, '2026-01-31')).toEqual(['missed', 0])
+    // To a computer this share is a trace more than 28,000.
+    const traced = { bonus_quota: 100_000, q_weights: [0.28, 0.24, 0.24, 0.24] }
+    expect(paid(28_000, '2025-12-01', traced)).toEqual(['earned', 560])
+    const none = reckon(plan({ bonus_quota: null }), known([row(first, 1e6)]), '2025-12-01', usual).bonus
+    expect([bonusOf(none.quarters[0]!, 0.02), earned(none, 0.02), isMet(none), need(none)]).toEqual([
+      null,
+      0,
+      false,
+      null,
+    ])
+  })
+
+  test('measures OEM by its own sales, and splits by the usual shares where the plan has none', () => {
+    const held = known([row('2025-11-07', 5000, 'typed', 200)], { '2025-11-14': { oem_sales: 50 } })
+    const { oem, bonus } = reckon(plan({ q_weights: null }), held, '2025-11-15', [0.1, 0.2, 0.3, 0.4])
+    expect([oem.sales, bonus.sales, oem.quarters.map(({ goal }) => goal)]).toEqual([
+      250,
+      5000,
+      [1000, 2000, 3000, 4000],
+    ])
+    expect([isOnPace(oem), isOnPace(bonus)]).toEqual([false, false])
+  })
+
+  test('with a goal of nothing is reached from the start', () => {
+    const { sales } = reckon(plan({ quota: 0 }), known([]), '2025-12-01', usual)
+    expect([isMet(sales), reached(sales.sales, sales.goal!), need(sales)]).toEqual([true, 1, 0])
+  })
+})
+
+test('figures as they are read', () => {
+  expect([1234.5, -1234.5, 0, -0.4].map(usd)).toEqual(['$1,235', '-$1,234', '$0', '-$0'])
+  expect([0, 0.0004, 0.5, 0.9949, 0.995, 1.236].map(pct)).toEqual(['0%', '0.0%', '50.0%', '99.5%', '100%', '124%'])
+  expect([0.02, 0.005, 0.015, 0].map(rateOf)).toEqual(['2', '0.5', '1.5', '0'])
+})
