@@ -38,13 +38,14 @@ function tiles({ year, upto, label, cur, prev, rows }: Report): Markup {
   const ytd = sumTo(cur, upto)
   const pytd = sumTo(prev, upto)
   const other = sumTo(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
+  const isUnknown = rows.some(row => row.isUnknown && (!chosen.dealer || row.data.dealer === chosen.dealer))
   const span = spanWords(upto)
   const source = isPurchases ? 'invoiced by V&O' : 'rep-reported guide'
   const documents = page.LIVE.documents ? ' and documents in the app' : ''
   return html`${[
     tile(`${label} ${year}${upto < 12 ? ' to date' : ''}`, usd(ytd), `${span}${partialWords(year, upto)} · ${source}`),
     tile(`Same months ${year - 1}`, usd(pytd), 'the comparison that is fair to a part year'),
-    tile('Year on year', pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
+    tile('Year on year', isUnknown ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
     isPurchases
       ? tile('Revenue guide', usd(other), 'what the dealer reported selling')
       : tile('Purchases', usd(other), 'what V&O invoiced'),
