@@ -86,10 +86,9 @@ test('a grid is built once, and typed into by keys', async () => {
   expect(await keys('ArrowUp', 'ArrowUp', 'ArrowRight', '3')).toEqual([0, 3])
   await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $2.00 · card $13.00')
   expect(await text(page, '#spPot_technician')).toBe('Spiff $10.00 OEM -$3.00')
-  expect(await technicians.locator('tbody tr').first().locator('td.n').allInnerTexts()).toEqual([
-    ...['$2.00', '—', '$10.00', '$3.00', '—'],
-    ...['$2.00', '$13.00', '$15.00'],
-  ])
+  expect((await technicians.locator('tbody tr').first().locator('td.n').allInnerTexts()).join(' ')).toBe(
+    '$2.00 — $10.00 $3.00 — $2.00 $13.00 $15.00',
+  )
 
   await technicians.getByPlaceholder('Find a person').fill('b')
   await settles(() => text(page, '#spNote_technician')).toBe(
