@@ -1,7 +1,8 @@
 // What the quota tracker reads.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
 import { client, inWords, refusal } from '../../page/index.ts'
-import { docColumns, priceSlips } from '../read.ts'
+import { docColumns } from '../read.ts'
+import { price } from '../slips.ts'
 import { page } from '../state.ts'
 import { appFigures, type AppFigures } from './app.ts'
 import { quotas } from './state.ts'
@@ -60,7 +61,6 @@ export async function readApp(from: string, to: string): Promise<{ app: AppFigur
           .lte('week_ending', to),
       ),
   )
-  const priced = await priceSlips(client, docs.data, page.OEMV)
-  const values = new Map([...page.OEMV, ...priced.values])
-  return { app: appFigures(docs.data, page.ACCTS, values), error: docs.error?.message ?? priced.error }
+  const unpriced = await price(docs.data)
+  return { app: appFigures(docs.data, page.ACCTS, page.OEMV), error: docs.error?.message ?? unpriced }
 }
