@@ -11,5 +11,7 @@ export function accountUrl(dealer: Dealer | undefined): string | null {
 
 export function accountLink(dealer: Dealer | undefined): Markup | null {
   const url = accountUrl(dealer)
-  return url ? html` <a class="out" href="${url}" title="Open this account's own page">account ↗</a>` : null
+  return url
+    ? html` <a class="out" href="${url}" title="Open this account's own page"><span>account</span> ↗</a>`
+    : null
 }

@@ -30,6 +30,8 @@ export interface Ranked {
   prior: number
   visits: number
   terr?: string | null
+  /** Nobody here knows what the year has brought. */
+  isUnknown?: boolean
   data: Target
 }
 
@@ -165,17 +167,23 @@ function sumByDealer(): NonNullable<typeof byDealer> {
 export const dMonths = (dealer: string, year: number, metric: Metric | 'visits' = chosen.metric): readonly number[] =>
   (byDealer ??= sumByDealer())[metric].get(dealer)?.get(year) ?? none
 
-export const rowForDealer = ({ key, name, terr }: Dealer, year: number, upto: number): Ranked => ({
+export const rowForDealer = (
+  { key, name, terr, unknownFrom = Infinity }: Dealer,
+  year: number,
+  upto: number,
+): Ranked => ({
   name,
   ytd: sumTo(dMonths(key, year), upto),
   pytd: sumTo(dMonths(key, year - 1), upto),
   prior: sumTo(dMonths(key, year - 1)),
   visits: sumTo(dMonths(key, year, 'visits')),
   terr,
+  isUnknown: year >= unknownFrom,
   data: { dealer: key, terr },
 })
 
-export function dirOf({ ytd, pytd }: Pick<Ranked, 'ytd' | 'pytd'>): Direction | null {
+export function dirOf({ ytd, pytd, isUnknown }: Pick<Ranked, 'ytd' | 'pytd' | 'isUnknown'>): Direction | null {
+  if (isUnknown) return null
   if (ytd > 0) return pytd > 0 ? (ytd >= pytd ? 'up' : 'down') : 'new'
   return pytd > 0 ? 'lapsed' : null
 }

@@ -1,5 +1,6 @@
 // Three years of what stores bought and sold, rung by rung; and the page of a store's own people.
 import { startPage } from '../page/index.ts'
+import { wireTips } from './charts/tip.ts'
 import { comeIn } from './come-in.ts'
 import { wireGroups } from './groups/builder.ts'
 import { wireLiveNote } from './live-note.ts'
@@ -8,5 +9,5 @@ import { wireSteps } from './rungs/steps.ts'
 import { page } from './state.ts'
 import { wireView } from './view.ts'
 
-for (const wire of [wireView, wireLiveNote, wireDrawing, wireSteps, wireGroups]) wire()
+for (const wire of [wireView, wireLiveNote, wireDrawing, wireSteps, wireGroups, wireTips]) wire()
 startPage({ name: 'History', page, open: comeIn })

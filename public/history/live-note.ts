@@ -1,6 +1,6 @@
 // Under the figures: up to where they come from the old sheets, and from where on they are this system's own.
 import { rnIsAdmin, rnLevel } from '../session/index.ts'
-import { $, draw, html, rnLoading, type Markup } from '../theme/index.ts'
+import { $, counted, draw, html, rnLoading, type Markup } from '../theme/index.ts'
 import { whenChanged } from './changed.ts'
 import { loadLive } from './load.ts'
 import { page } from './state.ts'
@@ -19,6 +19,16 @@ function source(): Markup {
   invoices — ${documents.toLocaleString()} ${documents === 1 ? 'document' : 'documents'} so far${tests}.`
 }
 
+/** Of dealers that others work with only the old sheets are known. */
+function far(): Markup | null {
+  const count = [...page.DEALERS.values()].filter(({ unknownFrom }) => unknownFrom).length
+  if (!count) return null
+  return html` <span class="gold"
+    >Of ${counted(count, 'dealer')} outside your reach only the runsheets are known, and nothing is said about the time
+    since.</span
+  >`
+}
+
 /** A rep sees the dealers of one territory, and may wonder where the others are. */
 function reach(): Markup | null {
   const territories = new Set([...page.DEALERS.values()].map(({ terr }) => terr))
@@ -28,13 +38,14 @@ function reach(): Markup | null {
 }
 
 function drawNote(): void {
-  $('liveNote').hidden = page.VIEW !== 'report'
+  const isAdmin = rnIsAdmin(page.ME?.role)
+  $('liveNote').hidden = page.VIEW !== 'report' || (!page.YEARS.length && !isAdmin)
   const box = html` <label
     ><input type="checkbox" id="withTest"${page.WITH_TEST && html` checked`}> count test documents</label
   >`
   const { error, isRead } = page.LIVE
   const failed = isRead && error && html` <span class="gold">They could not be read anew: ${error}</span>`
-  draw($('liveNote'), html`${source()}${rnIsAdmin(page.ME?.role) && box}${failed}${reach()}`)
+  draw($('liveNote'), html`${source()}${isAdmin && box}${failed}${far()}${reach()}`)
 }
 
 export function wireLiveNote(): void {

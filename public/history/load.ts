@@ -1,12 +1,13 @@
 // What the page reads: once, all at a time. Drilling, years and figures only group the same rows anew.
 import { rnFetchAll } from '../data/index.ts'
-import { client, newest } from '../page/index.ts'
+import { client, isOfStore, newest } from '../page/index.ts'
+import { rnCanWork, rnIsAdmin, type Profile } from '../session/index.ts'
 import { readBundle } from './bundle.ts'
 import { changed } from './changed.ts'
 import { forgetFigures } from './figures.ts'
 import { mergeLive, type LiveMonth } from './live.ts'
 import { cleaned, correctionKey, dealersOf, monthRows, restate, salesRows } from './rows.ts'
-import { page } from './state.ts'
+import { page, type Dealer } from './state.ts'
 
 const readLive = (withTest: boolean) => client.rpc('rn_report_live_months', { p_with_test: withTest })
 type LiveAnswer = Awaited<ReturnType<typeof readLive>>
@@ -56,17 +57,32 @@ async function readReportAs(): Promise<Map<string, string>> {
   return new Map(names.filter(([part]) => part))
 }
 
+/**
+ * Whose documents this login reads: those of the stores that it works with. The history of every territory may be open to it all the same.
+ * Null for everybody's, and where nobody can tell.
+ */
+async function readReach(role: Profile['role'] | undefined): Promise<((dealer: Dealer) => boolean) | null> {
+  if (rnIsAdmin(role) || isOfStore(role)) return null
+  if (!rnCanWork(role)) return () => false
+  const { data, error } = await rnFetchAll(() => client.from('accounts').select('id, territory_id'))
+  if (error) return null
+  const accounts = new Set<string | null>(data.map(({ id }) => id))
+  const territories = new Set([page.ME?.territory_id, ...data.map(({ territory_id }) => territory_id)])
+  return ({ account_id, territory_id }) => (account_id ? accounts.has(account_id) : territories.has(territory_id))
+}
+
 const yearsOf = (): number[] =>
   [...new Set([...page.MONTHS, ...page.SALES].map(({ year }) => year))].sort((a, b) => b - a)
 
 /** Everything behind the report. Answers why there is none, if the history can't be had, and whether there is any beyond this login's reach. */
 export async function loadHistory(user: string): Promise<{ error: string | null; isElsewhere: boolean }> {
   const territories = client.from('territories').select('id, name').eq('distributor_id', page.ME!.distributor_id!)
-  const [{ data, error, known }, live, names, { data: TERRS }] = await Promise.all([
+  const [{ data, error, known }, live, names, { data: TERRS }, reaches] = await Promise.all([
     readBundle(user),
     readLive(false),
     readReportAs(),
     territories.order('name'),
+    readReach(page.ME!.role),
     loadCorrections(),
   ])
   if (error) return { error: error.message, isElsewhere: false }
@@ -74,6 +90,10 @@ export async function loadHistory(user: string): Promise<{ error: string | null;
   page.MONTHS = monthRows(data ?? {})
   page.SALES = salesRows(data ?? {}, names)
   page.DEALERS = dealersOf(page.MONTHS, page.SALES)
+  for (const { dealer, year } of reaches ? page.MONTHS : []) {
+    const one = page.DEALERS.get(dealer)!
+    if (!reaches!(one)) one.unknownFrom = Math.max(year, one.unknownFrom ?? 0)
+  }
   page.REPORT_AS = names
   restate(page.SALES, page.CORRECTIONS)
   if (!takeLive(live, false)) loadLive.later(false)

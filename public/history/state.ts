@@ -63,6 +63,8 @@ export interface Dealer {
   dealer_group: string | null
   /** Known from this system's own documents alone. */
   isLiveOnly?: true
+  /** From this year on documents carry its history on that this login doesn't read. */
+  unknownFrom?: number
 }
 
 export type Correction = Row<'rn_history_price_adjust'>

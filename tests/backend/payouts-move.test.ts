@@ -60,7 +60,7 @@ const stands = async () =>
   (
     await backend.sql(
       `select week_ending::text || ' ' || coalesce(string_agg(payee_name || ' ' || paid, ', ' order by payee_name), 'nobody') as said
-       from rn_spiff_runs r left join rn_spiff_lines l on l.run_id = r.id where r.account_id = $1 group by r.id order by week_ending, run_date, r.id`,
+       from rn_spiff_runs r left join rn_spiff_lines l on l.run_id = r.id where r.account_id = $1 group by r.id order by week_ending, run_date, said`,
       [store.id],
     )
   ).map(({ said }) => said)

@@ -29,6 +29,17 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     await page.setInputFiles('#cardFile', { name: 'Main Street Motors 2026.xlsx', mimeType: 'application/zip', buffer })
     await page.locator('#cardRead table').waitFor()
   },
+  'choose a tracking workbook': page =>
+    page.setInputFiles('#bookFile', {
+      name: 'Tracking.xlsx',
+      mimeType: 'application/zip',
+      buffer: workbook({
+        Sales: [
+          ['Date', null, null, null, null, null, null, 'Weekly Sales'],
+          [45_969, null, null, null, null, null, null, 900],
+        ],
+      }),
+    }),
   'choose a bank sheet': async page => {
     const Payments = [
       ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
@@ -231,6 +242,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['rae', 'spiffs.html', '#cMove h2', '[data-move]'],
   ['ann', 'spiffs.html', '#orgPayTbl [aria-expanded]'],
 
+  ['ann', 'dashboard.html', '#territories a', '#setQuotas'],
+  ['ann', 'dashboard.html', '#territories a', 'choose a tracking workbook'],
   ['joy', 'dashboard.html', '#moreBtn'],
   ['ann', 'dashboard.html', '#moreBtn'],
   ['joy', 'accounts.html', '#accountList tbody a', '#toTracker'],

@@ -8,6 +8,7 @@ import {
   lastDataMonth,
   monthsOf,
   partialWords,
+  rowForDealer,
   scopedDealers,
   sumTo,
   visitsOf,
@@ -202,6 +203,16 @@ test('the system’s own months join their dealers, and leave without a trace', 
   merge([live('id T1', 'elm', 'Elm Motors', 1, 1)])
   expect(monthsOf(2026, inScope)[7]).toBe(301)
   expect([...page.DEALERS.values()]).toEqual(before)
+})
+
+test('nothing is said of a year whose documents somebody else reads', () => {
+  load([month('T1', 'Elm', 2025, 1, 100), month('T2', 'Ash', 2025, 1, 100)])
+  page.DEALERS.get('T2|Ash')!.unknownFrom = 2025
+  const directions = (year: number) => scopedDealers().map(dealer => dirOf(rowForDealer(dealer, year, 12)))
+  expect([directions(2026), directions(2025)]).toEqual([
+    ['lapsed', null],
+    ['new', null],
+  ])
 })
 
 test('how a year compares', () => {

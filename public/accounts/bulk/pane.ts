@@ -55,6 +55,9 @@ function take(file: string, { cards, equipment, skip }: FileReading): void {
   bulk.EQUIP = { file, notes, rows: accounts.map(proposeAccounts), ids: new Map(), written: new Set() }
 }
 
+/** A folder is read faster by several; half of the device stays with whoever works on it. */
+const threadsFor = (files: number) => Math.max(1, Math.min(4, navigator.hardwareConcurrency / 2, files / 8))
+
 async function readCards(files: File[]): Promise<void> {
   await dataReady()
   if (!isRead())
@@ -66,17 +69,26 @@ async function readCards(files: File[]): Promise<void> {
   say(`Reading ${counted(files.length, 'file')}…`)
   const bar = $<HTMLProgressElement>('readBar')
   Object.assign(bar, { max: files.length, value: 0, hidden: files.length < 2 })
-  const thread = readingThread({
+  const known = {
     products: page.PRODUCTS.map(({ part_no, part_short }) => ({ part_no, part_short })),
     weekEndsOn: rnWeekEndsOn(),
     today: rnToday(),
-  })
-  for (const file of files) {
-    const skip = rnNotASheet(file) || (isJunk(file.name) && 'not a runsheet')
-    take(file.name, skip ? { cards: [], skip } : await thread.read(file, say))
-    bar.value++
   }
-  thread.end()
+  const readings: FileReading[] = []
+  let next = 0
+  const readOn = async () => {
+    const thread = readingThread(known)
+    while (next < files.length) {
+      const place = next++
+      const file = files[place]!
+      const skip = rnNotASheet(file) || (isJunk(file.name) && 'not a runsheet')
+      readings[place] = skip ? { cards: [], skip } : await thread.read(file, say)
+      bar.value++
+    }
+    thread.end()
+  }
+  await Promise.all(Array.from({ length: threadsFor(files.length) }, readOn))
+  for (const [i, { name }] of files.entries()) take(name, readings[i]!)
   bar.hidden = true
   tell('bulkSays', '')
   renderCards(clearImport)

@@ -86,7 +86,8 @@ export function renderCards(clear: () => void): void {
   drawAround()
   $('noLists').addEventListener('click', ({ target }) => {
     const list = $<HTMLSelectElement>('listForAll').value
-    if ((target as Element).id !== 'applyList' || !list) return
+    if ((target as Element).id !== 'applyList') return
+    if (!list) return $('listForAll').focus()
     for (const row of without()) row.list = list
     drawRows()
   })
@@ -104,10 +105,13 @@ async function press(): Promise<void> {
     for (const button of buttons) button.disabled = on
   }
   still(true)
-  await whileBusy(runImport)
-  still(false)
-  drawRows()
-  proposeAgain()
+  try {
+    await whileBusy(runImport)
+  } finally {
+    still(false)
+    drawRows()
+    proposeAgain()
+  }
 }
 
 function wireRows(): void {

@@ -1,6 +1,6 @@
 // What the quota tracker reads.
 import { forIds, isLive, NO_SIGNAL, rnFetchAll, type Reading } from '../../data/index.ts'
-import { client } from '../../page/index.ts'
+import { client, inWords, refusal } from '../../page/index.ts'
 import { docColumns, priceSlips } from '../read.ts'
 import { page } from '../state.ts'
 import { appFigures, type AppFigures } from './app.ts'
@@ -9,6 +9,10 @@ import { termColumns, termsOf } from './terms.ts'
 
 /** Why an answer can't be relied on; null when it can. */
 export const unread = (answer: Reading): string | null => (isLive(answer) ? null : (answer.error?.message ?? NO_SIGNAL))
+
+/** Why a write did not happen, or may have: each can be sent again. */
+export const failure = (answer: Parameters<typeof refusal>[0] & { status: number }, rows = 1): string | null =>
+  answer.error ? inWords(answer) : refusal(answer, rows)
 
 /** The usual terms stand until the distributor's own are known. */
 export async function readTerms(): Promise<void> {
@@ -56,7 +60,7 @@ export async function readApp(from: string, to: string): Promise<{ app: AppFigur
           .lte('week_ending', to),
       ),
   )
-  const priced = await priceSlips(docs.data, page.OEMV)
+  const priced = await priceSlips(client, docs.data, page.OEMV)
   const values = new Map([...page.OEMV, ...priced.values])
   return { app: appFigures(docs.data, page.ACCTS, values), error: docs.error?.message ?? priced.error }
 }

@@ -12,6 +12,11 @@ import { storeName } from '../view.ts'
 export function drawHead(report: Report): void {
   drawChoices()
   draw($('tiles'), tiles(report))
+  drawPlace()
+}
+
+/** Where the reader stands, and the ways from there. */
+export function drawPlace(): void {
   $('title').textContent = title()
   draw($('crumb'), crumb())
   drawWays()
@@ -22,6 +27,7 @@ function press(group: string, value: string): void {
 }
 
 function drawChoices(): void {
+  for (const id of ['metricSeg', 'yearPick']) $(id).hidden = false
   const segments = new Set([...page.DEALERS.values()].map(segmentOf))
   $('segSeg').hidden = page.VIEW !== 'report' || !!chosen.dealer || !!chosen.group || segments.size < 2
   press('segSeg', chosen.segment ?? 'all')
@@ -38,13 +44,14 @@ function tiles({ year, upto, label, cur, prev, rows }: Report): Markup {
   const ytd = sumTo(cur, upto)
   const pytd = sumTo(prev, upto)
   const other = sumTo(monthsOf(year, inScope, isPurchases ? 'revenue' : 'purchases'), upto)
+  const isUnknown = rows.some(row => row.isUnknown && (!chosen.dealer || row.data.dealer === chosen.dealer))
   const span = spanWords(upto)
   const source = isPurchases ? 'invoiced by V&O' : 'rep-reported guide'
   const documents = page.LIVE.documents ? ' and documents in the app' : ''
   return html`${[
     tile(`${label} ${year}${upto < 12 ? ' to date' : ''}`, usd(ytd), `${span}${partialWords(year, upto)} · ${source}`),
     tile(`Same months ${year - 1}`, usd(pytd), 'the comparison that is fair to a part year'),
-    tile('Year on year', pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
+    tile('Year on year', isUnknown ? '—' : pctCell(pct(ytd, pytd)), `${label.toLowerCase()}, ${span}`),
     isPurchases
       ? tile('Revenue guide', usd(other), 'what the dealer reported selling')
       : tile('Purchases', usd(other), 'what V&O invoiced'),

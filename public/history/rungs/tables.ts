@@ -18,24 +18,28 @@ export const barred = (figure: number, largest: number): Markup =>
   html`<span class="share" style="--w:${Math.round((Math.max(0, figure) / Math.max(1, largest)) * widest)}"></span
     >${usd(figure)}`
 
+const unknown = html`<span class="muted">—</span>`
+
 export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report): Markup {
   const ranked = byYtd(rows)
   const largest = Math.max(1, ...ranked.map(({ ytd }) => ytd))
   const sum = (of: 'ytd' | 'pytd' | 'prior' | 'visits' | 'dealers') =>
     rows.reduce((total, row) => total + (row[of] ?? 0), 0)
-  const figures = ({ ytd, pytd, prior, visits }: Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits'>, first: Markup) =>
+  const isUnknown = rows.some(row => row.isUnknown)
+  type Figures = Pick<Ranked, 'ytd' | 'pytd' | 'prior' | 'visits' | 'isUnknown'>
+  const figures = ({ ytd, pytd, prior, visits, isUnknown }: Figures, first: Markup) =>
     html`<td class="n">${first}</td>
       <td class="n">${usd(pytd)}</td>
-      <td class="n">${pctCell(pct(ytd, pytd))}</td>
+      <td class="n">${isUnknown ? unknown : pctCell(pct(ytd, pytd))}</td>
       <td class="n">${usd(prior)}</td>
       <td class="n">${visits.toLocaleString()}</td>`
   const head = { terr: 'Territory', acct: 'Account', dealer: 'Dealer' }[kind]
   return html`<div class="scroll">
-    <table>
+    <table class="ranked">
       <thead>
         <tr>
           ${kind === 'acct' && html`<th class="n">#</th>`}
-          <th>${head}</th>
+          <th class="name">${head}</th>
           ${kind === 'terr' && html`<th class="n">Dealers</th>`} ${kind === 'acct' && html`<th>Territory</th>`}
           <th class="n">${label} ${year}</th>
           <th class="n">Same months ${year - 1}</th>
@@ -49,12 +53,12 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
           (row, i) =>
             html`<tr class="click"${drillAttr(row.data)}>
               ${kind === 'acct' && html`<td class="n muted">${i + 1}</td>`}
-              <td>
+              <td class="name">
                 <button type="button" class="plain">${row.name}</button>
                 ${kind !== 'terr' && accountLink(page.DEALERS.get(row.data.dealer!))}
               </td>
               ${kind === 'terr' && html`<td class="n">${row.dealers}</td>`}
-              ${kind === 'acct' && html`<td>${row.terr}</td>`} ${figures(row, barred(row.ytd, largest))}
+              ${kind === 'acct' && html`<td>${row.terr}</td>`} ${figures(row, row.isUnknown && !row.ytd ? unknown : barred(row.ytd, largest))}
             </tr>`,
         )}
       </tbody>
@@ -64,7 +68,7 @@ export function rankedTable(rows: Ranked[], kind: Kind, { year, label }: Report)
           <td>${kind === 'acct' ? 'Shown' : 'Total'}</td>
           ${kind === 'terr' && html`<td class="n">${sum('dealers')}</td>`} ${kind === 'acct' && html`<td></td>`}
           ${figures(
-            { ytd: sum('ytd'), pytd: sum('pytd'), prior: sum('prior'), visits: sum('visits') },
+            { ytd: sum('ytd'), pytd: sum('pytd'), prior: sum('prior'), visits: sum('visits'), isUnknown },
             html`${usd(sum('ytd'))}`,
           )}
         </tr>
