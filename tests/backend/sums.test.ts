@@ -23,10 +23,12 @@ async function atOnce(acts: string[], turns: number): Promise<void> {
   const act = async (nth: number) => {
     const work = acts[Math.floor(Math.random() * acts.length)]!
     const end = nth % 5 ? '' : `raise exception 'taken back';`
-    await backend.sql(`do $$ begin ${work}; perform pg_sleep(random() * 0.01); ${end} end $$`).catch((error: Error) => {
-      // Of two that wait for each other one is told so, and what one wants to write on can just have gone.
-      if (!/^taken back|deadlock|foreign key/.test(error.message)) throw error
-    })
+    await backend
+      .sql(`do $$ begin ${work}; set constraints all immediate; perform pg_sleep(random() * 0.01); ${end} end $$`)
+      .catch((error: Error) => {
+        // Of two that wait for each other one is told so, and what one wants to write on can just have gone.
+        if (!/^taken back|deadlock|foreign key/.test(error.message)) throw error
+      })
   }
   for (let turn = 0; turn < turns; turn++) await Promise.all(Array.from({ length: 8 }, (_, nth) => act(nth)))
 }
@@ -119,14 +121,12 @@ test('what shelves sold and got stands as their calls say, in whatever spelling,
       }
       sum.put += Number(put)
     }
-    const anew = [...shelves].filter(([, sum]) => sum.counts > 1).map(([key, sum]) => [key, sum.sold, sum.restocked])
+    const anew = [...shelves].filter(([, sum]) => sum.counts > 1)
     const { data } = await admin.client.rpc('rn_sold_vs_restocked_json', { p_year: year, p_accounts: null })
-    const kept = (data as Record<string, unknown>[]).map(row => [
-      `${row.account_id} ${row.part}`,
-      row.sold,
-      row.restocked,
-    ])
-    expect(kept.sort()).toEqual(anew.sort())
+    const kept = data as { account_id: string; part: string; sold: number; restocked: number }[]
+    expect(new Map(kept.map(row => [`${row.account_id} ${row.part}`, [row.sold, row.restocked]]))).toEqual(
+      new Map(anew.map(([key, { sold, restocked }]) => [key, [sold, restocked]])),
+    )
     expect(anew.length).toBeGreaterThan(4)
   }
   expect(await backend.sql('select * from private.changed_shelves')).toEqual([])
