@@ -37,13 +37,13 @@ async function readPeriod(): Promise<Found> {
   const repWeeks = unique([...per.list, week])
   const weeks = TERR ? unique([...WEEKS, ...repWeeks]) : WEEKS
   const [docs, visits, sheets, spiff, old] = await Promise.all([
-    readDocs(weeks, ids),
-    readVisits(weeks, ids),
-    readSheets(ME!.distributor_id!),
-    ids && readPayouts(repWeeks, ids),
-    WEEKS.length ? readOldCalls(WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
+    readDocs(client, weeks, ids),
+    readVisits(client, weeks, ids),
+    readSheets(client, ME!.distributor_id!),
+    ids && readPayouts(client, repWeeks, ids),
+    WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
-  const priced = await priceSlips(docs.data, page.OEMV)
+  const priced = await priceSlips(client, docs.data, page.OEMV)
   const within = <Found extends { week_ending: string | null }>(rows: Found[], some: string[]) =>
     rows.filter(({ week_ending }) => some.includes(week_ending ?? ''))
   const REP: RepWeek | null = spiff && {

@@ -82,12 +82,12 @@ export async function readFigures(id: string, weeks: string[]) {
   const year = rnToday().slice(0, 4)
   const [answers, old] = await Promise.all([
     readAll(id, year),
-    weeks.length ? readOldCalls(weeks, { account_id: id }) : null,
+    weeks.length ? readOldCalls(client, weeks, { account_id: id }) : null,
   ])
   const error = answers.find(answer => answer.error)?.error
   if (error) return error.message
   const [docs, outside, visits, lines, paid, machines, next, orders, months, shelf, prices] = answers
-  const slips = await priceSlips(docs.data, page.OEMV)
+  const slips = await priceSlips(client, docs.data, page.OEMV)
   const left = new Set(outside.data.map(doc => doc.id))
   return {
     year,

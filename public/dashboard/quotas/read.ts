@@ -67,7 +67,7 @@ export async function readApp(from: string, to: string): Promise<{ app: AppFigur
           .lte('week_ending', to),
       ),
   )
-  const priced = await priceSlips(docs.data, page.OEMV)
+  const priced = await priceSlips(client, docs.data, page.OEMV)
   const values = new Map([...page.OEMV, ...priced.values])
   return { app: appFigures(docs.data, page.ACCTS, values), error: docs.error?.message ?? priced.error }
 }
