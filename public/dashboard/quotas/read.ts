@@ -15,8 +15,8 @@ export const unread = (answer: Reading): string | null => (isLive(answer) ? null
 export const failure = (answer: Parameters<typeof refusal>[0] & { status: number }, rows = 1): string | null =>
   answer.error ? inWords(answer) : refusal(answer, rows)
 
-/** The usual terms stand until the distributor's own are known. */
-export async function readTerms(): Promise<void> {
+/** The usual terms stand until the distributor's own are known. Answers whether they are. */
+export async function readTerms(): Promise<boolean> {
   const answer = await client
     .from('rn_distributor_settings')
     .select(termColumns)
@@ -24,15 +24,22 @@ export async function readTerms(): Promise<void> {
     .maybeSingle()
   quotas.TERMS_ERR = unread(answer)
   if (!answer.error) Object.assign(quotas, termsOf(answer.data))
+  return quotas.TERMS_ERR === null
 }
 
-async function readRight(): Promise<void> {
-  quotas.CAN_SET = (await client.rpc('rn_can', { cap: 'set_quotas' })).data === true
+async function readRight(): Promise<boolean> {
+  const { data, error } = await client.rpc('rn_can', { cap: 'set_quotas' })
+  quotas.CAN_SET = data === true
+  return !error
 }
 
-let asked: Promise<unknown> | undefined
-/** What holds for every year: asked for once, by whoever needs it first. */
-export const settled = (): Promise<unknown> => (asked ??= Promise.all([readTerms(), readRight()]))
+let asked: Promise<void> | undefined
+
+/** What holds for every year: read once, and after a failure with the next year that is. */
+export const settled = (): Promise<void> =>
+  (asked ??= Promise.all([readTerms(), readRight()]).then(known => {
+    if (known.includes(false)) asked = undefined
+  }))
 
 /** All that the login may see, or one territory's, the earliest year first. */
 export const readPlans = (territory?: string) =>
