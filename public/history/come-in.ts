@@ -9,6 +9,7 @@ import { loadGroups } from './groups/groups.ts'
 import { loadHistory } from './load.ts'
 import { defaultSegment } from './segment.ts'
 import { chosen, isStorePage, nothingChosen, page } from './state.ts'
+import { loadTools } from './store/tools.ts'
 import { drawNav, drawView, settleView } from './view.ts'
 
 /** Stands for a group while a store's login sees all that it oversees. */
@@ -23,6 +24,7 @@ export async function comeIn(me: Partial<Profile>, { user }: Session): Promise<v
   const problem = await settleView(me)
   if (problem) return say(problem)
   drawView(me)
+  if (isOfStore(me.role)) void loadTools()
   if (isStorePage() && page.STORE) void changed('store')
 
   const { error, isElsewhere } = await history
