@@ -8,10 +8,11 @@ import { defineConfig, type Plugin } from 'vite'
 const pub = join(import.meta.dirname, 'public')
 const scripts = readdirSync(pub).filter(name => existsSync(join(pub, name, 'index.ts')))
 
-/** Library files, by the name that they are served under. */
-const libraries: Record<string, RegExp> = {
+/** What several scripts share, by the name that it is served under. */
+const shared: Record<string, RegExp> = {
   supabase: /node_modules[\\/]@supabase[\\/]/,
   xlsx: /node_modules[\\/]@e965[\\/]xlsx[\\/]/,
+  runsheet: /accounts[\\/]runsheet[\\/]read[\\/]/,
 }
 
 /** Served as it comes: a script of its own can be asked for again after a load that failed. */
@@ -78,7 +79,7 @@ export default defineConfig({
         entryFileNames: '[name].js',
         chunkFileNames: '[name].js',
         assetFileNames: '[name][extname]',
-        codeSplitting: { groups: Object.entries(libraries).map(([name, test]) => ({ name, test })) },
+        codeSplitting: { groups: Object.entries(shared).map(([name, test]) => ({ name, test })) },
       },
     },
   },

@@ -18,12 +18,11 @@ export async function open({ role }: Partial<Profile>): Promise<void> {
   show(rnParam('v') ?? (page.VIEWING ? 'home' : null), { replace: true })
 }
 
-/** Every sign-out leads to this page, so those who work elsewhere are shown the way. */
+/** Every sign-out leads to this page, and so do many links: those who work elsewhere go on there. */
 function leadAway(role: string | undefined): void {
+  if (role === 'driver' || role === 'warehouse_manager') return location.replace('warehouse.html')
   // The tabs came over from the page before.
   document.querySelector('nav')!.replaceChildren()
-  const worksThere = role === 'driver' || role === 'warehouse_manager'
   const login = html`Your login is <b>${role ?? 'unknown'}</b>, which does not use this screen.`
-  noAccess(html`<p>Fieldhand is for distributors and their reps. ${login}</p>
-    ${worksThere && html`<p><a class="btn" href="warehouse.html">Open the warehouse</a></p>`}`)
+  noAccess(html`<p>Fieldhand is for distributors and their reps. ${login}</p>`)
 }

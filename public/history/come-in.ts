@@ -2,40 +2,41 @@
 import type { Session } from '@supabase/supabase-js'
 import { isOfStore } from '../page/index.ts'
 import type { Profile } from '../session/index.ts'
-import { $, draw, html, type Markup } from '../theme/index.ts'
+import { html, type Markup } from '../theme/index.ts'
 import { chooseByAddress, chooseProductAndGroup } from './address.ts'
 import { changed } from './changed.ts'
 import { loadGroups } from './groups/groups.ts'
 import { loadHistory } from './load.ts'
+import { drawPlace } from './rungs/head.ts'
 import { defaultSegment } from './segment.ts'
-import { chosen, isStorePage, nothingChosen, page } from './state.ts'
+import { chosen, isStorePage, page } from './state.ts'
 import { loadTools } from './store/tools.ts'
-import { drawNav, drawView, settleView } from './view.ts'
+import { forgetTyped } from './store/typed.ts'
+import { clearView, drawNav, drawView, say, settleView } from './view.ts'
 
 /** Stands for a group while a store's login sees all that it oversees. */
 const allStores = '__stores__'
 
-export async function comeIn(me: Partial<Profile>, { user }: Session): Promise<void> {
-  Object.assign(chosen, nothingChosen())
-  page.YEARS = []
+export async function comeIn(me: Partial<Profile>, session: Session): Promise<void> {
+  clearView()
+  forgetTyped()
   drawNav(me)
-  const history = loadHistory(user.id)
+  const history = loadHistory(session.user.id)
   const groups = isOfStore(me.role) ? null : loadGroups()
-  const problem = await settleView(me)
-  if (problem) return say(problem)
+  if (!(await settleView(me))) return
   drawView(me)
+  if (page.VIEW !== 'report') drawPlace()
   if (isOfStore(me.role)) void loadTools()
   if (isStorePage() && page.STORE) void changed('store')
 
   const { error, isElsewhere } = await history
   await groups
-  if (error) return say(`Could not read the history: ${error}`)
-  if (!page.YEARS.length) {
-    for (const id of ['metricSeg', 'yearPick']) $(id).hidden = true
-    return say(nothingLoaded(me, isElsewhere))
+  if (error) {
+    addEventListener('rn-data-again', () => void comeIn(me, session), { once: true })
+    return say(`Could not read the history: ${error}`)
   }
-  chosen.year = page.YEARS[0]!
-  if (!choose()) return say(unmatched())
+  if (!page.YEARS.length) say(nothingLoaded(me, isElsewhere))
+  else if (!choose()) say(unmatched())
   await changed('report')
 }
 
@@ -58,8 +59,6 @@ function choose(): boolean {
   }
   return true
 }
-
-const say = (words: Markup | string): void => draw($('body'), html`<p class="card">${words}</p>`)
 
 function nothingLoaded({ role }: Partial<Profile>, isElsewhere: boolean): Markup | string {
   if (isOfStore(role)) return 'No history is matched to your account yet.'

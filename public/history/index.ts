@@ -1,5 +1,6 @@
 // Three years of what stores bought and sold, rung by rung; and the page of a store's own people.
 import { startPage } from '../page/index.ts'
+import { wireTips } from './charts/tip.ts'
 import { comeIn } from './come-in.ts'
 import { wireGroups } from './groups/builder.ts'
 import { wireLiveNote } from './live-note.ts'
@@ -9,5 +10,5 @@ import { page } from './state.ts'
 import { wireStore } from './store/wire.ts'
 import { wireView } from './view.ts'
 
-for (const wire of [wireView, wireLiveNote, wireDrawing, wireSteps, wireGroups, wireStore]) wire()
+for (const wire of [wireView, wireLiveNote, wireDrawing, wireSteps, wireGroups, wireStore, wireTips]) wire()
 startPage({ name: 'History', page, open: comeIn })

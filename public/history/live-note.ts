@@ -38,13 +38,14 @@ function reach(): Markup | null {
 }
 
 function drawNote(): void {
-  $('liveNote').hidden = page.VIEW !== 'report' || !page.YEARS.length
+  const isAdmin = rnIsAdmin(page.ME?.role)
+  $('liveNote').hidden = page.VIEW !== 'report' || (!page.YEARS.length && !isAdmin)
   const box = html` <label
     ><input type="checkbox" id="withTest"${page.WITH_TEST && html` checked`}> count test documents</label
   >`
   const { error, isRead } = page.LIVE
   const failed = isRead && error && html` <span class="gold">They could not be read anew: ${error}</span>`
-  draw($('liveNote'), html`${source()}${rnIsAdmin(page.ME?.role) && box}${failed}${far()}${reach()}`)
+  draw($('liveNote'), html`${source()}${isAdmin && box}${failed}${far()}${reach()}`)
 }
 
 export function wireLiveNote(): void {

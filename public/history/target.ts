@@ -12,3 +12,6 @@ export interface Target {
 /** For an element of class `click`. */
 export const drillAttr = (target: Target): Markup =>
   html`${Object.entries(target).map(([what, value]) => value && html` data-${what}="${value}"`)}`
+
+/** The reading of a part of a drawing. It is markup already, and shows as it was made. */
+export const tipAttr = ({ markup }: Markup): Markup => html` data-tip="${markup}"`

@@ -1,21 +1,35 @@
 // Which of its four views the page opens on, and what each has in its head.
-import { client, isOfStore } from '../page/index.ts'
+import { client, isOfStore, startLater } from '../page/index.ts'
 import { rnNav, rnParam, type Profile } from '../session/index.ts'
-import { $, draw, html } from '../theme/index.ts'
-import { chosen, isStorePage, page } from './state.ts'
+import { $, draw, html, type Markup } from '../theme/index.ts'
+import { chosen, isStorePage, nothingChosen, page } from './state.ts'
 
-/** Who comes in, and through which address, decides. Answers why there is nothing to see here. */
-export async function settleView(me: Partial<Profile>): Promise<string | null> {
+/** Whoever was here before has left nothing. */
+export function clearView(): void {
+  Object.assign(chosen, nothingChosen())
+  Object.assign(page, { VIEW: 'report', STORE: null, STORES: [], HOME: false, MINE: null, YEARS: [], GROUPS: [] })
+  $('title').textContent = 'Dashboard'
+  for (const id of ['crumb', 'tiles', 'body']) $(id).replaceChildren()
+  for (const id of ['metricSeg', 'segSeg', 'yearPick', 'storePick', 'openAccount', 'backUp', 'liveNote', 'groupsOpen'])
+    $(id).hidden = true
+  for (const id of ['groupPanel', 'cproCard', 'shopCard', 'tools']) $(id).hidden = true
+}
+
+/** Who comes in, and through which address, decides. Answers whether there is anything to see for them. */
+export async function settleView(me: Partial<Profile>): Promise<boolean> {
   const account = isOfStore(me.role) ? null : rnParam('a')
-  Object.assign(page, { VIEW: 'report', STORE: null, STORES: [], HOME: false, MINE: null })
   if (account) {
     const { data, error } = await client.from('accounts').select('id, name').eq('id', account).maybeSingle()
-    if (error) return `Could not read the account: ${error.message}`
-    if (!data) return 'That account is not one you can see.'
+    if (error) startLater('the account', error.message)
+    else if (!data) say('That account is not one you can see.')
+    if (!data) return false
     Object.assign(page, { VIEW: 'rep', STORE: account, STORES: [data] })
   } else if (isOfStore(me.role)) {
     const { data, error } = await client.from('accounts').select('id, name').order('name')
-    if (error) return `Could not read your stores: ${error.message}`
+    if (error) {
+      startLater('your stores', error.message)
+      return false
+    }
     page.STORES = data
     const wanted = rnParam('s')
     if (data.length > 1 && (!wanted || wanted === 'all')) {
@@ -26,8 +40,11 @@ export async function settleView(me: Partial<Profile>): Promise<string | null> {
       page.HOME = !!page.STORE && page.STORE === me.dealer_id
     }
   }
-  return null
+  return true
 }
+
+/** In place of the report. */
+export const say = (words: Markup | string): void => draw($('body'), html`<p class="card">${words}</p>`)
 
 export const storeName = (): string => page.STORES.find(({ id }) => id === page.STORE)?.name ?? ''
 

@@ -44,7 +44,7 @@ const helpPictures = [
   'wh-queue',
 ]
 
-const scripts = ['theme', 'data', 'session', 'page', 'paper', 'pwa', 'workbook-reader', 'writeback-engine']
+const scripts = ['theme', 'data', 'session', 'page', 'paper', 'pwa', 'runsheet', 'workbook-reader', 'writeback-engine']
 
 /** A tablet that was set up with signal and first opened without it still needs these. */
 const libraries = ['supabase', 'xlsx', 'html2pdf']

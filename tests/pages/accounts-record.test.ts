@@ -393,16 +393,17 @@ describe('retiring', () => {
       territory.id,
     ])
     await page.locator('#removeOk').click()
-    await settles(() => said(page)).toBe('Only a distributor admin can retire or restore an account.')
+    await settles(() => text(page, '#endMsg')).toBe('Only a distributor admin can retire or restore an account.')
     expect([await text(page, '#retire'), await settings('phone')]).toEqual(['Retire account', ['7']])
   })
 })
 
 describe('deleting', () => {
+  const ended = (page: Page) => text(page, '#endMsg')
   const press = async (page: Page) => {
     await unfold(page)
     await page.locator('#delete').click()
-    await settles(async () => (await page.locator('#mRemove.on').count()) || (await said(page))).toBeTruthy()
+    await settles(async () => (await page.locator('#mRemove.on').count()) || (await ended(page))).toBeTruthy()
   }
   const isGone = async () => !(await one('select 1 from accounts where id = $1')).length
 
@@ -424,7 +425,7 @@ describe('deleting', () => {
     await page.locator('#removeCancel').click()
     site.line.by(refusing('profiles', 'HEAD'))
     await press(page)
-    expect([await said(page), await page.locator('#mRemove.on').count()]).toEqual([
+    expect([await ended(page), await page.locator('#mRemove.on').count()]).toEqual([
       expect.stringMatching(/^Stopped: /),
       0,
     ])
@@ -445,7 +446,7 @@ describe('deleting', () => {
     })
     await page.locator('#removeWord').fill('delete')
     await page.locator('#removeOk').click()
-    await settles(() => said(page)).toBe(
+    await settles(() => ended(page)).toBe(
       'Stopped: The account row: This account still has store logins. Move or remove them first.',
     )
     expect([await isGone(), (await contacts()).length]).toEqual([false, 1])
@@ -491,7 +492,7 @@ describe('deleting', () => {
     // Proven, and then somebody calls there.
     const later = await aCall(site.backend, acme, { visit_date: '2026-03-04' })
     await page.locator('#removeOk').click()
-    await settles(() => said(page)).toMatch(
+    await settles(() => ended(page)).toMatch(
       /^Stopped: Not a duplicate\. 1 call exists here and not on Birch.*: 2026-03-04\. Move them across first/,
     )
     expect(await one('select count(*)::int from rn_visits where account_id = $1')).toEqual([2])

@@ -91,11 +91,7 @@ describe('coming in', () => {
 
   test.each([
     ['the rep', () => rep, 'Territory 12'],
-    [
-      'a driver',
-      () => driver,
-      'Fieldhand is for distributors and their reps. Your login is driver, which does not use this screen.',
-    ],
+    ['a driver', () => driver, 'Warehouse'],
     [
       'a login without a profile',
       () => nobody,
@@ -104,8 +100,7 @@ describe('coming in', () => {
   ])('%s is led home', async (_, who, home) => {
     const page = await enter(who())
     await soon(() => page.locator('.view.on h1, #noAccess p').first().textContent()).toBe(home)
-    expect(await page.locator('nav a').count()).toBe(who() === rep ? 8 : 0)
-    expect(await page.locator('a[href="warehouse.html"]').count()).toBe(who() === driver ? 1 : 0)
+    expect(await page.locator('nav a').count()).toBe(who() === rep ? 8 : who() === driver ? 2 : 0)
   })
 
   test('who had no access and was given some gets in by signing in again', async () => {

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core'
 import { beforeEach, expect, test } from 'vitest'
 import type { Login } from '../backend/kit.ts'
-import { aDistributor } from '../backend/make.ts'
+import { aDistributor, aRow, aStore, aTerritory } from '../backend/make.ts'
 import { frame, words } from './frame.ts'
 import { settles } from './kit.ts'
 
@@ -125,4 +125,44 @@ test('a long list shows fifty at a time', async () => {
   await page.getByRole('button', { name: 'See 50 more' }).click()
   await page.getByRole('button', { name: 'See 20 more' }).click()
   expect(await page.locator('#hRank tbody tr').count()).toBe(120)
+})
+
+test('the people of several stores see them all, then one; a rep sees the page of an account as they do', async () => {
+  const territory = await aTerritory(site.backend, distributor, { name: '32' })
+  const group = await aRow(site.backend, 'account_groups', { distributor_id: distributor, name: 'Elm Group' })
+  const [elm] = await Promise.all(
+    ['Elm Ford', 'Oak Kia'].map(name => aStore(site.backend, territory, { name, group_id: group.id })),
+  )
+  await bought([1, 2], ['2026-01', '2026-03'], '100')
+  await site.backend.sql(
+    `update rn_history_months set account_id = $1 where dealer_name = 'Dealer 1' and distributor_id = $2`,
+    [elm!.id, distributor],
+  )
+  const store = { role: 'manager', distributor_id: distributor, dealer_id: elm!.id, territory_id: territory.id }
+  const manager = await site.backend.login(store)
+  await aRow(site.backend, 'role_assignments', {
+    distributor_id: distributor,
+    person_id: manager.id,
+    role: 'manager',
+    scope_kind: 'group',
+    scope_id: group.id,
+  })
+  const page = await open('history.html', { who: manager, ...today })
+  await settles(() => title(page).innerText()).toBe('Your KX Program — all your stores')
+  expect(await words(page, '#hRank .sub')).toContain('No card history is matched yet for Oak Kia — it is still yours')
+  await named(page, 'Dealer 1').click()
+  await settles(() => words(page, '#tiles')).toContain('Dealer Dealer 1')
+  expect(new URL(page.url()).searchParams.get('s')).toBe(elm!.id)
+  await page.getByLabel('Store').selectOption('Oak Kia')
+  await settles(() => words(page, '#body')).toBe('No history is matched to your account yet.')
+
+  const rep = await site.backend.login({ role: 'fieldhand', distributor_id: distributor, territory_id: territory.id })
+  const account = `history.html?a=${elm!.id}&from=${encodeURIComponent(`accounts.html?a=${elm!.id}`)}`
+  const other = await open(account, { who: rep, ...today })
+  await settles(() => words(other, '#tiles')).toContain('Dealer Dealer 1')
+  expect(await title(other).innerText()).toBe('Revenue reporting — Elm Ford')
+  await other.getByRole('button', { name: 'Back to the account' }).click()
+  await other.waitForURL(/accounts\.html/)
+  await other.goto(`history.html?a=${distributor}`)
+  await settles(() => words(other, '#body')).toBe('That account is not one you can see.')
 })

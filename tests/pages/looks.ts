@@ -29,6 +29,17 @@ const steps: Record<string, (page: Page) => Promise<unknown>> = {
     await page.setInputFiles('#cardFile', { name: 'Main Street Motors 2026.xlsx', mimeType: 'application/zip', buffer })
     await page.locator('#cardRead table').waitFor()
   },
+  'choose a tracking workbook': page =>
+    page.setInputFiles('#bookFile', {
+      name: 'Tracking.xlsx',
+      mimeType: 'application/zip',
+      buffer: workbook({
+        Sales: [
+          ['Date', null, null, null, null, null, null, 'Weekly Sales'],
+          [45_969, null, null, null, null, null, null, 900],
+        ],
+      }),
+    }),
   'choose a bank sheet': async page => {
     const Payments = [
       ['Name', 'Account #', 'Date', 'Amount', 'Dealership'],
@@ -138,6 +149,15 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
     `#card${card} h2`,
   ]),
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSettings h2', 'type a phone number', '#backBtn'],
+  [
+    'joy',
+    'accounts.html',
+    'text=Thistledown',
+    '#cardSpiff h2',
+    '[data-group=technician] h3',
+    '[data-group=parts] h3',
+    '[data-act=documents]',
+  ],
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSettings h2', 'drop a runsheet'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#f_people [data-login]'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
@@ -234,6 +254,8 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['rae', 'spiffs.html', '#cMove h2', '[data-move]'],
   ['ann', 'spiffs.html', '#orgPayTbl [aria-expanded]'],
 
+  ['ann', 'dashboard.html', '#territories a', '#setQuotas'],
+  ['ann', 'dashboard.html', '#territories a', 'choose a tracking workbook'],
   ['joy', 'dashboard.html', '#moreBtn'],
   ['ann', 'dashboard.html', '#moreBtn'],
   ['joy', 'accounts.html', '#accountList tbody a', '#toTracker'],

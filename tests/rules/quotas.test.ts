@@ -1,7 +1,13 @@
+import { utils } from '@e965/xlsx'
 import { beforeEach, describe, expect, test } from 'vitest'
+import { appFigures } from '../../public/dashboard/quotas/app.ts'
 import { figure, type Figures, type Known, type StoredWeek } from '../../public/dashboard/quotas/figure.ts'
 import { pct, rateOf, usd } from '../../public/dashboard/quotas/figures.ts'
+import { changesIn, proposed, readPlan, rowOf, shownOf } from '../../public/dashboard/quotas/plan/form.ts'
 import { bonusOf, earned, isMet, isOnPace, need, reached, reckon } from '../../public/dashboard/quotas/reckon.ts'
+import { usualTerms } from '../../public/dashboard/quotas/terms.ts'
+import { readBook } from '../../public/dashboard/quotas/workbook/book.ts'
+import { review } from '../../public/dashboard/quotas/workbook/review.ts'
 import {
   fiscalDay1,
   fiscalStart,
@@ -11,6 +17,7 @@ import {
   quartersOf,
   type Plan,
 } from '../../public/dashboard/quotas/years.ts'
+import type { Doc } from '../../public/dashboard/state.ts'
 import { rnSetWeekEnd } from '../../public/session/index.ts'
 
 process.env.TZ = 'America/Denver'
@@ -188,4 +195,139 @@ test('figures as they are read', () => {
   expect([1234.5, -1234.5, 0, -0.4].map(usd)).toEqual(['$1,235', '-$1,234', '$0', '-$0'])
   expect([0, 0.0004, 0.5, 0.9949, 0.995, 1.236].map(pct)).toEqual(['0%', '0.0%', '50.0%', '99.5%', '100%', '124%'])
   expect([0.02, 0.005, 0.015, 0].map(rateOf)).toEqual(['2', '0.5', '1.5', '0'])
+})
+
+test('documents count for the territory that their account is in now, once they are handed over', () => {
+  const doc = (id: string, cost_total: number | null, values: Partial<Doc> = {}) =>
+    ({
+      id,
+      account_id: 'alder',
+      kind: 'product',
+      week_ending: '2025-11-07',
+      cost_total,
+      signed_at: '2025-11-05',
+      delivered_at: '2025-11-05',
+      ...values,
+    }) as Doc
+  const value = (net: number, blind: string[] = []) => ({ qty: 1, net, gross: net + 1, blind })
+  const docs = [
+    doc('sale', 440),
+    doc('credit', -90, { kind: 'credit' }),
+    doc('open', 1000, { delivered_at: null }),
+    doc('slip', null, { kind: 'oem' }),
+    doc('unpriced', null, { kind: 'oem', week_ending: '2025-11-14' }),
+    doc('nothing left', 10, { account_id: 'birch' }),
+    doc('returned', -10, { account_id: 'birch', kind: 'credit' }),
+    doc('thrown away', 70, { account_id: 'own' }),
+  ]
+  const accounts = ['alder', 'birch'].map((id, i) => ({ id, name: id, territory_id: ['north', 'south'][i]! }))
+  const found = appFigures(
+    docs,
+    accounts,
+    new Map([
+      ['slip', value(60)],
+      ['unpriced', value(0, ['B'])],
+    ]),
+  )
+  expect([...found.get('north')!]).toEqual([
+    ['2025-11-07', { sales: 350, oem_sales: 60 }],
+    ['2025-11-14', { sales: null, oem_sales: null }],
+  ])
+  expect([...found.get('south')!]).toEqual([['2025-11-07', { sales: 0, oem_sales: null }]])
+})
+
+describe('the plan of a year', () => {
+  const typed = (values: Record<string, string> = {}) => ({ ...shownOf(plan(), usual), ...values })
+  const said = (values: Record<string, string>) => {
+    const read = readPlan(typed(values))
+    return 'why' in read ? read.why : 'fine'
+  }
+
+  test.each([
+    [{ fiscal_year: '' }, 'Which fiscal year is this?'],
+    [{ first_week_ending: '' }, 'The year needs its first week ending.'],
+    [{ weeks: '54' }, 'A year is 52 weeks, sometimes 53.'],
+    [{ weeks: '53', quota: '' }, 'fine'],
+    [{ quarter_2: '' }, 'Each quarter needs its share of the year.'],
+    [{ quarter_1: '21.9' }, 'The four quarters come to 99.9%, not 100%.'],
+    [{ quarter_1: '22.01' }, 'fine'],
+    [{ quarter_1: '22.02' }, 'The four quarters come to 100.02%, not 100%.'],
+    [{ q_bonus_rate: '50', annual_bonus_rate: '' }, 'fine'],
+    [{ q_bonus_rate: '50.01' }, 'A bonus rate is a percentage of sales — 2 means 2%. One of these is over 50%.'],
+  ])('%j: %s', (values, answer) => expect(said(values)).toBe(answer))
+
+  test('is stored as fractions, from the day that weeks end on, and only where it was changed', () => {
+    const read = readPlan(
+      typed({ first_week_ending: '2025-11-11', annual_bonus_rate: '0.75', oem_year_reward: ' a trip ' }),
+    )
+    expect(read).toMatchObject({ moved: '2025-11-14', row: { q_weights: usual, quota: 520_000 } })
+    expect('row' in read && changesIn(read.row, rowOf(typed()))).toEqual({
+      first_week_ending: '2025-11-14',
+      annual_bonus_rate: 0.0075,
+      oem_year_reward: 'a trip',
+    })
+  })
+
+  test('follows the year before, and takes none of its goals', () => {
+    const next = (plans: Plan[]) => proposed(2027, plans, usualTerms, '11-01')
+    expect(next([plan({ weeks: 53 })])).toMatchObject({
+      first_week_ending: '2026-11-13',
+      weeks: 52,
+      q_bonus_rate: 0.02,
+    })
+    expect(next([plan({ fiscal_year: 2025 })])).toMatchObject({ first_week_ending: '2026-11-06' })
+    expect(next([plan()]).quota).toBeUndefined()
+  })
+})
+
+describe('a tracking workbook', () => {
+  type Cell = string | number | null
+  const line = (a: Cell, h: Cell = null, i: Cell = null, p: Cell = null) =>
+    Object.assign(Array<Cell>(17).fill(null), { 0: a, 7: h, 8: i, 15: p })
+  const bookOf = (...sheets: Cell[][][]) => ({
+    SheetNames: sheets.map((_, i) => `Sheet ${i + 1}`),
+    Sheets: Object.fromEntries(sheets.map((rows, i) => [`Sheet ${i + 1}`, utils.aoa_to_sheet(rows, { dense: true })])),
+  })
+  const heading = line(' DATE ', 'My Weekly Sales $')
+
+  test('is read by its cells, and a zero, a text or a total is no entry', () => {
+    const rows = [
+      line(null, null, 1000),
+      line(null, null, 220),
+      line(null, null, 260),
+      line(null, null, 260),
+      line(null, null, 260),
+      heading,
+      // 11/14/2025 at noon is the day after.
+      line(45_975.5, -20.004, null, 5),
+      line(45_968, 0),
+      line('Total', 500),
+      line(12, 500),
+      line(45_982, '700'),
+    ]
+    expect(readBook(bookOf([heading], [line('Dates', 'Weekly Sales'), line(45_968, 1)], rows))).toEqual({
+      sheet: 'Sheet 3',
+      weeks: [
+        { date: '2025-11-07', sales: null, oem_sales: null },
+        { date: '2025-11-15', sales: -20, oem_sales: 5 },
+        { date: '2025-11-21', sales: null, oem_sales: null },
+      ],
+      quota: 1000,
+      bonus_quota: null,
+      oem_quota: null,
+      split: usual,
+    })
+    expect(readBook(bookOf([heading]))).toBeNull()
+  })
+
+  test('falls into the year that begins with it, and keeps what was typed', () => {
+    const book = readBook(bookOf([heading, line(45_968, 10), line(45_975, 20), line(45_982, 30), line(45_983, 0)]))!
+    const stored = [row('2025-11-07', 9), row('2025-11-14', 20, 'import')]
+    const told = review(book, [plan({ fiscal_year: 2025, first_week_ending: '2024-11-08' }), plan()], stored)
+    expect(told).toMatchObject({ year: 2025, plan: { fiscal_year: 2026 }, same: 1, offDays: ['2025-11-22'] })
+    expect([told.write, told.kept].map(weeks => weeks.map(({ date }) => date))).toEqual([
+      ['2025-11-14', '2025-11-21'],
+      ['2025-11-07'],
+    ])
+  })
 })

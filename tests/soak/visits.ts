@@ -88,7 +88,8 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
       part_no: oldPart,
       sort: 9,
     })
-  const now = Date.now()
+  // Time goes faster there, and must not come to run ahead: the backend does not believe such a clock.
+  const now = Date.now() - 3_600_000
   const devices = await Promise.all(
     ['tablet', 'phone'].map(async (name): Promise<Device> => {
       const on = await aDevice({ who: round.rep })
@@ -363,7 +364,15 @@ export async function playVisits({ site, device: aDevice }: Frame, seed: number,
     if (!draft) return
     const own = [...draft.typed].filter(([, text]) => entries.get(text)?.fate === 'typed')
     if (own.some(([box, text]) => sight.boxes[box] === text)) {
-      const lost = own.filter(([box, text]) => isLine(box) && sight.boxes[box] !== text)
+      // Where another sheet has written into the line since, its figures are the later ones.
+      const isLater = (box: string) =>
+        Object.entries(sight.boxes).some(
+          ([other, text]) =>
+            other.split(' ')[0] === box.split(' ')[0] &&
+            entries.get(text)?.fate === 'saved' &&
+            draft.typed.get(other) !== text,
+        )
+      const lost = own.filter(([box, text]) => isLine(box) && sight.boxes[box] !== text && !isLater(box))
       if (draft.sure && lost.length)
         fault(`only a part of what was typed on ${store.name} came back: ${lost.join(', ')} is missing`)
       tab.sheet.visit ??= draft.visit

@@ -29,7 +29,7 @@ const notes = {
 function showWay(way: string): void {
   for (const button of $('newWays').querySelectorAll<HTMLElement>('button'))
     button.ariaPressed = String(button.dataset.way === way)
-  $('typePane').hidden = $('newSub').hidden = way !== 'type'
+  $('typePane').hidden = way !== 'type'
   $('importPane').hidden = way !== 'import'
 }
 

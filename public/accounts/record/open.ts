@@ -1,4 +1,5 @@
 // Opens an account's record.
+import { tell } from '../../page/index.ts'
 import { rnPushView } from '../../session/index.ts'
 import { $, rnBarDone, rnCollapseReset, rnLoading, rnMakeCollapsible } from '../../theme/index.ts'
 import { readMissing } from '../load.ts'
@@ -39,6 +40,7 @@ export async function openAccount(id: string, fromHistory = false): Promise<void
   if (!isMine()) return
   drawHead(page.CURRENT)
   seed(page.CURRENT)
+  tell('endMsg', '')
   sayOfSave(missing ? `This account's ${missing} could not be read, so nothing can be saved yet.` : '')
   rnPaintSaves()
   window.RN_CARD_SCREENS = true

@@ -1,16 +1,15 @@
 // Deletes an account for good. One with a history goes only as the proven copy of another.
 import { isLive } from '../../data/index.ts'
-import { client, pressed, removal } from '../../page/index.ts'
+import { client, pressed, removal, tell } from '../../page/index.ts'
 import { closeModal } from '../../session/index.ts'
 import { $, counted, html, rnBackLayerLeft, type Markup } from '../../theme/index.ts'
-import { sayOfSave } from '../record/save.ts'
 import { allowOk, ask, confirmRemove, confirmThenTyped, onlyCancel } from '../remove.ts'
 import { page, type Account } from '../state.ts'
 import { ACCOUNT_CHILDREN, accountAttachments, type Attachments } from './attached.ts'
 import { proofOf, type Compared, type Proof } from './proof.ts'
 import { archiveAccount, backToList } from './retire.ts'
 
-const stopped = (error: unknown) => sayOfSave(`Stopped: ${(error as Error).message}`)
+const stopped = (error: unknown) => tell('endMsg', `Stopped: ${(error as Error).message}`)
 
 const bold = (items: string[], between: string): Markup =>
   html`${items.map((item, i) => html`${i > 0 && between}<b>${item}</b>`)}`
@@ -28,6 +27,7 @@ async function deleteCompletely(account: Account, copyOf?: string): Promise<stri
 async function deleteAccount(): Promise<void> {
   const account = page.CURRENT
   if (!account) return
+  tell('endMsg', '')
   const attached = await pressed('delete', 'Checking…', () => accountAttachments(account.id)).catch(stopped)
   if (!attached || page.CURRENT?.id !== account.id) return
   if (attached.committed.length || attached.logins) return refuse(account, attached)

@@ -1,9 +1,8 @@
 // Takes an account off the route, and brings it back. Its history stays and goes on counting.
-import { client, pressed, refusal, removal } from '../../page/index.ts'
+import { client, pressed, refusal, removal, tell } from '../../page/index.ts'
 import { counted, html } from '../../theme/index.ts'
 import { dropSnapshot } from '../record/cards.ts'
 import { leaveDetail } from '../record/leave.ts'
-import { sayOfSave } from '../record/save.ts'
 import { confirmThenTyped } from '../remove.ts'
 import { page, type Account } from '../state.ts'
 import { count } from './attached.ts'
@@ -16,7 +15,7 @@ export function backToList(done: 'retired' | 'restored' | 'deleted', name: strin
 
 async function stamp({ id, name }: Account, archived_at: string | null): Promise<void> {
   const why = refusal(await client.from('accounts').update({ archived_at }).eq('id', id).select('id'))
-  if (why !== null) return sayOfSave(why)
+  if (why !== null) return tell('endMsg', why)
   backToList(archived_at ? 'retired' : 'restored', name)
 }
 
@@ -27,13 +26,14 @@ async function retire(account: Account, planned: number | null): Promise<void> {
     const answer = await calls().delete().eq('account_id', account.id).select('id')
     // More may go than one answer names.
     const why = await removal(answer, Infinity, () => calls().select('id').eq('account_id', account.id).limit(1))
-    if (why !== null) return sayOfSave(`Planned calls: ${why}`)
+    if (why !== null) return tell('endMsg', `Planned calls: ${why}`)
   }
   await stamp(account, new Date().toISOString())
 }
 
 export async function archiveAccount(): Promise<void> {
   const account = page.CURRENT
+  tell('endMsg', '')
   // The page is loaded anew afterwards: what is typed is asked about first.
   if (!account || !(await leaveDetail())) return
   if (account.archived_at) return pressed('retire', 'Restoring…', () => stamp(account, null))

@@ -193,7 +193,8 @@ export const agreementTerms: Card = {
     })
     whenRead('equip', loadEquipTerms)
     onSubmit('equip', save)
-    guard({ isDirty: () => unsettled('equip', text).length > 0 })
+    // Who has no access here has no form either.
+    guard({ isDirty: () => !!document.getElementById('equip') && unsettled('equip', text).length > 0 })
     $('eqState').addEventListener('change', () => void pick(boxOf('eqState').value))
     $('eqAddState').addEventListener('click', () => askState(true))
     $('eqNewState').addEventListener('focusout', () => void addState())

@@ -12,8 +12,12 @@ import { wireWorkbook } from './workbook/take.ts'
 
 async function mount(): Promise<void> {
   $('quotas').hidden = false
+  const { ORG, TERR, MYTERRS } = page
+  // Without its documents its goals would read as missed, or as never entered.
+  if (!ORG && !MYTERRS.some(({ id }) => id === TERR!.id))
+    return note(html`<p>Territory ${TERR!.name} is another's, so its sales and quotas are not shown here.</p>`)
   try {
-    await (page.ORG ? loadOrg() : loadTerritory(rnParam('y')))
+    await (ORG ? loadOrg() : loadTerritory(rnParam('y')))
   } catch (error) {
     note(html`<p>The quota tracker could not be read: ${error instanceof Error ? error.message : String(error)}</p>`)
   }

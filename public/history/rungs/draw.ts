@@ -2,7 +2,7 @@
 import { $, draw, html, rnMakeCollapsible, rnShutSet } from '../../theme/index.ts'
 import { changed, whenChanged } from '../changed.ts'
 import { reportOf } from '../report.ts'
-import { isStorePage, page } from '../state.ts'
+import { chosen, isStorePage, page } from '../state.ts'
 import { cardsOf, type Line } from './cards.ts'
 import { drawHead } from './head.ts'
 
@@ -13,6 +13,7 @@ export function wireDrawing(): void {
 async function drawReport(): Promise<void> {
   // Prices and months may arrive before the history, or for a store that has none.
   if (!page.YEARS.length || (isStorePage() && !page.MINE)) return
+  if (!page.YEARS.includes(chosen.year)) chosen.year = page.YEARS[0]!
   const report = reportOf()
   const goOn = keepFocus()
   drawHead(report)

@@ -13,6 +13,11 @@ import { tile } from './frame.ts'
 export function drawHead(report: Report): void {
   drawChoices()
   draw($('tiles'), tiles(report))
+  drawPlace()
+}
+
+/** Where the reader stands, and the ways from there. */
+export function drawPlace(): void {
   $('title').textContent = title()
   draw($('crumb'), crumb())
   drawWays()
@@ -23,6 +28,7 @@ function press(group: string, value: string): void {
 }
 
 function drawChoices(): void {
+  for (const id of ['metricSeg', 'yearPick']) $(id).hidden = false
   const segments = new Set([...page.DEALERS.values()].map(segmentOf))
   $('segSeg').hidden = page.VIEW !== 'report' || !!chosen.dealer || !!chosen.group || segments.size < 2
   press('segSeg', chosen.segment ?? 'all')

@@ -15,6 +15,9 @@ interface Typed {
 const unsaved = new Map<string, Typed>()
 let last = Promise.resolve()
 
+/** Somebody else comes in. */
+export const forgetTyped = (): void => unsaved.clear()
+
 /** What a box shows: its stored figure, unless somebody typed another one. */
 export const shownIn = (name: string, stored: string): string => unsaved.get(name)?.text ?? stored
 

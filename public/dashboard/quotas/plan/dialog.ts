@@ -1,9 +1,9 @@
 // The dialog in which a year gets its goals, its split and what it pays.
-import { client, onSubmit, readForm, refusal, still, tell } from '../../../page/index.ts'
+import { client, onSubmit, readForm, still, tell } from '../../../page/index.ts'
 import { closeModal, openModal, rnToday, usDate } from '../../../session/index.ts'
 import { $ } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
-import { readTerms } from '../read.ts'
+import { failure, readTerms } from '../read.ts'
 import { quotas } from '../state.ts'
 import { loadTerritory } from '../territory.ts'
 import { fiscalYearOf, type Plan } from '../years.ts'
@@ -59,8 +59,9 @@ async function save(): Promise<void> {
   const read = readPlan(readForm('plan', fields))
   if ('why' in read) return tell('planMsg', read.why)
   const { row, moved } = read
+  tell('planMsg', '')
   const isChanged = !edited || Object.keys(changesIn(row, opened)).length > 0
-  const problem = isChanged ? refusal(await still('mPlan', () => write(row))) : null
+  const problem = isChanged ? failure(await still('mPlan', () => write(row))) : null
   if (problem !== null)
     return tell(
       'planMsg',

@@ -1,9 +1,9 @@
 // Reads a workbook that somebody hands over, says what it holds, and brings it in when they say so.
-import { boxOf, client, refusal, takesFiles, tell, working } from '../../../page/index.ts'
+import { boxOf, client, takesFiles, tell, working } from '../../../page/index.ts'
 import { closeModal, openModal, openWorkbook, rnNotASheet } from '../../../session/index.ts'
 import { $, counted, draw, rnLoading } from '../../../theme/index.ts'
 import { page } from '../../state.ts'
-import { readStored, unread } from '../read.ts'
+import { failure, readStored, unread } from '../read.ts'
 import { quotas } from '../state.ts'
 import { loadTerritory } from '../territory.ts'
 import { readBook } from './book.ts'
@@ -85,14 +85,14 @@ const writeWeeks = ({ write }: Pending) =>
 /** Answers how many weeks were written, or what went wrong. */
 async function write(): Promise<number | string> {
   if (!pending.plan && !pending.isSetUp) {
-    const problem = refusal(await setUpYear(pending))
+    const problem = failure(await setUpYear(pending))
     if (problem !== null) return `The quotas could not be saved, so nothing else was written: ${problem}`
     pending.isSetUp = true
   }
   if (!pending.write.length) return 0
   const answer = await writeWeeks(pending)
   // A week that somebody has typed meanwhile stays as typed, and does not come back.
-  const problem = refusal(answer, 0)
+  const problem = failure(answer, 0)
   if (problem !== null)
     return `${pending.isSetUp ? 'The quotas were saved. ' : ''}The weeks could not be written: ${problem}`
   return answer.data!.length

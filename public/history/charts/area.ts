@@ -1,0 +1,75 @@
+// This year as a line over its area, last year dashed behind it.
+import { html, type Markup } from '../../theme/index.ts'
+import { MON, pct, pctCell, usd } from '../formats.ts'
+import { tipAttr } from '../target.ts'
+import { gridLines, lastYearColour, niceMax, px } from './scale.ts'
+
+const [left, right, top, base, height] = [58, 12, 12, 222, 250]
+const accent = 'var(--accent)'
+
+/** Each drawing has a fading colour of its own. */
+let drawn = 0
+
+export interface Years {
+  year: number
+  cur: readonly number[]
+  prev: readonly number[]
+  /** How many months of the year there are. */
+  curN: number
+  /** How many of them are whole enough to be compared. */
+  fairN?: number
+}
+
+export function areaChart(width: number, { year, cur, prev, curN, fairN: fair = curN }: Years): Markup {
+  const fairN = Math.min(curN, fair)
+  const most = niceMax(Math.max(1, ...cur.slice(0, curN), ...prev))
+  const slot = (width - left - right) / 11
+  const x = (i: number) => px(left + i * slot)
+  const y = (value: number) => px(base - (value / most) * (base - top))
+  const points = (months: readonly number[], from = 0) =>
+    months.map((value, i) => `${x(from + i)},${y(value)}`).join(' ')
+  const dot = (value: number, i: number, r: number, colour: string, more?: Markup | false) =>
+    html`<circle class="dot" cx="${x(i)}" cy="${y(value)}" r="${r}" stroke="${colour}"${more}/>`
+  const later = html` stroke-dasharray="2 2" opacity=".7"`
+  const fade = `ag${++drawn}`
+
+  const lastYear =
+    prev.some(value => value > 0) &&
+    html`<polyline points="${points(prev)}" fill="none" stroke="${lastYearColour}" stroke-width="2" stroke-dasharray="5 4" />
+      ${prev.map((value, i) => dot(value, i, 3, lastYearColour))}`
+  const thisYear =
+    fairN > 0 &&
+    html`<linearGradient id="${fade}" x1="0" x2="0" y1="0" y2="1">
+        <stop offset="0" stop-color="${accent}" stop-opacity=".42" />
+        <stop offset="1" stop-color="${accent}" stop-opacity="0" />
+      </linearGradient>
+      <polygon points="${x(0)},${base} ${points(cur.slice(0, fairN))} ${x(fairN - 1)},${base}" fill="url(#${fade})" />
+      <polyline points="${points(cur.slice(0, fairN))}" fill="none" stroke="${accent}" stroke-width="2.5" stroke-linejoin="round" />`
+  const from = Math.max(0, fairN - 1)
+  const partial =
+    curN > fairN &&
+    html`<polyline points="${points(cur.slice(from, curN), from)}" fill="none" stroke="${accent}" stroke-width="2" stroke-dasharray="3 4" opacity=".7" />`
+
+  const reading = (i: number): Markup => {
+    const [now, before] = [cur[i] ?? 0, prev[i] ?? 0]
+    const change = !!now && !!before && i < fairN && html` ${pctCell(pct(now, before))}`
+    return html`<b>${MON[i]}</b>
+      ${i < curN && html`<br>${year}: ${usd(now)}`}
+      ${before !== 0 && html`<br><span class="muted">${year - 1}: ${usd(before)}</span>${change}`}
+      ${i < curN && i >= fairN && html`<br><span class="gold">a partial month, left out of the year to date</span>`}`
+  }
+  const heard = (months: readonly number[]) => months.map((value, i) => `${MON[i]} ${usd(value)}`).join(', ')
+
+  return html`<svg class="viz" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" role="img"
+    aria-label="${year}: ${heard(cur.slice(0, curN))}. ${year - 1}: ${heard(prev)}.">
+    ${gridLines(left, width - right, most, y)}
+    ${MON.map((name, i) => html`<text x="${x(i)}" y="${height - 8}" text-anchor="middle">${width < 430 ? name[0] : name}</text>`)}
+    ${lastYear}${thisYear}${partial}
+    ${cur.slice(0, curN).map((value, i) => dot(value, i, 4.5, accent, i >= fairN && later))}
+    ${MON.map(
+      (_, i) =>
+        (i < curN || !!prev[i]) &&
+        html`<rect x="${px(x(i) - slot / 2)}" y="${top}" width="${px(slot)}" height="${base - top}" fill="transparent"${tipAttr(reading(i))}/>`,
+    )}
+  </svg>`
+}

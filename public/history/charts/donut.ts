@@ -1,0 +1,63 @@
+// Shares of a whole: a ring, and beside it the list of what it is made of.
+import { html, type Markup } from '../../theme/index.ts'
+import { usd } from '../formats.ts'
+import { drillAttr, tipAttr, type Target } from '../target.ts'
+import { px, usdK } from './scale.ts'
+
+export interface Slice {
+  label: string
+  value: number
+  colour: string
+  /** Where a press on it leads. */
+  to?: Target | null
+  tip?: Markup
+  /** In the list, instead of the amount and its share. */
+  text?: string
+  /** The lists below are narrowed to it. */
+  isOn?: boolean
+}
+
+export function donut(width: number, slices: Slice[], centre: string, word: string): Markup {
+  const total = slices.reduce((sum, { value }) => sum + Math.max(0, value), 0)
+  const shown = slices.filter(({ value }) => value > 0)
+  return html`<div class="donut">
+    ${ring(Math.min(210, Math.max(150, width)), shown, total, centre, word)}
+    <ul>
+      ${shown.map(slice => entry(slice, total))}
+    </ul>
+  </div>`
+}
+
+function ring(size: number, slices: Slice[], total: number, centre: string, word: string): Markup {
+  const middle = size / 2
+  const outer = middle - 4
+  const inner = outer * 0.62
+  const at = (part: number, r: number) =>
+    `${px(middle + r * Math.sin(part * 2 * Math.PI))} ${px(middle - r * Math.cos(part * 2 * Math.PI))}`
+  const whole = (colour: string, more?: Markup) =>
+    html`<circle cx="${middle}" cy="${middle}" r="${px((outer + inner) / 2)}" fill="none" stroke="${colour}" stroke-width="${px(outer - inner)}"${more}/>`
+  let from = 0
+  const sector = ({ label, value, colour, to, tip }: Slice) => {
+    const part = value / total
+    const [start, end] = [from, (from += part)]
+    const words = tip ?? html`<b>${label}</b><br>${usd(value)} · ${Math.round(part * 1000) / 10}%`
+    const more = html`${to && html` class="click"${drillAttr(to)}`}${tipAttr(words)}`
+    if (part > 0.9999) return whole(colour, more)
+    const long = part > 0.5 ? 1 : 0
+    return html`<path d="M${at(start, outer)}A${px(outer)} ${px(outer)} 0 ${long} 1 ${at(end, outer)}L${at(end, inner)}A${px(inner)} ${px(inner)} 0 ${long} 0 ${at(start, inner)}Z"
+      fill="${colour}" stroke="var(--panel)" stroke-width="1.5"${more}/>`
+  }
+  return html`<svg class="viz" width="${size}" height="${size}" viewBox="0 0 ${size} ${size}" role="img" aria-label="${centre} ${word}">
+    ${slices.length ? slices.map(sector) : whole('var(--line)')}
+    <text class="centre" x="${middle}" y="${middle + 2}" text-anchor="middle">${centre}</text>
+    <text x="${middle}" y="${middle + 20}" text-anchor="middle">${word}</text>
+  </svg>`
+}
+
+function entry({ label, value, colour, to, text, isOn }: Slice, total: number): Markup {
+  const figure = text ?? `${usdK(value)} · ${Math.round((value / total) * 100)}%`
+  const name = to
+    ? html`<button type="button" title="${label}"${isOn !== undefined && html` aria-pressed="${String(isOn)}"`}>${label}</button>`
+    : html`<span class="name" title="${label}">${label}</span>`
+  return html`<li${to && html` class="click${isOn && ' on'}"${drillAttr(to)}`}><i style="--of:${colour}"></i>${name}<span class="figure">${figure}</span></li>`
+}

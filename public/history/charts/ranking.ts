@@ -1,0 +1,38 @@
+// Bars one under the other, the longest first.
+import { html, type Markup } from '../../theme/index.ts'
+import { drillAttr, tipAttr, type Target } from '../target.ts'
+import { px } from './scale.ts'
+
+export interface Bar {
+  label: string
+  value: number
+  colour: string
+  /** Behind the bar. */
+  text: string
+  /** Where a press on it leads. */
+  to?: Target | null
+  tip?: Markup
+}
+
+const row = 28
+
+export function ranking(width: number, bars: Bar[]): Markup {
+  if (!bars.length) return html`<p class="empty">Nothing to rank for this year yet.</p>`
+  const left = Math.min(210, Math.max(104, Math.round(width * 0.34)))
+  const room = Math.max(40, width - left - 104)
+  const most = Math.max(1, ...bars.map(({ value }) => value))
+  const letters = Math.max(8, Math.floor(left / 6.7))
+  const height = row * bars.length + 4
+  const bar = ({ label, value, colour, text, to, tip }: Bar, i: number) => {
+    const y = 2 + i * row
+    const long = px(Math.max(1, (value / most) * room))
+    return html`<g${to && html` class="click"${drillAttr(to)}`}${tip && tipAttr(tip)}>
+      <rect x="0" y="${y}" width="${width}" height="${row}" fill="transparent" />
+      <text class="name" x="${left - 8}" y="${y + 18}" text-anchor="end">${label.length > letters ? `${label.slice(0, letters - 1)}…` : label}</text>
+      <rect x="${left}" y="${y + 5}" width="${long}" height="18" rx="3" fill="${colour}" opacity=".9" />
+      <text x="${px(left + long + 6)}" y="${y + 18}">${text}</text>
+    </g>`
+  }
+  return html`<svg class="viz" width="${width}" height="${height}" viewBox="0 0 ${width} ${height}" role="img"
+    aria-label="${bars.map(({ label, text }) => `${label}: ${text}`).join('; ')}">${bars.map(bar)}</svg>`
+}

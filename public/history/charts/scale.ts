@@ -1,0 +1,64 @@
+// What all drawings of the report share: how tall they are drawn, how short their figures are, and the colours of what is ranked.
+import { html, type Markup } from '../../theme/index.ts'
+
+const steps = [1, 1.2, 1.5, 2, 2.5, 3, 4, 5, 6, 8]
+
+/** The round figure that an axis ends at. */
+export function niceMax(most: number): number {
+  if (!(most > 0)) return 1
+  const power = 10 ** Math.floor(Math.log10(most))
+  return (steps.find(step => most <= step * power + 1e-9) ?? 10) * power
+}
+
+/** Money where there is little room: $950, $1.2k, $12k, $1.2M. */
+export function usdK(n: unknown): string {
+  const amount = Math.abs(Number(n) || 0)
+  const short = () => {
+    if (amount >= 1e7) return `${(amount / 1e6).toFixed()}M`
+    if (amount >= 1e6) return `${(amount / 1e6).toFixed(1)}M`
+    if (amount >= 1e4) return `${(amount / 1e3).toFixed()}k`
+    if (amount >= 1e3) return `${(amount / 1e3).toFixed(1)}k`
+    return amount.toFixed()
+  }
+  return `${Number(n) < 0 ? '-' : ''}$${short()}`
+}
+
+/** The first item of a ranking has the first, and so on. */
+export const ranked = (i: number): string => palette[i % palette.length]!
+const palette = [
+  '#3da5ff',
+  '#34d399',
+  '#f5a623',
+  '#a78bfa',
+  '#f472b6',
+  '#22d3ee',
+  '#fbbf24',
+  '#60a5fa',
+  '#4ade80',
+  '#fb7185',
+  '#c084fc',
+  '#2dd4bf',
+]
+/** All that are too small for a colour of their own. */
+export const othersColour = '#5b6b82'
+export const lastYearColour = '#8a98ad'
+
+/** A place in a drawing: a tenth of a pixel is fine enough. */
+export const px = (n: number): number => Math.round(n * 10) / 10
+
+/** Five lines across a drawing, from nothing to the top of its axis. */
+export const gridLines = (left: number, right: number, top: number, y: (value: number) => number): Markup =>
+  html`${[0, 0.25, 0.5, 0.75, 1].map(
+    part =>
+      html`<line class="grid" x1="${left}" x2="${right}" y1="${px(y(part * top))}" y2="${px(y(part * top))}" />
+        <text x="${left - 8}" y="${px(y(part * top)) + 4}" text-anchor="end">${usdK(part * top)}</text>`,
+  )}`
+
+/** Says which colour stands for what. */
+export const legend = (...entries: [words: string, colour: string, isDashed?: boolean][]): Markup =>
+  html`<p class="legend">
+    ${entries.map(
+      ([words, colour, isDashed]) =>
+        html`<span><i class="${isDashed ? 'dashed' : ''}" style="--of:${colour}"></i>${words}</span> `,
+    )}
+  </p>`

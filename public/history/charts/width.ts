@@ -1,0 +1,17 @@
+import { $ } from '../../theme/index.ts'
+
+/** `wide` and `narrow` are the two cards of a pair, which stand one above the other in a small window. */
+export type Slot = 'full' | 'wide' | 'narrow'
+
+/** What a card's edge and its air take. */
+const frame = 42
+const gap = 16
+
+/** A drawing is made for the width of its card, so that its words have the size of all others. */
+export function widthIn(slot: Slot, column: number, isOneToARow: boolean): number {
+  const whole = Math.max(300, column || 900)
+  const shares = { full: whole, wide: ((whole - gap) * 1.55) / 2.55, narrow: (whole - gap) / 2.55 }
+  return Math.max(240, Math.floor(shares[isOneToARow ? 'full' : slot] - frame))
+}
+
+export const chartWidth = (slot: Slot): number => widthIn(slot, $('main').clientWidth, innerWidth <= 900)

@@ -1,0 +1,39 @@
+// Three years side by side, month by month.
+import { html, type Markup } from '../../theme/index.ts'
+import { MON, usd } from '../formats.ts'
+import { px } from './scale.ts'
+
+export interface Series {
+  year: number
+  months: readonly number[]
+  colour: string
+}
+
+/** The drawing is stretched to the width of its card, so its words stand beside it. */
+const [width, height, top, base] = [900, 170, 10, 148]
+const slot = width / 12
+
+export function yearBars(series: Series[]): Markup {
+  const most = Math.max(1, ...series.flatMap(({ months }) => months))
+  const y = (value: number) => px(top + (base - top) * (1 - value / most))
+  const bar = (slot - 6) / series.length
+  const scale = [0, most / 2, most]
+  const month = (i: number) =>
+    series.map(
+      ({ year, months, colour }, s) =>
+        months[i]! > 0 &&
+        html`<rect x="${px(i * slot + 3 + s * bar)}" y="${y(months[i]!)}" width="${px(Math.max(1, bar - 1))}"
+          height="${px(base - y(months[i]!))}" fill="${colour}"><title>${MON[i]} ${year}: ${usd(months[i])}</title></rect>`,
+    )
+  const heard = series.map(
+    ({ year, months }) => `${year}: ${months.map((value, i) => `${MON[i]} ${usd(value)}`).join(', ')}.`,
+  )
+  return html`<div class="years" role="img" aria-label="${heard.join(' ')}">
+    <svg class="viz" viewBox="0 0 ${width} ${height}" preserveAspectRatio="none">
+      ${scale.map(value => html`<line class="grid" x1="0" x2="${width}" y1="${y(value)}" y2="${y(value)}" />`)}
+      ${MON.map((_, i) => month(i))}
+    </svg>
+    ${scale.map(value => html`<span class="scale" style="top:${y(value)}px">${usd(value)}</span>`)}
+    ${MON.map((name, i) => html`<span class="month" style="left:${px(((i + 0.5) * 100) / 12)}%">${name}</span>`)}
+  </div>`
+}
