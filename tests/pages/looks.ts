@@ -181,6 +181,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ],
   ['joy', 'roster-import.html', 'choose a bank sheet'],
 
+  ['ann', 'tools.html', '[data-clear=documents]'],
+  ['ann', 'tools.html', 'text=Refresh'],
+
   ['ann', 'history.html', '#groupsOpen'],
   ['joy', 'history.html', '#hRank tr.click'],
 
