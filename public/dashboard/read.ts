@@ -1,6 +1,5 @@
 // What the page reads. A document belongs to a territory by the account's present one: what it did elsewhere before has come along.
-import { forIds, rnFetchAll, type ReadError } from '../data/index.ts'
-import { client } from '../page/index.ts'
+import { forIds, rnFetchAll, type Client, type ReadError } from '../data/index.ts'
 import { readPrices, rnAddDays, rnCompleted, slipValue, type SlipValue } from '../session/index.ts'
 import { grouped } from '../theme/index.ts'
 import type { Doc } from './state.ts'
@@ -17,15 +16,15 @@ export const docColumns =
   `id, account_id, kind, status, week_ending, billed_total, cost_total, incentive_total, signed_at, signed_on_paper,
   delivered_at, voided_at` as const
 
-export const readDocs = (weeks: string[], ids: string[] | null) =>
+export const readDocs = (client: Client, weeks: string[], ids: string[] | null) =>
   ofAccounts(ids, () => client.from('rn_invoice_summary').select(docColumns).in('week_ending', weeks))
 
-export const readVisits = (weeks: string[], ids: string[] | null) =>
+export const readVisits = (client: Client, weeks: string[], ids: string[] | null) =>
   ofAccounts(ids, () =>
     client.from('rn_visits').select('id, account_id, week_ending, visit_date').in('week_ending', weeks),
   )
 
-export const readPayouts = (weeks: string[], ids: string[]) =>
+export const readPayouts = (client: Client, weeks: string[], ids: string[]) =>
   ofAccounts(ids, () =>
     client
       .from('rn_spiff_lines')
@@ -33,7 +32,7 @@ export const readPayouts = (weeks: string[], ids: string[]) =>
       .in('rn_spiff_runs.week_ending', weeks),
   )
 
-export const readSheets = (distributor: string) =>
+export const readSheets = (client: Client, distributor: string) =>
   rnFetchAll(() =>
     client
       .from('rn_week_checkins')
@@ -42,7 +41,7 @@ export const readSheets = (distributor: string) =>
   )
 
 /** The old calls of these weeks: one territory's, one account's, or all. */
-export const readOldCalls = (weeks: string[], scope: { territory_id?: string; account_id?: string }) =>
+export const readOldCalls = (client: Client, weeks: string[], scope: { territory_id?: string; account_id?: string }) =>
   rnFetchAll(() =>
     client
       .from('rn_history_visits')
@@ -54,6 +53,7 @@ export const readOldCalls = (weeks: string[], scope: { territory_id?: string; ac
 
 /** What the completed slips are worth that have no value yet. Of a reading that failed nothing is kept, so they are asked for again. */
 export async function priceSlips(
+  client: Client,
   docs: Doc[],
   known: ReadonlyMap<string, SlipValue>,
 ): Promise<{ values: [string, SlipValue][]; error: string | null }> {

@@ -1,0 +1,224 @@
+// What a territory sold, moved and paid, and the same of one account. Weeks end on Friday, and today is Wednesday 9/16.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aCall, aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words, type Device } from './frame.ts'
+import { settles } from './kit.ts'
+import { refusing } from './line.ts'
+
+const { site, open } = frame()
+
+const now = '2026-09-16T09:00'
+const week = '2026-09-18'
+let distributor_id: string
+let north: Row, south: Row
+let alder: Row
+let rep: Login, admin: Login
+
+beforeEach(async () => {
+  const { backend } = site
+  distributor_id = (await aDistributor(backend)).id
+  north = await aTerritory(backend, distributor_id, { name: 'North' })
+  south = await aTerritory(backend, distributor_id, { name: 'South' })
+  rep = await backend.login({ role: 'fieldhand', distributor_id, territory_id: north.id })
+  admin = await backend.login({ role: 'distributor_admin', distributor_id })
+  alder = await aStore(backend, north, { name: 'Alder Ford' })
+})
+
+const add = (table: string, values: Row) => aRow(site.backend, table, { distributor_id, ...values })
+
+/** Signed and handed over, unless `values` say otherwise. */
+async function sold(store: Row, line: Row, values: Row = {}): Promise<Row> {
+  const at = '2026-09-15T16:00:00Z'
+  const document = await aDocument(site.backend, store, {
+    doc_date: '2026-09-15',
+    week_ending: week,
+    status: 'signed',
+    signed_on_paper: true,
+    signed_at: at,
+    delivered_at: at,
+    ...values,
+  })
+  await add('rn_invoice_lines', { invoice_id: document.id, part_no: 'A', qty: 1, ...line })
+  return document
+}
+
+const visit = (query = '', device: Device = {}) => open(`dashboard.html${query}`, { who: rep, now, ...device })
+
+/** A figure with what is said beneath it. */
+const tile = (page: Page, label: string, host = '#tiles') =>
+  settles(() =>
+    page
+      .locator(`${host} .stat`, { hasText: new RegExp(`^${label}`) })
+      .innerText()
+      .then(text => text.replace(/\s+/g, ' ').slice(label.length + 1)),
+  )
+const row = async (page: Page, table: string, name: string): Promise<string[]> =>
+  (
+    await page
+      .locator(`${table} tr`, { has: page.locator('td:first-child', { hasText: new RegExp(`^\\s*${name}\\s*$`) }) })
+      .innerText()
+  )
+    .split('\t')
+    .map(cell => cell.trim().replace(/\s+/g, ' '))
+
+test('regular sales and the manufacturers’ parts are kept apart, and old calls come before documents', async () => {
+  const list = await add('rn_price_lists', { name: 'Fleet' })
+  await add('rn_account_settings', { account_id: alder.id, price_list_id: list.id })
+  const [a, b] = [await add('rn_products', { part_no: 'A' }), await add('rn_products', { part_no: 'B' })]
+  const price = { price_list_id: list.id, product_id: a.id, effective_from: '2026-01-01', price: 10, incentive: 2 }
+  await add('rn_price_list_items', price)
+  await sold(alder, { unit_price: 440, unit_incentive: 60 })
+  await sold(alder, { unit_price: -90, unit_incentive: -10 }, { kind: 'credit' })
+  const slip = await sold(alder, { product_id: a.id, qty: 6, oem: true }, { kind: 'oem' })
+  await add('rn_invoice_lines', { invoice_id: slip.id, product_id: b.id, part_no: 'B', qty: 2, oem: true })
+  await sold(alder, { unit_price: 70 }, { status: 'ordered', delivered_at: null })
+
+  // Another account was still worked on the Runsheets until 9/5.
+  const birch = await aStore(site.backend, north, { name: 'Birch Auto' })
+  const old = { territory_id: north.id, territory_code: 'North', dealer_name: 'Birch', account_id: birch.id }
+  await add('rn_history_visits', { ...old, visit_date: '2026-09-02', cost: 200, cost_incentive: 230 })
+  await add('rn_history_visits', { ...old, visit_date: '2026-09-05', cost: 100, cost_incentive: 110 })
+  for (const [end, amount] of Object.entries({ '2026-09-04': 50, '2026-09-11': 70, '2026-09-18': 90 }))
+    await sold(birch, { unit_price: amount }, { week_ending: end })
+
+  const page = await visit()
+  await tile(page, 'OEM sales').toBe(
+    '$72 V&O net $60 · 1 OEM slip, priced from the price list · not on the price list: B',
+  )
+  await tile(page, 'Regular sales').toBe('$900 V&O net $810 · the runsheets, then completed documents, 06/26 – 09/18')
+  await tile(page, 'Not yet completed').toMatch(/^1 /)
+  const cells = await row(page, '#salesTbl', 'North')
+  expect(cells.slice(-4)).toEqual(['$230', '$180', '$490 OEM $72', '$900 OEM $72'])
+
+  // The choice is the device's, and another span is another reading.
+  await page.locator('#span').selectOption('8')
+  await tile(page, 'Regular sales').toContain('07/31 – 09/18')
+  await page.reload()
+  await tile(page, 'Regular sales').toContain('07/31 – 09/18')
+  expect(await words(page, '#crumb')).toBe('Home › Territory North › Sales Tracker')
+})
+
+test('a territory’s week is what was entered for its payout and its check-in', async () => {
+  const run = await add('rn_spiff_runs', { account_id: alder.id, run_date: week, week_ending: week })
+  const paid = (payout_type: string, amount: number, method: string) =>
+    add('rn_spiff_lines', {
+      account_id: alder.id,
+      run_id: run.id,
+      payee_name: 'Bo',
+      payout_type,
+      paid: amount,
+      method,
+    })
+  await paid('Spiff', 50, 'card')
+  await paid('Ford', 15, 'check')
+  await paid('Rebate', 10, 'card')
+  await paid('Spiff', 5, 'cash')
+  await add('rn_week_checkins', { territory_id: north.id, week_ending: week, ending_mileage: 1234 })
+
+  const page = await visit()
+  await tile(page, 'Submitted to the bank', '#payouts').toBe('$75 Spiff $50 · OEM $15 · Rebate $10')
+  await tile(page, 'Cash tokens', '#payouts').toBe('$5 reimbursed on the rings slip')
+  await tile(page, 'Entered', '#payouts').toBe('1 of 1 accounts with a payout entered · 1 payee')
+  await tile(page, 'Sheet', '#checkin').toBe('started, mileage 1,234 — not turned in week ending 09/18/2026')
+  await tile(page, 'Spiff collected', '#checkin').toBe('$0 $75 paid out this period')
+
+  site.line.by(refusing('rn_spiff_lines'))
+  await page.locator('#span').selectOption('26')
+  await settles(() => words(page, '#rep')).toBe('Could not read this week: out of order')
+})
+
+test('every territory’s row is its own page, without what was thrown away', async () => {
+  const cedar = await aStore(site.backend, south, { name: 'Cedar Kia' })
+  const own = await aStore(site.backend, north, { name: 'North Throw-away' })
+  await add('rn_account_settings', { account_id: own.id, internal_kind: 'writeoff' })
+  await sold(alder, { unit_price: 100 })
+  await sold(cedar, { unit_price: 30 })
+  await sold(own, { unit_price: 40 })
+  for (const [store, left] of [
+    [alder, 8],
+    [cedar, 9],
+    [own, 0],
+  ] as const) {
+    await add('rn_account_products', { account_id: store.id, part_no: '5068', labor_price: 80 })
+    for (const [visit_date, counted] of [
+      ['2026-09-01', 10],
+      ['2026-09-15', left],
+    ] as const) {
+      const call = await aCall(site.backend, store, { visit_date, week_ending: '2026-09-18' })
+      await add('rn_visit_lines', { visit_id: call.id, part_no: '5068', counted })
+    }
+  }
+
+  site.line.by(refusing('rn_sales_plans'))
+  const page = await visit('', { who: admin })
+  await tile(page, 'Regular sales').toMatch(/^\$130 /)
+  await tile(page, 'Revenue').toMatch(/^\$240 /)
+  expect(await words(page, '#sub')).toContain('The 1 throw-away account is left out: nothing sold to them is revenue.')
+  await settles(() => words(page, '#quotas')).toContain('Could not read the plan: out of order')
+  await page.locator('#moreBtn').click()
+  const both = async (name: string, on: Page) => [await row(on, '#salesTbl', name), await row(on, '#soldTbl', name)]
+  const rows = [await both('North', page), await both('South', page)]
+  expect(rows.map(([, shelf]) => shelf)).toEqual([
+    ['North', '1', '2', '0', '-2', '$160'],
+    ['South', '1', '1', '0', '-1', '$80'],
+  ])
+  site.line.by()
+  for (const [i, name] of ['North', 'South'].entries()) {
+    await page.locator('#rnScope').selectOption(`Territory ${name}`)
+    await settles(() => words(page, '#title')).toBe(`Sales Tracker — territory ${name}`)
+    await tile(page, 'Revenue').toMatch(/^\$\d/)
+    await page.locator('#moreBtn').click()
+    expect(await both(name, page)).toEqual(rows[i])
+  }
+})
+
+test('an account’s shelf and its incentive pot', async () => {
+  await add('rn_products', { part_no: '005068', description: 'Chain lube' })
+  await add('rn_account_products', { account_id: alder.id, part_no: '005068', labor_price: 80 })
+  for (const [visit_date, line] of Object.entries({
+    '2026-08-31': { part_no: '5068', counted: 10, ordered: 5 },
+    '2026-09-07': { part_no: '5068', ordered: 3 },
+    '2026-09-14': { part_no: '005068', counted: 8, ordered: 4 },
+  })) {
+    const call = await aCall(site.backend, alder, { visit_date, week_ending: week })
+    await add('rn_visit_lines', { visit_id: call.id, ...line })
+  }
+  await sold(
+    alder,
+    { unit_price: 1, unit_incentive: 100 },
+    { status: 'issued', signed_at: null, signed_on_paper: false },
+  )
+  await sold(alder, { unit_price: 1, unit_incentive: -10 }, { kind: 'credit' })
+  await sold(alder, { unit_price: 1, unit_incentive: 20 }, { status: 'draft', signed_at: null, signed_on_paper: false })
+  await sold(alder, { unit_price: 1, unit_incentive: 30 }, { spiff_paid_outside_at: '2026-09-01T12:00:00Z' })
+  const run = await add('rn_spiff_runs', { account_id: alder.id, run_date: week, week_ending: week })
+  for (const [payout_type, paid, method] of [
+    ['Spiff', 50, 'card'],
+    ['Ford', 15, 'card'],
+    ['Spiff', 5, 'cash'],
+  ])
+    await add('rn_spiff_lines', { account_id: alder.id, run_id: run.id, payee_name: 'Bo', payout_type, paid, method })
+
+  const page = await visit(`?a=${alder.id}`)
+  await tile(page, 'Incentive pot').toBe(
+    '$25 $90 collected, $65 paid out · OEM -$15 · 1 document paid before Fieldhand left out',
+  )
+  await tile(page, 'Revenue').toMatch(/^\$800 /)
+  await tile(page, 'Last call').toBe('09/14/2026 2 days ago · nothing planned')
+  expect(await row(page, '#soldCard', '5068')).toEqual(['5068', 'Chain lube', '1', '10', '8', '25%', '$80', '$800'])
+  expect(await words(page, '#soldCard tfoot')).toBe('Total 10 8 -2 shelf change $800')
+  expect(await words(page, '#crumb')).toBe('Home › Territory North › Alder Ford › Sales Tracker')
+
+  await page.locator('#crumb a', { hasText: 'North' }).click()
+  await tile(page, 'Revenue').toMatch(/^\$800 /)
+  await page.locator('#moreBtn').click()
+  expect(await row(page, '#soldTbl', 'North')).toEqual(['North', '1', '10', '8', '-2', '$800'])
+
+  site.line.by(refusing('rn_account_equipment'))
+  const short = await visit(`?a=${alder.id}`)
+  await settles(() => words(short, '#account')).toBe('Could not read this account: out of order')
+  const none = await visit(`?a=${north.id}`)
+  await settles(() => words(none, '#sub')).toBe('No account with that id is visible from this login.')
+})
