@@ -523,7 +523,7 @@ test('the exported workbook, read back, changes nothing', async () => {
   await page.goto('import.html')
   await choose(file)
   await previewed()
-  expect(await text('tabs')).toContain('All sheets — no part-number column — nothing to read')
+  expect(await text('tabs')).toContain('All sheets — the overview of an export — its parts are read from the tabs of their lists')
   await applied()
   expect(await onFile()).toEqual(before)
   await page.getByLabel('Include pricing').check()
