@@ -198,6 +198,10 @@ test('why one of several stayed on the device is still said when the others have
       ? { status: 400, headers, body: Buffer.from('{"message":"That week is closed.","code":"P0001"}') }
       : pass(),
   )
+  // What goes by itself would draw the list as well.
+  await page.evaluate(() => {
+    window.rnOutboxSkip = () => true
+  })
   await site.line.mend()
   await page.locator('#sendHeld').click()
   await settles(() => words(rowOf(birch))).toBe('Birch 2 lines 10/13 open Start new')

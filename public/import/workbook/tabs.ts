@@ -46,7 +46,8 @@ function kindOf(raw: string, name: string, headings: string[], off: Set<string>,
 export function partColumns(name: string, rows: Cell[][]): (column: number) => boolean {
   if (name.trim() === OEM_TAB) return column => column === 0
   const { headings } = headingsOf(rows)
-  return column => HDR.part_no.test(headings[column] ?? '') || HDR.part_short.test(headings[column] ?? '')
+  // A kit of one part has nothing but its number under "Contains".
+  return column => [HDR.part_no, HDR.part_short, HDR.contains].some(heading => heading.test(headings[column] ?? ''))
 }
 
 export function tabsOf(sheets: Sheet[], off: Set<string>, listsOnFile: string[], year: number): Tab[] {
