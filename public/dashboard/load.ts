@@ -3,22 +3,23 @@ import { isLive, type Reading } from '../data/index.ts'
 import { client, newest, tell } from '../page/index.ts'
 import { rnLoadPeriods, rnPayWeek, rnPeriodFor } from '../session/index.ts'
 import { $, device, rnLoading } from '../theme/index.ts'
-import { priceSlips, readDocs, readOldCalls, readPayouts, readSheets, readVisits } from './read.ts'
+import { readDocs, readOldCalls, readPayouts, readSheets, readVisits } from './read.ts'
 import { cardsOf } from './runsheets.ts'
+import { price } from './slips.ts'
 import { spanWeeks } from './span.ts'
 import { changed, page, type RepWeek } from './state.ts'
 
 const key = 'rn.dashSpan'
 const spanBox = () => $<HTMLSelectElement>('span')
 
-/** The choice is the device's, for territories and accounts alike. */
-export function wireSpan(load: () => unknown): void {
+/** The choice is the device's, for territories and accounts alike. Whoever signs in later may come to another one of the two. */
+export function followSpan(load: () => unknown): void {
   spanBox().value = device.read(key) ?? ''
   if (!spanBox().value) spanBox().value = '13'
-  spanBox().addEventListener('change', () => {
+  spanBox().onchange = () => {
     device.write(key, spanBox().value)
     void load()
-  })
+  }
 }
 
 export const chosenWeeks = (): string[] => spanWeeks(spanBox().value)
@@ -43,7 +44,7 @@ async function readPeriod(): Promise<Found> {
     ids && readPayouts(client, repWeeks, ids),
     WEEKS.length ? readOldCalls(client, WEEKS, TERR ? { territory_id: TERR.id } : {}) : null,
   ])
-  const priced = await priceSlips(client, docs.data, page.OEMV)
+  const OEM_ERR = await price(docs.data)
   const within = <Found extends { week_ending: string | null }>(rows: Found[], some: string[]) =>
     rows.filter(({ week_ending }) => some.includes(week_ending ?? ''))
   const REP: RepWeek | null = spiff && {
@@ -64,8 +65,7 @@ async function readPeriod(): Promise<Found> {
     DATA: { inv: within(docs.data, WEEKS), vis: within(visits.data, WEEKS) },
     SHEETS: sheets.data,
     REP,
-    OEMV: new Map([...page.OEMV, ...priced.values]),
-    OEM_ERR: priced.error,
+    OEM_ERR,
     CARDS: old && !old.error ? cardsOf(old.data, WEEKS) : [],
     CARD_ERR: old?.error?.message ?? null,
     unread: answers.flatMap(([what, answer]) => (isLive(answer) ? [] : what)),

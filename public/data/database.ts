@@ -2990,6 +2990,48 @@ referencedColumns: ["distributor_id","id"]
 }
 ]
 },
+"rn_shelf_years": {
+Row: {
+"account_id": string,
+"distributor_id": string,
+"part_no": string,
+"restocked": number | null,
+"sold": number | null,
+"year": number
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"distributor_id": string,
+"part_no": string,
+"restocked"?: number | null,
+"sold"?: number | null,
+"year": number
+}
+Update: {
+"account_id"?: string,
+"distributor_id"?: string,
+"part_no"?: string,
+"restocked"?: number | null,
+"sold"?: number | null,
+"year"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_shelf_years_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_shelf_years_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+}
+]
+},
 "rn_shop_cards": {
 Row: {
 "body": string | null,

@@ -7,7 +7,8 @@ import { wireLiveNote } from './live-note.ts'
 import { wireDrawing } from './rungs/draw.ts'
 import { wireSteps } from './rungs/steps.ts'
 import { page } from './state.ts'
+import { wireStore } from './store/wire.ts'
 import { wireView } from './view.ts'
 
-for (const wire of [wireView, wireLiveNote, wireDrawing, wireSteps, wireGroups, wireTips]) wire()
+for (const wire of [wireView, wireLiveNote, wireDrawing, wireSteps, wireGroups, wireStore, wireTips]) wire()
 startPage({ name: 'History', page, open: comeIn })

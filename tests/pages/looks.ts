@@ -192,6 +192,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
 
   ['ann', 'history.html', '#groupsOpen'],
   ['joy', 'history.html', '#hRank tr.click'],
+  ['pat', 'history.html', '#shopCard h2', '#shopSeg [value=pricing]'],
+  ['pat', 'history.html', '#rrRows .plain'],
+  ['bea', 'history.html'],
 
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],
