@@ -190,6 +190,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ],
   ['joy', 'roster-import.html', 'choose a bank sheet'],
 
+  ['ann', 'tools.html', '[data-clear=documents]'],
+  ['ann', 'tools.html', 'text=Refresh'],
+
   ['ann', 'history.html', '#groupsOpen'],
   ['joy', 'history.html', '#hRank tr.click'],
   ['pat', 'history.html', '#shopCard h2', '#shopSeg [value=pricing]'],

@@ -5,7 +5,7 @@ import { muted, number, statsHtml, usd, type Stat } from '../figures.ts'
 import { countedDocs, salesOf } from '../sales.ts'
 import { spanLabel } from '../span.ts'
 import { page, whenChanged } from '../state.ts'
-import { oemWords } from '../words.ts'
+import { known, oemWords } from '../words.ts'
 
 function revenue(): Stat {
   const { SOLD } = page
@@ -26,18 +26,18 @@ function stats(): Stat[] {
     revenue(),
     {
       label: 'Regular sales',
-      value: usd(totOf(sales, 'reg') + totOf(CARDS, 'inv')),
+      value: known('the documents', usd(totOf(sales, 'reg') + totOf(CARDS, 'inv'))),
       about: `V&O net ${usd(totOf(sales, 'regNet') + totOf(CARDS, 'net'))} · ${CARDS.length ? 'the runsheets, then ' : ''}completed documents, ${span}`,
     },
     {
       label: 'OEM sales',
-      value: usd(totOf(sales, 'oem')),
+      value: known('the documents', usd(totOf(sales, 'oem'))),
       about: html`V&amp;O net ${usd(totOf(sales, 'oemNet'))} · ${slips}, priced from the price list${oemWords(docs)}`,
     },
-    { label: 'Calls', value: number(DATA.vis.length), about: `visits recorded, ${span}` },
+    { label: 'Calls', value: known('the calls', number(DATA.vis.length)), about: `visits recorded, ${span}` },
     {
       label: 'Not yet completed',
-      value: number(DATA.inv.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length),
+      value: known('the documents', number(DATA.inv.filter(doc => !rnCompleted(doc) && !rnVoid(doc)).length)),
       about: 'documents on these weeks still unsigned or unsubmitted',
     },
   ]
