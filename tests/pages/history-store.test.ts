@@ -46,7 +46,7 @@ const counted = async (visit_date: string, left: number) => {
 }
 
 const says = (page: Page, line = '#cproMsg') => settles(() => words(page, line))
-const rowOf = (page: Page, start: string) => words(page, `#rrRows tr:has-text("${start}")`)
+const rowOf = (page: Page, start: string) => words(page, `#rrTable tr:has-text("${start}")`)
 
 test('what sold and what it made, by call and by month, against the repair orders that the store types', async () => {
   await site.backend.sql('update rn_account_products set retail_price = 30 where account_id = $1', [store.id])
