@@ -182,7 +182,9 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ['joy', 'roster-import.html', 'choose a bank sheet'],
 
   ['ann', 'history.html', '#groupsOpen'],
-  ['joy', 'history.html', '#hRank tr.click'],
+  ['joy', 'history.html', '[data-chart] [value=bars]'],
+  ['ann', 'history.html', '#hRank tr.click', '#hProds button[data-price]'],
+  ['ann', 'history.html', '#hRank tr.click', '#hProds tr.click'],
 
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],
