@@ -2990,6 +2990,48 @@ referencedColumns: ["distributor_id","id"]
 }
 ]
 },
+"rn_shelf_years": {
+Row: {
+"account_id": string,
+"distributor_id": string,
+"part_no": string,
+"restocked": number | null,
+"sold": number | null,
+"year": number
+}
+ComputedFields: never
+Insert: {
+"account_id": string,
+"distributor_id": string,
+"part_no": string,
+"restocked"?: number | null,
+"sold"?: number | null,
+"year": number
+}
+Update: {
+"account_id"?: string,
+"distributor_id"?: string,
+"part_no"?: string,
+"restocked"?: number | null,
+"sold"?: number | null,
+"year"?: number
+}
+Relationships: [
+{
+foreignKeyName: "rn_shelf_years_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "distributors"
+referencedColumns: ["id"]
+},{
+foreignKeyName: "rn_shelf_years_distributor_id_fkey"
+columns: ["distributor_id"]
+isOneToOne: false
+referencedRelation: "rn_letterhead"
+referencedColumns: ["distributor_id"]
+}
+]
+},
 "rn_shop_cards": {
 Row: {
 "body": string | null,
@@ -5611,7 +5653,8 @@ Functions: {
 { Args: { "p_id": string }; Returns: string
 },
 "rn_purge_documents":
-{ Args: { "p_ids": (string)[] }; Returns: number
+{ Args: { "p_ids": (string)[],
+"p_signed"?: number }; Returns: number
 },
 "rn_reaches_login":
 { Args: { "p_id": string }; Returns: boolean

@@ -17,7 +17,10 @@ export const hereUrl = (): string => rnViewUrl(view()).replace(/^\//, '')
 
 /** A rung becomes a step of its own. The views of a store stay at their address. */
 export function pushRung(): void {
-  if (page.VIEW === 'report') rnPushView(view())
+  if (page.VIEW !== 'report') return
+  // A card that was a screen has an entry of its own at this address, which nobody wants to meet on the way back.
+  if ((history.state as { rnScreen?: string } | null)?.rnScreen) history.replaceState({}, '', rnViewUrl(view()))
+  else rnPushView(view())
 }
 
 /** A change that is no step. */

@@ -9,7 +9,19 @@ import { wireLiveNote } from './live-note.ts'
 import { wireDrawing } from './rungs/draw.ts'
 import { wireSteps } from './rungs/steps.ts'
 import { page } from './state.ts'
+import { wireStore } from './store/wire.ts'
 import { wireView } from './view.ts'
 
-for (const wire of [wirePrices, wireView, wireLiveNote, wireDrawing, wireSteps, wireGroups, wireTips, wireCalls]) wire()
+for (const wire of [
+  wirePrices,
+  wireView,
+  wireLiveNote,
+  wireDrawing,
+  wireSteps,
+  wireGroups,
+  wireStore,
+  wireTips,
+  wireCalls,
+])
+  wire()
 startPage({ name: 'History', page, open: comeIn })

@@ -97,31 +97,139 @@ end $$;
 create trigger rn_sales_weeks_30_blank after insert or update on rn_sales_weeks
   for each row when (new.sales is null and new.oem_sales is null) execute function private.drop_blank_week();
 
+-- What each store's shelf sold and got in a calendar year, by the spelling of each part. Only what lies between two counts is known to have
+-- sold; with fewer both are null. Kept, because a distributor's year is half a million lines.
+create table rn_shelf_years (
+  account_id uuid not null,
+  year integer not null,
+  part_no text not null,
+  distributor_id uuid not null references distributors,
+  sold numeric,
+  restocked numeric,
+  primary key (account_id, year, part_no)
+);
+create index on rn_shelf_years (distributor_id, year);
+
+alter table rn_shelf_years enable row level security;
+create policy reads on rn_shelf_years for select using (distributor_id = (select private.my_distributor())
+  and ((select private.reach()) = 'every store' or account_id in (select * from private.worked_accounts())));
+
+create function private.keep_shelf(store uuid, in_year integer) returns void language plpgsql as $$
+begin
+  with line as (
+    select v.distributor_id, l.part_no, l.counted, coalesce(l.delivered, l.ordered, 0) as put,
+           count(l.counted) over (partition by l.part_no order by v.visit_date, v.week_ending, l.id) as n,
+           count(l.counted) over (partition by l.part_no) as counts
+    from rn_visits v join rn_visit_lines l on l.visit_id = v.id
+    where v.account_id = store and v.visit_date between make_date(in_year, 1, 1) and make_date(in_year, 12, 31)
+  ), part as (
+    select part_no, distributor_id, max(counted) filter (where n = 1) as first, max(counted) filter (where n = counts) as last,
+           sum(put) filter (where n between 1 and counts - 1) as restocked
+    from line group by part_no, distributor_id
+  ), gone as (
+    delete from rn_shelf_years where account_id = store and year = in_year and part_no not in (select part_no from part)
+  )
+  insert into rn_shelf_years as kept (account_id, year, part_no, distributor_id, sold, restocked)
+  select store, in_year, part_no, distributor_id, first + restocked - last, restocked from part
+  on conflict (account_id, year, part_no) do update set sold = excluded.sold, restocked = excluded.restocked
+  where (kept.sold, kept.restocked) is distinct from (excluded.sold, excluded.restocked);
+end $$;
+
+-- The shelves whose calls a transaction has changed. They are added up as it ends: once, and while nobody has to wait for it long.
+create table private.changed_shelves (
+  by_transaction xid8 not null default pg_current_xact_id(),
+  account_id uuid not null,
+  year integer not null,
+  primary key (by_transaction, account_id, year)
+);
+
+create function private.add_up_shelf() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  delete from private.changed_shelves where (by_transaction, account_id, year) = (new.by_transaction, new.account_id, new.year);
+  -- Whoever comes second sees what the first has written.
+  perform pg_advisory_xact_lock(hashtextextended('shelf ' || new.account_id, 0));
+  perform private.keep_shelf(new.account_id, new.year);
+  return null;
+end $$;
+create constraint trigger changed_shelves_add_up after insert on private.changed_shelves deferrable initially deferred
+  for each row execute function private.add_up_shelf();
+
+create function private.lines_counted() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+declare
+  calls uuid[];
+begin
+  if tg_op = 'UPDATE' then
+    calls := array(
+      select unnest(array[w.visit_id, l.visit_id]) from was w join written l using (id)
+      where (w.visit_id, w.part_no, w.counted, w.ordered, w.delivered) is distinct from (l.visit_id, l.part_no, l.counted, l.ordered, l.delivered));
+  else
+    calls := array(select distinct visit_id from written);
+  end if;
+  insert into private.changed_shelves (account_id, year)
+  select distinct account_id, extract(year from visit_date)::integer from rn_visits where id = any (calls)
+  on conflict do nothing;
+  return null;
+end $$;
+create trigger rn_visit_lines_30_shelf_insert after insert on rn_visit_lines referencing new table as written
+  for each statement execute function private.lines_counted();
+create trigger rn_visit_lines_30_shelf_update after update on rn_visit_lines referencing old table as was new table as written
+  for each statement execute function private.lines_counted();
+create trigger rn_visit_lines_30_shelf_delete after delete on rn_visit_lines referencing old table as written
+  for each statement execute function private.lines_counted();
+
+-- With its day a call changes places among the others, and a call that goes takes its lines along.
+create function private.call_moved() returns trigger
+language plpgsql security definer set search_path = public, pg_temp as $$
+begin
+  insert into private.changed_shelves (account_id, year)
+  select distinct account_id, extract(year from day)::integer
+  from (values (old.account_id, old.visit_date), (new.account_id, new.visit_date)) c (account_id, day) where account_id is not null
+  on conflict do nothing;
+  return null;
+end $$;
+create trigger rn_visits_30_shelf_update after update of account_id, visit_date, week_ending on rn_visits for each row
+  when ((old.account_id, old.visit_date, old.week_ending) is distinct from (new.account_id, new.visit_date, new.week_ending))
+  execute function private.call_moved();
+create trigger rn_visits_30_shelf_delete after delete on rn_visits for each row execute function private.call_moved();
+
 -- Units that left the shelves against units put on them, in one calendar year, for the stores given or else for every one in reach.
--- One value, since the service cuts a list of rows. Only what lies between two counts is known to have sold. A plan kept for any list of
--- stores would take a distributor's calls one by one, and compiling it would take longer than running it.
-create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns jsonb
+-- One value, since the service cuts a list of rows. Where a store has written one part in several ways, its lines are gone through: between two
+-- counts lies what was put there under either. A plan kept for any list of stores would take a distributor's one by one, and compiling it would
+-- take longer than running it.
+create function rn_sold_vs_restocked_json(p_year integer, p_accounts uuid[]) returns json
 language plpgsql stable set plan_cache_mode = force_custom_plan set jit = off as $$
 declare
   stores uuid[] := coalesce(p_accounts, array (
     select id from accounts where id not in (select account_id from rn_account_settings where internal_kind is not null)));
 begin
   return (
-    with line as (
-      select *, count(counted) over (partition by account_id, part) as counts from private.shelf_lines(stores, p_year)
-    ), moved as (
-      select account_id, part, max(counted) filter (where n = 1) as first, max(counted) filter (where n = counts) as last,
-             sum(put) filter (where n < counts) as restocked
-      from line where n > 0 and counts > 1
+    with name as materialized (
+      select w.part_no, private.part_name(c.part_no, w.part_no) as part
+      from (select part_no from rn_shelf_years where account_id = any (stores) and year = p_year
+            union select part_no from rn_account_products where account_id = any (stores)) w
+      left join private.spellings(private.my_distributor()) c on c.k = private.part_key(w.part_no)
+    ), kept as materialized (
+      select account_id, part, max(sold) as sold, max(restocked) as restocked, count(*) as spellings
+      from rn_shelf_years join name using (part_no) where account_id = any (stores) and year = p_year
       group by account_id, part
+    ), line as (
+      select *, count(counted) over (partition by account_id, part) as counts
+      from private.shelf_lines(array(select distinct account_id from kept where spellings > 1), p_year)
+    ), moved as (
+      select account_id, part, sold, restocked from kept where spellings = 1 and sold is not null
+      union all
+      select account_id, part, first + restocked - last, restocked from (
+        select account_id, part, max(counted) filter (where n = 1) as first, max(counted) filter (where n = counts) as last,
+               sum(put) filter (where n < counts) as restocked
+        from line join kept using (account_id, part) where spellings > 1 and n > 0 and counts > 1
+        group by account_id, part) s
     ), priced as (
-      select p.account_id, private.part_name(c.part_no, p.part_no) as part, max(p.total_service) as price
-      from rn_account_pricing p
-      left join private.spellings(private.my_distributor()) c on c.k = private.part_key(p.part_no)
-      where p.account_id = any (stores)
-      group by 1, 2
+      select account_id, part, max(total_service) as price from rn_account_pricing join name using (part_no)
+      where account_id = any (stores) group by account_id, part
     )
-    select coalesce(jsonb_agg(jsonb_build_object('account_id', account_id, 'part', part, 'sold', sold, 'restocked', restocked,
-                                                 'price', price, 'revenue', sold * price)), '[]')
-    from moved left join priced using (account_id, part), lateral (select first + restocked - last as sold) s);
+    select coalesce(json_agg(json_build_object('account_id', account_id, 'part', part, 'sold', sold, 'restocked', restocked,
+                                               'price', price, 'revenue', sold * price)), '[]')
+    from moved left join priced using (account_id, part));
 end $$;

@@ -42,14 +42,22 @@ end $$;
 
 -- Deletes documents of any status with the stock that they moved, in one transaction: a document alone would leave its sale
 -- counting against the van. Where a part was counted after such a sale, the van stays at what was counted: the count's own difference takes
--- the sale over. Answers how many there were.
-create function rn_purge_documents(p_ids uuid[]) returns integer
+-- the sale over. Nobody deletes a signature unseen: `p_signed` is how many of them were signed when somebody was asked. Answers how many
+-- there were.
+create function rn_purge_documents(p_ids uuid[], p_signed integer default null) returns integer
 language plpgsql security definer set search_path = public, pg_temp as $$
 declare
   documents uuid[];
 begin
   perform private.check(private.is_admin(), 'Clearing test data is a distributor admin job.');
-  documents := array (select id from rn_invoices where id = any (p_ids) and distributor_id = private.my_distributor());
+  documents := array (
+    select id from rn_invoices where id = any (p_ids) and distributor_id = private.my_distributor() order by id for update);
+  perform private.check(p_signed is null
+    or p_signed >= (select count(*) from rn_invoices where id = any (documents) and status = 'signed'),
+    'Somebody has signed one of these documents meanwhile.');
+  -- A count that is being posted there settles the very movements that go.
+  perform private.hold_location(location_id)
+  from (select distinct location_id from rn_stock_moves where invoice_id = any (documents) order by location_id) l;
   with catalogue as materialized (
     select k, part_no from private.spellings(private.my_distributor())
   ), gone as (

@@ -516,6 +516,13 @@ const lines: Line[] = [
     change: () => ({ markup: 1 }),
   },
   {
+    on: 'rn_shelf_years',
+    may: '*--- o--- o--- ---- ---- ----',
+    by: ['account_id', p => p.account_id],
+    adding: p => ({ ...store(p), year: 2020, part_no: 'X' }),
+    change: () => ({ sold: 9 }),
+  },
+  {
     on: 'rn_sales_plans',
     may: '**** *--- o--- ---- ---- ----',
     row: p => ({ ...territory(p), fiscal_year: 2026, first_week_ending: day }),
@@ -524,7 +531,7 @@ const lines: Line[] = [
   {
     on: 'rn_sales_weeks',
     may: '**** *ooo oooo ---- ---- ----',
-    row: p => ({ ...territory(p), week_ending: day, source: 'typed' }),
+    row: p => ({ ...territory(p), week_ending: day, sales: 2, source: 'typed' }),
     change: () => ({ sales: 1 }),
   },
 ]

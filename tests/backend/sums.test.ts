@@ -1,7 +1,7 @@
 // Sums that the database keeps for reports, held against the same sums added up anew.
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { testBackend, type TestBackend } from './kit.ts'
-import { aDistributor, aStore, aTerritory } from './make.ts'
+import { aDistributor, aRow, aStore, aTerritory } from './make.ts'
 
 let backend: TestBackend
 let firm: string
@@ -23,10 +23,12 @@ async function atOnce(acts: string[], turns: number): Promise<void> {
   const act = async (nth: number) => {
     const work = acts[Math.floor(Math.random() * acts.length)]!
     const end = nth % 5 ? '' : `raise exception 'taken back';`
-    await backend.sql(`do $$ begin ${work}; perform pg_sleep(random() * 0.01); ${end} end $$`).catch((error: Error) => {
-      // Of two that wait for each other one is told so, and what one wants to write on can just have gone.
-      if (!/^taken back|deadlock|foreign key/.test(error.message)) throw error
-    })
+    await backend
+      .sql(`do $$ begin ${work}; set constraints all immediate; perform pg_sleep(random() * 0.01); ${end} end $$`)
+      .catch((error: Error) => {
+        // Of two that wait for each other one is told so, and what one wants to write on can just have gone.
+        if (!/^taken back|deadlock|foreign key/.test(error.message)) throw error
+      })
   }
   for (let turn = 0; turn < turns; turn++) await Promise.all(Array.from({ length: 8 }, (_, nth) => act(nth)))
 }
@@ -67,4 +69,65 @@ test('what documents come to stands as their lines say, whoever writes them at o
     'select count(*)::integer as written from rn_invoice_totals where lines > 1',
   )) as [{ written: number }]
   expect(written).toBeGreaterThan(5)
+})
+
+test('what shelves sold and got stands as their calls say, in whatever spelling, whoever writes them at once', async () => {
+  const products = { 'K7-5': 'K7', 'B-12': null }
+  for (const [part_no, part_short] of Object.entries(products))
+    await aRow(backend, 'rn_products', { distributor_id: firm, part_no, part_short })
+  const named: Record<string, string> = { 'K7-5': 'K7-5', K7: 'K7-5', '0k7': 'K7-5', 'B-12': 'B-12', '0Z9': 'Z9' }
+  const days = `(date '2025-12-20' + ${number(24)})`
+  const call = `
+    with call as (
+      insert into rn_visits (distributor_id, account_id, visit_date) select '${firm}', id, ${days} from accounts order by random() limit 1
+      returning id)
+    insert into rn_visit_lines (distributor_id, visit_id, part_no, counted, ordered)
+    select '${firm}', id, part_no, case when random() < 0.7 then ${number(9)} end, ${number(9)}
+    from call, unnest('{${Object.keys(named).join()}}'::text[]) part_no where random() < 0.6`
+  const lines = (share: number) => `where id in (select id from rn_visit_lines where random() < ${share})`
+  await atOnce(
+    [
+      call,
+      call,
+      call,
+      `update rn_visit_lines set counted = ${number(9)}, note = 'again' ${lines(0.05)}`,
+      `update rn_visit_lines set delivered = ${number(5)} ${lines(0.05)}`,
+      `update rn_visits set visit_date = ${days} where id = ${any('rn_visits')}`,
+      `update rn_visits set account_id = ${any('accounts')} where id = ${any('rn_visits')}`,
+      `delete from rn_visit_lines ${lines(0.03)}`,
+      `delete from rn_visits where id = ${any('rn_visits')} and random() < 0.5`,
+    ],
+    40,
+  )
+
+  const admin = await backend.login({ role: 'distributor_admin', distributor_id: firm })
+  for (const year of [2025, 2026]) {
+    const written = await backend.sql<{ shelf: string; part_no: string; counted: string | null; put: string }>(`
+      select v.account_id as shelf, part_no, counted, coalesce(delivered, ordered, 0) as put
+      from rn_visits v join rn_visit_lines l on l.visit_id = v.id where extract(year from visit_date) = ${year}
+      order by visit_date, week_ending, l.id`)
+    const shelves = new Map<string, { sold: number; restocked: number; counts: number; last: number; put: number }>()
+    for (const { shelf, part_no, counted, put } of written) {
+      const key = `${shelf} ${named[part_no]}`
+      const sum = shelves.get(key) ?? { sold: 0, restocked: 0, counts: 0, last: 0, put: 0 }
+      shelves.set(key, sum)
+      if (counted !== null) {
+        if (sum.counts++) {
+          sum.sold += sum.last + sum.put - Number(counted)
+          sum.restocked += sum.put
+        }
+        sum.last = Number(counted)
+        sum.put = 0
+      }
+      sum.put += Number(put)
+    }
+    const anew = [...shelves].filter(([, sum]) => sum.counts > 1)
+    const { data } = await admin.client.rpc('rn_sold_vs_restocked_json', { p_year: year, p_accounts: null })
+    const kept = data as { account_id: string; part: string; sold: number; restocked: number }[]
+    expect(new Map(kept.map(row => [`${row.account_id} ${row.part}`, [row.sold, row.restocked]]))).toEqual(
+      new Map(anew.map(([key, { sold, restocked }]) => [key, [sold, restocked]])),
+    )
+    expect(anew.length).toBeGreaterThan(4)
+  }
+  expect(await backend.sql('select * from private.changed_shelves')).toEqual([])
 })

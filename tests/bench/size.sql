@@ -42,6 +42,8 @@ insert into rn_visit_lines (distributor_id, visit_id, account_id, part_no, produ
 select v.distributor_id, v.id, v.account_id, c.part_no, c.id, 12, 5, 7, 7, c.nth
 from (select *, row_number() over (order by created_at, id) as n from rn_visits) v
 join carried c on (c.nth + v.n) % 3 = 0;
+select private.keep_shelf(account_id, year)
+from (select distinct account_id, extract(year from visit_date)::integer as year from rn_visits) s;
 
 -- Each with its document. A signature lies apart from its row, like everything that long; so a short one does here.
 insert into rn_invoices (distributor_id, account_id, territory_id, visit_id, kind, status, document_no, doc_date, week_ending, customer_no, salesperson,

@@ -149,6 +149,15 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
     `#card${card} h2`,
   ]),
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSettings h2', 'type a phone number', '#backBtn'],
+  [
+    'joy',
+    'accounts.html',
+    'text=Thistledown',
+    '#cardSpiff h2',
+    '[data-group=technician] h3',
+    '[data-group=parts] h3',
+    '[data-act=documents]',
+  ],
   ['joy', 'accounts.html', '#accountList tbody a', '#cardSettings h2', 'drop a runsheet'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#f_people [data-login]'],
   ['ann', 'accounts.html', '.choices a', '#accountList tbody a', '#cardSettings h2', '#retire'],
@@ -181,10 +190,16 @@ const sights: [who: string, address: string, ...presses: string[]][] = [
   ],
   ['joy', 'roster-import.html', 'choose a bank sheet'],
 
+  ['ann', 'tools.html', '[data-clear=documents]'],
+  ['ann', 'tools.html', 'text=Refresh'],
+
   ['ann', 'history.html', '#groupsOpen'],
   ['joy', 'history.html', '[data-chart] [value=bars]'],
   ['ann', 'history.html', '#hRank tr.click', '#hProds button[data-price]'],
   ['ann', 'history.html', '#hRank tr.click', '#hProds tr.click'],
+  ['pat', 'history.html', '#shopCard h2', '#shopSeg [value=pricing]'],
+  ['pat', 'history.html', '#rrRows .plain'],
+  ['bea', 'history.html'],
 
   ['joy', 'visit.html'],
   ['joy', 'visit.html', '#pickRows [data-past]'],

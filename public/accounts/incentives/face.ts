@@ -179,12 +179,12 @@ function sayEntry(): void {
   const cash = all.reduce((sum, totals) => sum + totals.cash, 0)
   const total = all.reduce((sum, totals) => sum + totals.total, ours + oem)
   const line = $('spiffMsg')
-  if (line.className !== 'msg busy') line.className = 'msg busy'
+  const words = `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}`
+  const isThere = line.matches('.entry') && !!line.firstChild
+  if (isThere && toCents(total)) return write(line, words)
+  line.className = 'msg busy entry'
   // A reader would speak at every key.
-  if (line.ariaLive !== 'off') line.ariaLive = 'off'
-  const words = toCents(total) ? `this entry ${money(total)} · cash ${money(cash)} · card ${money(total - cash)}` : ''
-  if (words && line.firstChild) write(line, words)
-  else if (words !== line.textContent) line.textContent = words
+  draw(line, html`${toCents(total) !== 0 && html`<span aria-live="off">${words}</span>`}`)
 }
 
 /** The text itself: a new one in its place would have every watcher of the page look at the table. */

@@ -60,8 +60,7 @@ export function saidOf(person: string, total: number): Markup | false {
 }
 
 const nameCell = (person: Employee, said: Markup | false = false) => html`<th scope="row">
-  <span class="who">${person.name || '(unnamed)'}</span>${retireButton(person)}
-  <small>${paidUnder(person)}</small> <span class="said">${said}</span></th>`
+  <span class="who">${person.name || '(unnamed)'}</span> <small>${paidUnder(person)}</small>${retireButton(person)} <span class="said">${said}</span></th>`
 
 const rowOf = (person: Employee, cells: Markup, said?: Markup | false) =>
   html`<tr data-id="${person.id}" class="${person.retired_at && 'retired'}">${nameCell(person, said)}${cells}</tr>`

@@ -1,0 +1,153 @@
+// The Incentives card: a grid is built from the price list, typed into like a spreadsheet, and never shows what could not be read as nothing.
+import type { Page } from 'playwright-core'
+import { beforeEach, expect, test } from 'vitest'
+import type { Login } from '../backend/kit.ts'
+import { aDistributor, aDocument, aRow, aStore, aTerritory, type Row } from '../backend/make.ts'
+import { frame, words } from './frame.ts'
+import { settles } from './kit.ts'
+import { losing, refusing } from './line.ts'
+
+const { site, open: openPage } = frame()
+const now = '2026-10-09T09:00'
+
+let store: Row
+let rep: Login
+
+const add = (table: string, values: Row) =>
+  aRow(site.backend, table, { distributor_id: store.distributor_id, account_id: store.id, ...values })
+const person = (name: string, kind = 'technician') => add('rn_account_employees', { name, kind })
+const text = (page: Page, selector: string) => words(page, `#cardSpiff ${selector}`)
+
+beforeEach(async () => {
+  const { id: distributor_id } = await aDistributor(site.backend)
+  const territory = await aTerritory(site.backend, String(distributor_id))
+  rep = await site.backend.login({ role: 'fieldhand', distributor_id, territory_id: territory.id })
+  store = await aStore(site.backend, territory, { name: 'Birch Auto' })
+  for (const [part_no, oem] of [
+    ['A', null],
+    ['B', 'Motorcraft'],
+  ]) {
+    await aRow(site.backend, 'rn_products', { distributor_id, part_no, oem })
+    await add('rn_account_products', { part_no, active: true, tech_incentive: 5, sort: oem ? 1 : 0 })
+  }
+  for (const [colour, unit_value, method, funded_by] of [
+    ['black', 0.5, 'cash', 'account'],
+    ['orange', 0.25, 'cash', 'account'],
+    ['red', 1, 'card', 'oem'],
+  ])
+    await add('rn_spiff_rates', { account_id: null, colour, unit_value, method, funded_by })
+})
+
+async function open(): Promise<Page> {
+  const page = await openPage(`accounts.html?a=${store.id}`, { who: rep, now })
+  await page.locator('#cardSpiff h2').click()
+  return page
+}
+
+test('a grid is built once, and typed into by keys', async () => {
+  for (const name of ['Al', 'Bo', 'Cy']) await person(name)
+  const page = await open()
+  await settles(() => text(page, '#spBuild')).toMatch(
+    /Technicians By service — 2 columns A, B By spiff amount — 2 columns \$5\.00, \$5\.00 Ford Technicians also get BLK\/PLT, ORG\/GRN, Ford tok — this account carries Ford parts\. Build the grid$/,
+  )
+  expect(await page.locator('[name=shape_technician]:checked').getAttribute('value')).toBe('band')
+  // It lands, and nobody hears of it.
+  site.line.by(losing('rn_account_spiff_columns'))
+  await page.locator('#spBuildGo').click()
+  await page.locator('#spiffMsg.msg:not(.busy):not(:empty)').waitFor()
+  site.line.by()
+  await page.locator('#spBuildGo').click()
+  const technicians = page.locator('#cardSpiff [data-group=technician]')
+  await technicians.locator('h3 button').click()
+  await settles(() => technicians.locator('.col .name').allInnerTexts()).toEqual([
+    'BLK/PLT ·',
+    'ORG/GRN ·',
+    '$5.00',
+    'Ford tok',
+    '$5.00 Ford',
+  ])
+
+  const boxes = technicians.locator('tbody input')
+  /** Where the keys go to, as row and column. */
+  const at = async () => {
+    const place = await boxes.evaluateAll(all => all.indexOf(document.activeElement as HTMLInputElement))
+    return [Math.floor(place / 5), place % 5]
+  }
+  const keys = async (...names: string[]) => {
+    for (const name of names) await page.keyboard.press(name)
+    return at()
+  }
+  await boxes.first().focus()
+  // A run of Tabs goes on below where it began; an arrow forgets that, and never changes a figure.
+  expect(await keys('4', 'Tab', 'Tab', '2', 'Enter')).toEqual([1, 0])
+  expect(await keys('Enter', 'Enter', 'ArrowLeft', 'ArrowDown')).toEqual([2, 0])
+  expect(await keys('Tab', 'Tab', 'ArrowUp', 'Enter')).toEqual([2, 2])
+  expect(await keys('Tab', 'Enter')).toEqual([2, 2])
+  expect(await keys('ArrowUp', 'ArrowUp', 'ArrowRight', '3')).toEqual([0, 3])
+  await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $2.00 · card $13.00')
+  expect(await text(page, '#spPot_technician')).toBe('Spiff $10.00 OEM -$3.00')
+  expect((await technicians.locator('tbody tr').first().locator('td.n').allInnerTexts()).join(' ')).toBe(
+    '$2.00 — $10.00 $3.00 — $2.00 $13.00 $15.00',
+  )
+
+  await technicians.getByPlaceholder('Find a person').fill('b')
+  await settles(() => text(page, '#spNote_technician')).toBe(
+    '1 shown, 2 hidden — the totals below still count everybody.',
+  )
+  await technicians.locator('[data-pay]').selectOption('card')
+  await settles(() => text(page, '#spiffMsg')).toBe('this entry $15.00 · cash $0.00 · card $15.00')
+  // Drawn anew, it still shows whom was looked for.
+  expect(await technicians.locator('tbody tr:visible').count()).toBe(1)
+  expect(await technicians.locator('tfoot td').last().innerText()).toBe('$15.00')
+})
+
+test('a week that could not be read takes no counts, and shows when it can be', async () => {
+  const bo = await person('Bo')
+  const column = await add('rn_account_spiff_columns', { staff_group: 'technician', rate: 5 })
+  const run = await add('rn_spiff_runs', { run_date: '2026-10-09', week_ending: '2026-10-09' })
+  await add('rn_spiff_lines', {
+    run_id: run.id,
+    employee_id: bo.id,
+    payee_name: 'Bo',
+    staff_group: 'technician',
+    payout_type: 'Spiff',
+    column_id: column.id,
+    qty: 2,
+    paid: 10,
+  })
+  const document = await aDocument(site.backend, store, { status: 'signed' })
+  await aRow(site.backend, 'rn_invoice_lines', {
+    distributor_id: store.distributor_id,
+    invoice_id: document.id,
+    part_no: 'A',
+    qty: 1,
+    unit_incentive: 25,
+  })
+
+  await site.backend.sql("update rn_invoices set document_no = 'N-1' where id = $1", [document.id])
+
+  site.line.by(refusing('rpc/rn_spiff_week'))
+  const page = await open()
+  await settles(() => text(page, '#spiffWeekNote')).toBe("Could not read this week's counts: out of order")
+  expect(await page.locator('#spiffBody input, #spiffSave:visible').count()).toBe(0)
+  site.line.by()
+  await page.evaluate(() => dispatchEvent(new Event('rn-data-again')))
+  await page.locator('#cardSpiff [data-group=technician] h3 button').click()
+  await settles(() => page.locator('#spiffBody td input').inputValue()).toBe('2')
+
+  await settles(() => text(page, '#spiffSub')).toMatch(
+    /^Spiff collected \$25\.00 · paid \$10\.00 \$15\.00 in the pot — on 1 document submitted or signed · which documents · last paid 2026-10-09$/,
+  )
+  await page.getByRole('button', { name: 'which documents' }).click()
+  await page.locator('#potDocList [data-outside]').check()
+  await settles(() => text(page, '#spiffMsg')).toBe('N-1 is left out of the pot — its spiff was paid before Fieldhand.')
+  expect(await text(page, '#spiffSub')).toMatch(
+    /\$10\.00 paid beyond it · 1 paid out before Fieldhand \(\$25\.00\), left out/,
+  )
+
+  // Whoever retires stays with what the week holds for them.
+  await page.locator('#cardSpiff [data-act=retire]').click()
+  await page.locator('#removeOk').click()
+  await page.locator('#cardSpiff tr.retired [data-act=back]').waitFor()
+  expect(await page.locator('#spiffBody td input').inputValue()).toBe('2')
+})
