@@ -1,5 +1,5 @@
 // Who a page is for, and whose territory it shows.
-import type { ReadError } from '../data/index.ts'
+import { rnFetchAll, type ReadError } from '../data/index.ts'
 import {
   rnCanWork,
   rnLevel,
@@ -35,6 +35,14 @@ export function isForReps(role: Role, words: Markup | string): boolean {
   noAccess(html`<p>${words}</p><p><a class="btn" href="app.html">Back</a></p>`)
   return false
 }
+
+/** The stores that a territory calls on. */
+export const readStores = (territory: string) =>
+  rnFetchAll(
+    () =>
+      client.from('accounts').select('id, name, distributor_id').eq('territory_id', territory).is('archived_at', null),
+    ['name', 'id'],
+  )
 
 export const readTerritories = () => client.from('territories').select('id, name').order('name')
 

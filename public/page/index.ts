@@ -6,6 +6,7 @@ export {
   isForReps,
   isLedToStore,
   isOfStore,
+  readStores,
   readTerritories,
   settleScope,
   settleTerritory,

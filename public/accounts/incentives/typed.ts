@@ -98,5 +98,9 @@ export function wireTyped(): void {
     if (dataset.outside) void setPotOutside(dataset.outside, checked)
   })
   $('spiffBody').addEventListener('input', typed)
+  // Whoever walks by keys sees as many rows as the window holds.
+  $('spiffBody').addEventListener('keydown', ({ key, target }) => {
+    if (/^(Enter|Tab|Arrow)/.test(key)) (target as Element).closest('.grid')?.scrollIntoView({ block: 'nearest' })
+  })
   grid($('spiffBody'), { boxes: 'input.num', across: true, alone: true })
 }

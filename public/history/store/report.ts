@@ -4,7 +4,7 @@ import { rnKeypad, rnToday } from '../../session/index.ts'
 import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { MON, num1, usD, usd, usMD } from '../formats.ts'
 import { tile } from '../rungs/frame.ts'
-import { orderBox } from './orders.ts'
+import { keepTyping, orderBox } from './orders.ts'
 import {
   daysIn,
   monthsOf,
@@ -209,6 +209,9 @@ function drawLaborCost(): void {
   box.title = own === null ? 'the $35 default — type yours over it' : 'your own figure'
 }
 
+/** Paper is less patient than a screen. */
+const onPaper = 12
+
 /** The columns that were last brought into sight. */
 let seen = ''
 
@@ -248,9 +251,13 @@ export function drawReport(): void {
     </tr>`,
   )
   const readings = columns.map(column => penetration(column, store.COUNTS, spans))
-  drawRows($('rrRows'), html`${productsOf(columns).map(productRow)}${closingRows(columns, readings, spans)}`)
+  const rows = html`${productsOf(columns).map(productRow)}${closingRows(columns, readings, spans)}`
+  keepTyping(() => drawRows($('rrRows'), rows))
   rnKeypad.claim($('rrTable'))
   draw($('rrAbout'), about())
+  const left = columns.length - onPaper
+  $('rrLatest').textContent =
+    left > 0 ? `The latest ${onPaper} periods. The total counts ${left} more before them.` : ''
   drawLaborCost()
   showLatest(columns)
 }
