@@ -1,6 +1,6 @@
 // What is said beside the figures of what they leave out.
 import { html, type Markup } from '../theme/index.ts'
-import { muted, warning } from './figures.ts'
+import { muted, warning, type Stat } from './figures.ts'
 import { page, type Doc, type Unread } from './state.ts'
 
 /** Whether the old Runsheets have a part in the figures. */
@@ -20,5 +20,5 @@ export function oemWords(docs: Doc[]): Markup | string {
 }
 
 /** A figure, unless nothing was read that it could be made of. */
-export const known = (what: Unread, figure: string): Markup | string =>
-  page.UNREAD.includes(what) ? muted('—') : figure
+export const known = (what: Unread, stat: Stat): Stat =>
+  page.UNREAD.includes(what) ? { ...stat, value: muted('—'), about: `could not read ${what}` } : stat

@@ -131,7 +131,7 @@ test('a territory’s week is what was entered for its payout and its check-in',
   // What was not read is not none.
   site.line.by(refusing('rn_invoice_summary'))
   await page.locator('#span').selectOption('8')
-  await tile(page, 'Regular sales').toMatch(/^— /)
+  await tile(page, 'Regular sales').toBe('— could not read the documents')
   await tile(page, 'Calls').toMatch(/^0 /)
   expect(await words(page, '#unread')).toBe('Could not read the documents, so these figures are short.')
 })

@@ -46,7 +46,7 @@ const counted = async (visit_date: string, left: number) => {
 }
 
 const says = (page: Page, line = '#cproMsg') => settles(() => words(page, line))
-const rowOf = (page: Page, start: string) => words(page, `#rrRows tr:has-text("${start}")`)
+const rowOf = (page: Page, start: string) => words(page, `#rrTable tr:has-text("${start}")`)
 
 test('what sold and what it made, by call and by month, against the repair orders that the store types', async () => {
   await site.backend.sql('update rn_account_products set retail_price = 30 where account_id = $1', [store.id])
@@ -95,12 +95,19 @@ test('what sold and what it made, by call and by month, against the repair order
   await period.press('Tab')
   await says(page).toContain('Not saved: ')
   await site.line.mend()
+  // Meanwhile the rep has counted again, and the report has a column more. Who goes on typing isn't interrupted.
+  await counted('2025-09-20', 8)
   await period.focus()
-  await period.press('Tab')
+  await period.press('Enter')
+  await page.keyboard.press('End')
+  await page.keyboard.type('1')
   await says(page).toBe(
     'Saved 48 customer-pay ROs for 8/25/2025 – 9/7/2025 — the 8/1/2025 – 8/31/2025 entry (100) kept only outside this period; the 9/1/2025 – 9/30/2025 entry (300) kept only outside this period.',
   )
-  expect(await words(page, '#rrTiles')).toContain('KX penetration 50%')
+  await settles(() => words(page, '#rrHead')).toContain('9/8 – 9/19')
+  expect(await rowOf(page, 'KX penetration')).toContain('50%')
+  await page.keyboard.press('Tab')
+  await says(page).toBe('Saved 481 customer-pay ROs for 8/25/2025 – 9/7/2025, replacing 1 earlier entry.')
 })
 
 test('a price from an earlier day, and two changed one right after the other', async () => {

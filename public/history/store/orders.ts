@@ -1,5 +1,6 @@
 // The boxes for a store's customer-pay repair orders, one under each period.
 import { client, grid, tell } from '../../page/index.ts'
+import { rnKeypad } from '../../session/index.ts'
 import { $, counted, html, type Markup } from '../../theme/index.ts'
 import { loadSpans } from './read.ts'
 import { isSame, type Count, type Days, type Penetration } from './spans.ts'
@@ -64,9 +65,27 @@ async function save(days: Days, text: string, landed: () => void): Promise<void>
   tell('cproMsg', savedWords(days, orders, data as unknown as Outcome), 'ok')
 }
 
+let isDrawing = false
+
+/** Other columns make other boxes. Who is typing goes on in the one for the same days. */
+export function keepTyping(drawRows: () => void): void {
+  const held = document.activeElement
+  isDrawing = true
+  drawRows()
+  isDrawing = false
+  rnKeypad.claim($('rrSums'))
+  if (!(held instanceof HTMLInputElement) || held.isConnected) return
+  const same = $('rrSums').querySelector<HTMLInputElement>(`[name="${CSS.escape(held.name)}"]:enabled`)
+  if (!same) return
+  same.value = held.value
+  same.focus({ preventScroll: true })
+  same.dispatchEvent(new Event('input', { bubbles: true }))
+}
+
 export function wireOrders(): void {
-  grid($('rrRows'), {
+  grid($('rrSums'), {
     left(box) {
+      if (isDrawing) return
       const [, from, to] = box.name.split(' ') as [string, string, string]
       keep(box, (text, landed) => save({ from, to }, text, landed))
     },

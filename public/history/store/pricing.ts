@@ -27,6 +27,7 @@ export function drawPricing(): string {
   $('shopPricing').hidden = !lines.length
   drawRows($('shopRows'), html`${lines.map(row)}`)
   rnKeypad.claim($('shopRows'))
+  if (store.unread) return `Could not read your shelf: ${store.unread}`
   if (!store.LINES) return 'Reading your pricing…'
   return lines.length
     ? "What each service costs you and is priced at, as on the runsheet's Pricing tab. Retail, additional parts, the labour rate, time and labour dollars are yours to set, from today; the rest your rep changes."

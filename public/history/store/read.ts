@@ -41,25 +41,18 @@ export const loadSpans = newest(
   },
 )
 
-/** Why the prices could not be read when they were last asked for. */
-let problem: string | null = null
-
 const loadPrices = newest(
   async () => client.rpc('rn_my_account_lines', { p_account: page.STORE! }),
   async ({ data, error }) => {
-    problem = error?.message ?? null
-    if (error) {
-      $('shopSub').textContent = `Could not read your shelf: ${error.message}`
-      return false
-    }
-    store.LINES = data as unknown as Line[]
+    store.unread = error?.message ?? null
+    if (!error) store.LINES = data as unknown as Line[]
     await storeChanged('lines')
-    return true
+    return !error
   },
 )
 
 /** The prices of the shelf. Answers why they could not be read. */
 export async function loadLines(): Promise<string | null> {
   await loadPrices()
-  return problem
+  return store.unread
 }

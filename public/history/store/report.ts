@@ -4,7 +4,7 @@ import { rnKeypad, rnToday } from '../../session/index.ts'
 import { $, draw, html, redraw, type Markup } from '../../theme/index.ts'
 import { MON, num1, usD, usd, usMD } from '../formats.ts'
 import { tile } from '../rungs/frame.ts'
-import { orderBox } from './orders.ts'
+import { keepTyping, orderBox } from './orders.ts'
 import {
   daysIn,
   monthsOf,
@@ -125,7 +125,7 @@ function productRow({ part, name, sums, total }: Product): Markup {
     total.isUnpriced &&
     store.figure !== 'services' &&
     html` <small class="gold" title="no service price on your pricing sheet">not priced</small>`
-  return html`<tr class="click" data-id="part ${part}" data-part="${part}" title="Open ${part}">
+  return html`<tr class="click" data-part="${part}" title="Open ${part}">
     <th scope="row"><button type="button" class="plain">${part}</button>${unpriced}<small>${name}</small></th>
     <td class="n">${price(line?.total_service)}</td>
     <td class="n">${line?.labor_time ?? dash}</td>
@@ -209,6 +209,9 @@ function drawLaborCost(): void {
   box.title = own === null ? 'the $35 default — type yours over it' : 'your own figure'
 }
 
+/** Paper is less patient than a screen. */
+const onPaper = 12
+
 /** The columns that were last brought into sight. */
 let seen = ''
 
@@ -248,9 +251,13 @@ export function drawReport(): void {
     </tr>`,
   )
   const readings = columns.map(column => penetration(column, store.COUNTS, spans))
-  drawRows($('rrRows'), html`${productsOf(columns).map(productRow)}${closingRows(columns, readings, spans)}`)
+  draw($('rrRows'), html`${productsOf(columns).map(productRow)}`)
+  keepTyping(() => drawRows($('rrSums'), closingRows(columns, readings, spans)))
   rnKeypad.claim($('rrTable'))
   draw($('rrAbout'), about())
+  const left = columns.length - onPaper
+  $('rrLatest').textContent =
+    left > 0 ? `The latest ${onPaper} periods. The total counts ${left} more before them.` : ''
   drawLaborCost()
   showLatest(columns)
 }

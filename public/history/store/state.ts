@@ -46,6 +46,8 @@ export const store = {
   COUNTS: [] as Count[],
   /** Null until they were read. The report does without. */
   LINES: null as Line[] | null,
+  /** Why the lines could not be read when they were last asked for. */
+  unread: null as string | null,
   by: 'visit' as 'visit' | 'month',
   /** What the cells of the report show. */
   figure: 'revenue' satisfies keyof Tally as Figure,

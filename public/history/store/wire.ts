@@ -14,14 +14,20 @@ import { ownLaborCost, store, usualLaborCost, type Figure } from './state.ts'
 import { keep, wireTyping } from './typed.ts'
 
 /** Only a store's own login changes what is the store's. */
-function lockAway(card: string): void {
-  if (page.HOME) return
+function lockAway(card: string, message: string): void {
+  const boxes = $(card).querySelectorAll('input')
+  if (page.HOME) {
+    for (const box of boxes) box.disabled = false
+    return
+  }
   const name = storeName() || 'this store'
   const why =
     page.VIEW === 'rep'
       ? `Read-only here: set pricing on ${name}'s Products / Pricing card; the customer-pay RO count is the store's to type on its own dashboard.`
       : `Only ${name}'s own login can change this.`
-  for (const box of $(card).querySelectorAll('input')) Object.assign(box, { disabled: true, title: why })
+  for (const box of boxes) Object.assign(box, { disabled: true, title: why })
+  // A finger reads nothing off a box that can't be touched.
+  tell(message, why, 'busy')
 }
 
 function press(group: string, value: string): void {
@@ -35,7 +41,7 @@ function drawProgram(): void {
   $('rrProduct').hidden = !store.part
   if (store.part) drawProduct(store.part)
   else drawReport()
-  lockAway('cproBody')
+  lockAway('cproBody', 'cproMsg')
 }
 
 function drawShop(): void {
@@ -44,12 +50,13 @@ function drawShop(): void {
   const isPricing = store.face === 'pricing'
   $('shopProducts').hidden = isPricing
   $('shopPricing').hidden = !isPricing
-  if (isPricing) $('shopSub').textContent = drawPricing()
-  lockAway('shopBody')
+  if (!isPricing) return
+  $('shopSub').textContent = drawPricing()
+  lockAway('shopBody', 'shopMsg')
 }
 
 function open(): void {
-  Object.assign(store, { SPANS: null, COUNTS: [], LINES: null, part: partInAddress() })
+  Object.assign(store, { SPANS: null, COUNTS: [], LINES: null, unread: null, part: partInAddress() })
   store.face = page.VIEW === 'rep' ? 'pricing' : 'products'
   rnMakeCollapsible($('shopCard'))
   drawShop()
@@ -59,6 +66,7 @@ function open(): void {
 
 async function saveLaborCost(text: string, landed: () => void): Promise<void> {
   const cost = text === '' ? null : Number(text)
+  if (cost !== null && !(cost >= 0)) return tell('cproMsg', 'A figure here is 0 or more.')
   const { error } = await client.rpc('rn_my_account_shop_set', { p_labor_cost: cost as number })
   if (error) return tell('cproMsg', `Not saved: ${error.message}`)
   landed()
